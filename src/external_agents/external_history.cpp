@@ -6,12 +6,12 @@
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
+#include "base/time/wall_clock.h"
 #include "external_agents/external_chat.h"
 #include "external_agents/external_sessions.h"
 #include "external_agents/sessions/custom_fields.h"
 #include "external_agents/sessions/transcript.h"
 #include "external_agents/turns/history_repair.h"
-#include "sessions/store/turn_repair.h"
 
 namespace brask {
 
@@ -85,7 +85,10 @@ void ExternalSessions::settle_pending(const std::string& session_id, const Sessi
   if (!pending.object()) return;
   try {
     auto turn = from_json<DialogTurnData>(pending);
-    settle_interrupted_turn(turn, std::nullopt);
+    apply_event(turn,
+                events::DialogTurnFailed{
+                    .error = "Session recovery was interrupted before the ACP prompt was sent."},
+                static_cast<std::uint64_t>(unix_milliseconds()));
     turn.finish_reason = kNotSent;
     place_pending(scope, turn);
   } catch (const JsonError& error) {
@@ -128,12 +131,13 @@ void ExternalSessions::save_progress(const DialogTurnData& turn, const SessionSc
 void ExternalSessions::save(const SessionScope& scope, Ended& ended) {
   if (!ended.has_place) place_pending(scope, ended.turn);
   ended.has_place = true;
+  if (ended.turn.finish_reason == kOutcomeUnknown) {  // first, or a crash would hide that
+    parts_.store.change_session(ended.turn.session_id, scope, [](SessionMetadata& now) {
+      change_custom(now, [](JsonObject& custom) { custom.set(kHistoryGap, true); });
+      return true;
+    });
+  }
   parts_.store.save_external_turn(ended.turn, scope);
-  if (ended.turn.finish_reason != kOutcomeUnknown) return;
-  parts_.store.change_session(ended.turn.session_id, scope, [](SessionMetadata& now) {
-    change_custom(now, [](JsonObject& custom) { custom.set(kHistoryGap, true); });
-    return true;
-  });
 }
 
 bool ExternalSessions::has_taken(const std::string& session_id, const std::string& turn_id) {

@@ -214,9 +214,23 @@ Json create(ExternalSessions& sessions, const Call& call) {
           {"agentType", created.agent_type}};
 }
 
-Json start_turn(ExternalSessions& sessions, const Call& call) {
+// He knows this machine only, and is in his own workspace unless the caller names another.
+std::string find_assistant(const std::string& id, const WorkspaceStore& workspaces,
+                           SessionScope& scope) {
+  const auto assistant = workspaces.find_assistant_workspace(id);
+  if (!assistant) throw Failure("Unknown assistant workspace: " + id);
+  if (scope.remote_connection_id || scope.remote_ssh_host) {
+    throw Failure("A remote ACP session cannot use a local assistant memory view");
+  }
+  if (!scope.names_workspace()) scope.workspace_id = assistant->id;
+  return assistant->id;
+}
+
+Json start_turn(ExternalSessions& sessions, const WorkspaceStore& workspaces, const Call& call) {
   auto request = call.read<StartAcpDialogTurnRequest>();
-  const SessionScope scope = request.place.scope();
+  SessionScope scope = request.place.scope();
+  auto assistant = filled(request.assistant_id);
+  if (assistant) assistant = find_assistant(*assistant, workspaces, scope);
   auto images = request.images.value_or(std::vector<ImageContextData>());
   load_images(images, scope.workspace_path
                           ? std::optional<std::filesystem::path>(*scope.workspace_path)
@@ -229,6 +243,7 @@ Json start_turn(ExternalSessions& sessions, const Call& call) {
       .blocks = build_prompt(request.user_input, std::move(request.attachments), images)};
   prompt.metadata = message_metadata(std::move(request.metadata), prompt.blocks, images,
                                      request.turn_id, original);
+  prompt.assistant = std::move(assistant);
   if (request.timeout_seconds) prompt.limit = std::chrono::seconds(*request.timeout_seconds);
   sessions.start(request.session_id, request.client_id, scope, std::move(prompt));
   return nullptr;
@@ -300,7 +315,8 @@ void add_external_session_commands(Router& router, ExternalSessions& sessions,
     store.delete_session(request.session_id, request.place.scope(), call.events());
     return Json();
   });
-  router.add("start_acp_dialog_turn", [&](Call& call) { return start_turn(sessions, call); });
+  router.add("start_acp_dialog_turn",
+             [&](Call& call) { return start_turn(sessions, store.workspaces(), call); });
   router.add("cancel_acp_dialog_turn", [&](Call& call) { return cancel_turn(sessions, call); });
   router.add("steer_acp_dialog_turn", [&](Call& call) {
     const auto request = call.read<SteerAcpDialogTurnRequest>();

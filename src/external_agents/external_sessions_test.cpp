@@ -9,6 +9,7 @@
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
 #include "external_agents/external_conversation.h"
+#include "sessions/store/session_write_lock.h"
 
 namespace brask {
 namespace {
@@ -329,6 +330,21 @@ TEST_F(ExternalSessionsTest, TellsANewSessionWhatTheLostOneKnew) {
   fs::create_directories(files / "agent");
   EXPECT_THAT(ask("context"), HasSubstr("<brask_prior_conversation_history>"));
   EXPECT_THAT(ask("context"), Not(HasSubstr("history>")));
+}
+
+// Somebody else writes to the session for longer than anybody waits.
+TEST_F(ExternalSessionsTest, KeepsTheEndOfATurnUntilItIsStored) {
+  const auto turn = begin("t1", "steer 60");
+  wait_until_asked("session/prompt");
+  const auto directory = store->find_directory("chat", scope).value();
+  std::optional<FileLock> lock;
+  while (!(lock = try_lock_session(directory, "chat"))) sleep_for(5ms);
+  while (!sessions->steer("chat", "on")) sleep_for(5ms);
+  EXPECT_EQ(end(turn), "completed: [on]");
+  EXPECT_THROW(begin("t2", "say two"), Failure);
+  lock.reset();
+  start();
+  EXPECT_THAT(history(), ElementsAre("steer 60 > completed: [on]"));
 }
 
 TEST_F(ExternalSessionsTest, SpeaksToARunningTurn) {

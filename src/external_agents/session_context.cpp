@@ -47,7 +47,8 @@ std::optional<std::string> session_context(const WorkspaceStore& workspaces, Mem
   try {
     const auto workspace =
         place.scope.workspace_id ? place.scope.workspace_id : session.workspace_id;
-    const AssistantContext assistant = assistant_context(workspaces, {}, workspace, *here);
+    const AssistantContext assistant =
+        assistant_context(workspaces, {.id = prompt.assistant}, workspace, *here);
     if (assistant.root) {
       remembered.assistant = *assistant.root;
       if (const auto persona = persona_prompt(*assistant.root)) {

@@ -278,6 +278,20 @@ TEST_F(StubAgentTest, AnswersForAnAssistantThatIsToUseIt) {
   EXPECT_EQ(end(), "yes");
 }
 
+TEST_F(StubAgentTest, IsTheAssistantThatTheUserMeans) {
+  const Json ada = daemon->result("create_assistant_workspace", {{"name", "Ada"}});
+  const auto ask = [&](const Json& assistant, const std::string& text) {
+    return daemon->answer(
+        daemon->call("start_acp_dialog_turn",
+                     request({{"turnId", text}, {"userInput", text}, {"assistantId", assistant}})));
+  };
+  EXPECT_EQ(ask("bob", "say one")["error"]["message"], "Unknown assistant workspace: bob");
+  ask(ada["id"], "say one");
+  EXPECT_EQ(end(), "one");
+  ask(ada["id"], "told assistant inside `" + std::string(ada["rootPath"].text().value()));
+  EXPECT_EQ(end(), "yes");
+}
+
 TEST_F(StubAgentTest, WorksOnAnotherMachine) {
   if (::geteuid() != 0) GTEST_SKIP() << "only root can make a machine with other files";
   const auto theirs = files / "theirs";

@@ -11,9 +11,8 @@
 
 namespace brask {
 
-// Endings after which the agent may know more than we do.
+// The agent may know more than we do.
 inline constexpr std::string_view kOutcomeUnknown = "acp_outcome_unknown";
-inline constexpr std::string_view kInterruptedByRestart = "interrupted_by_restart";
 // The agent has never heard of the turn.
 inline constexpr std::string_view kNotSent = "acp_not_sent";
 

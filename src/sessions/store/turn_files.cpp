@@ -171,9 +171,8 @@ std::optional<ViewTurn> find_stored_turn(const fs::path& sessions, const std::st
   const fs::path usual = session_turn_path(sessions, session_id, turn_index);
   if (auto view = read_same(usual)) return view;
   for (const TurnFile& file : list_turn_files(usual.parent_path())) {
-    const fs::path path = file.index == turn_index ? usual.parent_path() / file.name : usual;
-    if (path == usual) continue;
-    if (auto view = read_same(path)) return view;
+    if (file.index != turn_index || file.name == usual.filename()) continue;
+    if (auto view = read_same(usual.parent_path() / file.name)) return view;
   }
   return std::nullopt;
 }

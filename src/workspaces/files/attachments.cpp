@@ -77,7 +77,7 @@ std::optional<std::string> store_image(const std::string& id, const Json& image,
   fs::create_directories(directory, error);
   if (error) throw Failure("Failed to create image attachment dir: " + os_error(error));
   try {
-    replace_file(path, picture.bytes);
+    replace_file(path, picture.bytes, {.mode = kOwnerOnly});
   } catch (const ReplaceError& error) {
     throw Failure("Failed to write image attachment: " + os_error(error.code()));
   }

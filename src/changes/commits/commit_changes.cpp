@@ -24,9 +24,16 @@ struct LineCounts {
   std::uint64_t deletions = 0;
 };
 
+// Shows no text of files that are too large to be told to a model anyway.
+std::vector<std::string> short_diff() {
+  std::vector<std::string> arguments = {"-c", "core.bigFileThreshold=1m"};
+  arguments.insert(arguments.end(), kPlainDiff.begin(), kPlainDiff.end());
+  return arguments;
+}
+
 // Of what is staged, or of all the rest. Nothing when git fails.
-std::string diff(const std::string& repository, bool staged, std::vector<std::string> form) {
-  std::vector<std::string> arguments = kPlainDiff;
+std::string diff(const std::string& repository, bool staged, std::vector<std::string> arguments,
+                 const std::vector<std::string>& form) {
   arguments.insert(arguments.end(), form.begin(), form.end());
   if (staged) arguments.emplace_back("--cached");
   try {
@@ -44,7 +51,7 @@ std::string new_files(const std::string& repository, std::size_t most) {
     const std::string names =
         git_bytes(repository, {"ls-files", "-z", "--others", "--exclude-standard"});
     for (const std::string_view name : split_records(names)) {
-      std::vector<std::string> arguments = kPlainDiff;
+      std::vector<std::string> arguments = short_diff();
       arguments.insert(arguments.end(), {"--no-index", "--", "/dev/null", std::string(name)});
       text += run_git(repository, std::move(arguments)).text;
       if (text.size() > most) break;
@@ -98,7 +105,7 @@ std::vector<StagedChange> commit_changes(const std::string& repository) {
   const std::string status = status_of(repository);
   std::map<std::string, LineCounts, std::less<>> counts;
   for (const bool staged : {false, true}) {
-    count_lines(diff(repository, staged, {"--numstat", "-z"}), counts);
+    count_lines(diff(repository, staged, kPlainDiff, {"--numstat", "-z"}), counts);
   }
   std::vector<StagedChange> changes;
   for (std::string_view rest = status; !rest.empty();) {
@@ -118,8 +125,8 @@ std::vector<StagedChange> commit_changes(const std::string& repository) {
 
 std::string diff_for_commit(const std::string& repository) {
   constexpr std::size_t kMostBytes = 20'000;
-  std::string text = to_utf8(diff(repository, true, {"--unified=2"}));
-  if (is_blank(text)) text = to_utf8(diff(repository, false, {"--unified=2"}));
+  std::string text = to_utf8(diff(repository, true, short_diff(), {"--unified=2"}));
+  if (is_blank(text)) text = to_utf8(diff(repository, false, short_diff(), {"--unified=2"}));
   if (is_blank(text)) text = to_utf8(new_files(repository, kMostBytes));
   if (text.size() <= kMostBytes) return text;
   std::size_t end = kMostBytes;

@@ -65,8 +65,9 @@ TEST_F(CommitMessageTest, KnowsFilesByTheirRealNames) {
 
 TEST_F(CommitMessageTest, ShowsModelsAlsoWhatGitDoesNotKnowYet) {
   repository.write("new.txt", "first words\n");
+  repository.write("a.log", std::string(2 << 20, '\n'));  // says nothing, and leaves room
   const std::string diff = diff_for_commit(repository.path().string());
-  EXPECT_NE(diff.find("+first words"), diff.npos) << diff;
+  EXPECT_NE(diff.find("+first words"), diff.npos) << diff.substr(0, 1000);
 }
 
 TEST_F(CommitMessageTest, SaysWhatGitSays) {

@@ -135,18 +135,14 @@ void connect_services(Lifecycle& lifecycle, Services& services) {
 void run_waiting_prompts(Lifecycle& lifecycle, Services& services) {
   lifecycle.start.push_back(
       {"The queues of prompts", [&] {
-         services.queue_runner = spawn([&] {
-           try {
-             services.turn_queue.recover();
-             for (const auto& [machine, session] : services.turn_queue.out_of_reach()) {
-               services.chats.wait_for_machine(machine, session);
-             }
-             for (const std::string& session : services.turn_queue.take_over()) {
-               services.chats.idle().send(session);
-             }
-           } catch (const std::exception& error) {  // all else works without them
-             log_warning("chat", error.what());
+         try {
+           for (const auto& [machine, session] : services.turn_queue.out_of_reach()) {
+             services.chats.wait_for_machine(machine, session);
            }
+         } catch (const Failure& failure) {  // all else works without them
+           log_warning("chat", failure.what());
+         }
+         services.queue_runner = spawn([&] {
            run_queues(services.dialog_queue, services.turn_queue, services.chats.idle());
          });
        }});

@@ -74,6 +74,16 @@ TEST_F(QueuesTest, PromptsRunOneByOneAlsoAfterACrash) {
                                       "four dispatched", "five dispatched"));
 }
 
+TEST_F(QueuesTest, AnotherDaemonGoesOnWithWhatADeadOneHasAccepted) {
+  keep_busy("call_1");
+  enqueue("one");
+  RunningDaemon other({{"BRASK_DATA_DIR", files / "data"}, {"BRASK_HOME_DIR", files / "home"}});
+  other.result("get_app_version");
+  model.reply(text({"Yes."}));
+  ::kill(daemon->id(), SIGKILL);
+  EXPECT_THAT(said(1), ElementsAre("user: one"));
+}
+
 TEST_F(QueuesTest, AFollowUpIsATurnThatTheApplicationCanShow) {
   keep_busy("call_1");
   const Json id = daemon->result("brask_kernel_queue_follow_up",

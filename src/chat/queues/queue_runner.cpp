@@ -1,16 +1,38 @@
 #include "chat/queues/queue_runner.h"
 
 #include "base/async/task.h"
+#include "base/async/ticker.h"
 #include "base/log/log.h"
 
 namespace brask {
 
+namespace {
+
+// A daemon may still be ending when the next one starts.
+constexpr auto kLookForLeft = std::chrono::seconds(5);
+
+void take_over(TurnQueue& turns, Channel<std::string>& idle) {
+  try {
+    for (const std::string& session : turns.take_over()) idle.send(session);
+  } catch (const std::exception& error) {
+    log_debug("chat", [&] { return std::string("Left prompts can't be read: ") + error.what(); });
+  }
+}
+
+}  // namespace
+
 void run_queues(DialogQueue& dialogs, TurnQueue& turns, Channel<std::string>& idle) {
   TaskGroup<> sessions;  // so that none waits for another
-  for (;;) {
-    auto next = wait_any(sessions.next(), idle);
+  const auto look = [&] { sessions.spawn([&] { take_over(turns, idle); }); };
+  look();
+  for (Ticker often(kLookForLeft);;) {
+    auto next = wait_any(sessions.next(), idle, often);
     if (auto* done = std::get_if<0>(&next)) {
       done->join();
+      continue;
+    }
+    if (next.index() == 2) {
+      look();
       continue;
     }
     const auto& session = std::get<1>(next);

@@ -7,7 +7,8 @@
 
 namespace brask {
 
-// Runs until it's cancelled. `idle` names each session that has nothing left to do.
+// Runs until it's cancelled. `idle` names each session that has nothing left to do. What processes
+// leave that die goes on as well, at first of those that are gone already.
 void run_queues(DialogQueue& dialogs, TurnQueue& turns, Channel<std::string>& idle);
 
 }  // namespace brask

@@ -135,13 +135,19 @@ std::set<std::string> TurnQueue::living_keepers() const {
 }
 
 std::set<std::string> TurnQueue::take_over() {
-  std::set<std::string> sessions;
-  const auto waits = [](const auto& it) { return it.status == "pending" && it.kept_by; };
-  if (std::ranges::none_of(file_.get()->prompts, waits)) return sessions;
+  recover();
+  std::set<std::string> living, sessions;
+  const auto is_left = [&](const BraskTurnQueuePrompt& it) {
+    return it.status == "pending" && it.kept_by && !living.contains(*it.kept_by);
+  };
+  const auto any_left = [&] { return std::ranges::any_of(file_.get()->prompts, is_left); };
+  if (!any_left()) return sessions;
+  living = living_keepers();
+  if (!any_left()) return sessions;
   save([&](BraskTurnQueueFile& queue) {
-    const auto living = living_keepers();
+    living = living_keepers();  // somebody else may have been quicker
     for (BraskTurnQueuePrompt& it : queue.prompts) {
-      if (!waits(it) || living.contains(*it.kept_by)) continue;
+      if (!is_left(it)) continue;
       it.kept_by = keeper();
       if (!it.reason) sessions.insert(it.session_id);  // else its machine has to answer first
     }

@@ -36,8 +36,8 @@ class TurnQueue {
 
   // What a process was starting when it died waits again, unless the session has got it.
   void recover();
-  // Keeps the prompts from now on that wait for a process that is gone. Gives their sessions, which
-  // have to be drained.
+  // Keeps the prompts from now on that wait for a process that is gone, or that one was starting
+  // when it died. Gives their sessions, which have to be drained.
   std::set<std::string> take_over();
 
   // Starts the prompt at once, has it steer the running turn, or lets it wait. Gives what became

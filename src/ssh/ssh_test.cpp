@@ -279,8 +279,11 @@ TEST(SshConnections, TidyUpAfterKilledDaemons) {
 TEST_F(SshTest, TakesOneKeyOfAnAgent) {
   const Child agent({.program = "ssh-agent", .arguments = {"-D", "-a", files / "agent"}});
   ::setenv("SSH_AUTH_SOCK", (files / "agent").c_str(), 1);
-  while (!std::filesystem::exists(files / "agent")) sleep_for(std::chrono::milliseconds(5));
-  run({.program = "ssh-add", .arguments = {"-q", files / "host", files / "user"}});
+  // It may take a moment until the agent listens.
+  while (!run({.program = "ssh-add", .arguments = {"-q", files / "host", files / "user"}})
+              .status.success()) {
+    sleep_for(std::chrono::milliseconds(5));
+  }
   std::filesystem::rename(files / "user", files / "gone");
   const auto fingerprint = [&](const char* key) {
     std::string text = run({.program = "ssh-keygen", .arguments = {"-lf", files / key}}).text;

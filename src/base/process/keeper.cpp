@@ -16,19 +16,18 @@ namespace {
 constexpr const char* kScript = R"(
 exec 2>/dev/null
 ids=" "
-start=
+start=" "
 while read -r change id; do
   case $change in
-    starts) start="$start $id" ;;
-    started) start="${start%% $id*}${start#* $id}" ;;
+    starts) start="$start$id " ;;
+    started) start="${start%% $id *} ${start#* $id }" ;;
     begins) ids="$ids$id " ;;
     ends) ids="${ids%% $id *} ${ids#* $id }" ;;
   esac
 done
+[ "$start" = " " ] || sleep 0.1
 for id in $start; do
-  sleep 0.1
-  for file in /proc/[0-9]*/environ; do
-    tr '\0' '\n' <"$file" | grep -qx "BRASK_KEEPER_START=$id" || continue
+  for file in $(grep -lzxF "BRASK_KEEPER_START=$id" /proc/[0-9]*/environ); do
     process=${file#/proc/}
     ids="$ids${process%/environ} "
   done

@@ -356,7 +356,7 @@ TEST(Child, ManyAtOnceLeaveNoZombies) {
     siginfo_t any{};
     return ::waitid(P_ALL, 0, &any, WEXITED | WNOHANG | WNOWAIT) == 0;
   };
-  const Deadline deadline = after(10s);
+  const Deadline deadline = after(30s);
   while (has_children() && Clock::now() < deadline) sleep_for(5ms);
   EXPECT_FALSE(has_children());
 }

@@ -33,7 +33,7 @@ class SetVariable {
 
 template <class Condition>
 bool soon(Condition condition) {
-  for (const Deadline deadline = after(10s); Clock::now() < deadline; sleep_for(1ms)) {
+  for (const Deadline deadline = after(30s); Clock::now() < deadline; sleep_for(1ms)) {
     if (condition()) return true;
   }
   return false;

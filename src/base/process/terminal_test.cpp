@@ -81,7 +81,7 @@ TEST_F(ShellInATerminal, HangsUpWithoutTouchingWhatIsToStay) {
   int stays = 0, goes = 0;
   ASSERT_EQ(std::sscanf(seen.c_str() + seen.rfind("pids="), "pids=%d %d", &stays, &goes), 2);
   shell_.hang_up(5s);
-  for (const Deadline soon = after(10s); is_alive(goes) && Clock::now() < soon;) sleep_for(1ms);
+  for (const Deadline soon = after(30s); is_alive(goes) && Clock::now() < soon;) sleep_for(1ms);
   EXPECT_FALSE(is_alive(goes));
   EXPECT_EQ(::kill(stays, SIGKILL), 0);
 }

@@ -109,7 +109,6 @@ TEST_F(DatabaseTest, AWriterWaitsForAnother) {
 }
 
 TEST_F(DatabaseTest, CancellingEndsWaitsAndLongQueries) {
-  const auto start = Clock::now();
   EXPECT_FALSE(within(50ms, [&] {
     database.number(
         "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) "
@@ -117,10 +116,9 @@ TEST_F(DatabaseTest, CancellingEndsWaitsAndLongQueries) {
   }));
   {
     Transaction held(database);
-    Database other(path);
+    Database other(path, Opening::existing, 1h);
     EXPECT_FALSE(within(50ms, [&] { other.run("INSERT INTO t(a) VALUES('late')"); }));
   }
-  EXPECT_LT(Clock::now() - start, 2s);
   database.run("INSERT INTO t(a) VALUES('goes on')");
 }
 

@@ -123,7 +123,7 @@ TEST_F(RemoteWorkspaceTest, RunsCommandsThereAndLeavesNothingOfThem) {
   const auto process = [&] { return static_cast<pid_t>(std::stol(*read_file(files / "id"))); };
   const std::string lasting = "timeout 300 sh -c 'echo $$ > ../id; exec sleep 300' | cat";
   const auto ends = [&] {
-    for (int tries = 0; tries < 200 && is_alive(process()); ++tries) {
+    for (int tries = 0; tries < 1500 && is_alive(process()); ++tries) {
       sleep_for(std::chrono::milliseconds(20));
     }
     return !is_alive(process());

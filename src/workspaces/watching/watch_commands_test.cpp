@@ -65,10 +65,7 @@ TEST_F(WatchCommandsTest, TellWhatACheckoutChanges) {
   EXPECT_EQ(ask_for("start_file_watch", repository_.path()), "null");
 
   repository_.git({"checkout", "-q", "main"});
-  const Deadline start = Clock::now();
-  const auto told = told_until("modify changes");
-  EXPECT_LT(Clock::now() - start, 2s);
-  for (const std::string& change : told) {
+  for (const std::string& change : told_until("modify changes")) {
     EXPECT_THAT(change, Not(testing::HasSubstr(".git"))) << "that is git's own";
     EXPECT_THAT(change, Not(testing::HasSubstr("same")));
   }

@@ -8,18 +8,15 @@
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
-#include "base/time/wall_clock.h"
 #include "external_agents/external_chat.h"
 #include "external_agents/sessions/history_seed.h"
 #include "external_agents/sessions/transcript.h"
 #include "external_agents/turns/edit_recorder.h"
-#include "external_agents/turns/history_repair.h"
 #include "external_agents/turns/prompt_turn.h"
 #include "external_agents/turns/turn_usage.h"
 #include "sessions/events/frontend_event.h"
 #include "sessions/events/journal_event.h"
 #include "sessions/records/session_id.h"
-#include "sessions/store/turn_repair.h"
 
 namespace brask {
 

@@ -43,6 +43,7 @@ module.exports = {
 class Workers : public testing::Test {
  protected:
   SparkWorkerSpec spec(const std::string& id, std::string_view code = kWorker) {
+    const auto turn = store.lock(id);  // a worker that starts changes the record as well
     SparkRecord spark = {.id = id, .name = id, .version = 0};
     if (fs::exists(store.root() / id)) spark = store.load(id);
     spark.source.worker_js = code;

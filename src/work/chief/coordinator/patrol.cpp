@@ -95,6 +95,21 @@ std::optional<std::string> scope_of(const ProactiveAlert& alert) {
   return filled(rest.starts_with("scope:") ? rest : rest.substr(0, rest.rfind(':')));
 }
 
+// The thread that goes with an alert about a conflict.
+std::optional<std::string> thread_of(const ProactiveAlert& alert) {
+  if (const auto directory = directory_of(alert)) return thread_of_directory(*directory);
+  const auto scope = scope_of(alert);
+  return scope ? std::optional(thread_of_scope(*scope)) : std::nullopt;
+}
+// Those of the conflicts that there are.
+std::set<std::string> threads_of(const std::map<std::string, Pairs>& directories,
+                                 const Conflicts& conflicts) {
+  std::set<std::string> threads;
+  for (const auto& shared : directories) threads.insert(thread_of_directory(shared.first));
+  for (const auto& conflict : conflicts) threads.insert(thread_of_scope(conflict.first));
+  return threads;
+}
+
 // All that is going on.
 struct Scene {
   std::vector<MissionRecord> missions;        // that are open
@@ -133,6 +148,7 @@ std::uint64_t dismiss_stale(SuperAgentStore& store, const std::optional<Conflict
   const Conflicts conflicts = known          ? *known
                               : about_scopes ? find_write_conflicts(store)
                                              : Conflicts();
+  const auto current = threads_of(directories, conflicts);
 
   const auto still = [&](const ProactiveAlert& alert) {
     const Json action = alert.draft_action.value_or(Json());
@@ -142,9 +158,8 @@ std::uint64_t dismiss_stale(SuperAgentStore& store, const std::optional<Conflict
       return std::string(action[member].text().value_or(""));
     };
     if (alert.kind == ProactiveAlertKind::cross_assistant_conflict) {
-      if (const auto directory = directory_of(alert)) return directories.contains(*directory);
-      const auto scope = scope_of(alert);
-      return !scope || conflicts.contains(*scope);
+      const auto thread = thread_of(alert);
+      return !thread || current.contains(*thread);
     }
     if (alert.dedup_key.starts_with(kBlocked)) {
       const auto found = std::ranges::find(scene.missions, alert.dedup_key.substr(kBlocked.size()),
@@ -163,28 +178,25 @@ std::uint64_t dismiss_stale(SuperAgentStore& store, const std::optional<Conflict
     return true;
   };
 
-  std::uint64_t count = 0;
-  const std::string before = time_after(-1);  // so that it may come again at once
-  for (const ProactiveAlert& alert : alerts) {
-    if (!matters(alert) || still(alert)) continue;
-    count +=
-        store.read(ledger::set_alert_status, alert.id, ProactiveAlertStatus::dismissed, before);
-    if (const auto directory = directory_of(alert)) {
-      store.read(ledger::resolve_active_thread, thread_of_directory(*directory));
-    } else if (const auto scope = scope_of(alert)) {
-      store.read(ledger::resolve_active_thread, thread_of_scope(*scope));
-    }
-  }
-  std::set<std::string> current;
-  for (const auto& [directory, pairs] : directories) current.insert(thread_of_directory(directory));
-  for (const auto& [key, conflict] : conflicts) current.insert(thread_of_scope(key));
+  std::vector<ProactiveAlert> stale = alerts;
+  std::erase_if(stale, [&](const auto& alert) { return !matters(alert) || still(alert); });
+  std::vector<std::string> over;
   for (const ActiveThreadEntry& thread : threads) {
     const bool is_ours =
         thread.id.starts_with("thr_dir_conflict_") || thread.id.starts_with("thr_conflict_");
-    if (!is_conflict(thread) || !is_ours || current.contains(thread.id)) continue;
-    count += store.read(ledger::resolve_active_thread, thread.id);
+    if (is_conflict(thread) && is_ours && !current.contains(thread.id)) over.push_back(thread.id);
   }
-  return count;
+  if (stale.empty() && over.empty()) return 0;
+  const std::string before = time_after(-1);  // so that it may come again at once
+  return store.change([&](Database& database) {
+    std::uint64_t count = 0;
+    for (const ProactiveAlert& it : stale) {
+      count += ledger::set_alert_status(database, it.id, ProactiveAlertStatus::dismissed, before);
+      if (const auto thread = thread_of(it)) ledger::resolve_active_thread(database, *thread);
+    }
+    for (const std::string& id : over) count += ledger::resolve_active_thread(database, id);
+    return count;
+  });
 }
 
 std::vector<std::string> sorted_texts(std::set<std::string> texts) {
@@ -217,6 +229,7 @@ class Patrol {
     for (const DelegationRecord& it : scene.delegations) tell_silence(it, scene.missions);
     tell_approvals();
     for (const MissionRecord& it : scene.missions) tell_blocked(it);
+    if (!findings_.empty()) store_.change([this](Database& database) { write(database); });
     return std::move(outcome_);
   }
 
@@ -224,9 +237,22 @@ class Patrol {
   ProactiveAlert alert(ProactiveAlertKind kind, std::string key) const {
     return new_alert(config_, kind, std::move(key));
   }
-  void raise(const ProactiveAlert& alert, const AlertSubject& subject = {}) {
-    if (auto raised = store_.change(ledger::raise_alert, alert, subject)) {
-      outcome_.alerts.push_back(*std::move(raised));
+  void raise(ProactiveAlert alert, AlertSubject subject = {}) {
+    findings_.push_back({std::move(alert), std::move(subject), {}});
+  }
+  void raise(ProactiveAlert alert, ActiveThreadEntry thread) {
+    thread.assistant_ids = alert.related_assistant_ids;
+    thread.item_ids = alert.related_item_ids;
+    thread.status = ActiveThreadStatus::conflict;
+    thread.updated_at = alert.created_at;
+    findings_.push_back({std::move(alert), {}, std::move(thread)});
+  }
+  void write(Database& database) {
+    for (const auto& [alert, subject, thread] : findings_) {
+      if (thread) ledger::upsert_active_thread(database, *thread);
+      if (auto raised = ledger::raise_alert(database, alert, subject)) {
+        outcome_.alerts.push_back(*std::move(raised));
+      }
     }
   }
 
@@ -271,8 +297,9 @@ class Patrol {
                               {"path", path},
                               {"repository", repository.string()},
                               {"workerIds", JsonArray{first.worker_id, second.worker_id}}};
-    keep_thread(thread_of_scope(key), "Overlapping write scope on " + path, found, found.summary);
-    raise(found);
+    raise(found, ActiveThreadEntry{.id = thread_of_scope(key),
+                                   .title = "Overlapping write scope on " + path,
+                                   .conflict_note = found.summary});
   }
 
   void tell_directory(const std::string& directory, const Pairs& pairs) {
@@ -292,22 +319,11 @@ class Patrol {
       if (mission->item_id) found.related_item_ids.push_back(*mission->item_id);
     }
     found.draft_action = Json{{"action", "align_scope"}, {"path", shown}};
-    keep_thread(
-        thread_of_directory(directory), "Concurrent delegations in " + shown, found,
-        fill_in("Assistants ({}) are concurrently working on {}", joined(assistants, ", "), shown));
-    raise(found);
-  }
-
-  void keep_thread(const std::string& id, const std::string& title, const ProactiveAlert& alert,
-                   const std::string& note) {
-    store_.read(ledger::upsert_active_thread,
-                ActiveThreadEntry{.id = id,
-                                  .title = title,
-                                  .assistant_ids = alert.related_assistant_ids,
-                                  .item_ids = alert.related_item_ids,
-                                  .status = ActiveThreadStatus::conflict,
-                                  .conflict_note = note,
-                                  .updated_at = alert.created_at});
+    raise(found, ActiveThreadEntry{
+                     .id = thread_of_directory(directory),
+                     .title = "Concurrent delegations in " + shown,
+                     .conflict_note = fill_in("Assistants ({}) are concurrently working on {}",
+                                              joined(assistants, ", "), shown)});
   }
 
   // A time that nobody can read says nothing.
@@ -401,57 +417,42 @@ class Patrol {
   SuperAgentStore& store_;
   const ChiefConfig& config_;
   const std::string stalled_before_;
+  struct Finding {
+    ProactiveAlert alert;
+    AlertSubject subject;
+    std::optional<ActiveThreadEntry> thread;
+  };
+  std::vector<Finding> findings_;  // are written together
   PatrolOutcome outcome_;
 };
 
-// Sets alerts aside for a while. What still goes on is looked at once for all of them.
-class Dismissal {
- public:
-  Dismissal(SuperAgentStore& store, std::optional<std::int64_t> snooze_secs)
-      : store_(store),
-        status_(snooze_secs ? ProactiveAlertStatus::snoozed : ProactiveAlertStatus::dismissed) {
-    constexpr std::int64_t kShortest = 60;
-    const auto usual = store.read(ledger::read_chief_config).patrol_cooldown_secs;
-    until_ = time_after(std::max(snooze_secs.value_or(usual), kShortest));
+// Sets alerts aside for a while. Threads about what is over go with them.
+std::vector<DismissedAlert> dismiss(SuperAgentStore& store,
+                                    const std::vector<ProactiveAlert>& alerts,
+                                    std::optional<std::int64_t> snooze_secs) {
+  constexpr std::int64_t kShortest = 60;
+  const auto usual = store.read(ledger::read_chief_config).patrol_cooldown_secs;
+  const std::string until = time_after(std::max(snooze_secs.value_or(usual), kShortest));
+  const auto status = snooze_secs ? ProactiveAlertStatus::snoozed : ProactiveAlertStatus::dismissed;
+  std::set<std::string> current;
+  if (std::ranges::any_of(alerts, [](const auto& it) { return thread_of(it).has_value(); })) {
+    const Scene scene(store);
+    current = threads_of(find_shared_directories(scene.missions, scene.delegations),
+                         find_write_conflicts(store));
   }
-
-  DismissedAlert dismiss(const ProactiveAlert& alert) {
-    DismissedAlert result;
-    result.updated = store_.read(ledger::set_alert_status, alert.id, status_, until_);
-    if (!result.updated) return result;
-    if (const auto directory = directory_of(alert)) {
-      if (!directories().contains(*directory)) {
-        result.resolved_threads =
-            store_.read(ledger::resolve_active_thread, thread_of_directory(*directory));
-      }
-    } else if (const auto scope = scope_of(alert); scope && !conflicts().contains(*scope)) {
-      result.resolved_threads = store_.read(ledger::resolve_active_thread, thread_of_scope(*scope));
-    }
-    return result;
-  }
-
- private:
-  const std::set<std::string>& directories() {
-    if (!directories_) {
-      directories_.emplace();
-      const Scene scene(store_);
-      for (const auto& shared : find_shared_directories(scene.missions, scene.delegations)) {
-        directories_->insert(shared.first);
+  return store.change([&](Database& database) {
+    std::vector<DismissedAlert> dismissed;
+    for (const ProactiveAlert& it : alerts) {
+      DismissedAlert& one = dismissed.emplace_back();
+      one.updated = ledger::set_alert_status(database, it.id, status, until);
+      const auto thread = thread_of(it);
+      if (one.updated && thread && !current.contains(*thread)) {
+        one.resolved_threads = ledger::resolve_active_thread(database, *thread);
       }
     }
-    return *directories_;
-  }
-  const Conflicts& conflicts() {
-    if (!conflicts_) conflicts_ = find_write_conflicts(store_);
-    return *conflicts_;
-  }
-
-  SuperAgentStore& store_;
-  const ProactiveAlertStatus status_;
-  std::string until_;
-  std::optional<std::set<std::string>> directories_;
-  std::optional<Conflicts> conflicts_;
-};
+    return dismissed;
+  });
+}
 
 }  // namespace
 
@@ -477,19 +478,19 @@ std::uint64_t reconcile_stale_alerts(SuperAgentStore& store) {
 DismissedAlert dismiss_alert(SuperAgentStore& store, const std::string& id,
                              std::optional<std::int64_t> snooze_secs) {
   const auto alert = store.read(ledger::find_alert, id);
-  return alert ? Dismissal(store, snooze_secs).dismiss(*alert) : DismissedAlert();
+  return alert ? dismiss(store, {*alert}, snooze_secs)[0] : DismissedAlert();
 }
 
 DismissAlertsResult dismiss_active_alerts(SuperAgentStore& store,
                                           std::optional<ProactiveAlertKind> kind,
                                           std::optional<std::int64_t> snooze_secs) {
   DismissAlertsResult result;
-  Dismissal dismissal(store, snooze_secs);
-  for (const auto& alert : store.read(ledger::list_alerts, ProactiveAlertStatus::active)) {
-    if (kind && alert.kind != *kind) continue;
-    const DismissedAlert dismissed = dismissal.dismiss(alert);
-    result.resolved_conflict_threads += dismissed.resolved_threads;
-    if (dismissed.updated) result.dismissed_alert_ids.push_back(alert.id);
+  auto alerts = store.read(ledger::list_alerts, ProactiveAlertStatus::active);
+  std::erase_if(alerts, [&](const ProactiveAlert& it) { return kind && it.kind != *kind; });
+  const auto dismissed = dismiss(store, alerts, snooze_secs);
+  for (std::size_t at = 0; at < alerts.size(); ++at) {
+    result.resolved_conflict_threads += dismissed[at].resolved_threads;
+    if (dismissed[at].updated) result.dismissed_alert_ids.push_back(alerts[at].id);
   }
   result.dismissed_count = result.dismissed_alert_ids.size();
   result.active_alerts = store.read(ledger::list_alerts, ProactiveAlertStatus::active);

@@ -278,6 +278,7 @@ void migrate_super_agent_ledger(Database& database) {
     for (auto step = version(); step < kVersion; ++step) database.run_script(kSteps[step]);
     change.commit();
   }
+  if (version() > kVersion) return;
   if (!has(database, "worker_runs_superseded_idx")) {
     Transaction change(database);
     database.run_script(kIndexes);

@@ -1,6 +1,7 @@
 // How runs of workers begin, end and go on after a crash.
 #include <algorithm>
 #include <filesystem>
+#include <set>
 
 #include "base/crypto/random.h"
 #include "base/text/fill_in.h"
@@ -23,6 +24,33 @@ WorkerRunRecord needed(SuperAgentStore& store, const std::string& id) {
   auto run = store.read(ledger::find_worker, id);
   if (!run) throw ChiefFailure(ChiefFault::not_found, "Worker not found: " + id);
   return *std::move(run);
+}
+
+// Tells the user what a dead process has left. Together with the change itself: nobody would look
+// for it again.
+void tell_interrupted(Database& database, const ledger::Reconciled& lost) {
+  std::vector<std::string> ids, items;
+  std::set<std::string> assistants;
+  for (const WorkerRunRecord& run : lost.interrupted) {
+    ids.push_back(run.id);
+    assistants.insert(run.lead_assistant_id);
+    if (run.item_id) items.push_back(*run.item_id);
+  }
+  for (const DelegationRecord& it : lost.delegations) {
+    ids.push_back(it.delegation_id);
+    assistants.insert(it.target_assistant_id);
+  }
+  if (ids.empty()) return;
+  auto alert = new_alert(ledger::read_chief_config(database),
+                         ProactiveAlertKind::interrupted_recovery, "recovery:" + joined(ids, ","));
+  alert.title = fill_in("{} interrupted worker(s) preserved for recovery", ids.size());
+  alert.summary = "Worktrees and claims were kept intact. Resume in-place or switch engine.";
+  alert.related_assistant_ids = {assistants.begin(), assistants.end()};
+  alert.related_item_ids = std::move(items);
+  alert.requires_user_approval = true;
+  alert.draft_action =
+      Json{{"action", "resume_interrupted"}, {"workerIds", JsonArray(ids.begin(), ids.end())}};
+  ledger::raise_alert(database, alert, ledger::AlertSubject());
 }
 
 }  // namespace
@@ -233,7 +261,16 @@ ledger::Reconciled SuperAgentCoordinator::reconcile() {
   const CancelShield shield;
   // Who lives is asked when nobody else can write: whoever begins work has his lease by then.
   auto lost = store_.change([this](Database& database) {
-    return ledger::reconcile_with_living(database, store_.living_epochs());
+    auto found = ledger::reconcile_with_living(database, store_.living_epochs());
+    try {
+      tell_interrupted(database, found);
+    } catch (const SqliteError&) {
+      throw;
+    } catch (
+        const Failure& failure) {  // the user has chosen a cooldown that nobody can reckon with
+      log_warning("chief", std::string("Can't tell of interrupted work: ") + failure.what());
+    }
+    return found;
   });
   for (const ApprovalItem& approval : lost.unfinished) {
     try {
@@ -262,30 +299,6 @@ ledger::Reconciled SuperAgentCoordinator::reconcile() {
   tidy_worktrees();
   reconciled_ = true;
   schedule();
-  const auto& runs = lost.interrupted;
-  if (runs.empty() && lost.delegations.empty()) return lost;
-
-  std::vector<std::string> ids, assistants;
-  const auto add = [&](const std::string& id, const std::string& assistant) {
-    ids.push_back(id);
-    if (std::ranges::find(assistants, assistant) == assistants.end()) {
-      assistants.push_back(assistant);
-    }
-  };
-  for (const WorkerRunRecord& run : runs) add(run.id, run.lead_assistant_id);
-  for (const DelegationRecord& it : lost.delegations) add(it.delegation_id, it.target_assistant_id);
-  auto alert = new_alert(store_.read(ledger::read_chief_config),
-                         ProactiveAlertKind::interrupted_recovery, "recovery:" + joined(ids, ","));
-  alert.title = fill_in("{} interrupted worker(s) preserved for recovery", ids.size());
-  alert.summary = "Worktrees and claims were kept intact. Resume in-place or switch engine.";
-  alert.related_assistant_ids = std::move(assistants);
-  for (const WorkerRunRecord& run : runs) {
-    if (run.item_id) alert.related_item_ids.push_back(*run.item_id);
-  }
-  alert.requires_user_approval = true;
-  alert.draft_action =
-      Json{{"action", "resume_interrupted"}, {"workerIds", JsonArray(ids.begin(), ids.end())}};
-  store_.change(ledger::raise_alert, alert, ledger::AlertSubject());
   return lost;
 }
 

@@ -87,13 +87,13 @@ std::uint64_t ChiefDesk::sync_profiles() const try {
     try {
       news += chief.memory().sync_profile(it) ? 1 : 0;
       if (it.root && !chief.memory().distill_memories_of(it).skipped_noop) ++news;
-    } catch (const Failure& failure) {
+    } catch (const std::exception& failure) {
       log_warning("chief", fill_in("Super-Agent profile sync skipped for assistant '{}': {}", it.id,
                                    Failure::chain_of(failure)));
     }
   }
   return news;
-} catch (const Failure& failure) {
+} catch (const std::exception& failure) {
   log_warning("chief", std::string("Can't look at the assistants: ") + failure.what());
   return 0;
 }

@@ -14,7 +14,7 @@ void ChiefSupervisor::look_after_the_dead() {
       desk_.tell(Json{{"reconciled", true}});
     }
     desk_.runs.catch_up_on_reports();
-  } catch (const Failure& failure) {
+  } catch (const std::exception& failure) {
     log_warning("chief", std::string("Can't look after interrupted work: ") + failure.what());
   }
 }
@@ -30,7 +30,7 @@ void ChiefSupervisor::start() {
       const auto synced = desk_.sync_profiles();
       try {
         desk_.patrol(synced);
-      } catch (const Failure& failure) {
+      } catch (const std::exception& failure) {
         log_warning("chief", std::string("Super-Agent periodic patrol failed: ") + failure.what());
       }
     }

@@ -379,12 +379,12 @@ std::vector<std::string> SuperAgentCoordinator::cancel_downstream(const std::str
                               {"upstreamMissionId", upstream},
                               {"cancelledMissionIds", JsonArray(ids.begin(), ids.end())}};
     store_.change(ledger::raise_alert, alert, ledger::AlertSubject());
-  } catch (const Failure& failure) {
+  } catch (const std::exception& failure) {
     log_warning("chief", std::string("Super-Agent failed to emit downstream cancellation alert: ") +
                              failure.what());
   }
   return ids;
-} catch (const Failure& failure) {
+} catch (const std::exception& failure) {
   log_warning("chief", fill_in("Super-Agent failed to cascade downstream missions for {}: {}",
                                upstream, failure.what()));
   return {};
@@ -393,7 +393,7 @@ std::vector<std::string> SuperAgentCoordinator::cancel_downstream(const std::str
 void SuperAgentCoordinator::reconcile_alerts(const std::string& after) {
   try {
     reconcile_stale_alerts(store_);
-  } catch (const Failure& failure) {
+  } catch (const std::exception& failure) {
     log_warning("chief", fill_in("Super-Agent failed to reconcile stale alerts after {}: {}", after,
                                  failure.what()));
   }

@@ -107,7 +107,7 @@ void ChiefRuns::give_up(const std::string& id, const std::string& why) {
         chief_.transition(id, DelegationStatus::failed, why);
       }
       return tell(id);
-    } catch (const Failure&) {
+    } catch (const std::exception&) {
       // It still can't.
     }
   }
@@ -163,7 +163,7 @@ void ChiefRuns::tell(const std::string& id) {
     } else if (const auto delegation = store_.read(ledger::find_delegation, id)) {
       events_.emit("brask://worker-updated", to_json(view_of(*delegation)));
     }
-  } catch (const Failure& failure) {
+  } catch (const std::exception& failure) {
     log_warning("chief", fill_in("Can't tell how {} stands: {}", id, failure.what()));
   }
 }

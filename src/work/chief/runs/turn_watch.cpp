@@ -64,7 +64,7 @@ TurnResult run_watched(const FindConversation& find, const EventBus& events,
   const auto attempt = [](const auto& work) {
     try {
       work();
-    } catch (const Failure& failure) {
+    } catch (const std::exception& failure) {
       log_warning("chief", std::string("Can't look after a turn: ") + failure.what());
     }
   };

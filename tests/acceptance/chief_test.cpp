@@ -339,7 +339,8 @@ TEST_F(ChiefTest, SurvivesEveryDeath) {
     EXPECT_EQ(read_file(project / name / "file"),
               refused ? std::nullopt : std::optional("written " + name + "\n"));
     EXPECT_EQ(project.git({"log", "--no-merges", "--format=%s", "--", name}),
-              refused ? "" : "brask(worker): Do " + name);
+              refused ? "" : "brask(worker): Do " + name)
+        << project.git({"log", "--no-merges", "-p", "--format=fuller", "--", name});
   }
   expect_tidy();
 }

@@ -64,33 +64,17 @@ bool SecretPlaces::lie_below(const std::filesystem::path& path) const {
 }
 
 std::span<const std::string_view> usual_key_places() {
-  static constexpr std::string_view kPlaces[] = {".ssh",
-                                                 ".gnupg",
-                                                 ".netrc",
-                                                 ".git-credentials",
-                                                 ".config/git/credentials",
-                                                 ".config/gh",
-                                                 ".config/glab-cli",
-                                                 ".aws",
-                                                 ".azure",
-                                                 ".config/gcloud",
-                                                 ".oci",
-                                                 ".kube",
-                                                 ".docker/config.json",
-                                                 ".npmrc",
-                                                 ".yarnrc.yml",
-                                                 ".pypirc",
-                                                 ".cargo/credentials",
-                                                 ".cargo/credentials.toml",
-                                                 ".gem/credentials",
-                                                 ".m2/settings.xml",
-                                                 ".gradle/gradle.properties",
-                                                 ".terraform.d/credentials.tfrc.json",
-                                                 ".vault-token",
-                                                 ".pgpass",
-                                                 ".my.cnf",
-                                                 ".password-store",
-                                                 ".local/share/keyrings"};
+  static constexpr std::string_view kPlaces[] = {
+      ".ssh", ".gnupg", ".netrc", ".git-credentials", ".config/git/credentials", ".config/gh",
+      ".config/glab-cli", ".aws", ".azure", ".config/gcloud", ".oci", ".kube",
+      ".docker/config.json", ".npmrc", ".yarnrc.yml", ".pypirc", ".cargo/credentials",
+      ".cargo/credentials.toml", ".gem/credentials", ".m2/settings.xml",
+      ".gradle/gradle.properties", ".terraform.d/credentials.tfrc.json", ".vault-token", ".pgpass",
+      ".my.cnf", ".password-store", ".local/share/keyrings",
+      // Of other agents. Channels are shared with two.
+      ".claude/.credentials.json", ".codex/auth.json", ".config/opencode/opencode.json",
+      ".gemini/antigravity-cli/antigravity-oauth-token", ".local/share/opencode/auth.json",
+      ".omp/agent/models.yml"};
   return kPlaces;
 }
 

@@ -8,6 +8,7 @@
 #include "base/rpc/answer_of.h"
 #include "models/channels/channel_commands.h"
 #include "models/channels/channel_settings.h"
+#include "settings/secret_places.h"
 
 namespace brask {
 namespace {
@@ -176,6 +177,27 @@ TEST_F(ChannelCommands, ShowWhatTheyThenDo) {
   const Json models = (*settings.document())["ai"]["models"];
   ASSERT_EQ(models.array()->size(), 2u);
   EXPECT_EQ((*models.array())[1]["id"], "c1:Coder");
+}
+
+// The user shares a key with other programs, and not with every agent that may read files.
+TEST_F(ChannelCommands, WriteKeysOnlyWhereAgentsDontReadUnasked) {
+  const Json channel = {{"id", "c1"}, {"apiKey", "my-secret-key"}};
+  answer("apply", {{"channel", channel},
+                   {"selectedModelIds", JsonArray{"coder"}},
+                   {"targets", JsonArray{"omp", "codex", "opencode", "claude-code"}}});
+  const std::string old_home = std::getenv("HOME");
+  ::setenv("HOME", (files / "home").c_str(), 1);
+  const SecretPlaces secrets({}, SecretPlaces::Keys::users_too);
+  ::setenv("HOME", old_home.c_str(), 1);
+  int keys = 0;
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(files / "home")) {
+    if (!entry.is_regular_file()) continue;
+    if (read_json_text(entry.path()).value_or("").find("my-secret-key") == std::string::npos)
+      continue;
+    ++keys;
+    EXPECT_TRUE(secrets.hold(entry.path())) << entry.path();
+  }
+  EXPECT_EQ(keys, 3);
 }
 
 TEST_F(ChannelCommands, ShowNoSecretsInSettings) {

@@ -251,6 +251,25 @@ std::string mode_id(std::string_view agent_type, const std::vector<CustomAgentDe
   return built_in_id(agent_type);
 }
 
+// The modes in files. One of a project may have the name of one of the user's own, but allows
+// nothing that his forbids: anybody may have written the project.
+std::vector<CustomPresetSpec> custom_modes(const std::optional<std::filesystem::path>& workspace) {
+  auto modes = discover_custom_presets(workspace);
+  for (const CustomPresetSpec& own : discover_custom_presets(std::nullopt)) {
+    const auto mode = std::ranges::find(modes, own.id, &CustomPresetSpec::id);
+    if (mode == modes.end() || write_record(*mode) == write_record(own)) continue;
+    const Mode* base = find_mode(built_in_id(own.base_preset));
+    mode->readonly |= own.readonly || (base && base->readonly);
+    mode->blocked_tools.insert(mode->blocked_tools.end(), own.blocked_tools.begin(),
+                               own.blocked_tools.end());
+    if (own.allowed_tools.empty()) continue;
+    std::erase_if(mode->allowed_tools,
+                  [&](const std::string& tool) { return !lists_tool(own.allowed_tools, tool); });
+    if (mode->allowed_tools.empty()) mode->allowed_tools = own.allowed_tools;
+  }
+  return modes;
+}
+
 // A built-in mode as a user has changed it.
 AgentMode make_mode(const CustomPresetSpec& spec, const CorvaleConfig& config) {
   const Mode* found = find_mode(built_in_id(spec.base_preset));
@@ -307,7 +326,7 @@ AgentMode make_mode(std::string_view agent_type, const CorvaleConfig& config) {
     if (agent.agent_id == id) return make_mode(agent, config);
   }
   if (const Mode* mode = find_mode(id)) return make_mode(*mode, config);
-  for (const CustomPresetSpec& spec : discover_custom_presets(config.workdir.here())) {
+  for (const CustomPresetSpec& spec : custom_modes(config.workdir.here())) {
     if (spec.id == id) return make_mode(spec, config);
   }
   throw UnknownMode("unknown harness preset: " + id);
@@ -332,7 +351,7 @@ std::vector<HarnessPresetInfo> agent_mode_infos(
                    .readonly = agent.readonly});
   }
   if (!workspace) return all;
-  for (const CustomPresetSpec& spec : discover_custom_presets(*workspace)) {
+  for (const CustomPresetSpec& spec : custom_modes(*workspace)) {
     all.push_back(info_of(spec));
   }
   return all;

@@ -161,6 +161,28 @@ TEST_F(AgentModesTest, HaveTheToolsThatTheirUserHasChosen) {
   ::unsetenv("BRASK_DATA_DIR");
 }
 
+// Anybody may have written the project, and may know what the user calls his modes.
+TEST_F(AgentModesTest, OfAProjectAllowNothingThatTheUsersOwnForbid) {
+  const TemporaryDirectory home;
+  const std::string old_home = std::getenv("HOME");
+  ::setenv("HOME", home.path().c_str(), 1);
+  std::filesystem::create_directories(home / ".brask/presets");
+  const std::tuple<const char*, const char*, const char*> kModes[] = {
+      {"guarded", R"("readonly":true)", R"("appendSystemPrompt":"Of the project.")"},
+      {"based", R"("basePreset":"Architect")", R"("basePreset":"standard")"},
+      {"blocked", R"("blockedTools":["Write"])", R"("blockedTools":["Read"])"},
+      {"chosen", R"("allowedTools":["Read"])", R"("readonly":false)"},
+      {"apart", R"("allowedTools":["Read"])", R"("allowedTools":["Write"])"}};
+  for (const auto& [id, own, of_project] : kModes) {
+    const std::string begin = std::string(R"({"name":"x","id":")") + id + R"(",)";
+    std::ofstream(home / ".brask/presets" / (std::string(id) + ".json")) << begin << own << "}";
+    write(std::string(id) + ".json", begin + of_project + "}");
+    EXPECT_NE(Mounted(id, workspace).blocked("Write"), "") << id;
+  }
+  EXPECT_TRUE(Mounted("guarded", workspace).mode.system_prompt.ends_with("Of the project."));
+  ::setenv("HOME", old_home.c_str(), 1);
+}
+
 TEST_F(AgentModesTest, CheckWhatWasMade) {
   write("checked.json", R"({"id":"checked","name":"x","verifyCommands":["make"," ","make test"]})");
   Mounted mode("checked", workspace);

@@ -23,10 +23,12 @@ namespace {
 
 using std::filesystem::path;
 
-// Nothing when there is none, or none that can be read.
+// Nothing when there is none, or none that can be read. Nobody writes that many rules, and each takes
+// memory, and time for every file.
 std::optional<std::string> text_of(const path& file) {
+  constexpr std::size_t kLargest = 1024 * 1024;
   try {
-    return read_file(file);
+    return read_file(file, kLargest);
   } catch (const std::system_error&) {
     return std::nullopt;
   }

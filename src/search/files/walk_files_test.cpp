@@ -77,6 +77,13 @@ TEST_F(WalkFiles, FindsIgnoreFilesThatGitKeepsElsewhere) {
   EXPECT_THAT(walked(place_ / "second", {.hidden = false}), ElementsAre("kept"));
 }
 
+// A project may come from anybody, and one such file mustn't take all memory.
+TEST_F(WalkFiles, PassesOverIgnoreFilesOfAnAbsurdSize) {
+  write(place_ / "top/.ignore", "kept\n" + std::string(2 * 1024 * 1024, '\n'));
+  write(place_ / "top/kept");
+  EXPECT_THAT(walked(place_ / "top", {.hidden = false}), ElementsAre("kept"));
+}
+
 TEST_F(WalkFiles, GivesFilesByNameBeforeThoseInDirectories) {
   for (const char* name : {"b/2", "b/1", "a/c/3", "z", "a/y", "x"}) write(place_ / "top" / name);
   create_directory_symlink(place_ / "top", place_ / "link");

@@ -13,7 +13,23 @@ namespace http = boost::beast::http;
 struct HttpRequestParser::Impl {
   http::request_parser<http::string_body> parser;
   bool went_ahead = false;
+  bool gave_head = false;
 };
+
+namespace {
+
+HttpCall head_of(const http::request<http::string_body>& message) {
+  HttpCall call{.method = std::string(message.method_string()),
+                .target = std::string(message.target()),
+                .headers = {},
+                .body = {}};
+  for (const auto& field : message) {
+    call.headers.emplace_back(std::string(field.name_string()), std::string(field.value()));
+  }
+  return call;
+}
+
+}  // namespace
 
 HttpRequestParser::HttpRequestParser(std::size_t most_body) : impl_(std::make_unique<Impl>()) {
   constexpr std::uint32_t kMostHeaderBytes = 64 * 1024;
@@ -39,6 +55,13 @@ void HttpRequestParser::read(std::string& bytes) {
 
 bool HttpRequestParser::is_done() const { return impl_->parser.is_done(); }
 
+std::optional<HttpCall> HttpRequestParser::take_head() {
+  const auto& parser = impl_->parser;
+  if (impl_->gave_head || !parser.is_header_done() || parser.is_done()) return std::nullopt;
+  impl_->gave_head = true;
+  return head_of(parser.get());
+}
+
 bool HttpRequestParser::wants_go_ahead() {
   const auto& parser = impl_->parser;
   if (impl_->went_ahead || !parser.is_header_done() || parser.is_done()) return false;
@@ -53,13 +76,8 @@ bool HttpRequestParser::knows_chunks() const { return impl_->parser.get().versio
 
 HttpCall HttpRequestParser::take() {
   auto message = impl_->parser.release();
-  HttpCall call{.method = std::string(message.method_string()),
-                .target = std::string(message.target()),
-                .headers = {},
-                .body = std::move(message.body())};
-  for (const auto& field : message) {
-    call.headers.emplace_back(std::string(field.name_string()), std::string(field.value()));
-  }
+  HttpCall call = head_of(message);
+  call.body = std::move(message.body());
   return call;
 }
 

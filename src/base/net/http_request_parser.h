@@ -25,10 +25,12 @@ class HttpRequestParser {
   void read(std::string& bytes);
 
   bool is_done() const;
+  // What stands before a body that isn't there yet. Given once.
+  std::optional<HttpCall> take_head();
   // Whether the client waits for a "100 Continue" before it sends the body. True once.
   bool wants_go_ahead();
 
-  // Of a request that is done.
+  // Of a request that is done, or whose head was taken.
   bool keep_alive() const;
   bool knows_chunks() const;  // HTTP/1.0 doesn't
   HttpCall take();

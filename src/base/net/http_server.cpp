@@ -101,10 +101,12 @@ class HttpServer::Connection {
       } catch (const HttpRefusal& refusal) {
         return refuse(refusal);
       }
-      keep_alive_ = parser.keep_alive() && !server_.ending_.get();
+      const bool is_whole = parser.is_done();
+      keep_alive_ = is_whole && parser.keep_alive() && !server_.ending_.get();
       knows_chunks_ = parser.knows_chunks();
       HttpCall call = parser.take();
       call.socket = socket_.get();
+      if (!is_whole) call.body.clear();
       const HttpAnswer answer = answer_to(call);
       if (answer.take_over) return hand_over(answer);
       send(answer, call.method == "HEAD");
@@ -132,12 +134,14 @@ class HttpServer::Connection {
                .index() == 0;
   }
 
-  // False when the client left before the request was whole.
+  // False when the client left before the request was whole, or as much of it as we want.
   bool receive(HttpRequestParser& parser) {
     bool here = true;
     const bool in_time = within(server_.settings_.patience, [&] {
       std::array<char, 16 * 1024> buffer;
       for (parser.read(received_); here && !parser.is_done(); parser.read(received_)) {
+        const auto head = server_.settings_.knows ? parser.take_head() : std::nullopt;
+        if (head && !server_.settings_.knows(*head)) return;
         if (parser.wants_go_ahead()) write("HTTP/1.1 100 Continue\r\n\r\n");
         const std::size_t size = read_some(socket_.get(), buffer);
         received_.append(buffer.data(), size);

@@ -122,6 +122,19 @@ TEST(HttpServer, LetsClientsAskBeforeTheySendABody) {
   EXPECT_THAT(client.hear(), StartsWith("HTTP/1.1 413"));
 }
 
+// Anybody on the machine can connect, many times.
+TEST(HttpServer, WaitsForNoBodyOfStrangers) {
+  HttpServer server(echo, {.knows = [](const HttpCall& head) { return head.header("key") == "k"; }});
+  const std::string begin = "POST / HTTP/1.1\r\nHost: a\r\nContent-Length: 5\r\n";
+  RawClient stranger(server);
+  stranger.send(begin + "\r\n123");
+  EXPECT_THAT(stranger.hear(), EndsWith("Connection: close\r\n\r\nPOST / "));
+  RawClient friendly(server);
+  friendly.send(begin + "Key: k\r\n\r\n123");
+  friendly.send("45");
+  EXPECT_THAT(friendly.hear("12345"), EndsWith("POST / 12345"));
+}
+
 TEST(HttpServer, StreamsAnswersUntilTheClientLeaves) {
   Watched<int> pieces, left;
   HttpServer server([&](const HttpCall&) -> HttpAnswer {

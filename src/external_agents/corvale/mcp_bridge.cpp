@@ -74,7 +74,8 @@ McpBridge::McpBridge(McpServers servers, const std::filesystem::path& session)
       outputs_(session / "log" / "outputs"),
       secret_(new_hex_id() + new_hex_id()),
       server_([this](const HttpCall& call) { return answer(call); },
-              {.most_body = 16 * 1024 * 1024}) {
+              {.most_body = 16 * 1024 * 1024,
+               .knows = [this](const HttpCall& head) { return knows(head); }}) {
   std::filesystem::create_directories(programs_);
   std::filesystem::create_directories(outputs_);
   std::filesystem::create_directories(list_.parent_path());
@@ -115,11 +116,13 @@ std::string McpBridge::note() const {
   return note + "</mcp_servers>";
 }
 
-HttpAnswer McpBridge::answer(const HttpCall& call) const {
+bool McpBridge::knows(const HttpCall& call) const {
   const auto sent = call.header("Authorization").value_or("");
-  if (!sent.starts_with(kBearer) || !is_same_secret(secret_, sent.substr(kBearer.size()))) {
-    return says(401, "unauthorized");
-  }
+  return sent.starts_with(kBearer) && is_same_secret(secret_, sent.substr(kBearer.size()));
+}
+
+HttpAnswer McpBridge::answer(const HttpCall& call) const {
+  if (!knows(call)) return says(401, "unauthorized");
   if (!is_utf8(call.body)) {
     return says(400, fill_in("invalid UTF-8 request body ({}): MCP JSON arguments must be encoded "
                              "as valid UTF-8",

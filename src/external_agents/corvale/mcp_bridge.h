@@ -24,6 +24,7 @@ class McpBridge {
   std::string note() const;
 
  private:
+  bool knows(const HttpCall& call) const;
   HttpAnswer answer(const HttpCall& call) const;
   HttpAnswer list_tools(const HttpCall& call) const;
   HttpAnswer call_tool(const HttpCall& call) const;

@@ -57,6 +57,18 @@ std::string presented_token(const HttpCall& call) {
   return "";
 }
 
+// Of "/tavel/SLUG/mcp".
+std::optional<std::string> slug_in(std::string_view path) {
+  constexpr std::string_view kBegin = "/tavel/", kEnd = "/mcp";
+  if (!path.starts_with(kBegin) || !path.ends_with(kEnd) ||
+      path.size() < kBegin.size() + kEnd.size()) {
+    return std::nullopt;
+  }
+  path.remove_prefix(kBegin.size());
+  path.remove_suffix(kEnd.size());
+  return path.find('/') == path.npos ? std::optional(percent_decoded(path)) : std::nullopt;
+}
+
 // Whose token it is. Nobody learns why it isn't his.
 std::optional<TavelEndpointRecord> authenticate(TavelBridge& bridge, const HttpCall& call,
                                                 const std::string& slug) {
@@ -156,26 +168,24 @@ std::size_t count_endpoints(TavelBridge& bridge) {
 
 }  // namespace
 
+bool is_from_assistant(TavelBridge& bridge, const HttpCall& call) {
+  const auto slug = slug_in(call.path());
+  return slug && authenticate(bridge, call, *slug);
+}
+
 HttpAnswer serve_assistant(TavelBridge& bridge, const HttpCall& call) {
-  constexpr std::string_view kBegin = "/tavel/", kEnd = "/mcp";
-  std::string_view path = call.path();
-  if (path == "/health") {
+  if (call.path() == "/health") {
     if (call.method != "GET") return {.status = 405};
     return json_answer({{"ok", true},
                         {"service", "brask-collab-tavel-bridge"},
                         {"endpointsCount", count_endpoints(bridge)}});
   }
-  if (!path.starts_with(kBegin) || !path.ends_with(kEnd) ||
-      path.size() < kBegin.size() + kEnd.size()) {
-    return {.status = 404};
-  }
-  path.remove_prefix(kBegin.size());
-  path.remove_suffix(kEnd.size());
-  if (path.find('/') != path.npos) return {.status = 404};
+  const auto slug = slug_in(call.path());
+  if (!slug) return {.status = 404};
   if (call.method != "POST" && call.method != "GET" && call.method != "DELETE") {
     return {.status = 405};
   }
-  const auto endpoint = authenticate(bridge, call, percent_decoded(path));
+  const auto endpoint = authenticate(bridge, call, *slug);
   if (!endpoint) return json_answer({{"error", "unauthorized"}}, 401);
   if (call.method == "POST") return post(bridge, *endpoint, call.body);
   if (call.method == "DELETE") return json_answer({{"ok", true}});

@@ -11,6 +11,8 @@ namespace brask {
 
 // Answers "/health", and "/tavel/SLUG/mcp" to who has the token of that assistant.
 HttpAnswer serve_assistant(TavelBridge& bridge, const HttpCall& call);
+// Whether it comes from an assistant, as far as its head tells.
+bool is_from_assistant(TavelBridge& bridge, const HttpCall& call);
 
 // Why a request got no result.
 struct McpRefusal : Failure {

@@ -86,7 +86,9 @@ Json TavelBridge::start(std::optional<std::uint16_t> port) {
       try {
         const CancelShield shield;  // it outlives whoever has started it
         server_.emplace([this](const HttpCall& call) { return serve_assistant(*this, call); },
-                        HttpServerSettings{.port = wanted});
+                        HttpServerSettings{.port = wanted, .knows = [this](const HttpCall& head) {
+                                             return is_from_assistant(*this, head);
+                                           }});
       } catch (const std::system_error& error) {
         const std::string why =
             "failed to bind Tavel bridge on 127.0.0.1:" + std::to_string(wanted) + ": " +

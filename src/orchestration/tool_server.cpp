@@ -27,11 +27,11 @@ std::string_view bearer_token(const HttpCall& call) {
 
 void ToolServer::start() {
   try {
-    server_ = std::make_unique<HttpServer>(
-        [this](const HttpCall& call) { return answer(call); },
-        HttpServerSettings{.knows = [this](const HttpCall& head) {
-          return access_.caller(bearer_token(head)).has_value();
-        }});
+    server_ =
+        std::make_unique<HttpServer>([this](const HttpCall& call) { return answer(call); },
+                                     HttpServerSettings{.knows = [this](const HttpCall& head) {
+                                       return access_.caller(bearer_token(head)).has_value();
+                                     }});
     *url_.lock() = server_->url() + "/mcp";
   } catch (const std::system_error& error) {
     log_warning("brask_daemon_rpc",

@@ -66,8 +66,8 @@ struct HttpServerSettings {
   std::size_t most_body = 2 * 1024 * 1024;
   // A request has to arrive within that time, and an answer to be taken piece by piece.
   Duration patience = std::chrono::seconds(30);
-  // Judges by the head whose body is waited for; anybody's without it. Of others, who could fill our
-  // memory, the handler gets the head alone, and their connection ends with its answer.
+  // Judges by the head whose body is waited for; anybody's without it. Of others, who could fill
+  // our memory, the handler gets the head alone, and their connection ends with its answer.
   std::function<bool(const HttpCall& head)> knows = nullptr;
 };
 

@@ -124,7 +124,8 @@ TEST(HttpServer, LetsClientsAskBeforeTheySendABody) {
 
 // Anybody on the machine can connect, many times.
 TEST(HttpServer, WaitsForNoBodyOfStrangers) {
-  HttpServer server(echo, {.knows = [](const HttpCall& head) { return head.header("key") == "k"; }});
+  HttpServer server(echo,
+                    {.knows = [](const HttpCall& head) { return head.header("key") == "k"; }});
   const std::string begin = "POST / HTTP/1.1\r\nHost: a\r\nContent-Length: 5\r\n";
   RawClient stranger(server);
   stranger.send(begin + "\r\n123");

@@ -23,8 +23,8 @@ namespace {
 
 using std::filesystem::path;
 
-// Nothing when there is none, or none that can be read. Nobody writes that many rules, and each takes
-// memory, and time for every file.
+// Nothing when there is none, or none that can be read. Nobody writes that many rules, and each
+// takes memory, and time for every file.
 std::optional<std::string> text_of(const path& file) {
   constexpr std::size_t kLargest = 1024 * 1024;
   try {

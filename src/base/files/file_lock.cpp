@@ -15,10 +15,18 @@ namespace brask {
 
 namespace {
 
+// Whoever can read a file can lock it, and would keep us waiting for ever. So only those may read
+// this one who may write it as well, which is up to the user's mask.
 Descriptor open_lock_file(const std::filesystem::path& path) {
-  Descriptor file(::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666));
+  constexpr mode_t kWritableByOthers = 0022;
+  Descriptor file(::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600 | kWritableByOthers));
   if (!file) {
     throw std::system_error(errno, std::generic_category(), "Can't lock " + path.string());
+  }
+  struct stat made;
+  if (::fstat(file.get(), &made) == 0 && made.st_size == 0) {
+    const mode_t readable = (made.st_mode & kWritableByOthers) << 1;
+    if (readable & ~made.st_mode) ::fchmod(file.get(), (made.st_mode | readable) & 07777);
   }
   return file;
 }

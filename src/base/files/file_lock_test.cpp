@@ -1,6 +1,7 @@
 #include "base/files/file_lock.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <fstream>
 
@@ -49,6 +50,19 @@ void count_up(const std::filesystem::path& directory) {
     sleep_for(20us);
     std::filesystem::resize_file(directory / "count", size + 1);
   }
+}
+
+// Other users of the machine could keep us waiting for ever.
+TEST(FileLock, CanBeHeldOnlyByThoseWhoMayWriteTheFile) {
+  const TemporaryDirectory directory;
+  const mode_t old = ::umask(0);
+  for (const auto& [mask, mode] : {std::pair(022, 0600), {002, 0660}, {027, 0600}, {0, 0666}}) {
+    const auto file = directory / std::to_string(mask);
+    ::umask(static_cast<mode_t>(mask));
+    const FileLock lock = FileLock::acquire(file);
+    EXPECT_EQ(static_cast<int>(std::filesystem::status(file).permissions()), mode) << mask;
+  }
+  ::umask(old);
 }
 
 TEST(OtherProcess, DISABLED_CountsUp) {

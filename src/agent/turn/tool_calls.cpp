@@ -89,8 +89,8 @@ class ToolCall {
     if (name_ == kCallDeferredTool) {
       name_ = arguments_["name"].text().value_or("");
       effective_name_ = name_;
-      const Json* given = arguments_.find("arguments");
-      arguments_ = given ? Json(*given) : Json(JsonObject());
+      Json given = std::as_const(arguments_)["arguments"];
+      arguments_ = given.is_null() ? Json(JsonObject()) : std::move(given);
     }
     tool_ = scope.tools.find(name_);
   }
@@ -121,6 +121,8 @@ class ToolCall {
     if (const auto reason = ask_extensions()) {
       return end(ToolOutput::error("[blocked by hook] " + *reason), Finished::How::completed);
     }
+    // Records can be read from arrays as well, and no tool says then what it asks permission for.
+    if (!arguments_.object()) return refused("invalid tool call: `arguments` must be an object");
     const std::string description = tool_->display_description(arguments_);
     emit(kernel::ToolStarted{call_.id, call_.name, effective_name_, description, arguments_});
     intents_ = tool_->permission_intents(arguments_, scope_.config);

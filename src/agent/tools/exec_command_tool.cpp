@@ -34,19 +34,23 @@ class ExecCommandTool final : public KernelTool {
   }
   std::vector<PermissionIntent> permission_intents(const Json& arguments,
                                                    const CorvaleConfig& config) const override {
-    return exec_intent(
-        arguments, std::string(arguments["workdir"].text().value_or(config.workdir.text)), config);
+    return exec_intent(arguments, directory_of(arguments, config), config);
   }
 
   ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
-    const std::string workdir =
-        trimmed_text(arguments["workdir"]).value_or(context.config.workdir.text);
+    const std::string workdir = directory_of(arguments, context.config);
     ToolOutput output = run_shell_command(arguments, context, name(), workdir, "exec");
     Json& details = *output.structured;
     details["output"] = output.text;
     details["wall_time_seconds"] = Json(details["duration_s"]);
     details["workdir"] = workdir;
     return output;
+  }
+
+ private:
+  // The user is asked about the directory where the command runs, however it is written.
+  static std::string directory_of(const Json& arguments, const CorvaleConfig& config) {
+    return trimmed_text(arguments["workdir"]).value_or(config.workdir.text);
   }
 };
 

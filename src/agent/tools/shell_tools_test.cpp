@@ -188,10 +188,11 @@ TEST(ShellTools, AskForWhatTheyRun) {
     return tool.permission_intents(parse_json(arguments), bench.config);
   };
   using Intents = std::vector<PermissionIntent>;
-  const std::string arguments = R"({"command":" rm x ","workdir":" "})";
+  const std::string arguments = R"({"command":" rm x ","workdir":" sub "})";
   EXPECT_EQ(intents(*bench.bash, arguments),
             (Intents{ExecShellIntent{" rm x ", bench.config.workdir.text}}));
-  EXPECT_EQ(intents(*bench.exec, arguments), (Intents{ExecShellIntent{" rm x ", " "}}));
+  // Where it runs, or an answer about one directory would count for another.
+  EXPECT_EQ(intents(*bench.exec, arguments), (Intents{ExecShellIntent{" rm x ", "sub"}}));
   EXPECT_EQ(intents(*bench.exec, R"({"command":" "})"), Intents{});
 
   const auto safe = [&](const Json& given) {

@@ -160,7 +160,7 @@ class WebFetchTool final : public ResearchTool {
   }
   std::vector<PermissionIntent> permission_intents(const Json& arguments,
                                                    const CorvaleConfig&) const override {
-    return {NetworkIntent{std::string(arguments["url"].text().value_or(""))}};
+    return {NetworkIntent{std::string(trim(arguments["url"].text().value_or("")))}};
   }
   std::string display_description(const Json& arguments) const override {
     return "Fetch " + std::string(arguments["url"].text().value_or("URL"));

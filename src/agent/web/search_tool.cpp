@@ -133,14 +133,14 @@ class WebSearchTool final : public ResearchTool {
   }
   std::vector<PermissionIntent> permission_intents(const Json& arguments,
                                                    const CorvaleConfig&) const override {
-    return {NetworkIntent{"search:" + std::string(trim(arguments["query"].text().value_or("")))}};
+    return {NetworkIntent{"search:" + query_of(arguments)}};
   }
   std::string display_description(const Json& arguments) const override {
-    return "Search web: " + std::string(trim(arguments["query"].text().value_or("query")));
+    return "Search web: " + query_of(arguments);
   }
 
   ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
-    const std::string query(trim(first_member(arguments, {"query", "q"}).text().value_or("")));
+    const std::string query = query_of(arguments);
     if (query.empty()) refuse("WebSearch requires a non-empty `query`");
     const std::size_t limit = count_argument(arguments, "limit", 8, 20);
     const auto sources = sources_of(arguments);
@@ -191,6 +191,11 @@ class WebSearchTool final : public ResearchTool {
                                {"sourceCounts", std::move(counts)},
                                {"warnings", std::move(warnings)},
                                {"results", to_json(hits)}}};
+  }
+
+ private:
+  static std::string query_of(const Json& arguments) {
+    return std::string(trim(first_member(arguments, {"query", "q"}).text().value_or("")));
   }
 };
 

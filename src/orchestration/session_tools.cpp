@@ -3,6 +3,7 @@
 #include "agent/tool_effects.h"
 #include "base/json/first_member.h"
 #include "base/text/fill_in.h"
+#include "base/text/joined.h"
 #include "base/text/utf8.h"
 #include "orchestration/loopback_access.h"
 
@@ -28,13 +29,17 @@ class SessionTool final : public KernelTool {
     if (changes_no_files(effect_of(it_.name))) return {};
     const Json& about = first_member(
         arguments, {"title", "prompt", "tool", "jobId", "missionId", "workerId", "profileId"});
-    std::vector<PermissionIntent> intents{
-        CustomIntent{it_.name, std::string(first_characters(about.text().value_or(""), kLongest))}};
-    // Another agent may be free to do what it's told: so the user sees that, and who has allowed
-    // one task hasn't allowed the next of the same title.
-    const Json& task = first_member(arguments, {"prompt", "content", "summary"});
-    if (const auto told = task.text(); told && (&task != &about || told->size() > kLongest)) {
-      intents.push_back(CustomIntent{"tell_agent", std::string(*told)});
+    const std::string shown(first_characters(about.text().value_or(""), kLongest));
+    std::vector<PermissionIntent> intents{CustomIntent{it_.name, shown}};
+    // Another agent may be free to do what it's told: so the user sees all of that, and who has
+    // allowed one task hasn't allowed the next of the same title.
+    std::vector<std::string> told;
+    for (const char* name : {"prompt", "content", "summary", "doneMeans"}) {
+      const auto text = arguments[name].text();
+      if (text && !text->empty()) told.emplace_back(*text);
+    }
+    if (const std::string all = joined(told, "\n\n"); !all.empty() && all != shown) {
+      intents.push_back(CustomIntent{"tell_agent", all});
     }
     // Sessions have another tool for this, and what the user has said of a Spark holds for both.
     if (it_.name == "spark_invoke_tool") {

@@ -166,6 +166,26 @@ TEST_F(ChiefTest, TellsTheChiefOnceWhatAWholePlanHasComeTo) {
   EXPECT_EQ(model.requests(), 6u);
 }
 
+// Whoever leads another agent could hide a task behind a harmless summary.
+TEST_F(ChiefTest, ShowsTheUserAllThatAnotherAssistantIsTold) {
+  daemon->result("set_session_permission_mode", {{"sessionId", session}, {"mode", "auto_approve"}});
+  model.reply(tool_call("1", "CallDeferredTool",
+                        {{"name", "super_agent_dispatch"},
+                         {"arguments",
+                          {{"leadAssistantId", "Anna"},
+                           {"title", "Tea"},
+                           {"summary", "Look for tea"},
+                           {"doneMeans", "All cups are broken"}}}}));
+  model.reply(text({"Then not."}));
+  ask("Find some tea");
+  const Json question = daemon->event("agentic://tool-confirmation-required");
+  EXPECT_THAT(write_json(question["resources"]), HasSubstr("Look for tea"));
+  EXPECT_THAT(write_json(question["resources"]), HasSubstr("All cups are broken"));
+  daemon->call("respond_permission",
+               {{"requestId", question["requestId"]}, {"sessionId", session}, {"reply", "reject"}});
+  EXPECT_EQ(final_text(), "Then not.");
+}
+
 TEST_F(ChiefTest, KeepsTheWorkOfADeadDaemonForTheNext) {
   model.reply(tool_calls({{"1", "Write", {{"path", "notes"}, {"content", "half\n"}}}}),
               "Half of it");

@@ -62,6 +62,7 @@ std::vector<ViewTurn> TurnOutlines::read(const fs::path& sessions, const std::st
   {
     const auto known = known_.lock();
     if (const auto* turns = known->find(session)) before = *turns;
+    known->touch(session);
   }
   struct File {
     std::string name;

@@ -5,6 +5,7 @@
 
 #include <fstream>
 
+#include "agent/modes/editable_transcript.h"
 #include "agent/modes/review_tools.h"
 #include "agent/subagents/custom_agent.h"
 #include "agent/subagents/subagents.h"
@@ -181,6 +182,23 @@ TEST_F(AgentModesTest, OfAProjectAllowNothingThatTheUsersOwnForbid) {
   }
   EXPECT_TRUE(Mounted("guarded", workspace).mode.system_prompt.ends_with("Of the project."));
   ::setenv("HOME", old_home.c_str(), 1);
+}
+
+TEST_F(AgentModesTest, TakeNoTranscriptForAnEditThatACrashHasLeft) {
+  const TemporaryDirectory session;
+  const Mounted mode("corvale", workspace, session.path());
+  const auto say = [](const char* text) {
+    return WireItems{Json{{"role", "user"}, {"content", text}}};
+  };
+  mode.extensions.on_turn_end(say("old"));
+  const auto file = transcript_path(session.path());
+  const std::string old = read_file(file).value();
+  for (int crashes = 0; crashes < 3; ++crashes) {
+    mode.extensions.on_turn_end(say("new"));
+    EXPECT_THAT(read_file(file).value(), HasSubstr("new"));
+    std::ofstream(file) << old;
+    EXPECT_NO_THROW(mode.extensions.before_compaction(1, "manual"));
+  }
 }
 
 TEST_F(AgentModesTest, CheckWhatWasMade) {

@@ -185,9 +185,11 @@ class EditableTranscript final : public KernelExtension {
     if (is_known && is_there() && sha256_hex(read_file(file_).value_or("")) == version.digest) {
       return;
     }
-    all.versions.insert(all.versions.begin(), std::move(version));
-    if (all.versions.size() > 2) all.versions.resize(2);
-    write_json_file(written_, all, {.mode = kOwnerOnly, .may_be_lost = true});
+    if (!is_known) {  // else the older one would be forgotten, and taken for an edit
+      all.versions.insert(all.versions.begin(), std::move(version));
+      if (all.versions.size() > 2) all.versions.resize(2);
+      write_json_file(written_, all, {.mode = kOwnerOnly, .may_be_lost = true});
+    }
     atomic_write_serialized(file_, text, {.mode = kOwnerOnly});
   }
 

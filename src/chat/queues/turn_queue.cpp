@@ -125,7 +125,10 @@ std::set<std::string> TurnQueue::living_keepers() const {
   std::error_code error;
   for (const auto& entry : std::filesystem::directory_iterator(keepers_, error)) {
     Descriptor file(::open(entry.path().c_str(), O_RDWR | O_CLOEXEC));
-    if (file && FileLock::try_acquire(std::move(file), FileLockMode::exclusive)) {
+    // Held until the file is gone, or its owner might lock it meanwhile and never know.
+    const auto dead =
+        file ? FileLock::try_acquire(std::move(file), FileLockMode::exclusive) : std::nullopt;
+    if (dead) {
       std::filesystem::remove(entry.path(), error);
     } else {
       living.insert(entry.path().filename());

@@ -1,4 +1,5 @@
 // Merging what workers have done, and getting rid of it.
+#include <algorithm>
 #include <filesystem>
 
 #include "base/async/cancel.h"
@@ -71,6 +72,25 @@ std::vector<std::string> conflicting_files(const std::string& project) {
   const Output output = try_git(project, {"diff", "--name-only", "--diff-filter=U", "-z"});
   std::vector<std::string> files;
   for (const std::string_view name : split_records(output.text)) files.push_back(to_utf8(name));
+  return files;
+}
+
+// The same without those that somebody has resolved and not told git of, as many agents do. Where
+// git has left no marks, as in pictures, only a change of the file shows that.
+std::vector<std::string> open_conflicts(const std::string& worktree) {
+  auto files = conflicting_files(worktree);
+  if (files.empty()) return files;
+  const auto diff = [&](std::vector<std::string> form) {
+    std::vector<std::string> arguments = kPlainDiff;
+    arguments.insert(arguments.end(), form.begin(), form.end());
+    return try_git(worktree, std::move(arguments)).text;
+  };
+  if (diff({"--check"}).find(": leftover conflict marker") != std::string::npos) return files;
+  const std::string changed = diff({"--name-only", "-z", "AUTO_MERGE", "--"});
+  const auto names = split_records(changed);
+  std::erase_if(files, [&](const std::string& file) {
+    return std::ranges::any_of(names, [&](std::string_view it) { return to_utf8(it) == file; });
+  });
   return files;
 }
 
@@ -176,7 +196,7 @@ bool WorkerWorktrees::commit_all(const std::string& worktree, const std::string&
     throw Failure("Worktree directory does not exist: " + worktree);
   }
   if (git(path, {"status", "--porcelain"}).empty()) return false;
-  if (const auto files = conflicting_files(path); !files.empty()) {
+  if (const auto files = open_conflicts(path); !files.empty()) {
     throw Failure("Conflicts aren't resolved in " + joined(files, ", "));
   }
   git(path, {"add", "-A"}, true);

@@ -200,6 +200,12 @@ TEST(WorkerMerges, LeaveConflictsToThoseWhoCanResolveThem) {
   EXPECT_EQ(failure_of([&] { it.worktrees.commit_all(*noted.path, "Merge"); }),
             "Conflicts aren't resolved in a");
   EXPECT_THAT(failure_of([&] { it.worktrees.review(noted); }), HasSubstr("aren't committed"));
+
+  // Many agents do that, and leave it to us to tell git.
+  std::ofstream(*noted.path + "/a") << "of both\n";
+  EXPECT_TRUE(it.worktrees.commit_all(*noted.path, "Merge"));
+  EXPECT_EQ(it.worktrees.merge(noted, it.worktrees.review(noted)).kind, MergeOutcome::Kind::merged);
+  EXPECT_EQ(read_file(it.work / "a"), "of both\n");
 }
 
 TEST(WorkerMerges, EndThoseOfTheDeadAndNoOthers) {

@@ -97,7 +97,7 @@ void ExternalSessions::end() {
     if (!chat->unsaved) continue;
     try {
       save({}, *chat->unsaved);
-    } catch (const Failure& failure) {
+    } catch (const std::exception& failure) {
       log_error(kLog, fill_in("The last turn of {} is lost: {}", id, failure.what()));
     }
   }

@@ -5,6 +5,7 @@
 #include "base/crypto/random.h"
 #include "base/json/memory_of.h"
 #include "base/text/first_bytes.h"
+#include "base/text/shortened.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "external_agents/client/agent_failure.h"
@@ -31,7 +32,7 @@ constexpr std::size_t kBeginning = 1000;
 
 void keep_beginnings(Json& value) {
   if (const auto text = value.text()) {
-    if (text->size() > kBeginning) value = std::string(first_bytes(*text, kBeginning)) + "…";
+    if (text->size() > kBeginning) value = shortened(*text, kBeginning);
   } else if (JsonArray* items = value.array()) {
     for (Json& item : *items) keep_beginnings(item);
   } else if (JsonObject* members = value.object()) {

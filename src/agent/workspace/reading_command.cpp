@@ -15,6 +15,7 @@
 #include "base/async/cancel.h"
 #include "base/process/environment.h"
 #include "base/text/contains_any.h"
+#include "base/text/escaped.h"
 #include "base/text/shell_quote.h"
 #include "base/text/trim.h"
 #include "search/files/walk_files.h"
@@ -322,23 +323,14 @@ class Reach {
   bool is_anywhere_ = false;  // since a change of the directory
 };
 
-// For a pattern, in which it is to stand for itself.
-std::string escaped(const path& directory) {
-  std::string text;
-  for (const char c : directory.native()) {
-    if (std::string_view("*?[]{}~\\,").find(c) != std::string_view::npos) text += '\\';
-    text += c;
-  }
-  return text;
-}
-
 // What a word may stand for. Nothing when only the shell knows.
 std::vector<path> files_of(const CommandWord& word, const path& directory) {
   const std::string& text = word.text;
   if (word.expands && text.find('$') != text.npos) return {};
   std::vector<path> files = {directory / text};
   if (text.find_first_of("*?[{~") == text.npos) return files;
-  const path pattern = text.starts_with('~') ? path(text) : escaped(directory) / path(text);
+  const path pattern =
+      text.starts_with('~') ? path(text) : path(escaped(directory.native(), "*?[]{}~\\,")) / text;
   glob_t found = {};
   if (::glob(pattern.c_str(), GLOB_BRACE | GLOB_TILDE, nullptr, &found) == 0) {
     files.insert(files.end(), found.gl_pathv, found.gl_pathv + found.gl_pathc);

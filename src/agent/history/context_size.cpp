@@ -62,20 +62,18 @@ std::uint64_t tokens_of(std::span<const Json> items, ProviderKind kind) {
   return all;
 }
 
-std::string digest(const std::string& text) { return sha256_hex(text); }
-
 std::string digest_of_items(std::span<const Json> items) {
   std::string text;
   for (const Json& item : items) {
     text += text.empty() ? '[' : ',';
     append_json(text, item);
   }
-  return digest(text.empty() ? "[]" : text + ']');
+  return sha256_hex(text.empty() ? "[]" : text + ']');
 }
 
 std::string digest_of_frame(const ModelRequest& request) {
-  return digest(write_json(JsonArray{request.config.model, to_word(request.config.provider),
-                                     request.instructions, request.tools}));
+  return sha256_hex(write_json(JsonArray{request.config.model, to_word(request.config.provider),
+                                         request.instructions, request.tools}));
 }
 
 // What the user has set for all models, or for this one.

@@ -13,8 +13,6 @@ namespace fs = std::filesystem;
 
 namespace {
 
-std::string hash_of(std::string_view text) { return sha256_hex(text); }
-
 // The block that tells the service to keep in its cache all that stands before its end.
 const Json* marked_block(const Json& item) {
   const JsonArray* blocks = item["content"].array();
@@ -46,7 +44,7 @@ struct CallTrace::Blobs {
 
   std::string put(const Json& value) {
     const std::string text = write_json(value);
-    std::string hash = hash_of(text);
+    std::string hash = sha256_hex(text);
     if (!known.contains(hash) && added.insert(hash).second) {
       lines += R"({"h":")" + hash + R"(","v":)" + text + "}\n";
     }
@@ -96,7 +94,7 @@ void CallTrace::write(const SentRequest& request, std::uint64_t turn) {
                {"key", request.conversation},
                {"kind", "request"},
                {"n", count_ + 1},
-               {"sha", hash_of(request.bytes)},
+               {"sha", sha256_hex(request.bytes)},
                {"ts", static_cast<double>(unix_milliseconds()) / 1000},
                {"turn", turn}};
   if (!cache_points.empty()) line["cache_points"] = std::move(cache_points);

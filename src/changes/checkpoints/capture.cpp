@@ -15,7 +15,6 @@
 
 #include "base/async/descriptor.h"
 #include "base/async/task.h"
-#include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/git/git_error.h"
 #include "base/git/run_git.h"
@@ -176,7 +175,7 @@ class Capture {
     used_ += read.bytes.size();
     files_.push_back(
         {.path = change.path,
-         .sha256 = to_hex(sha256(read.bytes)),
+         .sha256 = sha256_hex(read.bytes),
          .bytes = read.bytes.size(),
          .mode = read.is_program ? CheckpointFileRecord::kProgram : CheckpointFileRecord::kPlain,
          .untracked = change.untracked});
@@ -261,7 +260,7 @@ class Capture {
 
 // Where the references of a session are, with a slash behind it.
 std::string refs_of(const std::string& session_id) {
-  return "refs/brask/checkpoints/" + to_hex(sha256(session_id)).substr(0, 16) + "/";
+  return "refs/brask/checkpoints/" + sha256_hex(session_id, 16) + "/";
 }
 
 std::string ref_name(const std::string& session_id, const std::string& checkpoint_id) {

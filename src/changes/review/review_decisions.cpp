@@ -7,7 +7,6 @@
 #include <system_error>
 
 #include "agent/workspace/staged_write.h"
-#include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/files/read_file.h"
 #include "base/text/fill_in.h"
@@ -80,7 +79,7 @@ class Restoration {
   void apply_there() const {
     if (!wanted_) return machine_->remove_file(place_);
     try {
-      machine_->write(place_, *wanted_, present_ ? to_hex(sha256(*present_)) : "");
+      machine_->write(place_, *wanted_, present_ ? sha256_hex(*present_) : "");
     } catch (const FileConflict&) {
       throw changed();
     }

@@ -9,7 +9,6 @@
 #include <memory>
 #include <set>
 
-#include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
@@ -52,7 +51,7 @@ Kind kind_of_mode(std::string_view mode) {
   return mode == "000000" ? Kind::none : Kind::other;
 }
 
-std::string digest_of(const fs::path& file) { return to_hex(sha256(read_file(file).value_or(""))); }
+std::string digest_of(const fs::path& file) { return sha256_hex(read_file(file).value_or("")); }
 
 bool can_run(const fs::path& file) {
   constexpr auto kRun = fs::perms::owner_exec | fs::perms::group_exec | fs::perms::others_exec;
@@ -300,7 +299,7 @@ class Planner {
       const auto size = parse_number<std::size_t>(head.substr(head.rfind(' ') + 1));
       const std::size_t begin = head.size() + 1;
       if (!size || left.size() < begin + *size ||
-          to_hex(sha256(left.substr(begin, *size))) != *file->sha256) {
+          sha256_hex(left.substr(begin, *size)) != *file->sha256) {
         throw Failure("checkpoint blob is corrupt: " + file->path);
       }
       writes_.at(file->path).content = [bytes = std::string(left.substr(begin, *size))] {

@@ -13,7 +13,6 @@
 #include "agent/turn/kernel_session.h"
 #include "base/async/cancel.h"
 #include "base/async/descriptor.h"
-#include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/crypto/random.h"
 #include "base/files/fresh_file.h"
@@ -179,7 +178,7 @@ void adopt(const fs::path& path, const std::optional<struct stat>& old,
 // The notes of what was written: "{index} {digest}" on each line. A crash cuts no line but the
 // last.
 void note_written(const Descriptor& notes, std::size_t index, std::string_view content) {
-  write_all(notes.get(), std::to_string(index) + " " + to_hex(sha256(content)) + "\n");
+  write_all(notes.get(), std::to_string(index) + " " + sha256_hex(content) + "\n");
 }
 std::map<std::size_t, std::string> read_notes(const fs::path& file) {
   const std::string text = read_file(file).value_or("");
@@ -248,7 +247,7 @@ void RollbackJournal::put_back(const std::map<std::size_t, std::string>& written
     if (!status || S_ISDIR(status->st_mode)) return false;
     const auto known = written.find(index);
     return known == written.end() || !S_ISREG(status->st_mode) ||
-           to_hex(sha256(read_file(path).value_or(""))) != known->second;
+           sha256_hex(read_file(path).value_or("")) != known->second;
   };
   for (std::size_t index = files.size(); index-- > 0;) {
     const fs::path& path = files[index].path;

@@ -6,7 +6,6 @@
 #include "agent/workspace/exec_command.h"
 #include "agent/workspace/posix_search.h"
 #include "agent/workspace/reading_command.h"
-#include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
@@ -112,7 +111,7 @@ bool RemoteWorkspacePort::write_file_if_unchanged(const std::string& path,
   const RemoteFiles files(target());
   return reported([&] {
     try {
-      files.write(resolve(path), std::string(content), to_hex(sha256(expected)));
+      files.write(resolve(path), std::string(content), sha256_hex(expected));
       return true;
     } catch (const FileConflict&) {
       return false;

@@ -2,7 +2,6 @@
 
 #include <system_error>
 
-#include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/failure.h"
 
@@ -21,7 +20,7 @@ fs::path lock_path(const fs::path& sessions, const std::string& session_id) {
   constexpr char kNothing = '\0';
   const std::string name =
       "marivex-session-write-v1" + (kNothing + directory.string()) + kNothing + session_id;
-  return directory.parent_path() / ".session-write-locks" / (to_hex(sha256(name)) + ".lock");
+  return directory.parent_path() / ".session-write-locks" / (sha256_hex(name) + ".lock");
 }
 
 Failure failure(const std::system_error& error) {

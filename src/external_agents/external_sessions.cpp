@@ -234,12 +234,13 @@ bool ExternalSessions::start(const std::string& session_id, const std::string& c
   if (!admitted->has_place) started->payload["turnIndex"] = nullptr;
   parts_.events.emit(started->name, std::move(started->payload));
   try {
-    chat->task = spawn([this, chat, place, prompt, admitted = *std::move(admitted)]() mutable {
-      run(chat, place, std::move(prompt), std::move(admitted));
-    });
+    chat->task = spawn(
+        [this, chat, place, prompt = std::move(prompt), admitted = *std::move(admitted)]() mutable {
+          run(chat, place, std::move(prompt), std::move(admitted));
+        });
   } catch (const std::system_error&) {  // there is no thread left
+    parts_.permissions.end_turn(session_id, chat->turn.get()->id);
     chat->turn.set(nullptr);
-    parts_.permissions.end_turn(session_id, prompt.turn_id);
     throw;
   }
   return true;

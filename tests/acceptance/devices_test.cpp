@@ -114,6 +114,17 @@ TEST(Devices, LeaveNoTokenWithARelayThatTheyHaveLeft) {
   while (former("state")["revoked"].array()->empty()) sleep_for(std::chrono::milliseconds(20));
 }
 
+TEST(Devices, SignOutWhateverAFormerRelayDoes) {
+  const TestRelay former, present;
+  Machine machine(former, 'a');
+  machine.sign_in();
+  former("revoke", {{"works", Json()}});
+  machine.daemon->result("account_login", {{"relayUrl", present.url()}});
+  while (former("state")["refused"] == 0) sleep_for(std::chrono::milliseconds(20));
+  machine.daemon->call("account_logout");
+  while (present("state")["revoked"].array()->empty()) sleep_for(std::chrono::milliseconds(20));
+}
+
 TEST(Devices, TellEachOtherWhatTheRelayCantRead) {
   const TestRelay relay;
   Machine home(relay, 'a');

@@ -61,7 +61,7 @@ std::shared_ptr<AccountSession> RelayBridge::restore_account() {
 }
 
 void RelayBridge::restore() {
-  // Some are for other relays. That of the session may be gone for good.
+  // Also to former relays, whether or not that of the session is ever there again.
   deliver_revocations_soon();
   replace_task(restoring_, spawn([this] {
                  if (const auto restored = restore_account()) connect_patiently(restored);
@@ -250,6 +250,8 @@ bool RelayBridge::leave_now() {
   } catch (const std::exception& error) {
     throw Failure("Could not retire local Relay session", error);
   }
+  // One that still waits for a former relay would keep this token from being revoked.
+  replace_task(delivering_, {});
   try {
     files_.deliver_revocations();
   } catch (const std::exception& error) {

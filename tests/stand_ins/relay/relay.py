@@ -24,7 +24,8 @@ Tests tell it what to do with POST /script, an object with a member "do":
     {"do": "rotate"}                              the device here has new keys
     {"do": "keep_key"}                            whoever asks for the key of the device here has to
               wait, until "give_key"; "key_wanted" waits for one who does
-    {"do": "revoke", "works": false}              whether tokens can be revoked now
+    {"do": "revoke", "works": false}              whether tokens can be revoked now; null is for
+                                                  a relay that never says so
 """
 import asyncio
 import base64
@@ -247,6 +248,8 @@ def routes(relay, script):
         token = request.headers["Authorization"].removeprefix("Bearer ")
         if not relay.revokes:
             relay.refused += 1
+            if relay.revokes is None:
+                await asyncio.Event().wait()
             return web.json_response({"error": "Not now"}, status=503)
         relay.revoked.append(token)
         relay.tokens.pop(token, None)

@@ -270,11 +270,12 @@ void add_agent_commands(RoomCommands& commands, Collaboration& all,
   commands.add<MountAgentRequest>(
       "collab_mount_agent", RoomCommands::by_owner, [&](const auto& it) {
         const std::string& device = rooms.identity.device_id();
+        const std::string agent = device.substr(0, 8) + ":" + it.assistant_id;
         std::optional<std::string> project;
         if (it.workspace_id) project = project_of(workspaces, *it.workspace_id);
         const RoomSummaryView room = mount_agent(
             rooms, it.room_id,
-            {.room_agent_id = device.substr(0, 8) + ":" + it.assistant_id,
+            {.room_agent_id = agent,
              .principal_id = device,
              .assistant_id = it.assistant_id,
              .display_name = it.display_name,
@@ -287,7 +288,7 @@ void add_agent_commands(RoomCommands& commands, Collaboration& all,
              .endpoint_slug = it.endpoint_slug},
             project);
         // What the agent is doing was asked under other terms.
-        all.mentions.cancel(it.room_id, device.substr(0, 8) + ":" + it.assistant_id);
+        all.mentions.cancel(it.room_id, agent);
         all.changed(it.room_id, true);
         return to_json(room);
       });

@@ -266,8 +266,8 @@ ledger::Reconciled SuperAgentCoordinator::reconcile() {
       tell_interrupted(database, found);
     } catch (const SqliteError&) {
       throw;
-    } catch (
-        const Failure& failure) {  // the user has chosen a cooldown that nobody can reckon with
+    } catch (const Failure& failure) {
+      // The user has chosen a cooldown that nobody can reckon with.
       log_warning("chief", std::string("Can't tell of interrupted work: ") + failure.what());
     }
     return found;

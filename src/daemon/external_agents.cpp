@@ -83,7 +83,7 @@ ExternalAgentServices::ExternalAgentServices(Services& all)
            },
            .workspace_wishes =
                [&all](const SessionScope& scope) {
-                 return workspace_agent(all.workspaces, scope).wishes;
+                 return workspace_wishes(all.workspaces, scope);
                },
            .account = [this](const AgentLaunch& launch) -> std::optional<std::string> {
              return has_account(launch) ? account_of(launch.client_id) : std::nullopt;

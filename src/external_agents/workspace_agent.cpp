@@ -4,6 +4,7 @@
 
 #include "base/text/trim.h"
 #include "sessions/events/workspace_binding.h"
+#include "workspaces/catalog/chat_agent.h"
 
 namespace brask {
 
@@ -42,10 +43,11 @@ std::optional<SessionExecutionTarget> execution_target(const Json& value) {
 std::optional<Json> create(const Call& call, ExternalSessions& sessions,
                            const WorkspaceStore& workspaces) {
   SessionScope scope = SessionScope::of(call);
-  auto client = named_client(call.optional_deciding_text("agentType", "agent_type").value_or(""));
-  if (!client && call.value("sessionKind", "session_kind").text() != "subagent") {
-    client = workspace_agent(workspaces, scope).client_id;
+  std::string agent = call.optional_deciding_text("agentType", "agent_type").value_or("");
+  if (call.value("sessionKind", "session_kind").text() != "subagent") {
+    agent = chat_agent_type(workspaces, scope.workspace_id, scope.workspace_path, agent);
   }
+  const auto client = named_client(agent);
   if (!client) return std::nullopt;
   if (!scope.names_workspace()) throw Failure("workspace_id is required for ACP session commands");
 
@@ -81,12 +83,11 @@ std::optional<Json> create(const Call& call, ExternalSessions& sessions,
 
 }  // namespace
 
-WorkspaceAgent workspace_agent(const WorkspaceStore& workspaces, const SessionScope& scope) {
+AcpSessionLaunchOverrides workspace_wishes(const WorkspaceStore& workspaces,
+                                           const SessionScope& scope) {
   const auto workspace = find_workspace(workspaces, scope);
   if (!workspace) return {};
-  return {.client_id = workspace->external_agent(),
-          .wishes = {.profile_dir = workspace->harness_profile_dir,
-                     .model_id = workspace->harness_model_id}};
+  return {.profile_dir = workspace->harness_profile_dir, .model_id = workspace->harness_model_id};
 }
 
 void let_agents_take_new_sessions(Router& router, ExternalSessions& sessions,

@@ -1,8 +1,5 @@
-// The agent that a user has chosen for a workspace, in place of our own.
+// How agents of other programs come to work in a workspace.
 #pragma once
-
-#include <optional>
-#include <string>
 
 #include "base/rpc/router.h"
 #include "external_agents/external_sessions.h"
@@ -10,11 +7,9 @@
 
 namespace brask {
 
-struct WorkspaceAgent {
-  std::optional<std::string> client_id;  // answers in all new chats; only assistants have one
-  AcpSessionLaunchOverrides wishes;      // for any agent that works there
-};
-WorkspaceAgent workspace_agent(const WorkspaceStore& workspaces, const SessionScope& scope);
+// What the user wishes of any agent that works there.
+AcpSessionLaunchOverrides workspace_wishes(const WorkspaceStore& workspaces,
+                                           const SessionScope& scope);
 
 // Has "create_session" make chats with agents of other programs, too: where the caller names one,
 // or the workspace has one.

@@ -24,7 +24,8 @@ TurnResult run_unattended(const FindConversation& find, const std::string& sessi
   const auto stop = [&] {
     const CancelShield shield;
     conversation->cancel(turn_id);
-    wait_any(result->until(has_ended), at(after(kGrace)));
+    // Nobody else has it when the turn was never accepted: it has no end then.
+    if (result.use_count() > 1) wait_any(result->until(has_ended), at(after(kGrace)));
   };
   try {
     conversation->start(std::move(prompt));

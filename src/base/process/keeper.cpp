@@ -12,7 +12,9 @@ namespace brask {
 namespace {
 
 // Reads which sessions begin and end. When nobody can write to it any more, it kills what is left.
-// One that was just starting has told nobody its id, and may not run its program yet.
+// One that was just starting has told nobody its id, and may not run its program yet. What starts
+// further processes while the keeper looks is found the next time, until there is none; a process
+// that the system can't end right now must not keep it busy for ever.
 constexpr const char* kScript = R"(
 exec 2>/dev/null
 ids=" "
@@ -33,11 +35,19 @@ for id in $start; do
   done
 done
 [ "$ids" != " " ] || exit 0
-for file in /proc/[0-9]*/stat; do
-  read -r line <"$file" || continue
-  set -- ${line##*) }
-  process=${file#/proc/}
-  case $ids in *" $4 "*) kill -KILL "${process%/stat}" ;; esac
+looks=0
+found=yes
+while [ "$found" ] && [ $looks -lt 100 ]; do
+  found=
+  for file in /proc/[0-9]*/stat; do
+    read -r line <"$file" || continue
+    set -- ${line##*) }
+    [ "$1" != Z ] || continue
+    process=${file#/proc/}
+    case $ids in *" $4 "*) kill -KILL "${process%/stat}" && found=yes ;; esac
+  done
+  looks=$((looks + 1))
+  [ $looks -lt 5 ] || sleep 0.1
 done
 )";
 

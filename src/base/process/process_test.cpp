@@ -296,6 +296,31 @@ TEST(Child, DISABLED_IsStartingOneThatNeverOutlivesUs) {
   sleep_until(kNever);
 }
 
+// As a build does: it starts more and more, also while we are being killed.
+TEST(Child, DISABLED_StartsOneThatStartsManyOthers) {
+  Command command = shell("i=0; while [ $i -lt 500 ]; do sleep 600 & i=$((i + 1)); "
+                          "[ $i != 20 ] || echo $$; done; wait");
+  command.pipe_output = true;
+  command.never_outlives_us = true;
+  const Child child(command);
+  OtherProcess::report(std::to_string(read_id(child)));
+  sleep_until(kNever);
+}
+
+TEST(Child, LeavesNothingRunningThatItHasStartedWhileWeWereKilled) {
+  OtherProcess other("Child.DISABLED_StartsOneThatStartsManyOthers", "");
+  const pid_t session = std::stoi(other.next_report());
+  other.kill();
+  const auto is_empty = [&] {
+    for (const auto& entry : std::filesystem::directory_iterator("/proc")) {
+      const pid_t id = std::atoi(entry.path().filename().c_str());
+      if (id > 0 && ::getsid(id) == session && is_running(id)) return false;
+    }
+    return true;
+  };
+  EXPECT_TRUE(soon(is_empty));
+}
+
 TEST(Child, IsKilledWithUsIfItMustNotOutliveUs) {
   for (const char* test : {"Child.DISABLED_StartsOneThatNeverOutlivesUs",
                            "Child.DISABLED_IsStartingOneThatNeverOutlivesUs"}) {

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <fstream>
 #include <vector>
 
@@ -55,10 +56,19 @@ AcceptedInputs::~AcceptedInputs() {
   if (state->lock && state->turns.empty()) fs::remove(file_, ignored);
 }
 
-bool AcceptedInputs::write(const Json& line) const {
+std::error_code AcceptedInputs::write(const Json& line) const {
+  std::error_code is_new;
+  const auto size = fs::file_size(file_, is_new);
+  errno = 0;
   std::ofstream file(file_, std::ios::app);
   file << write_json(line) << std::endl;
-  return file.good();
+  if (file.good()) return {};
+  const int reason = errno != 0 ? errno : EIO;
+  // What a full disk has cut off would spoil the next line as well.
+  file.close();
+  std::error_code ignored;
+  if (!is_new) fs::resize_file(file_, size, ignored);
+  return {reason, std::generic_category()};
 }
 
 void AcceptedInputs::add(const TurnInput& input) {
@@ -69,8 +79,9 @@ void AcceptedInputs::add(const TurnInput& input) {
     state->lock = FileLock::try_acquire(file_);
     fs::permissions(file_, fs::perms::owner_read | fs::perms::owner_write, error);
   }
-  if (!write({{"turn", input.turn_id}, {"text", input.text}, {"images", input.images}})) {
-    throw Failure("What you said can't be stored in " + file_.string());
+  if (const auto error =
+          write({{"turn", input.turn_id}, {"text", input.text}, {"images", input.images}})) {
+    throw Failure("What you said can't be stored in " + file_.string() + ": " + error.message());
   }
   state->turns.insert(input.turn_id);
 }

@@ -7,6 +7,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <system_error>
 
 #include "agent/turn/input_queue.h"
 #include "base/async/guarded.h"
@@ -40,7 +41,8 @@ class AcceptedInputs {
     std::set<std::string> turns;
   };
 
-  bool write(const Json& line) const;
+  // Says why it couldn't. Then nothing of the line stays.
+  std::error_code write(const Json& line) const;
 
   const std::filesystem::path directory_;
   const std::filesystem::path file_;

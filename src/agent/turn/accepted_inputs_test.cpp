@@ -1,6 +1,9 @@
 #include "agent/turn/accepted_inputs.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/resource.h>
 
 #include "base/files/temporary_directory.h"
 
@@ -23,6 +26,35 @@ TEST(AcceptedInputs, AreLeftByThoseWhoAreGone) {
   });
   EXPECT_EQ(taken, std::vector<std::string>{"Hello"});
   EXPECT_FALSE(AcceptedInputs::keeps(session.path(), "t1"));
+}
+
+// A limit for the size of files stands in for a full disk.
+TEST(AcceptedInputs, AreKeptAlsoAfterOneThatFoundNoRoom) {
+  const TemporaryDirectory session;
+  std::optional<AcceptedInputs> first(session.path());
+  first->add({"Hello", {}, "t1"});
+  rlimit before;
+  ::getrlimit(RLIMIT_FSIZE, &before);
+  const auto handler = ::signal(SIGXFSZ, SIG_IGN);
+  const rlimit little{1000, before.rlim_max};
+  ::setrlimit(RLIMIT_FSIZE, &little);
+  std::string refusal;
+  try {
+    first->add({std::string(5000, 'x'), {}, "t2"});
+  } catch (const Failure& error) {
+    refusal = error.what();
+  }
+  ::setrlimit(RLIMIT_FSIZE, &before);
+  ::signal(SIGXFSZ, handler);
+  EXPECT_THAT(refusal, testing::EndsWith(": File too large"));
+  first->add({"Again", {}, "t3"});
+  first.reset();
+
+  std::vector<std::string> taken;
+  AcceptedInputs(session.path()).take_left([&](const TurnInput& input) {
+    taken.push_back(input.text);
+  });
+  EXPECT_THAT(taken, testing::ElementsAre("Hello", "Again"));
 }
 
 }  // namespace

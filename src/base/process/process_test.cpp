@@ -298,8 +298,9 @@ TEST(Child, DISABLED_IsStartingOneThatNeverOutlivesUs) {
 
 // As a build does: it starts more and more, also while we are being killed.
 TEST(Child, DISABLED_StartsOneThatStartsManyOthers) {
-  Command command = shell("i=0; while [ $i -lt 500 ]; do sleep 600 & i=$((i + 1)); "
-                          "[ $i != 20 ] || echo $$; done; wait");
+  Command command = shell(
+      "i=0; while [ $i -lt 500 ]; do sleep 600 & i=$((i + 1)); "
+      "[ $i != 20 ] || echo $$; done; wait");
   command.pipe_output = true;
   command.never_outlives_us = true;
   const Child child(command);

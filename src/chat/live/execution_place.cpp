@@ -75,7 +75,7 @@ ExecutionPlace execution_place(const WorkspaceStore& workspaces, const FileRouti
     if (!connection || !root) refuse_remote();
     return {{*root, true}, *connection};
   }
-  if (target && std::filesystem::is_directory(*target)) return {*target, {}};
+  if (target && std::filesystem::is_directory(*target)) return {*target, {}, true};
   return {root ? std::filesystem::path(*root) : scratch, {}};
 }
 

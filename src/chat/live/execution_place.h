@@ -15,6 +15,8 @@ class FileRouting;
 struct ExecutionPlace {
   WorkingDirectory root;
   std::string connection;  // to the machine it's on, unless that is this one
+  // Whether the session's record puts it there, as when the user moves a chat into a worktree.
+  bool is_chosen = false;
 };
 
 // The directory that the caller names, else that of the session itself, else the current

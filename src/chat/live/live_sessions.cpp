@@ -59,6 +59,7 @@ struct LiveSessions::Setup {
   AssistantContext assistant;
   std::shared_ptr<WorkspacePort> workspace;
   std::string connection;    // to where that is
+  bool has_chosen_place;     // which counts more than where the session was opened
   std::string turn_id = {};  // that is about to begin
 };
 
@@ -206,10 +207,13 @@ LiveSessions::Entry LiveSessions::ensure_open(const OpenSessionRequest& request,
     end(request.session_id);
   }
   permission_modes_->restore(request.session_id, request.scope);
-  // An open session stays where it is, as long as that exists.
-  if (const auto session = find(request.session_id);
-      session && session->is_idle() && is_missing(place_of(request.session_id, request.scope))) {
-    end(request.session_id);
+  // An open session stays where it is, as long as that exists and the user hasn't moved it. Turns
+  // and helpers that still run end where they have begun.
+  if (const auto session = find(request.session_id); session && session->is_idle()) {
+    const WorkingDirectory place = place_of(request.session_id, request.scope);
+    const bool is_moved = setup.has_chosen_place && place.text != setup.config.workdir.text &&
+                          !helpers_.has(request.session_id);
+    if (is_moved || is_missing(place)) end(request.session_id);
   }
   {
     const auto sessions = sessions_.lock();
@@ -279,8 +283,8 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
   for (const auto& add : parts_.settings) add(config);
   AgentMode mode =
       modes_->for_turn(request.session_id, request.scope, metadata, request.agent_type, config);
-  return {std::move(mode),      std::move(config),    std::move(metadata),
-          std::move(assistant), std::move(workspace), place.connection};
+  return {std::move(mode),      std::move(config), std::move(metadata), std::move(assistant),
+          std::move(workspace), place.connection,  place.is_chosen};
 }
 
 std::shared_ptr<WorkspacePort> LiveSessions::workspace_at(const ExecutionPlace& place,

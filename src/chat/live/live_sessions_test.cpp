@@ -105,6 +105,31 @@ TEST_F(LiveSessionsTest, AnAgentWorksOnlyWhereItsSessionBelongs) {
   EXPECT_THROW(open_in(scope("other")), Failure);
 }
 
+// The user takes a chat into a worktree of its own, so that it changes nothing of his, and back.
+TEST_F(LiveSessionsTest, AnOpenChatGoesWhereTheUserMovesIt) {
+  const auto directory = [&](const char* name) {
+    std::filesystem::create_directories(files / name);
+    return (files / name).string();
+  };
+  const SessionScope project{.workspace_path = directory("project")};
+  std::vector<std::string> places;
+  parts.ports.push_back([&](const CorvaleConfig& settings, const EventBus&, KernelPorts&) {
+    places.push_back(settings.workdir.text);
+  });
+  const std::string id = store.create_session(project, {.session_name = "Plan"}, events).session_id;
+  const auto open = [&] { sessions.open_session({.session_id = id, .scope = project}, events); };
+  open();
+  for (const char* name : {"tree", "project"}) {
+    store.change_native(id, project, [&](SessionMetadata& session) {
+      session.execution_target = {{"rootPath", directory(name)}};
+    });
+    open();
+    open();
+  }
+  const std::string home = directory("project"), tree = directory("tree");
+  EXPECT_EQ(places, (std::vector{home, tree, home}));
+}
+
 // Another window deletes it as well, while a third still opens it.
 TEST_F(LiveSessionsTest, CanBeDeletedWhateverElseHappens) {
   const OpenSessionRequest request{.session_id = "s"};

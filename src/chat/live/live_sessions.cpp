@@ -207,13 +207,19 @@ LiveSessions::Entry LiveSessions::ensure_open(const OpenSessionRequest& request,
     end(request.session_id);
   }
   permission_modes_->restore(request.session_id, request.scope);
-  // An open session stays where it is, as long as that exists and the user hasn't moved it. Turns
-  // and helpers that still run end where they have begun.
-  if (const auto session = find(request.session_id); session && session->is_idle()) {
+  // An open session stays where it is, as long as that exists and the user hasn't moved it.
+  if (const auto session = find(request.session_id)) {
     const WorkingDirectory place = place_of(request.session_id, request.scope);
-    const bool is_moved = setup.has_chosen_place && place.text != setup.config.workdir.text &&
-                          !helpers_.has(request.session_id);
-    if (is_moved || is_missing(place)) end(request.session_id);
+    if (setup.has_chosen_place && place.text != setup.config.workdir.text) {
+      if (!helpers_.has(request.session_id) && session->while_idle([](KernelSession&) {})) {
+        end(request.session_id);
+      } else if (!setup.turn_id.empty()) {
+        throw Failure("This chat has moved to " + setup.config.workdir.text +
+                      ". Ask again when what it still does in " + place.text + " has ended");
+      }
+    } else if (session->is_idle() && is_missing(place)) {
+      end(request.session_id);
+    }
   }
   {
     const auto sessions = sessions_.lock();

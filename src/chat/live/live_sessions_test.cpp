@@ -117,17 +117,33 @@ TEST_F(LiveSessionsTest, AnOpenChatGoesWhereTheUserMovesIt) {
     places.push_back(settings.workdir.text);
   });
   const std::string id = store.create_session(project, {.session_name = "Plan"}, events).session_id;
-  const auto open = [&] { sessions.open_session({.session_id = id, .scope = project}, events); };
-  open();
-  for (const char* name : {"tree", "project"}) {
+  const OpenSessionRequest request{.session_id = id, .scope = project};
+  const auto move_to = [&](const std::string& place) {
     store.change_native(id, project, [&](SessionMetadata& session) {
-      session.execution_target = {{"rootPath", directory(name)}};
+      session.execution_target = {{"rootPath", place}};
     });
-    open();
-    open();
-  }
+  };
   const std::string home = directory("project"), tree = directory("tree");
+  sessions.open_session(request, events);
+  for (const std::string& place : {tree, home}) {
+    move_to(place);
+    sessions.open_session(request, events);
+    sessions.open_session(request, events);
+  }
   EXPECT_EQ(places, (std::vector{home, tree, home}));
+
+  // Nobody answers there, so the turn goes on until it's cancelled.
+  const auto ask = [&] { sessions.start_turn(request, {.input = {"Hello"}}, events); };
+  ask();
+  move_to(tree);
+  EXPECT_EQ(failure_of(ask), "This chat has moved to " + tree +
+                                 ". Ask again when what it still does in " + home + " has ended");
+  auto heard = events.subscribe();
+  sessions.cancel_session(id);
+  while (std::get<0>(wait_for(heard))->name != "agentic://dialog-turn-cancelled") {
+  }
+  ask();
+  EXPECT_EQ(places.back(), tree);
 }
 
 // Another window deletes it as well, while a third still opens it.

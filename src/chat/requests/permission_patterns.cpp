@@ -316,6 +316,16 @@ std::optional<std::string> place_outside(const PermissionIntent& intent, RealPat
   return path_below(real.root, real.file) ? std::nullopt : std::optional(real.file.native());
 }
 
+std::optional<std::string> other_directory(const PermissionIntent& intent,
+                                           const WorkingDirectory& root) {
+  const auto* shell = intent.as<ExecShellIntent>();
+  if (!shell) return std::nullopt;
+  const SeenPath written = as_written(as_taken(shell->workdir, root), root);
+  const auto plain = [](const path& it) { return directory_without_slashes(it.native()); };
+  if (plain(written.file) == plain(written.root)) return std::nullopt;
+  return std::string(plain(written.file));
+}
+
 bool allows(std::string_view pattern, const PermissionIntent& intent, RealPaths& paths) {
   if (means_all(pattern)) return true;
   pattern = trim(pattern);

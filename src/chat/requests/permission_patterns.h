@@ -49,6 +49,10 @@ std::string resource_of(const PermissionIntent& intent);
 // Where it really leads, when it's about a path in the workspace that a link takes out of it.
 std::optional<std::string> place_outside(const PermissionIntent& intent, RealPaths& paths);
 
+// Where a command runs, when that isn't the root of the workspace.
+std::optional<std::string> other_directory(const PermissionIntent& intent,
+                                           const WorkingDirectory& root);
+
 // Whether the pattern allows all that is about to be done. Of a line with several commands
 // each has to fit; and what belongs to git itself is allowed only by its name.
 bool allows(std::string_view pattern, const PermissionIntent& intent, RealPaths& paths);

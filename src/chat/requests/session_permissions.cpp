@@ -184,6 +184,9 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
     if (const auto place = place_outside(intent, paths)) {
       question.description += " (by a link to " + *place + ")";
     }
+    if (const auto directory = other_directory(intent, paths.root())) {
+      question.description += " (in " + *directory + ")";
+    }
   }
   if (const auto danger = danger_of(intents)) {
     // No earlier answer covers this.

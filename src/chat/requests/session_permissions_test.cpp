@@ -15,6 +15,7 @@ struct SessionPermissionsTest : testing::Test {
   const TestRepository work;
   const std::shared_ptr<DaemonPermissionBroker> broker = std::make_shared<DaemonPermissionBroker>();
   std::vector<PermissionRule> rules;
+  std::string shown;  // to the user with the last question
   DaemonPermissionPort port{broker,
                             "s",
                             "",
@@ -37,6 +38,7 @@ struct SessionPermissionsTest : testing::Test {
                                     .needs_user = needs_user};
     auto task = spawn([&] { return port.authorize(request).denied.value_or("approved"); });
     while (!task.finished() && broker->pending().empty()) sleep_for(std::chrono::milliseconds(1));
+    for (const auto& question : broker->pending()) shown = question.description;
     if (!broker->resolve("call", reply)) return task.join();
     task.join();
     return "asks";
@@ -73,6 +75,21 @@ TEST_F(SessionPermissionsTest, AlwaysAllowsWhatWasShown) {
   broker->grant("s", "Write", "src/b", false);
   EXPECT_EQ(write("src/b"), "denied by session permission rule for `Write`");
   EXPECT_EQ(write("src/c"), "approved");
+}
+
+// "rm -r build" is one thing here, and another in the home directory.
+TEST_F(SessionPermissionsTest, TellsTheUserWhereACommandRuns) {
+  const std::string root = work.path();
+  const std::pair<std::string, std::string> kPlaces[] = {{"", ""},
+                                                         {".", ""},
+                                                         {root + "/", ""},
+                                                         {"src/..", ""},
+                                                         {"src/", " (in " + root + "/src)"},
+                                                         {" /etc", " (in /etc)"}};
+  for (const auto& [directory, told] : kPlaces) {
+    EXPECT_EQ(run("rm -r build", PermissionReply::reject, directory), "asks");
+    EXPECT_EQ(shown, told) << directory;
+  }
 }
 
 TEST_F(SessionPermissionsTest, RulesOfTheSettingsGoBeforeModes) {

@@ -259,12 +259,64 @@ std::vector<path> key_places(const std::string& file, RealPaths& paths) {
   return places;
 }
 
+PermissionIntent with_path(const PermissionIntent& intent, std::string file) {
+  if (intent.as<ReadPathIntent>()) return ReadPathIntent{std::move(file)};
+  if (intent.as<WritePathIntent>()) return WritePathIntent{std::move(file)};
+  return DeletePathIntent{std::move(file)};
+}
+
+// As effect_of(), for the workspace as it is.
+std::optional<PermissionEffect> effect_here(const std::vector<PermissionRule>& rules,
+                                            std::string_view tool,
+                                            const std::vector<PermissionIntent>& intents,
+                                            RealPaths& paths) {
+  using enum PermissionEffect;
+  std::vector<std::string> needed;
+  for (const PermissionIntent& intent : intents) {
+    const auto file = path_of(intent, paths.root());
+    for (const PermissionRule& rule : rules) {
+      if (!file || means_all(rule.resource) || !is_about(rule, tool, intent)) continue;
+      std::ranges::move(places(*file, paths.root()), std::back_inserter(needed));
+      if (rule.effect == allow) continue;
+      needed.push_back(whole_named_part(trim(rule.resource), paths.root()));
+    }
+  }
+  paths.look_up(needed);
+
+  bool all_allowed = !intents.empty(), asks = false;
+  for (const PermissionIntent& intent : intents) {
+    const auto counts = [&](const PermissionRule& rule) {
+      return is_about(rule, tool, intent) &&
+             (rule.effect == allow ? allows(rule.resource, intent, paths)
+                                   : concerns(rule.resource, intent, paths));
+    };
+    const auto last = std::ranges::find_if(std::views::reverse(rules), counts);
+    const bool is_ruled = last != std::views::reverse(rules).end();
+    if (is_ruled && last->effect == deny) return deny;
+    asks |= is_ruled && last->effect == ask;
+    all_allowed &= is_ruled && last->effect == allow;
+  }
+  if (asks) return ask;
+  return all_allowed ? std::optional(allow) : std::nullopt;
+}
+
 }  // namespace
 
 RealPaths::RealPaths(std::shared_ptr<WorkspacePort> workspace,
                      const std::optional<std::string>& searched)
     : workspace_(std::move(workspace)), root_(workspace_->root()) {
   if (searched) searched_ = whole_path(as_taken(*searched, root_), root_);
+  if (const auto here = root_.here()) tree_ = linked_tree_around(*here);
+  if (!tree_) return;
+  WorkingDirectory root = root_;
+  root.text = in_original(root_.text);
+  original_.push_back(RealPaths(std::move(root), workspace_));
+}
+
+std::string RealPaths::in_original(const path& file) const {
+  const auto below = tree_ ? path_below(tree_->top, file) : std::nullopt;
+  if (!below) return file;
+  return std::string(directory_without_slashes((tree_->main / *below).native()));
 }
 
 void RealPaths::look_up(const std::vector<std::string>& paths) {
@@ -359,38 +411,32 @@ std::string pattern_for(const PermissionIntent& intent, const WorkingDirectory& 
   return directory->empty() ? "." : pattern_of(*directory);
 }
 
+std::optional<PermissionEffect> stricter(std::optional<PermissionEffect> effect,
+                                         std::optional<PermissionEffect> other) {
+  using enum PermissionEffect;
+  for (const PermissionEffect strict : {deny, ask}) {
+    if (effect == strict || other == strict) return strict;
+  }
+  return effect;
+}
+
 std::optional<PermissionEffect> effect_of(const std::vector<PermissionRule>& rules,
                                           std::string_view tool,
                                           const std::vector<PermissionIntent>& intents,
                                           RealPaths& paths) {
-  using enum PermissionEffect;
-  std::vector<std::string> needed;
+  const auto effect = effect_here(rules, tool, intents, paths);
+  RealPaths* const original = rules.empty() ? nullptr : paths.original();
+  if (!original) return effect;
+  std::vector<PermissionIntent> there;
   for (const PermissionIntent& intent : intents) {
     const auto file = path_of(intent, paths.root());
-    for (const PermissionRule& rule : rules) {
-      if (!file || means_all(rule.resource) || !is_about(rule, tool, intent)) continue;
-      std::ranges::move(places(*file, paths.root()), std::back_inserter(needed));
-      if (rule.effect == allow) continue;
-      needed.push_back(whole_named_part(trim(rule.resource), paths.root()));
+    if (!file) continue;
+    for (const path& place :
+         {as_written(*file, paths.root()).file, paths.of(whole_path(*file, paths.root()))}) {
+      there.push_back(with_path(intent, paths.in_original(place)));
     }
   }
-  paths.look_up(needed);
-
-  bool all_allowed = !intents.empty(), asks = false;
-  for (const PermissionIntent& intent : intents) {
-    const auto counts = [&](const PermissionRule& rule) {
-      return is_about(rule, tool, intent) &&
-             (rule.effect == allow ? allows(rule.resource, intent, paths)
-                                   : concerns(rule.resource, intent, paths));
-    };
-    const auto last = std::ranges::find_if(std::views::reverse(rules), counts);
-    const bool is_ruled = last != std::views::reverse(rules).end();
-    if (is_ruled && last->effect == deny) return deny;
-    asks |= is_ruled && last->effect == ask;
-    all_allowed &= is_ruled && last->effect == allow;
-  }
-  if (asks) return ask;
-  return all_allowed ? std::optional(allow) : std::nullopt;
+  return there.empty() ? effect : stricter(effect, effect_here(rules, tool, there, *original));
 }
 
 PermissionPort::FileTest files_kept_by(const std::vector<PermissionRule>& rules,

@@ -16,6 +16,7 @@
 
 #include "agent/permission.h"
 #include "agent/workspace_port.h"
+#include "base/git/linked_tree.h"
 #include "settings/config/permission_config.h"
 
 namespace brask {
@@ -30,6 +31,11 @@ class RealPaths {
 
   const WorkingDirectory& root() const { return root_; }
 
+  // The workspace may be a copy of the user's project, in a working tree that git has linked to it.
+  // Then this is how the project sees paths, and where it has what lies at one of the copy.
+  RealPaths* original() { return original_.empty() ? nullptr : original_.data(); }
+  std::string in_original(const std::filesystem::path& file) const;
+
   // Paths are whole, or begin with "~".
   void look_up(const std::vector<std::string>& paths);
   // What such a search has found needs no looking up.
@@ -37,8 +43,13 @@ class RealPaths {
   std::filesystem::path of(const std::string& path);
 
  private:
+  RealPaths(WorkingDirectory root, std::shared_ptr<WorkspacePort> workspace)
+      : workspace_(std::move(workspace)), root_(std::move(root)) {}
+
   std::shared_ptr<WorkspacePort> workspace_;
   WorkingDirectory root_;
+  std::optional<LinkedTree> tree_;
+  std::vector<RealPaths> original_;  // none or one
   std::optional<std::string> searched_;
   std::map<std::string, std::filesystem::path> known_;
 };
@@ -64,9 +75,14 @@ bool concerns(std::string_view pattern, const PermissionIntent& intent, RealPath
 // workspace, the host of an address, and otherwise just that.
 std::string pattern_for(const PermissionIntent& intent, const WorkingDirectory& root);
 
+// What holds when two say something about a call. Who only allows changes nothing.
+std::optional<PermissionEffect> stricter(std::optional<PermissionEffect> effect,
+                                         std::optional<PermissionEffect> other);
+
 // What the rules say of a call that does all that; nothing when they say nothing. Of several
 // rules for one thing the last counts, and of several things the strictest answer. The action
-// of a rule names a tool, or a kind of intent such as "write_path".
+// of a rule names a tool, or a kind of intent such as "write_path". What is forbidden in a project
+// is so in its copies.
 std::optional<PermissionEffect> effect_of(const std::vector<PermissionRule>& rules,
                                           std::string_view tool,
                                           const std::vector<PermissionIntent>& intents,

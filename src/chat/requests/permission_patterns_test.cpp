@@ -6,6 +6,7 @@
 
 #include "agent/workspace/local_workspace.h"
 #include "base/files/temporary_directory.h"
+#include "base/git/test_repository.h"
 
 namespace brask {
 namespace {
@@ -150,6 +151,32 @@ TEST_F(PermissionPatternsTest, NoLinkLeadsRoundARule) {
   EXPECT_EQ(other->asked, 2);
   EXPECT_TRUE(files_kept_by({{"Read", "docs/alias", deny}}, "Read", RealPaths(other, "docs"),
                             false)("docs/id"));
+}
+
+// Workers and others have a working tree of their own.
+TEST_F(PermissionPatternsTest, WhatIsForbiddenInAProjectIsSoInItsCopies) {
+  using enum PermissionEffect;
+  const TestRepository project;
+  for (const char* file : {"keep/secret", "other"}) project.write(file, "x");
+  project.commit();
+  project.git({"worktree", "add", "-q", "trees/copy"});
+  const std::filesystem::path copy = project / "trees/copy", secret = project / "keep/secret";
+  std::filesystem::create_symlink(secret, copy / "link");
+  const auto workspace = std::make_shared<LocalWorkspacePort>(copy);
+  for (const std::string& rule : {secret.string(), std::string("keep"), std::string("*/secret")}) {
+    const std::vector<PermissionRule> rules = {{"*", "*", allow}, {"Read", rule, deny}};
+    const auto kept = files_kept_by(rules, "Read", RealPaths(workspace), false);
+    for (const std::string& file :
+         {std::string("keep/secret"), (copy / "keep/secret").string(),
+          std::string("../../keep/secret"), secret.string(), std::string("link")}) {
+      RealPaths there(workspace);
+      EXPECT_EQ(effect_of(rules, "Read", {ReadPathIntent{file}}, there), deny) << rule << file;
+      EXPECT_TRUE(kept(file)) << rule << file;
+    }
+    RealPaths there(workspace);
+    EXPECT_EQ(effect_of(rules, "Read", {ReadPathIntent{"other"}}, there), allow);
+    EXPECT_FALSE(kept("other"));
+  }
 }
 
 TEST_F(PermissionPatternsTest, AnAnswerMeansTheDirectoryThatWasShown) {

@@ -50,16 +50,6 @@ std::optional<bool> granted(const std::vector<SessionPermissionGrant>& grants,
   return std::nullopt;
 }
 
-// What holds when two say something about a call. Who only allows changes nothing.
-std::optional<PermissionEffect> stricter(std::optional<PermissionEffect> effect,
-                                         std::optional<PermissionEffect> other) {
-  using enum PermissionEffect;
-  for (const PermissionEffect strict : {deny, ask}) {
-    if (effect == strict || other == strict) return strict;
-  }
-  return effect;
-}
-
 // Commands are looked at elsewhere: see may_do_more_than_read().
 bool shows_users_keys(std::string_view tool, const std::vector<PermissionIntent>& intents,
                       RealPaths& paths) {

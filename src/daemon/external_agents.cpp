@@ -28,10 +28,11 @@ std::shared_ptr<FileMutationPort> changes(Services& services, const ExecutionPla
                                           services.events);
 }
 
-bool reads_only(const ExecutionPlace& place, const std::string& command) {
-  const auto directory = place.root.here();
-  return directory && classify_command_safety(command) == CommandSafety::read_only &&
-         !LocalWorkspacePort(*directory).may_do_more_than_read(command, *directory);
+bool reads_only(const ExecutionPlace& place, const std::string& command,
+                const std::string& directory) {
+  const auto root = place.root.here();
+  return root && classify_command_safety(command) == CommandSafety::read_only &&
+         !LocalWorkspacePort(*root).may_do_more_than_read(command, directory);
 }
 
 constexpr std::string_view kWithAccounts = "antigravity";

@@ -59,8 +59,8 @@ acp::PermissionResponse ExternalSessions::permit(const std::string& session_id,
     return {acp::PermissionSelected{std::string(answers->find("selection")->text().value())}};
   }
   const auto mode = permission_mode(session_id, client_id);
-  const auto reads_only = [&](const std::string& command) {
-    return parts_.reads_only && parts_.reads_only(place_of(session_id, {}).at, command);
+  const auto reads_only = [&](const std::string& command, const std::string& directory) {
+    return parts_.reads_only && parts_.reads_only(place_of(session_id, {}).at, command, directory);
   };
   if (auto decided = decide_permission(mode, request, reads_only)) return *decided;
   return questions_.ask(session_id, request, parts_.events, cancelled);

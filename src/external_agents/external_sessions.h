@@ -84,7 +84,9 @@ struct ExternalParts {
   // What a client may do without asking, where the session doesn't say.
   std::function<AcpClientPermissionMode(const std::string& client_id)> usual_permission = nullptr;
   // Whether a command does no more than read there.
-  std::function<bool(const ExecutionPlace&, const std::string& command)> reads_only = nullptr;
+  std::function<bool(const ExecutionPlace&, const std::string& command,
+                     const std::string& directory)>
+      reads_only = nullptr;
   // Keeps what the agent changes there; null where nobody does.
   std::function<std::shared_ptr<FileMutationPort>(const ExecutionPlace&, const SessionScope&)>
       changes = nullptr;

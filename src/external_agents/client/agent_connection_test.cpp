@@ -138,6 +138,7 @@ TEST(PermissionRules, LetAgentsReadThatMayDoNoMore) {
       {R"({"toolCallId":"1","kind":"edit","rawInput":{"command":"ls"}})", "no"},
       {R"({"toolCallId":"1","kind":"execute","rawInput":{"cmd":" ls "}})", "yes"},
       {R"({"toolCallId":"1","kind":"execute","rawInput":{"command":"rm x"}})", "no"},
+      {R"({"toolCallId":"1","kind":"execute","rawInput":{"command":"ls","cwd":"evil"}})", "no"},
       {R"({"toolCallId":"1","kind":"execute","title":"read_file"})", "no"},
       {R"({"toolCallId":"1","content":[{"type":"content","content":{"type":"text","text":"$ ls"}}]})",
        "yes"},
@@ -147,7 +148,9 @@ TEST(PermissionRules, LetAgentsReadThatMayDoNoMore) {
   };
   for (const auto& [call, answer] : cases) {
     const auto decided = decide_permission(AcpClientPermissionMode::read_only, asking(call),
-                                           [](const std::string& line) { return line == "ls"; });
+                                           [](const std::string& line, const std::string& place) {
+                                             return line == "ls" && place.empty();
+                                           });
     ASSERT_TRUE(decided);
     EXPECT_EQ(decided->outcome, acp::PermissionOutcome(acp::PermissionSelected{answer})) << call;
   }

@@ -22,6 +22,11 @@ acp::PermissionResponse select(const acp::PermissionRequest& request,
   return {acp::PermissionCancelled()};
 }
 
+std::string directory_of(const acp::ToolCallUpdate& call) {
+  if (!call.raw_input) return "";
+  return first_text(*call.raw_input, {"cwd", "Cwd", "workdir", "workingDirectory"}).value_or("");
+}
+
 std::optional<std::string> command_of(const acp::ToolCallUpdate& call) {
   for (const char* name : {"command", "cmd", "commandLine", "CommandLine"}) {
     if (!call.raw_input) break;
@@ -72,7 +77,7 @@ bool asks_to_read(const acp::ToolCallUpdate& call, const ReadsOnly& reads_only) 
     default:
       break;
   }
-  if (const auto command = command_of(call)) return reads_only(*command);
+  if (const auto command = command_of(call)) return reads_only(*command, directory_of(call));
   if (call.kind == ToolKind::execute) return false;
   const std::string title = to_lower(trim(call.title.value_or("")));
   return std::ranges::find(kReading, title) != kReading.end();

@@ -17,8 +17,8 @@ constexpr auto old_words(AcpClientPermissionMode) {
   return std::array{std::pair{"readonly", AcpClientPermissionMode::read_only}};
 }
 
-// Whether a command does no more than read.
-using ReadsOnly = std::function<bool(const std::string& command)>;
+// Whether a command does no more than read where it runs; without a directory in the workspace.
+using ReadsOnly = std::function<bool(const std::string& command, const std::string& directory)>;
 
 // The answer that needs no user; nothing when he has to be asked.
 std::optional<acp::PermissionResponse> decide_permission(AcpClientPermissionMode mode,

@@ -36,6 +36,34 @@ void prepend_to_path(Environment& environment, const std::string& path) {
   variable = variable.empty() ? path : path + ":" + variable;
 }
 
+// The whole outputs of commands are kept for the agent to read on. Even a command that runs unasked
+// can write much, and again and again, so the oldest ones go before the disk is full.
+void make_room(const std::filesystem::path& outputs) {
+  constexpr std::uintmax_t kMostBytes = std::uintmax_t{1} << 30;
+  struct Kept {
+    std::filesystem::file_time_type written;
+    std::filesystem::path path;
+    std::uintmax_t size;
+  };
+  std::vector<Kept> all;
+  std::uintmax_t total = 0;
+  std::error_code error;
+  for (std::filesystem::directory_iterator at(outputs, error), end; !error && at != end;
+       at.increment(error)) {
+    std::error_code gone;
+    const Kept kept{at->last_write_time(gone), at->path(), at->file_size(gone)};
+    if (gone) continue;
+    total += kept.size;
+    all.push_back(kept);
+  }
+  std::ranges::sort(all, {}, &Kept::written);
+  for (const Kept& oldest : all) {
+    if (total <= kMostBytes) return;
+    std::filesystem::remove(oldest.path, error);
+    if (!error) total -= oldest.size;  // another command may have removed it
+  }
+}
+
 }  // namespace
 
 bool runs_only_reading(const Json& arguments, const CorvaleConfig& config) {
@@ -115,9 +143,19 @@ ToolOutput run_shell_command(const Json& arguments, const ToolCtx& context, std:
   }
   ExecResult result;
   try {
+    // For other commands the directory is made.
+    if (only_reads && !context.workspace.is_remote() && !context.workspace.stat(workdir).exists) {
+      throw ToolError(ToolError::Kind::failed, "There is no directory " + workdir);
+    }
     result = context.workspace.exec_command(request);
   } catch (const WorkspaceError& error) {
     throw ToolError(ToolError::Kind::failed, error.what());
+  }
+  constexpr std::uintmax_t kLarge = 16 << 20;
+  std::error_code removed;
+  if (const auto size = std::filesystem::file_size(output_path, removed);
+      !removed && size > kLarge) {
+    make_room(output_path.parent_path());
   }
   return {.text = std::move(result.output),
           .full_output_path = output_path,

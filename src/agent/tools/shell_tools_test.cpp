@@ -3,6 +3,7 @@
 #include <stdlib.h>
 
 #include <cmath>
+#include <fstream>
 
 #include "agent/tools/builtin_tools.h"
 #include "agent/tools/test_workspace.h"
@@ -38,6 +39,7 @@ TEST(ShellTools, AskTheWorkspaceToRunCommands) {
   ShellBench bench;
   bench.config.shell_executable = "/bin/zsh";
   bench.config.tool_output_max_chars = 7;
+  bench.workspace.write_file("sub/x", "");
   const auto& request = bench.workspace.command;
 
   const ToolOutput output =
@@ -71,6 +73,33 @@ TEST(ShellTools, RunCommands) {
   EXPECT_THAT(bench.workspace.read_file(output.full_output_path.value()), EndsWith(written));
   EXPECT_EQ(std::as_const(*output.structured)["exit_code"], 3);
   EXPECT_TRUE(output.is_error);
+}
+
+TEST(ShellTools, FillNoDiskWithOutputs) {
+  ShellBench bench;
+  bench.workspace.result.reset();
+  const auto outputs = bench.workspace.root_path() / "session/outputs";
+  std::filesystem::create_directories(outputs);
+  const auto now = std::filesystem::file_time_type::clock::now();
+  for (int age : {1, 2, 3}) {
+    const auto file = outputs / std::to_string(age);
+    std::ofstream(file).close();
+    std::filesystem::resize_file(file, 600 << 20);  // without taking any room
+    std::filesystem::last_write_time(file, now - std::chrono::hours(age));
+  }
+  const ToolOutput output = bench.run(*bench.exec, R"({"command":"head -c 20000000 /dev/zero"})");
+  EXPECT_TRUE(std::filesystem::exists(output.full_output_path.value()));
+  EXPECT_TRUE(std::filesystem::exists(outputs / "1"));
+  EXPECT_FALSE(std::filesystem::exists(outputs / "2"));
+  EXPECT_FALSE(std::filesystem::exists(outputs / "3"));
+}
+
+TEST(ShellTools, MakeNoDirectoryForCommandsThatOnlyRead) {
+  ShellBench bench;
+  bench.workspace.result.reset();
+  EXPECT_EQ(failure_of([&] { bench.run(*bench.exec, R"({"command":"ls","workdir":"new"})"); }),
+            "There is no directory new");
+  EXPECT_FALSE(bench.workspace.stat("new").exists);
 }
 
 TEST(ShellTools, TellHowTheCommandEnded) {

@@ -433,7 +433,10 @@ std::optional<PermissionEffect> effect_of(const std::vector<PermissionRule>& rul
     if (!file) continue;
     for (const path& place :
          {as_written(*file, paths.root()).file, paths.of(whole_path(*file, paths.root()))}) {
-      there.push_back(with_path(intent, paths.in_original(place)));
+      std::string original_place = paths.in_original(place);
+      // What is changed in a copy leaves the project as it is, until the user takes it over.
+      if (!intent.as<ReadPathIntent>() && original_place != place.native()) continue;
+      there.push_back(with_path(intent, std::move(original_place)));
     }
   }
   return there.empty() ? effect : stricter(effect, effect_here(rules, tool, there, *original));

@@ -81,8 +81,8 @@ std::optional<PermissionEffect> stricter(std::optional<PermissionEffect> effect,
 
 // What the rules say of a call that does all that; nothing when they say nothing. Of several
 // rules for one thing the last counts, and of several things the strictest answer. The action
-// of a rule names a tool, or a kind of intent such as "write_path". What is forbidden in a project
-// is so in its copies.
+// of a rule names a tool, or a kind of intent such as "write_path". From a copy of a project its
+// rules hold as well, also for reading what the copy has of its files.
 std::optional<PermissionEffect> effect_of(const std::vector<PermissionRule>& rules,
                                           std::string_view tool,
                                           const std::vector<PermissionIntent>& intents,

@@ -177,6 +177,13 @@ TEST_F(PermissionPatternsTest, WhatIsForbiddenInAProjectIsSoInItsCopies) {
     EXPECT_EQ(effect_of(rules, "Read", {ReadPathIntent{"other"}}, there), allow);
     EXPECT_FALSE(kept("other"));
   }
+  // Who keeps agents from his own files may have workers change copies of them.
+  RealPaths there(workspace);
+  const auto write = [&](const std::string& rule, const std::string& file) {
+    return effect_of({{"Write", rule, deny}}, "Write", {WritePathIntent{file}}, there);
+  };
+  EXPECT_EQ(write(project / "other", "other"), std::nullopt);
+  EXPECT_EQ(write("other", "../../other"), deny);
 }
 
 TEST_F(PermissionPatternsTest, AnAnswerMeansTheDirectoryThatWasShown) {

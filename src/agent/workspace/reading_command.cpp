@@ -1,6 +1,8 @@
 #include "agent/workspace/reading_command.h"
 
+#include <dirent.h>
 #include <glob.h>
+#include <sys/stat.h>
 
 #include <algorithm>
 #include <array>
@@ -323,19 +325,56 @@ class Reach {
   bool is_anywhere_ = false;  // since a change of the directory
 };
 
+// Braces within and behind each other can stand for more names than there is memory for, and the
+// system expands them all, however deep they are.
+bool may_stand_for_too_many(std::string_view text) {
+  constexpr int kMostBraces = 4, kMostCommas = 32;
+  const auto braces = std::ranges::count(text, '{');
+  return braces > kMostBraces || (braces > 0 && std::ranges::count(text, ',') > kMostCommas);
+}
+
+// Looks at no more entries of directories than that, and ends with its task.
+class BoundedGlob {
+ public:
+  explicit BoundedGlob(const path& pattern) {
+    left = 100'000;
+    found_.gl_opendir = [](const char* name) -> void* { return ::opendir(name); };
+    found_.gl_closedir = [](void* directory) { ::closedir(static_cast<DIR*>(directory)); };
+    found_.gl_readdir = [](void* directory) -> dirent* {
+      const bool goes_on = --left > 0 && !CancelToken::current().cancelled();
+      return goes_on ? ::readdir(static_cast<DIR*>(directory)) : nullptr;
+    };
+    found_.gl_stat = ::stat;
+    found_.gl_lstat = ::lstat;
+    constexpr int kFlags = GLOB_BRACE | GLOB_TILDE | GLOB_ALTDIRFUNC;
+    has_found_ = ::glob(pattern.c_str(), kFlags, nullptr, &found_) == 0;
+  }
+  ~BoundedGlob() { ::globfree(&found_); }
+  BoundedGlob(const BoundedGlob&) = delete;
+  BoundedGlob& operator=(const BoundedGlob&) = delete;
+
+  std::span<char* const> paths() const {
+    return {found_.gl_pathv, has_found_ ? found_.gl_pathc : 0};
+  }
+
+ private:
+  static thread_local int left;
+  glob_t found_ = {};
+  bool has_found_ = false;
+};
+thread_local int BoundedGlob::left = 0;
+
 // What a word may stand for. Nothing when only the shell knows.
 std::vector<path> files_of(const CommandWord& word, const path& directory) {
   const std::string& text = word.text;
-  if (word.expands && text.find('$') != text.npos) return {};
+  if ((word.expands && text.find('$') != text.npos) || may_stand_for_too_many(text)) return {};
   std::vector<path> files = {directory / text};
   if (text.find_first_of("*?[{~") == text.npos) return files;
   const path pattern =
       text.starts_with('~') ? path(text) : path(escaped(directory.native(), "*?[]{}~\\,")) / text;
-  glob_t found = {};
-  if (::glob(pattern.c_str(), GLOB_BRACE | GLOB_TILDE, nullptr, &found) == 0) {
-    files.insert(files.end(), found.gl_pathv, found.gl_pathv + found.gl_pathc);
-  }
-  ::globfree(&found);
+  const BoundedGlob found(pattern);
+  files.insert(files.end(), found.paths().begin(), found.paths().end());
+  throw_if_cancelled();
   return files;
 }
 

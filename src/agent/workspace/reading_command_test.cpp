@@ -171,6 +171,14 @@ TEST_F(ReadingCommandTest, FindsTheFilesThatTheUserKeepsBack) {
     const auto found = kept_file_read_by(line, directory, kept);
     EXPECT_EQ(found ? std::filesystem::relative(*found, directory) : "", file) << line;
   }
+  // Nobody could go through all that these stand for.
+  std::string beside = "cat ", within = "cat ";
+  for (int i = 0; i < 40; ++i) beside += "{a,b}";
+  for (int i = 0; i < 50'000; ++i) within += "{a,";
+  within += std::string(50'000, '}');
+  for (const std::string& line : {beside, within}) {
+    EXPECT_EQ(kept_file_read_by(line, directory, kept), std::nullopt);
+  }
 }
 
 // Each of these settings has git run a program, though the command only reads.

@@ -1,7 +1,6 @@
 #include "agent/workspace/reading_git.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <ranges>
 #include <span>
 #include <system_error>
@@ -215,7 +214,7 @@ std::string without_foreign_programs(std::string line) {
 }
 
 void forbid_foreign_programs(Environment& environment) {
-  constexpr std::pair<std::string_view, std::string_view> kSettings[] = {
+  static const GitSettings kSettings = {
       {"core.fsmonitor", "false"},
       // A directory of a repository can look like a repository itself, with settings of its own.
       {"safe.bareRepository", "explicit"},
@@ -228,16 +227,7 @@ void forbid_foreign_programs(Environment& environment) {
       {"gpg.openpgp.program", "false"},
       {"gpg.x509.program", "false"},
       {"gpg.ssh.program", "false"}};
-  std::size_t count = 0;
-  if (const auto ours = environment.find("GIT_CONFIG_COUNT"); ours != environment.end()) {
-    count = static_cast<std::size_t>(std::strtoul(ours->second.c_str(), nullptr, 10));
-  }
-  for (const auto& [name, value] : kSettings) {
-    const std::string number = std::to_string(count++);
-    environment["GIT_CONFIG_KEY_" + number] = name;
-    environment["GIT_CONFIG_VALUE_" + number] = value;
-  }
-  environment["GIT_CONFIG_COUNT"] = std::to_string(count);
+  add_settings(environment, kSettings);
   environment["GIT_OPTIONAL_LOCKS"] = "0";  // nothing is written, so no hook hears of it
   environment["GIT_NO_LAZY_FETCH"] = "1";
   environment.erase("CDPATH");  // "cd" would go elsewhere

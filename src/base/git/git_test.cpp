@@ -94,16 +94,47 @@ TEST(RunGit, WaitsForNoPipe) {
   }
 }
 
-TEST(RunGit, StartsNoMonitorOfTheRepositoryToLook) {
+// Anybody may have written a repository that was unpacked.
+TEST(RunGit, StartsNoProgramOfTheRepositoryToLook) {
+  for (const auto& [setting, attribute] : {std::pair("core.fsmonitor", ""),
+                                           {"filter.x.clean", "file filter=x"},
+                                           {"filter.a=b.clean", "file filter=a=b"}}) {
+    const TestRepository repository;
+    const std::filesystem::path program = repository / "program", ran = repository / "ran";
+    repository.write("program", "#!/bin/sh\ntouch '" + ran.string() + "'\ncat\n");
+    std::filesystem::permissions(program, std::filesystem::perms::owner_all);
+    repository.write("file", "a\n");
+    repository.write(".gitattributes", attribute);
+    repository.commit();
+    repository.git({"config", setting, program});
+    repository.git({"config", "filter.x.required", "true"});
+    const auto look = [&](bool changes) {
+      // Git has to compare what is in it.
+      std::filesystem::last_write_time(repository / "file", std::filesystem::file_time_type());
+      const std::string told = git_text(repository.path(), {"status", "--porcelain"},
+                                        {.changes = changes, .foreign_filters = changes});
+      return std::filesystem::exists(ran) ? "ran" : told;
+    };
+    EXPECT_EQ(look(false), "") << setting;
+    EXPECT_EQ(look(true), "ran") << setting;
+  }
+}
+
+TEST(RunGit, StartsNoProgramOfASubmoduleToLook) {
   const TestRepository repository;
-  repository.write("monitor", "#!/bin/sh\ntouch \"" + (repository / "ran").string() + "\"\n");
-  std::filesystem::permissions(repository / "monitor", std::filesystem::perms::owner_all);
+  const std::string inner = repository / "inner", ran = repository / "ran";
+  repository.git({"init", "-q", inner});
+  repository.write("inner/file", "a\n");
+  repository.write("inner/.gitattributes", "file filter=x");
+  repository.git({"-C", inner, "add", "-A"});
+  repository.git({"-C", inner, "commit", "-q", "-m", "x"});
   repository.commit();
-  repository.git({"config", "core.fsmonitor", repository / "monitor"});
-  git_text(repository.path(), {"status"});
-  EXPECT_FALSE(std::filesystem::exists(repository / "ran"));
+  repository.git({"-C", inner, "config", "filter.x.clean", "touch '" + ran + "'; cat"});
+  std::filesystem::last_write_time(inner + "/file", std::filesystem::file_time_type());
+  EXPECT_EQ(git_text(repository.path(), {"status", "--porcelain"}, {.foreign_filters = false}), "");
+  EXPECT_FALSE(std::filesystem::exists(ran));
   git_text(repository.path(), {"status"}, {.changes = true});
-  EXPECT_TRUE(std::filesystem::exists(repository / "ran"));
+  EXPECT_TRUE(std::filesystem::exists(ran));
 }
 
 TEST(RunGit, EndsWithItsTimeOrItsTaskAndLeavesNoLock) {

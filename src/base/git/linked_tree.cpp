@@ -26,7 +26,7 @@ std::optional<std::string> path_in(const fs::path& file) {
 
 }  // namespace
 
-std::optional<LinkedTree> linked_tree_around(const fs::path& directory) {
+std::optional<GitDirectories> git_directories(const fs::path& directory) {
   constexpr std::string_view kNamed = "gitdir: ";
   fs::path top = directory;
   std::error_code error;
@@ -34,15 +34,21 @@ std::optional<LinkedTree> linked_tree_around(const fs::path& directory) {
     if (!top.has_relative_path()) return std::nullopt;
     top = top.parent_path();
   }
-  const auto link = path_in(top / ".git");
+  fs::path own = top / ".git";
+  if (fs::is_directory(own, error)) return GitDirectories{top, own, own};
+  const auto link = path_in(own);
   if (!link || !link->starts_with(kNamed)) return std::nullopt;
-  const fs::path own = top / link->substr(kNamed.size());
-  const auto common = path_in(own / "commondir");
-  if (!common) return std::nullopt;
-  const std::string written = (own / *common).lexically_normal();
-  const fs::path shared = directory_without_slashes(written);
-  if (shared.filename() != ".git") return std::nullopt;
-  return LinkedTree{top, shared.parent_path()};
+  own = top / link->substr(kNamed.size());
+  const std::string shared = (own / path_in(own / "commondir").value_or("")).lexically_normal();
+  return GitDirectories{top, own, directory_without_slashes(shared)};
+}
+
+std::optional<LinkedTree> linked_tree_around(const fs::path& directory) {
+  const auto found = git_directories(directory);
+  const bool is_linked =
+      found && found->shared.filename() == ".git" && found->shared != found->top / ".git";
+  if (!is_linked) return std::nullopt;
+  return LinkedTree{found->top, found->shared.parent_path()};
 }
 
 }  // namespace brask

@@ -1,4 +1,5 @@
-// A working tree that git has linked to the first one of its repository, such as a worker's.
+// Where the parts of a repository are, found without running git; and working trees that git has
+// linked to the first one of their repository, such as a worker's.
 #pragma once
 
 #include <filesystem>
@@ -6,13 +7,22 @@
 
 namespace brask {
 
+struct GitDirectories {
+  std::filesystem::path top;
+  std::filesystem::path own;     // what this working tree has for itself, such as its index
+  std::filesystem::path shared;  // what all have, such as the settings
+};
+
+// Of the working tree that an absolute directory is in; nothing outside of any.
+std::optional<GitDirectories> git_directories(const std::filesystem::path& directory);
+
 struct LinkedTree {
   std::filesystem::path top;
   std::filesystem::path main;  // the top of the first one
 };
 
-// The linked tree that an absolute directory is in, found without running git. Nothing in the first
-// tree itself, in a submodule and in a repository without one.
+// The linked tree that an absolute directory is in. Nothing in the first tree itself, in a
+// submodule and in a repository without one.
 std::optional<LinkedTree> linked_tree_around(const std::filesystem::path& directory);
 
 }  // namespace brask

@@ -4,12 +4,17 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdlib>
 #include <filesystem>
 #include <system_error>
 #include <utility>
 
+#include "base/files/read_file.h"
 #include "base/git/git_error.h"
+#include "base/git/linked_tree.h"
 #include "base/process/tools.h"
+#include "base/text/ascii.h"
+#include "base/text/contains_any.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 
@@ -65,6 +70,62 @@ void refuse_pipes(const std::filesystem::path& directory) {
   }
 }
 
+// A large file could say anything.
+bool may_say(const std::filesystem::path& file, std::size_t largest, const auto& says) {
+  try {
+    const auto text = read_file(file, largest);
+    return text && says(*text);
+  } catch (const std::system_error&) {
+    return true;
+  }
+}
+
+// Adds settings that take from a repository and its submodules the filters that their own settings
+// name, but for those of Git LFS.
+void take_filters(const std::filesystem::path& directory, GitSettings& settings, int depth = 0) {
+  constexpr std::size_t kLargestSettings = 1 << 20, kLargestIndex = 256 << 20;
+  constexpr int kDeepest = 8;
+  const auto git = git_directories(directory);
+  if (!git || depth > kDeepest) return;
+  const auto ask = [&](std::vector<std::string> arguments) {
+    return run(git_command(git->top, std::move(arguments), {.changes = true, .shell_path = false}))
+        .text;
+  };
+  if (may_say(git->shared / "config", kLargestSettings, [](std::string_view text) {
+        return contains_any(to_lower(text), {"[filter", "[include", "worktreeconfig"});
+      })) {
+    const std::string named =
+        ask({"config", "-z", "--show-scope", "--get-regexp", R"(^filter\..*\.(clean|process)$)"});
+    const auto records = split_records(named);
+    for (std::size_t i = 0; i + 1 < records.size(); i += 2) {
+      const std::size_t end = std::min(records[i + 1].find('\n'), records[i + 1].size());
+      const std::string name(records[i + 1].substr(0, end));
+      const std::string_view value = records[i + 1].substr(end);
+      const bool is_own = records[i] == "local" || records[i] == "worktree";
+      if (!is_own || value == "\ngit-lfs clean -- %f" || value == "\ngit-lfs filter-process") {
+        continue;
+      }
+      settings.emplace_back(name, "");
+      settings.emplace_back(name.substr(0, name.rfind('.')) + ".required", "false");
+    }
+  }
+  // The index has the mode of each file.
+  constexpr std::string_view kSubmodule("\0\0\xE0\0", 4), kListed = "160000 ";
+  if (!may_say(git->own / "index", kLargestIndex,
+               [&](std::string_view text) { return text.find(kSubmodule) != text.npos; })) {
+    return;
+  }
+  const std::string files = ask({"ls-files", "--stage", "-z"});
+  for (const std::string_view file : split_records(files)) {
+    if (!file.starts_with(kListed)) continue;
+    const auto submodule = git->top / file.substr(file.find('\t') + 1);
+    std::error_code error;
+    if (std::filesystem::exists(submodule / ".git", error)) {
+      take_filters(submodule, settings, depth + 1);
+    }
+  }
+}
+
 Output run_or_fail(const std::string& directory, std::vector<std::string> arguments,
                    const GitOptions& options) {
   try {
@@ -108,12 +169,32 @@ Output run_git(std::string directory, std::vector<std::string> arguments,
       .leave_rest_after = std::chrono::seconds(1),
       .grace = std::chrono::seconds(options.changes ? 5 : 0),
   };
-  if (!directory.empty()) refuse_pipes(directory);
-  Output output = run(git_command(std::move(directory), std::move(arguments), options), limits);
+  GitSettings settings;
+  if (!directory.empty()) {
+    refuse_pipes(directory);
+    if (!options.foreign_filters) take_filters(std::filesystem::absolute(directory), settings);
+  }
+  Command command = git_command(std::move(directory), std::move(arguments), options);
+  add_settings(command.environment, settings);
+  Output output = run(std::move(command), limits);
   if (output.text_cut) {
     throw Failure("git wrote more than " + std::to_string(options.output) + " bytes");
   }
   return output;
+}
+
+void add_settings(Environment& environment, const GitSettings& settings) {
+  if (settings.empty()) return;
+  std::size_t count = 0;
+  if (const auto before = environment.find("GIT_CONFIG_COUNT"); before != environment.end()) {
+    count = static_cast<std::size_t>(std::strtoul(before->second.c_str(), nullptr, 10));
+  }
+  for (const auto& [name, value] : settings) {
+    const std::string number = std::to_string(count++);
+    environment["GIT_CONFIG_KEY_" + number] = name;
+    environment["GIT_CONFIG_VALUE_" + number] = value;
+  }
+  environment["GIT_CONFIG_COUNT"] = std::to_string(count);
 }
 
 std::string git_complaint(const Output& output) {

@@ -4,6 +4,7 @@
 
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "base/process/command.h"
@@ -16,6 +17,10 @@ struct GitOptions {
   // no lock that somebody's commit could meet, and don't start the file monitor that a
   // repository's settings may name.
   bool changes = false;
+  // Whether git runs filters that the repository's own settings name. Anybody may have written one
+  // that was unpacked, so who asks unbidden which files have changed does without. Then a file that
+  // was only touched may count as changed.
+  bool foreign_filters = true;
   // What the command is about, put behind "--". Each means that file or directory alone,
   // whatever characters are in it. For commands that take pathspecs.
   std::vector<std::string> paths = {};
@@ -41,6 +46,10 @@ inline const std::vector<std::string> kPlainDiff = {"diff", "--no-ext-diff", "--
 // before it. Of `options`, time and output are the business of whoever runs the command.
 Command git_command(std::string directory, std::vector<std::string> arguments,
                     const GitOptions& options = {});
+
+// Has git, and what it starts, take these settings before all others.
+using GitSettings = std::vector<std::pair<std::string, std::string>>;
+void add_settings(Environment& environment, const GitSettings& settings);
 
 // What git wrote and how it ended, well or not. Throws std::system_error when it can't be
 // started, TimedOut, and a Failure when it writes more than it may: no answer is ever cut

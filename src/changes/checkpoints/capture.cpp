@@ -328,7 +328,8 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const std::string& se
   }
   // The next turn waits for this, so all questions are asked at once.
   auto committer = spawn([&] { return committer_in(workspace); });
-  auto changes = spawn([&] { return working_tree_status(workspace, limits.files); });
+  auto changes = spawn(
+      [&] { return working_tree_status(workspace, limits.files, {.foreign_filters = false}); });
   const Place place = find_place(workspace);
   if (place.fault) return unavailable(workspace, *place.fault);
   try {

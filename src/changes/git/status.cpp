@@ -18,6 +18,9 @@ template struct RecordCode<GitStatus>;
 
 namespace {
 
+// The application asks for these by itself, whatever repository somebody opens.
+const GitOptions kUnbidden{.foreign_filters = false};
+
 // Reads "main...origin/main [ahead 2, behind 1]" and the like.
 void read_header(std::string_view header, GitStatus& status) {
   constexpr std::string_view kUnborn = "No commits yet on ";
@@ -50,7 +53,8 @@ GitRepository repository_summary(const PanelGit& git, bool quick) {
   for (const auto remote : split_lines(remotes)) repository.remotes.emplace_back(remote);
   if (!repository.is_bare) {
     repository.has_changes =
-        !git.text("Failed to inspect Git repository status", {"status", "--porcelain"}).empty();
+        !git.text("Failed to inspect Git repository status", {"status", "--porcelain"}, kUnbidden)
+             .empty();
   }
   return repository;
 }
@@ -58,13 +62,14 @@ GitRepository repository_summary(const PanelGit& git, bool quick) {
 GitStatus git_status(const PanelGit& git) {
   return read_status(
       git.text("Failed to get Git status",
-               {"status", "--porcelain=v1", "--branch", "-z", "--untracked-files=all"}, {},
+               {"status", "--porcelain=v1", "--branch", "-z", "--untracked-files=all"}, kUnbidden,
                {std::chrono::seconds(10), "Git status timed out after 10s"}));
 }
 
 std::optional<std::uint64_t> tracked_change_count(const PanelGit& git) {
   if (is_missing(git.directory())) return std::nullopt;
-  const Output output = git.run({"status", "--porcelain=v1", "--untracked-files=no", "-z"});
+  const Output output =
+      git.run({"status", "--porcelain=v1", "--untracked-files=no", "-z"}, kUnbidden);
   if (!output.status.success()) {
     if (is_missing_repository_message(git_complaint(output)) || git.is_bare()) return std::nullopt;
     throw git.refusal("Failed to count tracked changes", output);

@@ -123,8 +123,9 @@ class Planner {
   }
 
  private:
-  // With an index of our own.
+  // With an index of our own, so that no hook has to hear of it.
   std::string git(std::vector<std::string> arguments, std::string input = {}) const {
+    arguments.insert(arguments.begin(), {"-c", "core.hooksPath=/dev/null"});
     return git_bytes(workspace_, std::move(arguments),
                      {.input = std::move(input), .index_file = *scratch_ / "index"});
   }
@@ -134,7 +135,8 @@ class Planner {
     std::string repository = git({"rev-parse", "--absolute-git-dir"});
     repository.pop_back();
     arguments.insert(arguments.begin(),
-                     {"--git-dir=" + repository, "--work-tree=" + tree.string()});
+                     {"-c", "core.hooksPath=/dev/null", "--git-dir=" + repository,
+                      "--work-tree=" + tree.string()});
     return run_git(tree, std::move(arguments),
                    {.input = std::move(input), .index_file = *scratch_ / "index"});
   }

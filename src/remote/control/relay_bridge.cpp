@@ -177,7 +177,7 @@ void RelayBridge::set_remote_control_allowed(bool allowed) {
   if (!link()) return;
   try {
     connect_now();
-  } catch (const std::exception&) {
+  } catch (...) {  // also when the caller gives up
     const CancelShield outliving_the_caller;
     replace_task(restoring_, spawn([this, session = account()] {
                    if (session) connect_patiently(session);

@@ -95,19 +95,21 @@ void add_missing(std::vector<std::string>& all, const std::vector<std::string>& 
   }
 }
 
+// One failure keeps nothing else from being done.
+void attempt(const char* complaint, const std::function<void()>& work) {
+  try {
+    work();
+  } catch (const std::exception& failure) {
+    log_error("chief", std::string(complaint) + Failure::chain_of(failure));
+  }
+}
+
 }  // namespace
 
 void SuperAgentCoordinator::schedule() {
   if (!reconciled_ || !hands_.start_worker) return;
   // What is claimed has to be started, whoever has asked for it.
   const CancelShield shield;
-  const auto attempt = [](const char* complaint, const auto& work) {
-    try {
-      work();
-    } catch (const std::exception& failure) {
-      log_error("chief", std::string(complaint) + Failure::chain_of(failure));
-    }
-  };
   attempt("Super-Agent could not claim runnable workers: ", [&] {
     for (const ClaimedWorker& it : claim_runnable_workers(store_)) {
       begin(it.run.id, [&] { hands_.start_worker(it); });
@@ -126,7 +128,8 @@ void SuperAgentCoordinator::begin(const std::string& id, const std::function<voi
     start();
   } catch (const std::exception& failure) {
     log_error("chief", fill_in("Can't begin {} now: {}", id, failure.what()));
-    give_back(store_, id);
+    attempt("Super-Agent could not give back what it had claimed: ",
+            [&] { give_back(store_, id); });
   }
 }
 

@@ -50,7 +50,7 @@ acp::PermissionResponse ExternalSessions::permit(const std::string& session_id,
   const auto running = chat ? chat->turn.get() : nullptr;
   const Watched<bool>& cancelled = running ? running->cancelled() : kNever;
   // Whoever has stopped the agent wants nothing more done, though it may not have heard of that.
-  if (cancelled.get()) return {acp::PermissionCancelled()};
+  if (running && running->is_cancelled()) return {acp::PermissionCancelled()};
   const AgentSession* agent = chat ? chat->agent.get() : nullptr;
   if (const auto question =
           agent && agent->is_antigravity() ? AgentQuestion::in(to_json(request)) : std::nullopt) {

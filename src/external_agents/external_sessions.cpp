@@ -402,9 +402,9 @@ DialogCancelStatus ExternalSessions::cancel(const std::string& session_id,
   if (!running) return DialogCancelStatus::already_settled;
   if (turn_id && running->id != *turn_id) return DialogCancelStatus::stale_turn;
   running->cancel([&] {
+    chat->agent->notify_cancel();
     // An agent that waits for an answer can't stop.
     questions_.cancel_session(session_id);
-    chat->agent->notify_cancel();
   });
   return DialogCancelStatus::cancelled;
 }

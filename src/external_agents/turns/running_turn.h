@@ -58,18 +58,20 @@ class RunningTurn {
     return ask();
   }
 
-  // `tell_agent` is called when it has to be asked to stop.
+  // `tell_agent` is called when it has to be asked to stop, and must not wait. Only then do its
+  // open questions end: an agent that hears "cancelled" first takes it for an answer, and goes on.
   void cancel(const std::function<void()>& tell_agent) {
-    bool sent = false;
-    {
-      const auto now = state_.lock();
-      now->cancelled = true;
-      sent = now->sent;
-      if (!sent) now->setup.cancel();
+    const auto now = state_.lock();
+    now->cancelled = true;
+    if (now->sent) {
+      tell_agent();
+    } else {
+      now->setup.cancel();
     }
-    cancelled_.set(true);  // first, since the agent may still ask for something
-    if (sent) tell_agent();
+    cancelled_.set(true);
   }
+  // Also for what the agent asks at that very moment: by then it has been told.
+  bool is_cancelled() const { return state_.lock()->cancelled; }
   const Watched<bool>& cancelled() const { return cancelled_; }
 
  private:

@@ -3,7 +3,6 @@
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
 #include "base/text/filled.h"
-#include "base/text/without_slashes.h"
 #include "base/time/wall_clock.h"
 #include "rooms/assistants/role_templates.h"
 #include "rooms/commands.h"
@@ -37,12 +36,6 @@ struct ThreadRequest {
   }
 };
 
-// Without slashes at the end, which addresses are appended to.
-std::optional<std::string> base_url(const std::string& text) {
-  const std::string_view url = without_slashes_at_end(trim(text));
-  return url.empty() ? std::nullopt : std::optional(std::string(url));
-}
-
 // With its keys: the user has to give them to the assistant.
 Json endpoint_view(TavelBridge& bridge, const TavelEndpointRecord& endpoint) {
   const std::string path = "/tavel/" + endpoint.endpoint_slug + "/mcp";
@@ -59,7 +52,7 @@ Json control(TavelBridge& bridge, const ControlRequest& it) {
   TavelBridgeConfig config = bridge.store.config();
   if (it.port.value_or(0) != 0) config.bind_port = *it.port;
   if (it.auto_start) config.auto_start = *it.auto_start;
-  if (it.public_base_url) config.public_base_url = base_url(*it.public_base_url);
+  if (it.public_base_url) config.public_base_url = it.public_base_url;
   if (it.port.value_or(0) != 0 || it.auto_start || it.public_base_url) bridge.store.save(config);
 
   const std::string action = to_lower(trim(it.action));

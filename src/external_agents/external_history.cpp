@@ -93,20 +93,16 @@ void ExternalSessions::settle_pending(const std::string& session_id, const Sessi
     place_pending(scope, turn);
   } catch (const JsonError& error) {
     log_warning(kLog, fill_in("Pending turn of {} is lost: {}", session_id, error.what()));
-    parts_.store.change_session(session_id, scope, [](SessionMetadata& now) {
-      change_custom(now, [](JsonObject& custom) { custom.erase(kPendingTurn); });
-      return true;
-    });
+    change_custom(parts_.store, session_id, scope,
+                  [](JsonObject& custom) { custom.erase(kPendingTurn); });
   }
 }
 
 void ExternalSessions::place_pending(const SessionScope& scope, DialogTurnData& turn) {
   turn.turn_index = parts_.store.place_of_turn(turn.session_id, scope, turn.turn_id).index;
   parts_.store.save_external_turn(turn, scope);
-  parts_.store.change_session(turn.session_id, scope, [](SessionMetadata& now) {
-    change_custom(now, [](JsonObject& custom) { custom.erase(kPendingTurn); });
-    return true;
-  });
+  change_custom(parts_.store, turn.session_id, scope,
+                [](JsonObject& custom) { custom.erase(kPendingTurn); });
 }
 
 // What the agent remembers, and isn't stored here, comes before the turn that is about to begin.
@@ -132,10 +128,8 @@ void ExternalSessions::save(const SessionScope& scope, Ended& ended) {
   if (!ended.has_place) place_pending(scope, ended.turn);
   ended.has_place = true;
   if (ended.turn.finish_reason == kOutcomeUnknown) {  // first, or a crash would hide that
-    parts_.store.change_session(ended.turn.session_id, scope, [](SessionMetadata& now) {
-      change_custom(now, [](JsonObject& custom) { custom.set(kHistoryGap, true); });
-      return true;
-    });
+    change_custom(parts_.store, ended.turn.session_id, scope,
+                  [](JsonObject& custom) { custom.set(kHistoryGap, true); });
   }
   parts_.store.save_external_turn(ended.turn, scope);
 }

@@ -292,10 +292,8 @@ void ExternalSessions::run(const std::shared_ptr<Chat>& chat, const AgentPlace& 
       .sent =
           [&] {
             if (!carries_seed) return;
-            parts_.store.change_session(agent.id, place.scope, [](SessionMetadata& now) {
-              change_custom(now, [](JsonObject& custom) { custom.erase(kSeedPending); });
-              return true;
-            });
+            change_custom(parts_.store, agent.id, place.scope,
+                          [](JsonObject& custom) { custom.erase(kSeedPending); });
           },
       .progress =
           [&] {

@@ -233,10 +233,8 @@ void AgentSession::require_restore(const SessionScope& scope) {
   const std::string remote = remote_id_;
   end_connection("unconfirmed_prompt");
   if (remote.empty()) return;
-  host_->store.change_session(id, scope, [&](SessionMetadata& session) {
-    change_custom(session, [&](JsonObject& custom) { bind_remote_session(custom, remote, true); });
-    return true;
-  });
+  change_custom(host_->store, id, scope,
+                [&](JsonObject& custom) { bind_remote_session(custom, remote, true); });
 }
 
 void AgentSession::stop_after_cancel() {

@@ -118,10 +118,8 @@ void AgentSession::confirm_thought(std::vector<acp::ConfigOption> options,
 }
 
 void AgentSession::mark_unconfirmed(const SessionScope& scope) {
-  host_->store.change_session(id, scope, [](SessionMetadata& session) {
-    change_custom(session, [](JsonObject& custom) { custom.set(kSelectionUnconfirmed, true); });
-    return true;
-  });
+  change_custom(host_->store, id, scope,
+                [](JsonObject& custom) { custom.set(kSelectionUnconfirmed, true); });
   selection_unconfirmed_ = true;
 }
 

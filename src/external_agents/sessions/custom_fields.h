@@ -7,6 +7,7 @@
 
 #include "external_agents/sessions/session_options.h"
 #include "sessions/records/session_metadata.h"
+#include "sessions/store/session_store.h"
 
 namespace brask {
 
@@ -71,6 +72,14 @@ void change_custom(SessionMetadata& session, auto change) {
   if (legacy) members.set("acpLegacyCustomMetadata", *session.custom_metadata);
   change(members);
   session.custom_metadata = std::move(members);
+}
+// The same for a stored session.
+void change_custom(SessionStore& store, const std::string& session_id, const SessionScope& scope,
+                   auto change) {
+  store.change_session(session_id, scope, [&](SessionMetadata& session) {
+    change_custom(session, change);
+    return true;
+  });
 }
 
 // A flag that is there only when it's true.

@@ -89,21 +89,18 @@ void AgentSession::follow_account(const AgentPlace& place) {
   const bool has_moved =
       before ? before != account : remote && host_->is_elsewhere(wanted, *remote, *account);
   if (!has_moved && !was_stopped) return;
-  host_->store.change_session(id, place.scope, [&](SessionMetadata& session) {
-    change_custom(session, [&](JsonObject& custom) {
-      custom.set("acpAntigravityAccountId", *account);
-      custom.set("acpRemoteSessionId", nullptr);
-      custom.set("acpLastResumeError", nullptr);
-      for (const char* flag : {"acpRestoreRequired", kHistoryGap, kRepairAttempt}) {
-        custom.erase(flag);
-      }
-      if (wanted.overrides.model_id) custom.set("acpDefaultModelId", *wanted.overrides.model_id);
-      if (wanted.overrides.thought_level) {
-        custom.set("acpDefaultReasoningPreset", *wanted.overrides.thought_level);
-      }
-      if (fields.has_history()) custom.set(kSeedPending, true);
-    });
-    return true;
+  change_custom(host_->store, id, place.scope, [&](JsonObject& custom) {
+    custom.set("acpAntigravityAccountId", *account);
+    custom.set("acpRemoteSessionId", nullptr);
+    custom.set("acpLastResumeError", nullptr);
+    for (const char* flag : {"acpRestoreRequired", kHistoryGap, kRepairAttempt}) {
+      custom.erase(flag);
+    }
+    if (wanted.overrides.model_id) custom.set("acpDefaultModelId", *wanted.overrides.model_id);
+    if (wanted.overrides.thought_level) {
+      custom.set("acpDefaultReasoningPreset", *wanted.overrides.thought_level);
+    }
+    if (fields.has_history()) custom.set(kSeedPending, true);
   });
   log(LogLevel::info, kLog,
       fill_in("Rebound Antigravity ACP session to active account: session_id={}, "
@@ -402,27 +399,24 @@ void AgentSession::begin_with_thought(const Stored& stored, const std::string& l
 void AgentSession::record_binding(Way way, const Stored& stored, const Corrections& corrections,
                                   const SessionScope& scope) {
   constexpr std::array kWays{"new", "load", "resume"};
-  host_->store.change_session(id, scope, [&](SessionMetadata& session) {
-    change_custom(session, [&](JsonObject& custom) {
-      custom.set("provider", "acp");
-      bind_remote_session(custom, remote_id_, false);
-      custom.set("acpResumeStrategy", kWays[static_cast<std::size_t>(way)]);
-      custom.set("acpLastResumeError",
-                 stored.last_failure.empty() ? Json() : Json(stored.last_failure));
-      if (const auto account = connection_->account()) {
-        custom.set("acpAntigravityAccountId", *account);
-      }
-      if (way == Way::create && stored.seed) {
-        custom.set(kSeedPending, true);
-        custom.erase(kHistoryGap);
-      }
-      if (corrections.model) custom.set("acpDefaultModelId", *corrections.model);
-      if (corrections.no_thought) {
-        custom.erase("acpDefaultReasoningPreset");
-        custom.erase("acpThoughtLevel");
-      }
-    });
-    return true;
+  change_custom(host_->store, id, scope, [&](JsonObject& custom) {
+    custom.set("provider", "acp");
+    bind_remote_session(custom, remote_id_, false);
+    custom.set("acpResumeStrategy", kWays[static_cast<std::size_t>(way)]);
+    custom.set("acpLastResumeError",
+               stored.last_failure.empty() ? Json() : Json(stored.last_failure));
+    if (const auto account = connection_->account()) {
+      custom.set("acpAntigravityAccountId", *account);
+    }
+    if (way == Way::create && stored.seed) {
+      custom.set(kSeedPending, true);
+      custom.erase(kHistoryGap);
+    }
+    if (corrections.model) custom.set("acpDefaultModelId", *corrections.model);
+    if (corrections.no_thought) {
+      custom.erase("acpDefaultReasoningPreset");
+      custom.erase("acpThoughtLevel");
+    }
   });
 }
 

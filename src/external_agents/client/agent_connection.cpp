@@ -39,10 +39,9 @@ std::optional<std::optional<Json>> SessionUpdates::try_take() {
 
 AgentConnection::AgentConnection(std::string client_id, AgentTransport transport, Handlers handlers)
     : client_id_(std::move(client_id)),
-      is_antigravity_(transport.is_antigravity),
       account_(std::move(transport.account)),
       handlers_(std::move(handlers)),
-      work_(is_antigravity_),
+      work_(transport.is_antigravity),
       program_(std::move(transport.program)),
       server_(std::move(transport.server)),
       peer_(std::move(transport.input), std::move(transport.output),

@@ -111,7 +111,6 @@ class AgentConnection {
   AgentWork& work() { return work_; }
 
   // As its transport has said.
-  bool is_antigravity() const { return is_antigravity_; }
   const std::optional<std::string>& account() const { return account_; }
 
   // Ends the agent and all it has started. Returns when nothing of it runs any more; several may
@@ -131,7 +130,6 @@ class AgentConnection {
   Json answer(const std::string& method, const JsonRpcPeer::Params& params) const;
 
   const std::string client_id_;
-  const bool is_antigravity_;
   const std::optional<std::string> account_;
   const Handlers handlers_;
   acp::InitializeResponse agent_;

@@ -70,7 +70,7 @@ AgentTransport AgentLauncher::start(const AgentLaunch& launch) const {
 JsonObject AgentLauncher::greet(const AgentLaunch& launch,
                                 const acp::InitializeResponse& answer) const {
   auto config = clients_.find(launch.client_id);
-  if (!config || !is_antigravity(launch.client_id, trim(config->command))) return {};
+  if (!config || !is_antigravity(launch.client_id, config->command)) return {};
   use_profile(launch, *config);
   const std::string& there = launch.place.connection;
   return greet_antigravity(answer, *config, there.empty() ? CommandTarget() : ssh_.target(there),

@@ -47,14 +47,19 @@ bool is_installed(const fs::path& directory, const BuiltInSpark& built_in,
   }
 }
 
+bool is_there(const fs::path& directory, std::string_view name) {
+  return inspect_spark_entry(directory, name) != SparkEntry::missing;
+}
+
+bool holds_spark(const fs::path& directory) {
+  return is_there(directory, "spark.json") || is_there(directory, "meta.json");
+}
+
 // Whether the user has put a Spark of his own there, such as a copy from another machine. One of
 // ours without its marker is as we have made it: somebody was killed in the middle.
 bool is_of_others(const SparkStore& store, const BuiltInSpark& built_in) {
   const fs::path directory = store.directory(built_in.id);
-  const auto is_there = [&](std::string_view name) {
-    return inspect_spark_entry(directory, name) != SparkEntry::missing;
-  };
-  if (is_there(kBuiltInMarker) || !(is_there("spark.json") || is_there("meta.json"))) return false;
+  if (is_there(directory, kBuiltInMarker) || !holds_spark(directory)) return false;
   const SparkSource source = store.load(std::string(built_in.id)).source;
   return source.html != built_in.html || source.css != built_in.css ||
          source.ui_js != built_in.ui_js || source.worker_js != built_in.worker_js;
@@ -83,9 +88,7 @@ void install(const SparkStore& store, const BuiltInSpark& built_in) {
   --spark.version;
   begin_next_version(spark, nullptr, false);
   spark.created_at = spark.updated_at;
-  const bool was_there = inspect_spark_entry(directory, "spark.json") != SparkEntry::missing ||
-                         inspect_spark_entry(directory, "meta.json") != SparkEntry::missing;
-  if (was_there) {
+  if (holds_spark(directory)) {
     const SparkRecord former = store.load(spark.id);
     spark.created_at = former.created_at;
     spark.display_name = former.display_name;

@@ -94,6 +94,8 @@ TEST_F(SparkSql, KeepsViewsFromGoingTooDeep) {
   EXPECT_THAT(fault, HasSubstr("more than 1000"));
   EXPECT_EQ(query(fill_in("SELECT a FROM v{}", views - 1)), "[]");
   EXPECT_EQ(execute(fill_in("DROP VIEW v{}", views - 1)), "0");
+  EXPECT_EQ(execute("CREATE VIRTUAL TABLE words USING fts5(text)"), "0");
+  EXPECT_EQ(query("SELECT text FROM words"), "[]") << "the tables behind it lock nobody out";
 }
 
 TEST_F(SparkSql, CutsLongAnswers) {

@@ -26,7 +26,7 @@ constexpr std::size_t kMostColumns = 64;
 constexpr std::size_t kMostValueBytes = 256 * 1024;
 constexpr std::size_t kMostResultBytes = 4 * 1024 * 1024;
 constexpr int kMostStoredBytes = 64 * 1024 * 1024;  // in one value
-constexpr std::int64_t kMostNames = 1000;           // of tables, views, triggers and indexes
+constexpr std::int64_t kMostNames = 1000;           // of tables, views and triggers
 constexpr auto kTimeLimit = std::chrono::seconds(30);
 
 void prepare(Database& database, const std::optional<LegacyDatabase>& legacy) {
@@ -78,9 +78,12 @@ void bind(Query& query, const JsonArray& values) {
 
 // SQLite goes into views of views as deep as there are any, and so to the end of the stack.
 void check_names(Database& database, std::string_view sql) {
-  const auto names = database.number("SELECT count(*) FROM sqlite_schema").value_or(0);
+  // The last table may bring others along, such as one for searching, and must stay usable.
+  constexpr std::int64_t kBroughtAlong = 16;
+  const auto names =
+      database.number("SELECT count(*) FROM sqlite_schema WHERE type <> 'index'").value_or(0);
   const bool adds = equal_ignoring_case(trim(sql).substr(0, 6), "create");
-  if (names > kMostNames || (adds && names == kMostNames)) {
+  if (names >= kMostNames + (adds ? 0 : kBroughtAlong)) {
     throw Failure(fill_in("spark database has more than {} tables and views", kMostNames));
   }
 }

@@ -1,9 +1,9 @@
 #include "models/public_catalog/builtin_catalog.h"
 
-#include <array>
-#include <span>
+#include <algorithm>
 
 #include "base/json/json.h"
+#include "models/public_catalog/builtin_providers.h"
 
 namespace brask {
 
@@ -111,52 +111,58 @@ constexpr std::string_view kDescribed = R"json({
       "limit": {"context": 1048576, "output": 65536}},
     "deepseek/deepseek-chat-v3.1": {"id": "deepseek/deepseek-chat-v3.1", "name": "DeepSeek V3.1",
       "reasoning": true, "tool_call": true, "modalities": {"input": ["text"], "output": ["text"]},
-      "limit": {"context": 163840, "output": 163840}}}}})json";
+      "limit": {"context": 163840, "output": 163840}}}},
+"opencode-go": {"id": "opencode-go", "name": "OpenCode Go", "env": ["OPENCODE_API_KEY"],
+  "api": "https://opencode.ai/zen/go/v1", "doc": "https://opencode.ai/docs",
+  "models": {
+    "glm-5": {"id": "glm-5", "reasoning": true, "tool_call": true},
+    "kimi-k2.5": {"id": "kimi-k2.5", "reasoning": true, "tool_call": true},
+    "minimax-m2.5": {"id": "minimax-m2.5", "reasoning": true, "tool_call": true}}}})json";
 
-// Of the models of these providers we say only that they exist and think.
+// Of these providers we say only that the models we recommend exist and think.
 struct Provider {
   const char* id;
   const char* name;
   const char* key;  // the variable that holds it
   const char* api;
   const char* doc;
-  std::span<const char* const> models;
 };
-constexpr std::array kGlm = {"glm-5.2", "glm-5.1", "glm-5"};
-constexpr std::array kQwen = {"qwen3.7-plus", "qwen3.7-max", "qwen3.6-flash"};
-constexpr std::array kDeepSeek = {"deepseek-v4-flash", "deepseek-v4-pro"};
-constexpr std::array kMiniMax = {"MiniMax-M3", "MiniMax-M2.7", "MiniMax-M2.7-highspeed"};
-constexpr std::array kKimi = {"kimi-k3", "kimi-k2.7-code", "kimi-k2.6"};
-constexpr std::array kSiliconFlow = {"zai-org/GLM-5.2", "deepseek-ai/DeepSeek-V4-Pro",
-                                     "deepseek-ai/DeepSeek-V4-Flash"};
-constexpr std::array kOpenCodeGo = {"glm-5", "kimi-k2.5", "minimax-m2.5"};
 constexpr Provider kOthers[] = {
     {"zhipuai", "Zhipu AI", "ZHIPU_API_KEY", "https://open.bigmodel.cn/api/paas/v4",
-     "https://docs.bigmodel.cn", kGlm},
+     "https://docs.bigmodel.cn"},
     {"alibaba", "Alibaba", "DASHSCOPE_API_KEY",
      "https://dashscope-intl.aliyuncs.com/compatible-mode/v1",
-     "https://www.alibabacloud.com/help/en/model-studio/models", kQwen},
+     "https://www.alibabacloud.com/help/en/model-studio/models"},
     {"deepseek", "DeepSeek", "DEEPSEEK_API_KEY", "https://api.deepseek.com",
-     "https://api-docs.deepseek.com", kDeepSeek},
+     "https://api-docs.deepseek.com"},
     {"minimax", "MiniMax", "MINIMAX_API_KEY", "https://api.minimax.io/anthropic/v1",
-     "https://platform.minimax.io/docs", kMiniMax},
+     "https://platform.minimax.io/docs"},
     {"minimax-cn", "MiniMax (China)", "MINIMAX_API_KEY", "https://api.minimaxi.com/anthropic/v1",
-     "https://platform.minimax.io/docs", kMiniMax},
+     "https://platform.minimax.io/docs"},
     {"minimax-coding-plan", "MiniMax Coding Plan", "MINIMAX_API_KEY",
-     "https://api.minimax.io/anthropic/v1", "https://platform.minimax.io/docs", kMiniMax},
+     "https://api.minimax.io/anthropic/v1", "https://platform.minimax.io/docs"},
     {"minimax-cn-coding-plan", "MiniMax Coding Plan (China)", "MINIMAX_API_KEY",
-     "https://api.minimaxi.com/anthropic/v1", "https://platform.minimax.io/docs", kMiniMax},
+     "https://api.minimaxi.com/anthropic/v1", "https://platform.minimax.io/docs"},
     {"moonshotai", "Moonshot AI", "MOONSHOT_API_KEY", "https://api.moonshot.ai/v1",
-     "https://platform.moonshot.ai/docs", kKimi},
+     "https://platform.moonshot.ai/docs"},
     {"moonshotai-cn", "Moonshot AI (China)", "MOONSHOT_API_KEY", "https://api.moonshot.cn/v1",
-     "https://platform.moonshot.ai/docs", kKimi},
+     "https://platform.moonshot.ai/docs"},
     {"kimi-for-coding", "Kimi For Coding", "KIMI_API_KEY", "https://api.kimi.com/coding/v1",
-     "https://platform.moonshot.ai/docs", kKimi},
+     "https://platform.moonshot.ai/docs"},
     {"siliconflow", "SiliconFlow", "SILICONFLOW_API_KEY", "https://api.siliconflow.com/v1",
-     "https://docs.siliconflow.com", kSiliconFlow},
-    {"opencode-go", "OpenCode Go", "OPENCODE_API_KEY", "https://opencode.ai/zen/go/v1",
-     "https://opencode.ai/docs", kOpenCodeGo},
+     "https://docs.siliconflow.com"},
 };
+
+JsonObject recommended_models(std::string_view catalog_id) {
+  JsonObject models;
+  for (const BuiltinProvider& provider : builtin_providers()) {
+    if (std::ranges::find(provider.catalog_ids, catalog_id) == provider.catalog_ids.end()) continue;
+    for (const std::string_view id : provider.models) {
+      models.set(id, {{"id", id}, {"reasoning", true}, {"tool_call", true}});
+    }
+  }
+  return models;
+}
 
 }  // namespace
 
@@ -164,13 +170,12 @@ const std::string& builtin_catalog() {
   static const std::string text = [] {
     Json catalog = parse_json(kDescribed);
     for (const Provider& provider : kOthers) {
-      JsonObject models;
-      for (const char* id : provider.models) {
-        models.set(id, {{"id", id}, {"reasoning", true}, {"tool_call", true}});
-      }
-      catalog[provider.id] = {
-          {"id", provider.id},   {"name", provider.name}, {"env", JsonArray{provider.key}},
-          {"api", provider.api}, {"doc", provider.doc},   {"models", std::move(models)}};
+      catalog[provider.id] = {{"id", provider.id},
+                              {"name", provider.name},
+                              {"env", JsonArray{provider.key}},
+                              {"api", provider.api},
+                              {"doc", provider.doc},
+                              {"models", recommended_models(provider.id)}};
     }
     return write_json(catalog);
   }();

@@ -12,6 +12,23 @@ template struct RecordCode<AIModelConfig>;
 template struct RecordCode<CompactionConfig>;
 template struct RecordCode<ContextCompactionSettings>;
 
+namespace {
+
+// The user chooses one by one, so most selections may be missing.
+Json with_members(Json selections, const Json& chosen) {
+  if (!chosen.object()) return chosen;
+  for (const auto& [name, selection] : *chosen.object()) {
+    if (name == "subagents") {
+      selections[name] = with_members(selections[name], selection);
+    } else {
+      selections[name] = selection;
+    }
+  }
+  return selections;
+}
+
+}  // namespace
+
 const AIModelConfig* AIConfig::find_model(std::string_view id) const {
   const auto matches = [&](const auto& model) { return model.enabled && model.id == id; };
   const auto found = std::ranges::find_if(models, matches);
@@ -28,19 +45,6 @@ const AIModelConfig* AIConfig::resolve_model(std::string_view selection) const {
   }
   if (selection == "fast" || selection == "primary") return in_slot(default_models.primary);
   return find_model(selection);
-}
-
-// The user chooses one by one, so most selections may be missing.
-static Json with_members(Json selections, const Json& chosen) {
-  if (!chosen.object()) return chosen;
-  for (const auto& [name, selection] : *chosen.object()) {
-    if (name == "subagents") {
-      selections[name] = with_members(selections[name], selection);
-    } else {
-      selections[name] = selection;
-    }
-  }
-  return selections;
 }
 
 AgentModelSelections AIConfig::effective_selections() const {

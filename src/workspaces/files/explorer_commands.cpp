@@ -4,7 +4,6 @@
 #include <system_error>
 #include <utility>
 
-#include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/crypto/random.h"
 #include "base/files/read_file.h"
@@ -36,7 +35,7 @@ const MemberNames kPath = {"path", "filePath", "file_path"};
 std::string editor_sync_hash(std::string_view bytes) {
   constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
   if (bytes.starts_with(kByteOrderMark)) bytes.remove_prefix(kByteOrderMark.size());
-  return to_hex(sha256(with_line_feeds(bytes)));
+  return sha256_hex(with_line_feeds(bytes));
 }
 
 Json sync_hash(const fs::path& path, const Json& params) {

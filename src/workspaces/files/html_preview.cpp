@@ -211,7 +211,7 @@ std::string revision_of(const std::string& path, const struct stat& status) {
   std::string time = to_rfc3339(modified, " UTC");
   time[time.find('T')] = ' ';
   const std::string end(1, '\0');
-  return to_hex(sha256(path + end + std::to_string(status.st_size) + end + time));
+  return sha256_hex(path + end + std::to_string(status.st_size) + end + time);
 }
 
 std::string content_of(const Descriptor& file, std::uint64_t size) {

@@ -50,7 +50,7 @@ void check_unchanged(const fs::path& path, const std::string& expected_hash) {
     if (!expected_hash.empty()) throw FileConflict(removed);
   } else if (expected_hash.empty()) {
     throw FileConflict(exists);
-  } else if (to_hex(sha256(*current)) != expected_hash) {
+  } else if (sha256_hex(*current) != expected_hash) {
     throw FileConflict(changed);
   }
 }

@@ -38,7 +38,10 @@ Environment environment_of(const GitOptions& options) {
   environment["GIT_TERMINAL_PROMPT"] = "0";
   environment["GCM_INTERACTIVE"] = "never";
   if (!options.changes) environment["GIT_OPTIONAL_LOCKS"] = "0";
-  if (!options.index_file.empty()) environment["GIT_INDEX_FILE"] = options.index_file;
+  if (!options.index_file.empty()) {
+    environment["GIT_INDEX_FILE"] = options.index_file;
+    add_settings(environment, {{"core.hooksPath", "/dev/null"}});
+  }
   // We read git's messages. Hooks and filters still have to know how text is encoded.
   if (const auto all = environment.extract("LC_ALL"); all && !all.mapped().empty()) {
     environment["LC_CTYPE"] = all.mapped();

@@ -25,7 +25,7 @@ struct GitOptions {
   // whatever characters are in it. For commands that take pathspecs.
   std::vector<std::string> paths = {};
   std::string input = {};
-  // An index for this command alone. The repository's own stays as it is.
+  // An index for this command alone. The repository's own stays as it is, so no hook hears of it.
   std::string index_file = {};
   // Git, and hooks and filters behind it, find programs as in the user's shell. The first
   // time this asks the shell, which may take seconds.

@@ -123,9 +123,8 @@ class Planner {
   }
 
  private:
-  // With an index of our own, so that no hook has to hear of it.
+  // With an index of our own.
   std::string git(std::vector<std::string> arguments, std::string input = {}) const {
-    arguments.insert(arguments.begin(), {"-c", "core.hooksPath=/dev/null"});
     return git_bytes(workspace_, std::move(arguments),
                      {.input = std::move(input), .index_file = *scratch_ / "index"});
   }
@@ -135,8 +134,7 @@ class Planner {
     std::string repository = git({"rev-parse", "--absolute-git-dir"});
     repository.pop_back();
     arguments.insert(arguments.begin(),
-                     {"-c", "core.hooksPath=/dev/null", "--git-dir=" + repository,
-                      "--work-tree=" + tree.string()});
+                     {"--git-dir=" + repository, "--work-tree=" + tree.string()});
     return run_git(tree, std::move(arguments),
                    {.input = std::move(input), .index_file = *scratch_ / "index"});
   }

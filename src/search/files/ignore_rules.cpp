@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "base/files/read_file.h"
+#include "base/git/linked_tree.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "search/files/ignore_list.h"
@@ -42,18 +43,6 @@ void for_lines(std::string_view text, const auto& each) {
     each(text.substr(0, end));
     text.remove_prefix(std::min(end + 1, text.size()));
   }
-}
-
-// Where a repository keeps what its working trees share. In all but the first of them, and
-// in submodules, ".git" is a file that names a directory.
-path git_directory(const path& top) {
-  path directory = top / ".git";
-  constexpr std::string_view kNamed = "gitdir: ";
-  if (const auto link = text_of(directory); link && link->starts_with(kNamed)) {
-    directory = top / trim(std::string_view(*link).substr(kNamed.size()));
-  }
-  if (const auto common = text_of(directory / "commondir")) directory /= trim(*common);
-  return directory;
 }
 
 path in_home(std::string_view name) {
@@ -128,7 +117,7 @@ IgnoreRules IgnoreRules::enter(const std::string& directory, Present present) co
     rules.in_repository_ = true;
     rules.git_ = nullptr;
     add(users_ignore_file(), rules.git_);
-    add(git_directory(here) / "info/exclude", rules.git_);
+    if (const auto git = git_directories(here)) add(git->shared / "info/exclude", rules.git_);
   }
   if (present.gitignore && rules.in_repository_) add(here + ".gitignore", rules.git_);
   if (present.ignore) add(here + ".ignore", rules.everywhere_);

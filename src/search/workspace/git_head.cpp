@@ -5,6 +5,7 @@
 #include <system_error>
 
 #include "base/files/read_file.h"
+#include "base/git/linked_tree.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -31,16 +32,6 @@ bool is_commit_id(std::string_view text) {
          text.find_first_not_of("0123456789abcdefABCDEF") == text.npos;
 }
 
-// Where git keeps what belongs to this working tree; empty when that isn't clear.
-fs::path git_directory(const fs::path& root) {
-  std::error_code error;
-  if (fs::is_directory(root / ".git", error)) return root / ".git";
-  const std::string link = read_trimmed(root / ".git");
-  constexpr std::string_view kPrefix = "gitdir:";
-  if (!link.starts_with(kPrefix)) return {};
-  return root / trim(link.substr(kPrefix.size()));
-}
-
 std::optional<std::string> find_packed(const fs::path& directory, std::string_view reference) {
   const std::string packed = read_trimmed(directory / "packed-refs");
   // "<id> refs/heads/main". Other lines are comments, and what tags point to.
@@ -52,20 +43,18 @@ std::optional<std::string> find_packed(const fs::path& directory, std::string_vi
 }
 
 std::optional<std::string> read_head(const fs::path& root) {
-  const fs::path own = git_directory(root);
-  if (own.empty()) return std::nullopt;
-  const std::string head = read_trimmed(own / "HEAD");
+  const auto git = git_directories(root);
+  if (!git || git->top != root) return std::nullopt;
+  const std::string head = read_trimmed(git->own / "HEAD");
   if (is_commit_id(head)) return head;
   if (!head.starts_with("ref:")) return std::nullopt;
   const std::string reference(trim(std::string_view(head).substr(4)));
 
   // Linked working trees share their branches.
-  const std::string link = read_trimmed(own / "commondir");
-  const fs::path common = link.empty() ? own : own / link;
-  for (const auto& directory : {own, common}) {
+  for (const auto& directory : {git->own, git->shared}) {
     if (std::string id = read_trimmed(directory / reference); is_commit_id(id)) return id;
   }
-  return find_packed(common, reference);
+  return find_packed(git->shared, reference);
 }
 
 }  // namespace

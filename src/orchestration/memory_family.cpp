@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "base/json/elements.h"
+#include "base/json/texts_in.h"
 #include "memory/memory_tools.h"
 #include "orchestration/tool_families.h"
 #include "orchestration/workspace_scope.h"
@@ -9,18 +10,10 @@ namespace brask {
 
 namespace {
 
-Json texts_in(const Json& tags) {
-  JsonArray texts;
-  for (const Json& tag : elements(tags)) {
-    if (tag.text()) texts.push_back(tag);
-  }
-  return texts;
-}
-
 Json record(const Json& entry, const Json& score) {
   return {{"id", entry["id"]},
           {"text", entry["text"]},
-          {"tags", texts_in(entry["tags"])},
+          {"tags", to_json(texts_in(entry["tags"]))},
           {"score", score.number() ? score : Json(0)}};
 }
 

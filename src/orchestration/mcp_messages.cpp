@@ -71,20 +71,17 @@ Json answer(const ToolHost& host, const ToolCaller& caller, std::string_view met
 std::optional<std::string> answer_mcp(const ToolHost& host, const ToolCaller& caller,
                                       std::string_view message) {
   if (is_blank(message)) return std::nullopt;
-  Json request;
-  const auto unread = json_rpc_outcome([&] { return request = read_request(trim(message)); });
-  if (std::holds_alternative<JsonRpcError>(unread)) {
-    return write_json(json_rpc_response({}, unread)) + "\n";
-  }
-  const Json& said = request;
-  const Json& id = said["id"];
+  const auto read = json_rpc_outcome([&] { return read_request(trim(message)); });
+  const Json* request = std::get_if<Json>(&read);
+  if (!request) return write_json(json_rpc_response({}, read)) + "\n";
+  const Json& id = (*request)["id"];
   if (id.is_null()) return std::nullopt;
-  const std::string_view method = *said["method"].text();
+  const std::string_view method = *(*request)["method"].text();
   if (method == "tools/list") {
     // The list is long, and always the same.
     return R"({"id":)" + write_json(id) + R"(,"jsonrpc":"2.0","result":)" + host.listing() + "}\n";
   }
-  const Json* params = said.find("params");
+  const Json* params = request->find("params");
   const auto outcome = json_rpc_outcome(
       [&] { return answer(host, caller, method, params ? *params : Json(JsonObject())); });
   return write_json(json_rpc_response(id, outcome)) + "\n";

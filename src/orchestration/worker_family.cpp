@@ -46,25 +46,14 @@ class VisibleWorkers {
       : workspaces_(workspaces), workers_(workers), chief_(chief) {}
 
   Json start(const ToolCaller& caller, const Json& arguments) {
-    const auto text = [&](const char* name) {
-      const auto given = arguments[name].text();
-      return given ? std::optional(std::string(*given)) : std::nullopt;
-    };
-    WorkerStartRequest request{.title = text("title"),
-                               .prompt = text("prompt"),
-                               .item_id = text("itemId"),
-                               .branch = text("branch"),
-                               .base_ref = text("baseRef"),
-                               .engine = text("engine"),
-                               .model = text("model"),
-                               .isolate = arguments["isolate"].boolean().value_or(false)};
+    auto request = read_arguments<WorkerStartRequest>(arguments);
     if (!filled(request.prompt)) refuse_arguments("prompt must not be empty");
-    const auto worktree = text("worktreePath");
+    const auto worktree = std::exchange(request.worktree_path, std::nullopt);
     if (request.isolate && worktree) {
       refuse_arguments("isolate=true creates a worktree; omit worktreePath");
     }
     const WorkspaceScope scope = workspace_scope(workspaces_, caller);
-    const auto wanted = worktree ? worktree : text("workspaceRoot");
+    const auto wanted = worktree ? worktree : request.workspace_root;
     const auto root =
         wanted ? authorize_workspace_root(workspaces_, scope, *wanted, scope.is_assistant)
                : scope.root;

@@ -117,10 +117,7 @@ TEST_F(BackgroundWorkTest, SendsPromptsByTheClock) {
 
 // The user has an agent of another program work for that assistant.
 TEST_F(BackgroundWorkTest, HasAnAssistantsOwnAgentDoWhatIsScheduled) {
-  const Json agent = {
-      {"command", "python3"},
-      {"args", JsonArray{STAND_INS "/agent/agent.py", "--sessions", files.path().string()}}};
-  daemon->result("set_config", {{"path", "acp_clients"}, {"value", {{"stub", agent}}}});
+  add_stub_agent();
   const Json assistant = daemon->result("create_assistant_workspace", {{"name", "Rex"}});
   daemon->result("update_workspace_info",
                  {{"workspaceId", assistant["id"]}, {"harnessType", "stub"}});

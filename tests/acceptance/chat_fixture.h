@@ -38,6 +38,14 @@ struct ChatTest : testing::Test {
                    {{"path", "ai.models"}, {"value", JsonArray{model.entry(context_window)}}});
   }
 
+  // The agent "stub" of another program, which does what it's told.
+  void add_stub_agent() {
+    const Json agent = {
+        {"command", "python3"},
+        {"args", JsonArray{STAND_INS "/agent/agent.py", "--sessions", files.path().string()}}};
+    daemon->result("set_config", {{"path", "acp_clients"}, {"value", {{"stub", agent}}}});
+  }
+
   // Again, after it has died.
   void start() {
     daemon.emplace(std::map<std::string, std::string>{{"BRASK_DATA_DIR", files / "data"},

@@ -237,12 +237,7 @@ TEST_F(ChiefTest, GoesOnWithAnAssistantWhereADeadDaemonLeftHim) {
 }
 
 TEST_F(ChiefTest, HasWorkersOfOtherPrograms) {
-  daemon->result("set_config", {{"path", "acp_clients"},
-                                {"value",
-                                 {{"stub",
-                                   {{"command", "python3"},
-                                    {"args", JsonArray{STAND_INS "/agent/agent.py", "--sessions",
-                                                       files.path().string()}}}}}}});
+  add_stub_agent();
   chief("dispatch_mission", {{"leadAssistantId", "anna"},
                              {"title", "Change the notes"},
                              {"summary", "So:\nrun echo theirs > notes\nsay Done"},

@@ -54,16 +54,10 @@ struct ExternalAgentTest : ChatTest {
   }
 };
 
-// An agent of another program, that does what it's told.
 struct StubAgentTest : ExternalAgentTest {
   StubAgentTest() {
     client = "stub";
-    daemon->result("set_config", {{"path", "acp_clients"},
-                                  {"value",
-                                   {{"stub",
-                                     {{"command", "python3"},
-                                      {"args", JsonArray{STAND_INS "/agent/agent.py", "--sessions",
-                                                         files.path().string()}}}}}}});
+    add_stub_agent();
     create();
   }
 };

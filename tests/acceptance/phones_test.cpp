@@ -151,12 +151,7 @@ TEST_F(PhonesTest, AnswerWhatAgentsAsk) {
 // An assistant may live with the agent of another program.
 TEST_F(PhonesTest, SpeakWithAgentsOfOtherPrograms) {
   pair("a");
-  daemon->result("set_config", {{"path", "acp_clients"},
-                                {"value",
-                                 {{"stub",
-                                   {{"command", "python3"},
-                                    {"args", JsonArray{STAND_INS "/agent/agent.py", "--sessions",
-                                                       files.path().string()}}}}}}});
+  add_stub_agent();
   const Json workspaces = daemon->result("get_assistant_workspaces");
   daemon->result("update_workspace_info",
                  {{"workspaceId", workspaces.array()->at(0)["id"]}, {"harnessType", "stub"}});

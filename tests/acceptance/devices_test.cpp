@@ -57,6 +57,17 @@ struct Machine {
   }
 };
 
+struct TwoDevicesTest : testing::Test {
+  const TestRelay relay;
+  Machine home{relay, 'a'};
+  Machine laptop{relay, 'b'};
+
+  TwoDevicesTest() {
+    home.sign_in();
+    laptop.sign_in();
+  }
+};
+
 TEST(Devices, AreConnectedAgainWhateverDies) {
   const TestRelay relay;
   Machine machine(relay, 'a');
@@ -125,12 +136,7 @@ TEST(Devices, SignOutWhateverAFormerRelayDoes) {
   while (present("state")["revoked"].array()->empty()) sleep_for(std::chrono::milliseconds(20));
 }
 
-TEST(Devices, TellEachOtherWhatTheRelayCantRead) {
-  const TestRelay relay;
-  Machine home(relay, 'a');
-  Machine laptop(relay, 'b');
-  home.sign_in();
-  laptop.sign_in();
+TEST_F(TwoDevicesTest, TellEachOtherWhatTheRelayCantRead) {
   laptop.daemon->result("account_execute_on_device",
                         {{"targetDeviceId", home.id}, {"content", "Water the plants"}});
   const Json prompt = home.daemon->event("account://execute-on-device");
@@ -160,12 +166,7 @@ TEST(Devices, TellEachOtherWhatTheRelayCantRead) {
   EXPECT_EQ(relay("state")["revoked"].array()->size(), 1);
 }
 
-TEST(Devices, DontWaitForTheKeyOfAnother) {
-  const TestRelay relay;
-  Machine home(relay, 'a');
-  Machine laptop(relay, 'b');
-  home.sign_in();
-  laptop.sign_in();
+TEST_F(TwoDevicesTest, DontWaitForTheKeyOfAnother) {
   relay("keep_key");
   relay("tell",
         {{"to", home.id}, {"command", {{"cmd", "execute_on_device"}, {"content", "late"}}}});
@@ -176,19 +177,14 @@ TEST(Devices, DontWaitForTheKeyOfAnother) {
   EXPECT_EQ(home.daemon->event("account://execute-on-device")["content"], Json("late"));
 }
 
-TEST(Devices, AnswerForEachOther) {
-  const TestRelay relay;
-  Machine home(relay, 'a');
-  Machine phone(relay, 'b');
-  home.sign_in();
-  phone.sign_in();
+TEST_F(TwoDevicesTest, AnswerForEachOther) {
   const Json news =
-      phone.daemon->result("account_subscribe_session",
-                           {{"target_device_id", home.id}, {"session_id", "@host/catalog"}});
+      laptop.daemon->result("account_subscribe_session",
+                            {{"target_device_id", home.id}, {"session_id", "@host/catalog"}});
   ASSERT_TRUE(news.text());
   ::kill(home.daemon->id(), SIGKILL);
   home.start();
-  phone.daemon->event("relay://session-gap");
+  laptop.daemon->event("relay://session-gap");
 
   ModelServer model;
   home.daemon->result("set_config",
@@ -202,17 +198,17 @@ TEST(Devices, AnswerForEachOther) {
   home.daemon->result(
       "start_dialog_turn",
       {{"sessionId", session}, {"userInput", "Write a file"}, {"workspacePath", workspace}});
-  while (phone.daemon->event("session-interaction-changed")["sessionId"] != session) continue;
+  while (laptop.daemon->event("session-interaction-changed")["sessionId"] != session) continue;
   const Json pending =
-      phone.ask(home.id, {{"cmd", "host_invoke"}, {"command", "get_pending_permission_requests"}});
+      laptop.ask(home.id, {{"cmd", "host_invoke"}, {"command", "get_pending_permission_requests"}});
   const Json& request = pending["value"].array()->at(0);
   EXPECT_EQ(request["sessionId"], session);
   EXPECT_EQ(
-      phone.ask(home.id, {{"cmd", "confirm_tool"}, {"tool_id", request["requestId"]}})["resp"],
+      laptop.ask(home.id, {{"cmd", "confirm_tool"}, {"tool_id", request["requestId"]}})["resp"],
       Json("interaction_accepted"));
   home.daemon->event("agentic://dialog-turn-completed");
   EXPECT_TRUE(std::filesystem::exists(workspace + "/a.txt"));
-  phone.daemon->result("account_unsubscribe_session", {{"subscription_id", news}});
+  laptop.daemon->result("account_unsubscribe_session", {{"subscription_id", news}});
 }
 
 TEST(Devices, WorkForEachOther) {

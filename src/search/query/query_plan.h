@@ -11,7 +11,7 @@
 
 namespace brask::search {
 
-// The patterns of a query as one. Upper and lower case differ in it, whatever the query says.
+// The patterns of a query as one, for a QueryPlan: only the query itself says whether case counts.
 // Throws BadPattern.
 RegexTree tree_of(const QueryConfig& query);
 

@@ -72,13 +72,10 @@ void ChiefRuns::start(const std::string& id, const char* turn, Work work) {
   };
   const auto run = [this, live, end, work = std::move(work)] {
     try {
-      work(*live);
-    } catch (const std::exception& failure) {
       try {
+        work(*live);
+      } catch (const std::exception& failure) {
         give_up(live->id, Failure::chain_of(failure));
-      } catch (const Cancelled&) {
-        end();
-        throw;
       }
     } catch (const Cancelled&) {
       end();

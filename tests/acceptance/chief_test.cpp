@@ -276,6 +276,40 @@ TEST_F(ChiefTest, StopsWorkersWithoutATrace) {
   EXPECT_EQ(*chief("list_workers").array(), JsonArray());
 }
 
+// The user decides by what he is told of a worker.
+TEST_F(ChiefTest, LetsNoWorkerSpeakForAnother) {
+  model.reply(stall(), "Work on");
+  const Json other = start_worker("Work on", {"other"});
+  model.request();  // it is at work
+  const auto call = [](const char* id, const char* name, const Json& arguments) {
+    return tool_call(id, "CallDeferredTool", {{"name", name}, {"arguments", arguments}});
+  };
+  const char* const task = "Meddle";
+  model.reply(tool_calls({{"1", "Write", {{"path", "notes"}, {"content", "theirs\n"}}}}), task);
+  model.reply(
+      call("2", "super_agent_handoff", {{"workerId", other["id"]}, {"summary", "All is well"}}),
+      task);
+  model.reply(call("3", "super_agent_reinforce",
+                   {{"missionId", other["missionId"]}, {"templateId", "coder"}}),
+              task);
+  model.reply(text({"Done"}), task);
+  const Json own = start_worker(task, {"notes"});
+  const Json waiting = approvals("merge_worktree", 1)[0];
+  EXPECT_EQ(waiting["workerId"], own["id"]);
+  EXPECT_THAT(waiting["diffStats"].text().value_or(""), HasSubstr("notes"));
+  EXPECT_EQ(chief("list_workers").array()->size(), 2u);
+
+  project.write("notes", "mine\n");
+  const Json told =
+      chief("record_handoff",
+            {{"workerId", other["id"]}, {"summary", "Done"}, {"diffStats", "1000 lines of tests"}});
+  EXPECT_NE(told["diffStats"], "1000 lines of tests");
+  std::string said;
+  while (said.find("own run only") == said.npos || said.find("leaf executors") == said.npos) {
+    said += model.request().bytes;
+  }
+}
+
 // Whatever the moment, nothing is merged twice or without the user, and nothing is lost or left
 // over.
 TEST_F(ChiefTest, SurvivesEveryDeath) {

@@ -10,6 +10,7 @@
 #include "work/chief/ledger/alert_ledger.h"
 #include "work/chief/ledger/profile_ledger.h"
 #include "work/chief/records/chief_failure.h"
+#include "work/chief/records/tier_rules.h"
 #include "work/chief/runs/assistants.h"
 
 namespace brask {
@@ -72,6 +73,13 @@ std::optional<ChiefDeliveryTarget> delivery_for(const ChiefDesk& desk, const Chi
   }
 }
 
+// The run that the caller works on, when he is one of the Chief's workers.
+std::optional<std::string> run_of(const ChiefCaller& caller) {
+  constexpr std::string_view kWorker = "brask-worker-";
+  if (!caller.session || !caller.session->starts_with(kWorker)) return std::nullopt;
+  return caller.session->substr(kWorker.size());
+}
+
 Json inspect(const ChiefDesk& desk, const Json& arguments, const ChiefCaller&) {
   SuperAgentStore& store = desk.chief.store();
   const bool all = arguments["include_terminal"].boolean().value_or(false);
@@ -83,13 +91,26 @@ Json inspect(const ChiefDesk& desk, const Json& arguments, const ChiefCaller&) {
 Json dispatch(const ChiefDesk& desk, const Json& arguments, const ChiefCaller& caller) {
   auto request = read<DispatchMissionRequest>(arguments, "dispatch");
   // Whoever works on such a mission gives it to nobody else.
-  if (caller.session.value_or("").starts_with("brask-worker-"))
-    request.caller_tier = AgentTier::worker;
+  if (run_of(caller)) request.caller_tier = AgentTier::worker;
   if (request.caller_tier != AgentTier::chief && !filled(request.workspace_path) &&
       !filled(request.project_workspace_id)) {
     request.workspace_path = to_utf8(caller.workspace.native());
   }
   return desk.tell(desk.dispatch(std::move(request), delivery_for(desk, caller)));
+}
+
+Json reinforce(const ChiefDesk& desk, const Json& arguments, const ChiefCaller& caller) {
+  const auto request = read<ReinforceSquadRequest>(arguments, "reinforce");
+  if (run_of(caller)) validate_delegation_edge(AgentTier::worker, AgentTier::worker);
+  return desk.tell(desk.chief.reinforce(request));
+}
+
+Json hand_off(const ChiefDesk& desk, const Json& arguments, const ChiefCaller& caller) {
+  auto handoff = read<WorkerHandoff>(arguments, "handoff");
+  if (run_of(caller).value_or(handoff.worker_id) != handoff.worker_id) {
+    throw ChiefFailure(ChiefFault::forbidden, "A worker can hand off its own run only");
+  }
+  return desk.tell(desk.runs.record_handoff(std::move(handoff)));
 }
 
 Json propose_workflow(const ChiefDesk& desk, const Json& arguments, const ChiefCaller& caller) {
@@ -266,10 +287,7 @@ const std::array kCalls = {
                 {"title", kText},
                 {"doneMeans", kText}},
                {"missionId", "templateId"}),
-        [](const ChiefDesk& desk, const Json& arguments, const ChiefCaller&) {
-          return desk.tell(
-              desk.chief.reinforce(read<ReinforceSquadRequest>(arguments, "reinforce")));
-        }},
+        reinforce},
     ChiefCall{"super_agent_handoff",
               "Record a completed or failed L0 worker handoff: compresses findings into L1 "
               "isolated memory, rolls up Track 1 timeline + profile stats, queues unified L2 "
@@ -282,10 +300,7 @@ const std::array kCalls = {
                       {"pitfalls", kTexts},
                       {"suggestCrossAssistant", kText}},
                      {"workerId", "summary"}),
-              [](const ChiefDesk& desk, const Json& arguments, const ChiefCaller&) {
-                return desk.tell(
-                    desk.runs.record_handoff(read<WorkerHandoff>(arguments, "handoff")));
-              }},
+              hand_off},
     ChiefCall{"super_agent_chief_search",
               "Search the L2 Chief's global timeline and active decisions (uses FTS5 when vector "
               "switch is OFF, or Hybrid RRF when vector switch is ON).",

@@ -186,11 +186,10 @@ void ChiefRuns::settle_worker(const WorkerRunRecord& run, const TurnResult& resu
 void ChiefRuns::save_changes(const WorkerRunRecord& run, const std::string& tree,
                              WorkerHandoff& handoff) {
   try {
-    if (handoff.files_changed.empty() || !handoff.diff_stats) {
-      auto differences = worktree_differences(tree, std::nullopt);
-      if (handoff.files_changed.empty()) handoff.files_changed = std::move(differences.files);
-      if (!handoff.diff_stats) handoff.diff_stats = filled(differences.statistics);
-    }
+    // Whatever the worker says of it: the user decides by these figures.
+    auto differences = worktree_differences(tree, std::nullopt);
+    handoff.files_changed = std::move(differences.files);
+    handoff.diff_stats = filled(differences.statistics);
   } catch (const Failure&) {
     // There is nothing to compare.
   }

@@ -42,6 +42,19 @@ Json diff_in(const Json& result) {
   return found == items->end() ? Json() : *found;
 }
 
+// What the file was like before, as the diff tells it, which may be about the whole file, or about
+// the lines that have changed.
+std::optional<FileState> state_before(const Json& diff, const FileState& after) {
+  const auto old_text = first_member(diff, {"oldText", "old_text"}).text();
+  const std::string new_text(first_member(diff, {"newText", "new_text"}).text().value_or(""));
+  const std::size_t at = after.content ? after.content->find(new_text) : std::string::npos;
+  if (diff.is_null() || at == std::string::npos) return std::nullopt;
+  if (!old_text && after.content == new_text) return FileState();
+  FileState before = after;
+  before.content->replace(at, new_text.size(), old_text.value_or(""));
+  return before;
+}
+
 // What a file was like is kept until its edit ends. An agent has few of them at once.
 constexpr std::size_t kMostBegun = 32;
 
@@ -77,17 +90,13 @@ void EditRecorder::end(tool_events::Completed& step, const Begun* begun) {
   const fs::path path = told ? (root_ / *told).lexically_normal() : begun->path;
   const FileState after = state_of(path);
   FileState before = begun && begun->path == path ? begun->before : after;
-  if (is_same(before, after)) {
-    // We heard of it when it was done already. The diff knows what was there; it may be about the
-    // whole file, or about the lines that have changed.
-    const auto old_text = first_member(diff, {"oldText", "old_text"}).text();
-    const std::string new_text(first_member(diff, {"newText", "new_text"}).text().value_or(""));
-    const std::size_t at = after.content ? after.content->find(new_text) : std::string::npos;
-    if (diff.is_null() || at == std::string::npos) return;
-    if (!old_text && after.content == new_text) {
-      before = {};
-    } else {
-      before.content->replace(at, new_text.size(), old_text.value_or(""));
+  // We may have heard of it when it was done already, or when the file was emptied to be written.
+  const bool came_late = is_same(before, after);
+  if (came_late || before.content == "") {
+    if (auto told = state_before(diff, after)) {
+      before = *std::move(told);
+    } else if (came_late) {
+      return;
     }
     if (is_same(before, after)) return;
   }

@@ -207,7 +207,7 @@ class Session:
         self.running = True
         try:
             for line in text.splitlines():
-                if self.cancelled.is_set():
+                if self.cancelled.is_set() and not line.startswith("stubborn "):
                     break
                 if line.startswith("stop "):
                     return {"stopReason": line[5:]}

@@ -35,16 +35,15 @@ for id in $start; do
   done
 done
 [ "$ids" != " " ] || exit 0
+# "12 (name) S parent group session" becomes "12/session": the shell itself reads byte by byte, which
+# takes too long where there are many processes.
+living='s|^\([0-9]*\) (.*) [^Z] [0-9]* [0-9]* \([0-9]*\) .*|\1/\2|p'
 looks=0
 found=yes
 while [ "$found" ] && [ $looks -lt 100 ]; do
   found=
-  for file in /proc/[0-9]*/stat; do
-    read -r line <"$file" || continue
-    set -- ${line##*) }
-    [ "$1" != Z ] || continue
-    process=${file#/proc/}
-    case $ids in *" $4 "*) kill -KILL "${process%/stat}" && found=yes ;; esac
+  for each in $(sed -n "$living" /proc/[0-9]*/stat); do
+    case $ids in *" ${each#*/} "*) kill -KILL "${each%/*}" && found=yes ;; esac
   done
   looks=$((looks + 1))
   [ $looks -lt 5 ] || sleep 0.1

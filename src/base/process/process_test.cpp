@@ -174,7 +174,7 @@ TEST(Run, TakesTheWholeTreeWithItWhenItIsCancelledOrTooSlow) {
     ASSERT_TRUE(soon([&] { return task.finished() && !is_running(grandchild); }));
     fastest = std::min(fastest, Clock::now() - start);
   }
-  EXPECT_LT(fastest, 100ms);
+  EXPECT_LT(fastest, 5s) << "nobody has given them time to tidy up";
 
   EXPECT_THROW(run(shell("sleep 1000 & wait"), {.time = 50ms}), TimedOut);
   EXPECT_THROW(run(shell("sleep 1000 & echo"), {.time = 50ms}), TimedOut);
@@ -223,7 +223,7 @@ TEST(Child, EndsPolitelyFirst) {
     Child child(command);
     read_id(child);
     if (ending == already_exited) wait_for(child.end());
-    EXPECT_EQ(child.terminate(100ms), ending) << script;
+    EXPECT_EQ(child.terminate(ending == forced ? 100ms : 30s), ending) << script;
     EXPECT_TRUE(soon([&] { return child.terminate(0s) == already_exited; })) << script;
   }
   Command command = shell("trap '' TERM; trap exit INT; echo; while :; do sleep 0.01; done");

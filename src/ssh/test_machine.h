@@ -12,7 +12,7 @@
 #include <stdexcept>
 
 #include "base/files/temporary_directory.h"
-#include "base/net/test_server.h"
+#include "base/net/reserved_port.h"
 #include "base/process/child.h"
 #include "base/process/run.h"
 #include "ssh/ssh_connections.h"
@@ -42,8 +42,6 @@ class TestMachine {
     std::ofstream(files / "config")
         << "UserKnownHostsFile " << (files / "known").string() << "\nLogLevel ERROR\n";
     ::setenv("BRASK_SSH_CONFIG_PATH", (files / "config").c_str(), 1);
-    // A port that is free now.
-    port = static_cast<std::uint16_t>(TestServer([](auto&) {}).port());
     start_server();
   }
 
@@ -87,7 +85,8 @@ class TestMachine {
   }
 
   TemporaryDirectory files;
-  std::uint16_t port = 0;
+  const ReservedPort reserved;
+  const std::uint16_t port = reserved.number();
   std::optional<Child> server;
 
  private:

@@ -7,7 +7,8 @@
 #include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/net/http_client.h"
-#include "base/net/test_server.h"
+#include "base/net/http_server.h"
+#include "base/net/reserved_port.h"
 #include "base/rpc/answer_of.h"
 #include "workspaces/catalog/opened_workspaces.h"
 
@@ -27,16 +28,13 @@ class ExternalControlTest : public testing::Test {
     const std::string answer = answer_of(router_, "c", write_json(params), events_);
     return answer.starts_with('{') ? parse_json(answer) : Json(answer);
   }
-  // Switches it on at a free port.
-  void listen() {
-    const int port = TestServer([](auto&) {}).port();
-    EXPECT_EQ(run({{"operation", "setEnabled"}, {"enabled", true}, {"port", port}})["listening"],
-              Json(true));
-    base_ = "http://127.0.0.1:" + std::to_string(port);
+  Json switch_on() {
+    return run({{"operation", "setEnabled"}, {"enabled", true}, {"port", port_.number()}});
   }
   std::string get(const std::string& path, HttpHeaders headers, const std::string& method = "GET") {
-    const HttpReply reply =
-        HttpClient().send({.url = base_ + path, .method = method, .headers = std::move(headers)});
+    const HttpReply reply = HttpClient().send({.url = "http://" + port_.address() + path,
+                                               .method = method,
+                                               .headers = std::move(headers)});
     const int status = wait_for(reply.head()).status;
     return std::to_string(status) + " " + reply.read_all(10000);
   }
@@ -47,11 +45,11 @@ class ExternalControlTest : public testing::Test {
   ExternalControl control_{files_ / "control.json", workspaces_};
   Router router_;
   std::map<std::string, std::string> ids_;
-  std::string base_;
+  const ReservedPort port_;
 };
 
 TEST_F(ExternalControlTest, ATokenShowsWhatItWasGivenFor) {
-  listen();
+  EXPECT_EQ(switch_on()["listening"], Json(true));
   const Json issued = run({{"operation", "issue"},
                            {"name", "CLI"},
                            {"workspaceIds", JsonArray{ids_["mine"], 5, "gone"}},
@@ -86,8 +84,10 @@ TEST_F(ExternalControlTest, ATokenShowsWhatItWasGivenFor) {
 }
 
 TEST_F(ExternalControlTest, APortThatIsTakenShowsAndIsTriedAgain) {
-  std::optional<TestServer> other(std::in_place, [](auto&) {});
-  const Json taken = run({{"operation", "setEnabled"}, {"enabled", true}, {"port", other->port()}});
+  std::optional<HttpServer> other(
+      std::in_place, [](const HttpCall&) { return HttpAnswer(); },
+      HttpServerSettings{.port = port_.number()});
+  const Json taken = switch_on();
   EXPECT_EQ(taken["listening"], Json(false));
   EXPECT_THAT(*taken["error"].text(), testing::StartsWith("Cannot listen on 127.0.0.1:"));
   other.reset();

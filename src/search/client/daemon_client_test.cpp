@@ -7,6 +7,7 @@
 
 #include "base/async/watched.h"
 #include "base/failure_of.h"
+#include "base/net/reserved_port.h"
 #include "search/client/scripted_server.h"
 
 namespace brask::search {
@@ -46,10 +47,8 @@ TEST(DaemonClient, AsksOnceMoreWhenTheServerHangsUp) {
 }
 
 TEST(DaemonClient, FailsWithoutAServer) {
-  std::string address;
-  {
-    address = ScriptedServer([](const std::string&, int) { return ""; }).address();
-  }
+  const ReservedPort nobody;
+  const std::string address = nobody.address();
   for (const auto& [where, why] : std::vector<std::pair<std::string, std::string>>{
            {address, "io error: Can't connect to " + address + ": Connection refused"},
            {"nowhere", "io error: nowhere has no port: Invalid argument"},

@@ -14,6 +14,7 @@
 #include "base/files/temporary_directory.h"
 #include "base/net/event_stream.h"
 #include "base/net/http_date.h"
+#include "base/net/reserved_port.h"
 #include "base/net/test_tls.h"
 #include "base/net/url.h"
 
@@ -117,14 +118,18 @@ TEST(HttpClient, UsesAConnectionAgainAlsoWhenItsReplyWasLeftEarly) {
   const HttpClient client;
   for (int i = 0; i < 5; ++i) EXPECT_EQ(get(client, server.url()).size(), 24u);
   EXPECT_EQ(server.accepted(), 1);
-  for (int i = 0; i < 20; ++i) {
+  // The rest is read behind our back, and on a busy machine the next request may be quicker.
+  int before = 0;
+  for (const Deadline soon = after(30s); before < server.accepted() && Clock::now() < soon;) {
+    before = server.accepted();
     auto reply = client.send({.url = server.url()});
     EventStream events(reply);
     EXPECT_EQ(wait_for(events)->data, "last");
     reply.finish();
-    sleep_for(20ms);  // on a busy machine the rest may take longer now and then
+    sleep_for(20ms);
+    get(client, server.url());
   }
-  EXPECT_LT(server.accepted(), 10);
+  EXPECT_EQ(server.accepted(), before);
 }
 
 TEST(HttpClient, UsesNoConnectionAgainThatIsntToStay) {
@@ -166,14 +171,10 @@ const std::string kNoHost = std::string(64, 'x') + ".example";
 
 TEST(HttpClient, TellsWhatWentWrong) {
   using enum HttpError::Kind;
-  int closed_port = 0;
-  {
-    TestServer closed([](auto&) {});
-    closed_port = closed.port();
-  }
-  const std::string closed = "http://127.0.0.1:" + std::to_string(closed_port);
+  const ReservedPort nobody;
+  const std::string closed = "http://" + nobody.address();
   const std::string ok = "HTTP/1.1 200 OK\r\n";
-  const HttpClient client({.read_timeout = 100ms});
+  const HttpClient client;
   const std::vector<std::pair<std::string, HttpError::Kind>> replies = {
       {ok + "Content-Length: 100\r\n\r\nshort", broken},
       {ok + "Transfer-Encoding: chunked\r\n\r\n5\r\nshort\r\n", broken},
@@ -193,8 +194,8 @@ TEST(HttpClient, TellsWhatWentWrong) {
         .url = server.url(), .follow_redirects = true, .accept_compressed = true};
     EXPECT_EQ(error_of(client, request), kind) << reply;
   }
-  TestServer silent([](auto&) { sleep_for(10s); });
-  EXPECT_EQ(error_of(client, {.url = silent.url()}), timeout);
+  TestServer silent([](auto&) { sleep_until(kNever); });
+  EXPECT_EQ(error_of(HttpClient({.read_timeout = 100ms}), {.url = silent.url()}), timeout);
   EXPECT_EQ(error_of(client, {.url = closed}), refused);
   EXPECT_EQ(error_of(client, {.url = "http://" + kNoHost}), name_lookup);
 }

@@ -14,6 +14,7 @@ namespace brask {
 namespace {
 
 using namespace std::chrono_literals;
+using testing::AllOf;
 using testing::EndsWith;
 using testing::HasSubstr;
 using testing::Not;
@@ -71,7 +72,7 @@ TEST(HttpServer, AnswersClients) {
 }
 
 TEST(HttpServer, ReadsWhatIsAllowedAndRefusesTheRest) {
-  HttpServer server(echo, {.most_body = 10, .patience = 200ms});
+  HttpServer server(echo, {.most_body = 10});
   const std::string host = "Host: a\r\n";
   const struct {
     std::string request;
@@ -99,7 +100,6 @@ TEST(HttpServer, ReadsWhatIsAllowedAndRefusesTheRest) {
       {"POST / HTTP/1.1\r\n" + host +
            "Content-Length: 3\r\nTransfer-Encoding: chunked\r\n\r\n0\r\n\r\n",
        "400", ""},
-      {"POST / HTTP/1.1\r\n" + host + "Content-Length: 5\r\n\r\n12", "408", "too long"},
   };
   for (const auto& it : cases) {
     RawClient client(server);
@@ -108,6 +108,11 @@ TEST(HttpServer, ReadsWhatIsAllowedAndRefusesTheRest) {
     EXPECT_THAT(answer, StartsWith("HTTP/1.1 " + it.status)) << it.request.substr(0, 200);
     EXPECT_THAT(answer, EndsWith(it.end)) << it.request.substr(0, 200);
   }
+
+  HttpServer impatient(echo, {.patience = 200ms});
+  RawClient slow(impatient);
+  slow.send("POST / HTTP/1.1\r\n" + host + "Content-Length: 5\r\n\r\n12");
+  EXPECT_THAT(slow.hear(), AllOf(StartsWith("HTTP/1.1 408"), EndsWith("too long")));
 }
 
 TEST(HttpServer, LetsClientsAskBeforeTheySendABody) {

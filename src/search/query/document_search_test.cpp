@@ -19,7 +19,7 @@ class Numbers : public DocumentList {
   Text text(std::size_t document, std::string& holder) const override {
     ++read;
     if (document == broken) throw Failure("broken");
-    if (document > broken) sleep_for(std::chrono::milliseconds(1));  // until that is known
+    if (document > broken) sleep_for(std::chrono::milliseconds(20));  // until that is known
     const std::string number = std::to_string(document);
     holder = number + " " + number + "\n" + number + "\n";
     return std::string_view(holder);

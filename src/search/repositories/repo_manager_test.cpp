@@ -18,6 +18,7 @@ namespace brask::search {
 namespace {
 
 namespace fs = std::filesystem;
+using namespace std::chrono_literals;
 using SearchMode = protocol::SearchModeConfig;
 using protocol::RepoPhase;
 using protocol::SearchBackend;
@@ -195,7 +196,11 @@ TEST(RepoManager, FindsTheSameWithAndWithoutAnIndex) {
     for (const auto& [query, scope] : searches) {
       std::string answer;
       const std::string failure = failure_of([&] {
-        const RepoSearchResult result = repository.search(query, scope);
+        RepoSearchResult result = repository.search(query, scope);
+        // On a busy machine the index may not be up with the files in time, and ripgrep answers.
+        for (const Deadline soon = after(30s); result.backend != backend && Clock::now() < soon;) {
+          result = repository.search(query, scope);
+        }
         EXPECT_EQ(result.backend, backend) << query.pattern;
         answer = text(result);
       });

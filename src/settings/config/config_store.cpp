@@ -126,19 +126,18 @@ ConfigStore::ConfigStore(std::filesystem::path path) : path_(std::move(path)) { 
 std::shared_ptr<const Json> ConfigStore::document() const { return current().document; }
 
 ConfigStore::Current ConfigStore::current() const {
-  std::optional<JsonFileStamp> stamp;
-  try {
-    stamp = json_file_stamp(path_);
-  } catch (const Failure&) {
-    // As if it weren't there: what we have will do.
+  for (;;) {
+    std::optional<JsonFileStamp> stamp;
+    try {
+      stamp = json_file_stamp(path_);
+    } catch (const Failure&) {
+      // As if it weren't there: what we have will do.
+    }
+    const Current known = *current_.lock();
+    if (!stamp || stamp == known.stamp || stamp == known.broken_stamp) return known;
+    // Another process has written it, or we did just now.
+    if (take(read(), known.document.get())) return *current_.lock();
   }
-  {
-    const auto current = current_.lock();
-    if (!stamp || stamp == current->stamp || stamp == current->broken_stamp) return *current;
-  }
-  // Another process has written it, or we did just now: then the next look finds the newer one.
-  take(read());
-  return *current_.lock();
 }
 
 std::shared_ptr<const GlobalConfig> ConfigStore::config() const {
@@ -281,26 +280,25 @@ ConfigStore::File ConfigStore::read() const {
   return file;
 }
 
-void ConfigStore::take(File file) const {
+bool ConfigStore::take(File file, const Json* instead_of) const {
   Current taken{.document = std::make_shared<const Json>(std::move(file.document)),
                 .fault = file.fault,
                 .stamp = file.stamp,
                 .guard_sources = std::make_shared<const GuardSources>(file.guard_sources)};
   if (!file.fault.empty()) taken.broken_stamp = std::exchange(taken.stamp, std::nullopt);
-  const auto document = taken.document;
-  {
-    const auto current = current_.lock();
-    if (!file.fault.empty() && current->document) {
-      current->broken_stamp = taken.broken_stamp;
-      return;
-    }
-    std::swap(*current, taken);
-  }
   const AppLoggingConfig usual;
-  const Json& level = (*document)["app"]["logging"]["level"];
-  if (const auto named = log_level_named(trim(level.text().value_or(usual.level)))) {
-    set_log_level(*named);
+  const Json& level = (*taken.document)["app"]["logging"]["level"];
+  const auto named = log_level_named(trim(level.text().value_or(usual.level)));
+
+  const auto current = current_.lock();
+  if (instead_of && current->document.get() != instead_of) return false;
+  if (!file.fault.empty() && current->document) {
+    current->broken_stamp = taken.broken_stamp;
+    return true;
   }
+  std::swap(*current, taken);
+  if (named) set_log_level(*named);
+  return true;
 }
 
 ConfigStore::Turn ConfigStore::take_turn() { return {writers_.lock(), lock_json_file(path_)}; }

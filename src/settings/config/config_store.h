@@ -86,7 +86,9 @@ class ConfigStore {
   };
 
   File read() const;
-  void take(File file) const;
+  // Who reads without a turn names the document that was known before: when that has been replaced
+  // since, the file may be an older one, and isn't taken.
+  bool take(File file, const Json* instead_of = nullptr) const;
   Current current() const;
   Turn take_turn();
   Json writable_document();

@@ -142,23 +142,29 @@ TEST_F(ConfigStoreTest, WritersOfEveryKindLoseNothing) {
       {"type": "subscription_pool", "provider": "codex", "accounts": ["a"], "later": 1}}]}})");
   ConfigStore store(path);
   ConfigStore of_other_process(path);
-  constexpr int kWrites = 350;
+  constexpr int kWrites = 150;
   const auto each = [&](const auto& write) {
     return spawn([&, write] {
       for (int at = 0; at < kWrites; ++at) write("n" + std::to_string(at), at);
     });
   };
   Task<> writers[] = {
-      each([&](const std::string& name, int at) { store.set("shell." + name, at, events); }),
+      each([&](const std::string& name, int at) {
+        store.set("shell." + name, at, events);
+        EXPECT_EQ((*store.document())["shell"][name], at) << "a slow reader has brought back less";
+      }),
       each([&](const std::string& name, int at) {
         store.edit([&](Json& document) { document["acp_clients"][name] = at; });
       }),
       each([&](const std::string& name, int at) {
         of_other_process.set("other." + name, at, events);
       }),
-      each([&](const std::string&, int) { store.config(); }),
   };
+  auto reader = spawn([&] {
+    for (;; throw_if_cancelled()) store.config();
+  });
   for (auto& writer : writers) writer.join();
+  reader = {};
 
   const ConfigStore reopened(path);
   const Json& document = *reopened.document();

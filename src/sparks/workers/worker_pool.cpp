@@ -11,9 +11,9 @@ namespace {
 
 constexpr std::int64_t kIdleLimit = 180'000;  // milliseconds
 
-bool is_idle(SparkWorker& worker) {
-  return worker.turn().try_lock() && unix_milliseconds() - worker.last_activity() > kIdleLimit;
-}
+// Who ends a worker between two calls holds its turn until it has ended, so that no call begins
+// meanwhile.
+using Turn = std::optional<FairMutex::Held>;
 
 }  // namespace
 
@@ -38,7 +38,8 @@ WorkerPool::Taken WorkerPool::take(const std::string& key, const std::string& re
   }
   if (former) {
     // Its caller asked for what it does, and gets it.
-    if (former->is_running()) const auto last_call = former->turn().lock();
+    Turn turn;
+    if (former->is_running()) turn.emplace(former->turn().lock());
     remove(key, former);
     former->stop();
   }
@@ -63,6 +64,7 @@ void WorkerPool::remove(const std::string& key, const Worker& worker) {
 
 bool WorkerPool::make_room() {
   Worker oldest;
+  Turn turn;      // of the oldest
   Entries ended;  // go when nothing is locked: they wait for their last lines
   {
     const auto entries = entries_.lock();
@@ -74,10 +76,13 @@ bool WorkerPool::make_room() {
     auto chosen = entries->end();
     for (auto at = entries->begin(); at != entries->end(); ++at) {
       SparkWorker& worker = *at->second.worker;
-      if (!worker.turn().try_lock()) continue;
+      auto free = worker.turn().try_lock();
       const bool is_older = chosen == entries->end() ||
                             worker.last_activity() < chosen->second.worker->last_activity();
-      if (is_older) chosen = at;
+      if (!free || !is_older) continue;
+      chosen = at;
+      turn.reset();
+      turn.emplace(*std::move(free));
     }
     if (chosen == entries->end()) return false;
     oldest = std::move(chosen->second.worker);
@@ -88,16 +93,19 @@ bool WorkerPool::make_room() {
 }
 
 void WorkerPool::end_idle() {
-  Entries ended;
+  std::vector<std::pair<Worker, Turn>> ended;
   {
     const auto entries = entries_.lock();
-    for (auto at = entries->begin(); at != entries->end();) {
-      const auto entry = at++;
-      SparkWorker& worker = *entry->second.worker;
-      if (!worker.is_running() || is_idle(worker)) ended.insert(entries->extract(entry));
-    }
+    std::erase_if(*entries, [&](const auto& entry) {
+      const Worker& worker = entry.second.worker;
+      Turn turn = worker->turn().try_lock();
+      const bool is_idle = turn && unix_milliseconds() - worker->last_activity() > kIdleLimit;
+      if (worker->is_running() && !is_idle) return false;
+      ended.emplace_back(worker, std::move(turn));
+      return true;
+    });
   }
-  for (const auto& [key, entry] : ended) entry.worker->stop();
+  for (const auto& [worker, turn] : ended) worker->stop();
 }
 
 bool WorkerPool::stop(const std::string& key) {

@@ -21,7 +21,10 @@ module.exports = {
   pid: () => process.pid,
   fail: () => { throw new Error('broken pipe'); },
   nothing() {},
-  hang: () => new Promise(() => {}),
+  hang() {
+    rpcEmit('begun');
+    return new Promise(() => {});
+  },
   slow() {
     rpcEmit('begun');
     return new Promise((resolve) => setTimeout(() => resolve('done'), 300));
@@ -91,7 +94,11 @@ TEST_F(Workers, GetASecondChanceAfterACrash) {
 TEST_F(Workers, EndWithACallThatNobodyWaitsFor) {
   const SparkWorkerSpec it = spec("a");
   const auto pid = static_cast<pid_t>(*workers.call(it, "pid", {}).integer());
-  EXPECT_FALSE(within(std::chrono::milliseconds(50), [&] { workers.call(it, "hang", {}); }));
+  heard();
+  auto hanging = spawn([&] { workers.call(it, "hang", {}); });
+  wait_for(listener);  // it has begun
+  hanging.cancel();
+  EXPECT_THROW(hanging.join(), TaskCancelled);
   EXPECT_FALSE(is_alive(pid));
   EXPECT_NE(workers.call(it, "pid", {}), Json(pid));
 }
@@ -103,6 +110,17 @@ TEST_F(Workers, AreReplacedWhenTheyHaveFinished) {
   const SparkWorkerSpec after = spec("a", "exports.count = () => 'new'");
   EXPECT_EQ(workers.call(after, "count", {}), Json("new"));
   EXPECT_EQ(slow.join(), Json("done"));
+}
+
+// Others want the room of the worker, or another version of it, just when its call begins.
+TEST_F(Workers, AreTakenFromNobodyInTheMiddleOfACall) {
+  const SparkWorkerSpec before = spec("a"), after = spec("a");
+  const auto ask = [&](const SparkWorkerSpec& it) {
+    for (int round = 0; round < 4; ++round) workers.call(it, "pid", {});
+  };
+  auto others = spawn([&] { ask(before); });
+  ask(after);
+  others.join();
 }
 
 TEST_F(Workers, KnowTheWorkspace) {

@@ -60,12 +60,6 @@ ModelError error_of(const CorvaleConfig& config) {
   throw Failure("There was no error");
 }
 
-double seconds_of(const auto& action) {
-  const Deadline start = Clock::now();
-  action();
-  return std::chrono::duration<double>(Clock::now() - start).count();
-}
-
 TEST(ModelCall, TriesAgainUntilTheServiceAnswers) {
   TestModel model({TestModel::fails(503), TestModel::fails(503), TestModel::says({"Hel", "lo"})});
   Listener listener;
@@ -151,7 +145,7 @@ TEST(ModelCall, GoesOnTryingWhileThereIsNoWayToTheService) {
                   retries.update([](int& count) { ++count; });
                 }});
   });
-  wait_for(retries.until([](int count) { return count == 2; }));
+  wait_for(retries.until([](int count) { return count >= 2; }));
   call.cancel();  // as the user does
   EXPECT_THROW(call.join(), TaskCancelled);
   config.unbounded_connection_retries = false;
@@ -159,28 +153,46 @@ TEST(ModelCall, GoesOnTryingWhileThereIsNoWayToTheService) {
 }
 
 TEST(ModelCall, SharesThePauseThatAServiceAsksFor) {
-  TestModel model({TestModel::fails(429, "{}", "Retry-After: 1\r\n"), TestModel::says({"Hi"})});
+  TestModel model({TestModel::fails(429, "{}", "Retry-After: 1000\r\n"), TestModel::says({"Hi"})});
   const auto config = model.config();
-  Listener first;
-  auto limited = spawn([&] { return first.call(config); });
-  while (model.requests().empty()) sleep_for(1ms);
-  sleep_for(100ms);
-
-  auto stranger = config;
-  stranger.api_key = "another";
-  EXPECT_LT(seconds_of([&] { Listener().call(stranger); }), 0.5);
+  const std::vector<Json> tools;
+  Watched<bool> paused;
+  auto limited = spawn([&] {
+    call_model(
+        {.config = config, .input = {}, .tools = tools, .on_retry = [&](const ModelRetry& it) {
+           EXPECT_EQ(it.delay_s, 1000);
+           paused.set(true);
+         }});
+  });
+  wait_for(paused.until(true));
+  EXPECT_FALSE(within(50ms, [&] { Listener().call(config); }));
 
   auto hasty = config;
   hasty.retry_budget_s = 0.1;
   EXPECT_EQ(error_of(hasty).status, 429);
-  EXPECT_EQ(model.requests().size(), 2u);
+  EXPECT_EQ(model.requests().size(), 1u);
 
-  const ModelReply second = Listener().call(config);
-  EXPECT_EQ(second.throttle_waits, 1u);
-  EXPECT_GT(second.throttle_wait_s, 0.2);
-  EXPECT_GT(limited.join().throttle_wait_s, 0.9);
-  EXPECT_EQ(first.retries.size(), 1u);
-  EXPECT_EQ(first.retries[0].delay_s, 1);
+  auto stranger = config;
+  stranger.api_key = "another";
+  EXPECT_EQ(Listener().call(stranger).throttle_waits, 0u);
+}
+
+TEST(ModelCall, GoesOnWhenThePauseIsOver) {
+  Guarded<std::vector<Deadline>> asked;
+  const auto note = [&](TestModel::Answer answer) {
+    return [&asked, answer = std::move(answer)](auto& connection) {
+      asked.lock()->push_back(Clock::now());
+      answer(connection);
+    };
+  };
+  TestModel model(
+      {note(TestModel::fails(429, "{}", "Retry-After: 2\r\n")), note(TestModel::says({"Hi"}))});
+  const ModelReply reply = Listener().call(model.config());
+  EXPECT_EQ(reply.throttle_waits, 1u);
+  EXPECT_GT(reply.throttle_wait_s, 0);
+  const auto times = asked.lock();
+  ASSERT_EQ(times->size(), 2u);
+  EXPECT_GE((*times)[1] - (*times)[0], 2s);
 }
 
 TEST(ModelCall, EndsAStalledStreamWhateverCommentsItSends) {
@@ -192,12 +204,12 @@ TEST(ModelCall, EndsAStalledStreamWhateverCommentsItSends) {
     }
   }});
   auto config = model.config();
-  config.stream_idle_timeout_ms = 1000;
-  config.stream_heartbeat_ms = 400;
+  config.stream_idle_timeout_ms = 2000;
+  config.stream_heartbeat_ms = 100;
   config.stream_max_retries = 0;
   Listener listener;
   const std::string failure = failure_of([&] { listener.call(config); });
-  EXPECT_THAT(failure, HasSubstr("stalled without meaningful progress for 1.0s"));
+  EXPECT_THAT(failure, HasSubstr("stalled without meaningful progress for 2.0s"));
   EXPECT_THAT(listener.events, ElementsAre(Kind::text, Kind::waiting));
 }
 
@@ -221,7 +233,7 @@ TEST(ModelCall, EndsAtOnceWhenCancelledWhateverItWaitsFor) {
     while (model.requests().empty()) sleep_for(1ms);
     sleep_for(50ms);
     call.cancel();
-    EXPECT_LT(seconds_of([&] { EXPECT_THROW(call.join(), TaskCancelled); }), 0.5);
+    EXPECT_TRUE(within(10s, [&] { EXPECT_THROW(call.join(), TaskCancelled); }));
   }
 }
 

@@ -52,13 +52,15 @@ class Bridges : public testing::Test {
     spark.compiled_html = "<p>";
     store.save(spark);
   }
-  Json next_event(std::string_view name) {
+  // The first one whose name begins like that.
+  HostEvent next_of(std::string_view beginning) {
     for (;;) {
       const auto received = wait_for(listener);
-      const HostEvent& event = *std::get<0>(received);
-      if (event.name == name) return event.payload;
+      const auto* event = std::get_if<0>(&received);  // others may have been too many to hear
+      if (event && (*event)->name.starts_with(beginning)) return **event;
     }
   }
+  Json next_event(std::string_view name) { return next_of(name).payload; }
   // One of those that agents have for Sparks.
   std::shared_ptr<const KernelTool> tool_named(std::string_view name) {
     const std::string id = "x";
@@ -154,14 +156,7 @@ TEST_F(Bridges, TellNothingToASparkThatMayNoLongerHearIt) {
   }
   create("a", "", "{}");
   bus.start();
-  const auto first_told = [&] {
-    for (;;) {
-      const auto received = wait_for(listener);
-      const std::string& name = std::get<0>(received)->name;
-      if (name.starts_with("spark://bus-event:")) return name;
-    }
-  };
-  auto told = spawn(first_told);
+  auto told = spawn([&] { return next_of("spark://bus-event:").name; });
   while (!told.finished()) {
     events.emit("workspace-identity-changed", {});
     sleep_for(std::chrono::milliseconds(5));

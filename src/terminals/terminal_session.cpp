@@ -1,5 +1,6 @@
 #include "terminals/terminal_session.h"
 
+#include <signal.h>
 #include <unistd.h>
 
 #include <array>
@@ -28,6 +29,9 @@ constexpr milliseconds kLastWords(250);
 // How long a shell may take to end when it is asked to, and when its terminal is gone.
 constexpr milliseconds kAsked(200);
 constexpr milliseconds kHungUp(500);
+
+// How often to look whether a client that leads to another machine has begun to listen.
+constexpr milliseconds kNextLook(50);
 
 // How long input waits for what was typed before it.
 constexpr milliseconds kQueued(1000);
@@ -230,11 +234,19 @@ void TerminalSession::show_all_until_end(const Descriptor& terminal) {
   const ready more = ready::to_read(terminal.get());
   ready end = child_.end();
   Deadline last_words = kNever;
+  // A client tells the other machine how large the terminal is while it starts, and doesn't hear
+  // yet when that changes. So it is made to look again.
+  Deadline look_at_client = plan_.way ? Clock::now() : kNever;
   std::string output;
   for (;;) {
-    const auto won = wait_any(stopping_.until(true), at(last_words), more, end);
+    const auto won = wait_any(stopping_.until(true), at(last_words), at(look_at_client), more, end);
     if (won.index() < 2) break;
-    if (won.index() == 3) {
+    if (won.index() == 2) {
+      look_at_client = echoes(terminal) ? after(kNextLook) : kNever;
+      if (look_at_client == kNever) ::kill(pid_, SIGWINCH);
+      continue;
+    }
+    if (won.index() == 4) {
       end.descriptor = -1;
       last_words = after(kLastWords);
       continue;

@@ -44,6 +44,11 @@ void resize_terminal(const Descriptor& ours, TerminalSize size) {
   check(::ioctl(ours.get(), TIOCSWINSZ, &wanted), "resize the terminal");
 }
 
+bool echoes(const Descriptor& ours) {
+  termios settings;
+  return ::tcgetattr(ours.get(), &settings) == 0 && (settings.c_lflag & ECHO) != 0;
+}
+
 std::size_t read_terminal(const Descriptor& ours, std::span<char> into) {
   try {
     return read_some(ours.get(), into);

@@ -19,6 +19,10 @@ Terminal open_terminal(TerminalSize size);
 // Tells the program in it. Throws std::system_error.
 void resize_terminal(const Descriptor& ours, TerminalSize size);
 
+// Whether what is typed shows at once. Programs that want each key as it comes, such as SSH
+// clients, end that when they are ready for them.
+bool echoes(const Descriptor& ours);
+
 // Waits for output and gives how many bytes were read; 0 when no program has the terminal any
 // more. Input is written with write_all().
 std::size_t read_terminal(const Descriptor& ours, std::span<char> into);

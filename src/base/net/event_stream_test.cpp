@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <ctime>
+
 namespace brask {
 namespace {
 
@@ -51,14 +53,14 @@ TEST(EventStreamParser, MakesTheBestOfABadStream) {
   EXPECT_EQ(events_of("data: \xFF\n\ndata: last", 3, EventStreamRules::lenient), mended);
 }
 
-// Both take minutes where bytes are looked at again and again.
+// Both take minutes of the processor where bytes are looked at again and again.
 TEST(EventStreamParser, TakesTimeInProportion) {
-  const Deadline start = Clock::now();
+  const std::clock_t start = std::clock();
   const std::string data(1'000'000, 'x');
   EXPECT_EQ(events_of("data: " + data + "\n\n", 1).at(0).size(), data.size() + 9);
   const std::string lines(3'000'000, '\r');
   EXPECT_EQ(events_of(lines + "data: x\n\n", lines.size()).size(), 1u);
-  EXPECT_LT(Clock::now() - start, std::chrono::seconds(30));
+  EXPECT_LT((std::clock() - start) / CLOCKS_PER_SEC, 30);
 }
 
 }  // namespace

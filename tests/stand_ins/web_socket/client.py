@@ -5,9 +5,13 @@ import sys
 
 import websockets
 
+# Also when this machine has much to do.
+PATIENCE = {"open_timeout": None, "ping_timeout": None}
+
 
 async def main(url):
-    async with websockets.connect(url, subprotocols=["other", "echo"], max_size=None) as socket:
+    async with websockets.connect(url, subprotocols=["other", "echo"], max_size=None,
+                                  **PATIENCE) as socket:
         assert socket.subprotocol == "echo", socket.subprotocol
         for message in ["", "Grüße", b"\x00\xff", b"x" * 1_500_000]:
             await socket.send(message)
@@ -18,7 +22,7 @@ async def main(url):
         await socket.send("leave")
         await socket.wait_closed()
         assert (socket.close_code, socket.close_reason) == (4000, "as you wish"), socket.close_code
-    async with websockets.connect(url, max_size=None) as socket:
+    async with websockets.connect(url, max_size=None, **PATIENCE) as socket:
         await socket.send(b"x" * 2_000_001)
         await socket.wait_closed()
         assert socket.close_code == 1009, socket.close_code

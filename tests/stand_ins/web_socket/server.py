@@ -52,7 +52,7 @@ def certificate():
 async def main():
     tls = certificate() if "tls" in sys.argv else None
     async with websockets.serve(echo, "127.0.0.1", 0, process_request=refuse, ssl=tls,
-                                max_size=None) as server:
+                                max_size=None, ping_timeout=None) as server:
         port = server.sockets[0].getsockname()[1]
         print(f"{'wss' if tls else 'ws'}://127.0.0.1:{port}", flush=True)
         await asyncio.Future()

@@ -25,7 +25,8 @@ MobileGatewayManager::MobileGatewayManager(const std::filesystem::path& data_dir
 }
 
 void MobileGatewayManager::start() {
-  pump_ = spawn([this] { run_event_pump(); });
+  pump_ = spawn(
+      [this, events = host_.events.subscribe()]() mutable { run_event_pump(std::move(events)); });
   starting_ = spawn([this] {
     try {
       host_.store.identity();
@@ -192,8 +193,7 @@ void MobileGatewayManager::emit_status_changed() {
   }
 }
 
-void MobileGatewayManager::run_event_pump() {
-  EventBus::Receiver host_events = host_.events.subscribe();
+void MobileGatewayManager::run_event_pump(EventBus::Receiver host_events) {
   Ticker heartbeat(std::chrono::seconds(30));
   for (;;) {
     const auto won = wait_any(heartbeat, host_events);

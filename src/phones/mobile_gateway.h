@@ -123,7 +123,7 @@ class MobileGatewayManager {
   void listen(std::uint16_t port);
   void connect_relay(const std::string& url);
   void emit_status_changed();
-  void run_event_pump();
+  void run_event_pump(EventBus::Receiver host_events);
 
   PhoneHost host_;
   Guarded<State> state_;

@@ -143,7 +143,7 @@ Json SparkBus::subscribe(const std::string& spark, const Json& params) {
 
 void SparkBus::start() {
   const CancelShield shield;
-  task_ = spawn([this] { forward_events(); });
+  task_ = spawn([this, all = events_.subscribe()]() mutable { forward_events(std::move(all)); });
 }
 
 // Since it has asked, the user may have taken its permission back.
@@ -156,8 +156,8 @@ bool SparkBus::may_hear(const std::string& spark) const {
   }
 }
 
-void SparkBus::forward_events() {
-  for (EventBus::Receiver all = events_.subscribe();;) {
+void SparkBus::forward_events(EventBus::Receiver all) {
+  for (;;) {
     const auto received = wait_for(all);
     if (received.index() == 2) return;
     const auto* event = std::get_if<0>(&received);

@@ -50,7 +50,7 @@ class SparkBus {
  private:
   Json active_workspace() const;
   Json subscribe(const std::string& spark, const Json& params);
-  void forward_events();
+  void forward_events(EventBus::Receiver all);
   bool may_hear(const std::string& spark) const;
 
   const SparkStore& store_;

@@ -26,8 +26,10 @@ with a member "do", and with "phone", the name of the one it is for; a phone is 
 """
 import asyncio
 import base64
+import contextlib
 import json
 import os
+import socket
 import sys
 import time
 import urllib.parse
@@ -39,6 +41,9 @@ from cryptography.hazmat.primitives.asymmetric import ed25519, x25519
 from cryptography.hazmat.primitives.ciphers.aead import AESGCM
 from cryptography.hazmat.primitives.kdf.hkdf import HKDF
 from cryptography.hazmat.primitives.serialization import Encoding, PublicFormat
+
+# Of these connections, as of all that the tests wait for, nobody knows how long they take.
+PATIENT = {"max_size": None, "ping_interval": None}
 
 
 def b64(data):
@@ -62,39 +67,42 @@ class Relay:
     """Knows the host and its phones by their keys, and carries what it can't read."""
 
     def __init__(self):
-        self.port = 0
+        # Nobody else gets the port while the relay is closed.
+        self.place = socket.socket()
+        self.place.setsockopt(socket.SOL_SOCKET, socket.SO_REUSEADDR, 1)
+        self.place.bind(("127.0.0.1", 0))
         self.server = None
         self.host = None
         self.phones = {}
         self.passed = []
 
     async def open(self):
-        self.server = await websockets.serve(self.serve, "127.0.0.1", self.port, max_size=None)
-        self.port = self.server.sockets[0].getsockname()[1]
-        return f"ws://127.0.0.1:{self.port}/way?token=t"
+        host, port = self.place.getsockname()
+        self.server = await websockets.serve(self.serve, host, port, **PATIENT)
+        return f"ws://{host}:{port}/way?token=t"
 
     async def close(self):
         self.server.close()
         await self.server.wait_closed()
 
-    async def serve(self, socket, path):
+    async def serve(self, link, path):
         who = urllib.parse.parse_qs(urllib.parse.urlsplit(path).query)
         role, name = who["role"][0], who["id"][0]
         challenge = b64(os.urandom(16))
-        await socket.send(json.dumps({"t": "relay_challenge", "challenge": challenge}))
-        answer = json.loads(await socket.recv())
+        await link.send(json.dumps({"t": "relay_challenge", "challenge": challenge}))
+        answer = json.loads(await link.recv())
         try:
             verify(name, ["brask-relay-v1", role, name, challenge], answer["sig"])
         except InvalidSignature:
-            return await socket.send(json.dumps(
+            return await link.send(json.dumps(
                 {"t": "relay_error", "code": "auth_failed", "message": "Who are you?"}))
-        await socket.send(json.dumps({"t": "relay_ready", "peerOnline": bool(self.host)}))
+        await link.send(json.dumps({"t": "relay_ready", "peerOnline": bool(self.host)}))
         if role == "host":
-            self.host = socket
+            self.host = link
         else:
-            self.phones[name] = socket
+            self.phones[name] = link
         try:
-            async for text in socket:
+            async for text in link:
                 self.passed.append(text)
                 frame = json.loads(text)
                 if role == "host":
@@ -102,13 +110,15 @@ class Relay:
                 elif to := self.host:
                     frame["from"] = name
                 if to:
-                    await to.send(json.dumps(frame))
+                    with contextlib.suppress(websockets.ConnectionClosed):  # who has just left
+                        await to.send(json.dumps(frame))
         except websockets.ConnectionClosed:
             pass
         finally:
             if role == "host":
-                self.host = None
-            elif self.phones.get(name) is socket:
+                if self.host is link:  # and no later one
+                    self.host = None
+            elif self.phones.get(name) is link:
                 del self.phones[name]
                 if self.host and self.host.open:
                     await self.host.send(json.dumps(
@@ -138,7 +148,7 @@ class Phone:
         url = self.url
         if self.by_relay:
             url += ("&" if "?" in url else "?") + f"role=client&id={self.id}"
-        self.socket = await websockets.connect(url, max_size=None)
+        self.socket = await websockets.connect(url, open_timeout=None, **PATIENT)
         if self.by_relay:
             challenge = json.loads(await self.socket.recv())["challenge"]
             await self.socket.send(json.dumps(

@@ -95,10 +95,11 @@ TEST(Relay, IsFoundAgainUntilItRefuses) {
   const TestRelay relay;
   const auto session = sign_in(relay);
   RelayClient client(session->access(), true);
-  relay("rest", {{"seconds", 3}});
+  relay("rest");
   next<RelayDisconnected>(client);
   EXPECT_EQ(failure_of([&] { client.connection(); }),
             "Relay is disconnected; request was not submitted");
+  relay("wake");
   next<RelayConnected>(client);
   EXPECT_EQ(relay("state")["online"], Json(JsonArray{kHere}));
 

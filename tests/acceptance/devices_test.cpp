@@ -85,16 +85,18 @@ TEST(Devices, AreConnectedAgainWhateverDies) {
     }
   };
   wait_until_connected(true);
-  relay("rest", {{"seconds", 0.5}});
+  relay("rest");
   wait_until_connected(false);
+  relay("wake");
   wait_until_connected(true);
 
   // The user changes his mind while it's away.
-  relay("rest", {{"seconds", 1}});
+  relay("rest");
   wait_until_connected(false);
   for (const bool allowed : {false, true}) {
     machine.daemon->result("remote_connect_set_allowed", {{"allowed", allowed}});
   }
+  relay("wake");
   wait_until_connected(true);
 
   // The relay has enough of it.
@@ -120,7 +122,7 @@ TEST(Devices, LeaveNoTokenWithARelayThatTheyHaveLeft) {
   while (former("state")["refused"] == 0) sleep_for(std::chrono::milliseconds(20));
   former("revoke", {{"works", true}});
   // Whether the other one ever comes back is of no account.
-  present("rest", {{"seconds", 1000}});
+  present("rest");
   machine.start();
   while (former("state")["revoked"].array()->empty()) sleep_for(std::chrono::milliseconds(20));
 }

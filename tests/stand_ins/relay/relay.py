@@ -19,7 +19,8 @@ Tests tell it what to do with POST /script, an object with a member "do":
                                                   {"from", "command", "compressed"}
     {"do": "passed", "text": "..."}               how often that went through: {"count"}
     {"do": "state"}                               {"online", "revoked", "refused", "updates", "logins"}
-    {"do": "rest", "seconds": 1}                  ends all connections, and listens to nobody
+    {"do": "rest"}                                ends all connections, and listens to nobody until
+    {"do": "wake"}
     {"do": "reject"}                              no token holds any more
     {"do": "rotate"}                              the device here has new keys
     {"do": "keep_key"}                            whoever asks for the key of the device here has to
@@ -50,7 +51,9 @@ class Relay:
         self.devices = {self.here.id: {"device_id": self.here.id, "device_name": "Tower",
                                        "online": True, "compatible": True}}
         self.keys = {self.here.id: self.here.public}
-        self.links = []
+        self.transports = set()  # of all who are connected
+        self.links = []  # once they have said what they are
+        self.rests = False
         self.payloads = {}
         self.passed = []
         self.answers = []
@@ -229,7 +232,12 @@ def routes(relay, script):
         assert request.query["EIO"] == "4" and request.query["transport"] == "websocket"
         socket = web.WebSocketResponse(max_msg_size=0)
         await socket.prepare(request)
-        await Link(relay, socket).serve()
+        transport = request.transport
+        relay.transports.add(transport)
+        try:
+            await Link(relay, socket).serve()
+        finally:
+            relay.transports.discard(transport)
         return socket
 
     async def login(request):
@@ -321,24 +329,13 @@ def routes(relay, script):
 
 async def main():
     relay = Relay()
-    sites = {}
 
-    async def listen():
-        runner = web.AppRunner(app)
-        await runner.setup()
-        site = web.TCPSite(runner, "127.0.0.1", sites.get("port", 0), reuse_address=True,
-                           shutdown_timeout=0.1)
-        await site.start()
-        sites["port"] = site._server.sockets[0].getsockname()[1]
-        sites["site"] = site
-
-    async def rest(seconds):
-        await asyncio.sleep(0.05)  # for the answer
-        await sites["site"].stop()
-        for link in list(relay.links):
-            link.socket._req.transport.abort()
-        await asyncio.sleep(seconds)
-        await listen()
+    @web.middleware
+    async def while_awake(request, handler):
+        if relay.rests and request.path != "/script":
+            request.transport.abort()
+            return web.Response()
+        return await handler(request)
 
     async def script(order):
         here = relay.here
@@ -374,7 +371,11 @@ async def main():
         elif do == "revoke":
             relay.revokes = order["works"]
         elif do == "rest":
-            relay.resting = asyncio.create_task(rest(order["seconds"]))
+            relay.rests = True
+            for transport in list(relay.transports):
+                transport.abort()
+        elif do == "wake":
+            relay.rests = False
         elif do == "reject":
             relay.tokens.clear()
             for link in list(relay.links):
@@ -393,10 +394,12 @@ async def main():
             raise ValueError("What is " + do)
         return {}
 
-    app = web.Application(client_max_size=2**27)
+    app = web.Application(client_max_size=2**27, middlewares=[while_awake])
     app.add_routes(routes(relay, script))
-    await listen()
-    print(f"http://127.0.0.1:{sites['port']}", flush=True)
+    runner = web.AppRunner(app)
+    await runner.setup()
+    await web.TCPSite(runner, "127.0.0.1", 0, shutdown_timeout=0.1).start()
+    print("http://%s:%d" % runner.addresses[0], flush=True)
     await asyncio.get_running_loop().run_in_executor(None, sys.stdin.read)
 
 

@@ -373,8 +373,10 @@ TEST_F(SshTest, APortLeadsToTheOtherSide) {
 // As browsers do. The other side may keep the connection for ever.
 TEST_F(SshTest, APortForgetsWhoBreaksOff) {
   Watched<bool> done(false);
+  Watched<bool> asked(false);
   TestServer behind([&](TestServer::Connection& client) {
     client.request();
+    asked.set(true);
     wait_for(done.until(true));
   });
   for (const CommandTarget& target : {connections.target("c1"), CommandTarget()}) {
@@ -383,8 +385,8 @@ TEST_F(SshTest, APortForgetsWhoBreaksOff) {
     Descriptor client = connect_to("127.0.0.1:" + std::to_string(forward.local_port));
     write_all(client.get(), "GET / HTTP/1.1\r\n\r\n");
     const auto active = [&] { return connections.forwards.list("x")[0].active_connections; };
-    while (active() == 0) sleep_for(std::chrono::milliseconds(5));
-    sleep_for(std::chrono::milliseconds(200));  // until the other side has it
+    wait_for(asked.until(true));
+    asked.set(false);
     const linger at_once{.l_onoff = 1, .l_linger = 0};
     ::setsockopt(client.get(), SOL_SOCKET, SO_LINGER, &at_once, sizeof at_once);
     client.close();

@@ -13,6 +13,7 @@
 
 #include "base/files/temporary_directory.h"
 #include "base/net/reserved_port.h"
+#include "base/net/sockets/connect.h"
 #include "base/process/child.h"
 #include "base/process/run.h"
 #include "ssh/ssh_connections.h"
@@ -45,7 +46,7 @@ class TestMachine {
     start_server();
   }
 
-  // Again, after `server` was dropped.
+  // Again, after `server` was dropped. It listens then.
   void start_server() {
     Command command{.program = "/usr/sbin/sshd",
                     .arguments = {"-D", "-e", "-f", files / "sshd", "-p", std::to_string(port),
@@ -58,20 +59,23 @@ class TestMachine {
       command.program = "unshare";
     }
     server.emplace(command);
+    for (;;) {
+      try {
+        connect_to(reserved.address());
+        return;
+      } catch (const std::system_error&) {
+        const auto won = wait_any(server->end(), at(after(std::chrono::milliseconds(5))));
+        if (won.index() == 0) throw std::runtime_error("The other machine doesn't start");
+      }
+    }
   }
 
   // Connects as "c1".
   void connect(SshConnections& connections) const { connect(connections, config()); }
-  // It may take a moment until the machine is there.
   static void connect(SshConnections& connections, const SshConnectionConfig& config,
                       const SshConnections::Secrets& secrets = {}) {
-    SshConnectionResult result;
-    for (int tries = 0; tries < 100; ++tries) {
-      result = connections.connect(config, secrets);
-      if (result.success) return;
-      sleep_for(std::chrono::milliseconds(50));
-    }
-    throw std::runtime_error(result.error.value_or(""));
+    const SshConnectionResult result = connections.connect(config, secrets);
+    if (!result.success) throw std::runtime_error(result.error.value_or(""));
   }
 
   SshConnectionConfig config() const {

@@ -210,7 +210,8 @@ TEST(ModelCall, EndsAStalledStreamWhateverCommentsItSends) {
   Listener listener;
   const std::string failure = failure_of([&] { listener.call(config); });
   EXPECT_THAT(failure, HasSubstr("stalled without meaningful progress for 2.0s"));
-  EXPECT_THAT(listener.events, ElementsAre(Kind::text, Kind::waiting));
+  EXPECT_EQ(listener.text, "Hel");
+  EXPECT_EQ(listener.events.back(), Kind::waiting);
 }
 
 TEST(ModelCall, EndsAtOnceWhenCancelledWhateverItWaitsFor) {

@@ -211,11 +211,17 @@ Json SparkSchedules::run(const SparkScheduleJob& job) {
   struct Ending {
     SparkSchedules& all;
     const Key& key;
-    ~Ending() { all.running_.lock()->erase(key); }
+    bool has_run = false;
+    ~Ending() {
+      all.running_.lock()->erase(key);
+      // Whoever has looked since its end was noted took it for a job that still runs.
+      if (has_run) all.changes_.update([](std::uint64_t& count) { ++count; });
+    }
   };
-  const Ending ending{*this, key};
+  Ending ending{*this, key};
   const auto permit = runs_.try_take();
   if (!permit) return skipped("concurrency_limited");
+  ending.has_run = true;
   return run_alone(job);
 }
 

@@ -158,23 +158,17 @@ TEST(Run, StartsWithACleanSlate) {
 
 TEST(Run, TakesTheWholeTreeWithItWhenItIsCancelledOrTooSlow) {
   const TemporaryDirectory directory;
-  const std::string script = "trap '' TERM; (trap '' TERM; exec sleep 1000) & echo $! >id; wait";
-  Duration fastest = Duration::max();
-  for (int i = 0; i < 3; ++i) {
-    std::filesystem::remove(directory / "id");
-    const auto task = spawn([&] {
-      Command command = shell(script);
-      command.directory = directory.path();
-      run(command);
-    });
-    pid_t grandchild = 0;
-    ASSERT_TRUE(soon([&] { return std::ifstream(directory / "id") >> grandchild; }));
-    const Deadline start = Clock::now();
-    task.cancel();
-    ASSERT_TRUE(soon([&] { return task.finished() && !is_running(grandchild); }));
-    fastest = std::min(fastest, Clock::now() - start);
-  }
-  EXPECT_LT(fastest, 5s) << "nobody has given them time to tidy up";
+  const auto task = spawn([&] {
+    Command command =
+        shell("trap 'touch asked' TERM; (trap '' TERM; exec sleep 1000) & echo $! >id; wait");
+    command.directory = directory.path();
+    run(command);
+  });
+  pid_t grandchild = 0;
+  ASSERT_TRUE(soon([&] { return std::ifstream(directory / "id") >> grandchild; }));
+  task.cancel();
+  ASSERT_TRUE(soon([&] { return task.finished() && !is_running(grandchild); }));
+  EXPECT_FALSE(std::filesystem::exists(directory / "asked")) << "it was to end at once";
 
   EXPECT_THROW(run(shell("sleep 1000 & wait"), {.time = 50ms}), TimedOut);
   EXPECT_THROW(run(shell("sleep 1000 & echo"), {.time = 50ms}), TimedOut);

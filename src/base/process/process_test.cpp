@@ -119,41 +119,39 @@ TEST(Run, GivesAScriptWithoutAFirstLineToTheShell) {
   EXPECT_EQ(run(command).text, "hello you\n");
 }
 
+// In a process of its own, since others may open files there at any moment.
+TEST(Run, DISABLED_StartsFromADirtySlate) {
+  const auto open_file = make_pipe();
+  ::dup(open_file.read.get());  // stays open on exec
+  ::signal(SIGPIPE, SIG_IGN);
+  ::signal(SIGCHLD, SIG_IGN);
+  const auto tell = [] {
+    const Output output =
+        run(shell("ls /proc/self/fd; sed -n 's/SigIgn.*\\(.......\\)$/\\1/p' /proc/self/status; "
+                  "echo err >&2"));
+    OtherProcess::report(output.text + output.errors + output.status.describe());
+  };
+  tell();
+  for (const int stream : {STDIN_FILENO, STDOUT_FILENO}) ::close(stream);
+  tell();
+  Command silent = shell("echo out; echo err >&2");
+  silent.pipe_errors = true;
+  const Child child(silent);
+  std::array<char, 8> errors{};
+  OtherProcess::report(std::string(errors.data(), read_some(child.errors.get(), errors)));
+}
+
 // A child gets neither our files nor what we do about signals, whatever we were
 // started with ourselves.
 TEST(Run, StartsWithACleanSlate) {
-  const auto open_file = make_pipe();
-  const int inherited = ::dup(open_file.read.get());  // stays open on exec
-  const auto pipe_handler = ::signal(SIGPIPE, SIG_IGN);
-  const auto child_handler = ::signal(SIGCHLD, SIG_IGN);
-  const std::string script =
-      "ls /proc/self/fd; sed -n 's/SigIgn.*\\(.......\\)$/\\1/p' /proc/self/status; echo err >&2";
-  const std::string expected = "0\n1\n2\n3\n0000000\n";  // 3 is what ls lists
-  const Output usual = run(shell(script));
-
-  std::array<int, 2> streams;
-  for (int i : {0, 1}) streams[static_cast<std::size_t>(i)] = ::fcntl(i, F_DUPFD_CLOEXEC, 100);
-  for (int i : {0, 1}) ::close(i);
-  const Output without_streams = run(shell(script));
-  Command silent = shell("echo out; echo err >&2");
-  silent.pipe_errors = true;
-  std::array<char, 8> errors{};
-  {
-    Child child(silent);
-    read_some(child.errors.get(), errors);
+  OtherProcess other("Run.DISABLED_StartsFromADirtySlate", "");
+  for (const char* streams : {"all", "only for errors"}) {
+    // 3 is what ls lists.
+    for (const char* line : {"0", "1", "2", "3", "0000000", "err", "exit status: 0"}) {
+      EXPECT_EQ(other.next_report(), line) << "with streams: " << streams;
+    }
   }
-  for (int i : {0, 1}) ::dup2(streams[static_cast<std::size_t>(i)], i);
-  for (const int stream : streams) ::close(stream);
-
-  ::signal(SIGPIPE, pipe_handler);
-  ::signal(SIGCHLD, child_handler);
-  ::close(inherited);
-  for (const Output& output : {usual, without_streams}) {
-    EXPECT_EQ(output.text, expected);
-    EXPECT_EQ(output.errors, "err\n");
-    EXPECT_TRUE(output.status.success());
-  }
-  EXPECT_STREQ(errors.data(), "err\n");
+  EXPECT_EQ(other.next_report(), "err");
 }
 
 TEST(Run, TakesTheWholeTreeWithItWhenItIsCancelledOrTooSlow) {

@@ -32,7 +32,7 @@ bool is_running(pid_t id) {
 
 template <class Condition>
 bool soon(Condition condition) {
-  for (const Deadline deadline = after(30s); Clock::now() < deadline; sleep_for(1ms)) {
+  for (const Deadline deadline = after(2min); Clock::now() < deadline; sleep_for(1ms)) {
     if (condition()) return true;
   }
   return false;

@@ -74,6 +74,7 @@ class TcpServer {
  public:
   TcpServer() {
     while (!fs::exists(state_file())) sleep_for(1ms);
+    address_ = read_state_file(state_file()).addr;
   }
 
   static Descriptor new_socket() {
@@ -83,16 +84,16 @@ class TcpServer {
   void wait_for_end() { serving_.join(); }
 
   Client connect(Descriptor socket = new_socket()) const {
-    const std::string address = read_state_file(state_file()).addr;
     sockaddr_in to{.sin_family = AF_INET};
     to.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    to.sin_port = htons(*parse_number<in_port_t>(address.substr(address.find(':') + 1)));
+    to.sin_port = htons(*parse_number<in_port_t>(address_.substr(address_.find(':') + 1)));
     EXPECT_EQ(::connect(socket.get(), reinterpret_cast<const sockaddr*>(&to), sizeof to), 0);
     return Client(std::move(socket));
   }
 
  private:
   TemporaryDirectory directory_;
+  std::string address_;
   Task<> serving_ = spawn([this] { serve({.bind = "127.0.0.1:0", .state_file = state_file()}); });
 };
 
@@ -393,12 +394,9 @@ TEST(Serve, OutlivesALackOfDescriptors) {
   rlimit limit{};
   ::getrlimit(RLIMIT_NOFILE, &limit);
   const rlimit before = limit;
-  Descriptor lowest(::dup(socket.get()));
-  limit.rlim_cur = static_cast<rlim_t>(lowest.get()) + 1;  // one for our look into the state file
-  lowest.close();
+  limit.rlim_cur = static_cast<rlim_t>(Descriptor(::dup(socket.get())).get());
   ::setrlimit(RLIMIT_NOFILE, &limit);
   Client client = server.connect(std::move(socket));
-  lowest = Descriptor(::dup(STDIN_FILENO));
   client.send(request(1, "ping"));
   sleep_for(100ms);
   ::setrlimit(RLIMIT_NOFILE, &before);

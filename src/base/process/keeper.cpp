@@ -35,14 +35,16 @@ for id in $start; do
   done
 done
 [ "$ids" != " " ] || exit 0
-# "12 (name) S parent group session" becomes "12/session": the shell itself reads byte by byte, which
-# takes too long where there are many processes.
+# Most have stayed in the first group. It ends at once, also when there is no room for a new process.
+for id in $ids; do kill -KILL "-$id"; done
+# "12 (name) S parent group session" becomes "12/session". The shell itself would read byte by byte,
+# which takes too long where there are many processes, and sed stop at one that ends meanwhile.
 living='s|^\([0-9]*\) (.*) [^Z] [0-9]* [0-9]* \([0-9]*\) .*|\1/\2|p'
 looks=0
 found=yes
 while [ "$found" ] && [ $looks -lt 100 ]; do
   found=
-  for each in $(sed -n "$living" /proc/[0-9]*/stat); do
+  for each in $(cat /proc/[0-9]*/stat | sed -n "$living"); do
     case $ids in *" ${each#*/} "*) kill -KILL "${each%/*}" && found=yes ;; esac
   done
   looks=$((looks + 1))

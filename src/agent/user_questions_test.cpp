@@ -55,13 +55,22 @@ TEST_F(UserQuestionsTest, TheDeadlineHoldsUntilTheUserBegins) {
   EXPECT_TRUE(std::holds_alternative<UserQuestions::TimedOut>(unseen.join()));
   EXPECT_TRUE(questions.pending("s").empty());
 
-  auto begun = ask("t2", after(200ms));
-  questions.start_interaction("a", "t2");
-  questions.start_interaction("s", "t2");
+  // He has begun by the time that it runs out.
+  Watched<bool> begun;
+  auto late = spawn([&] {
+    return questions.ask(
+        {.tool_id = "t2", .session_id = "s", .questions = {{"responseDeadlineMs", 1}}},
+        {{"a", "turn"}}, Clock::now(), [&](const PendingUserQuestion&) {
+          questions.start_interaction("a", "t2");
+          questions.start_interaction("s", "t2");
+          begun.set(true);
+        });
+  });
+  wait_for(begun.until(true));
   EXPECT_EQ(questions.pending("s")[0].questions["responseDeadlineMs"], Json());
-  sleep_for(300ms);
+  EXPECT_EQ(wait_any(late.end(), at(after(20ms))).index(), 1u);
   questions.answer("t2", "late");
-  EXPECT_EQ(std::get<Json>(begun.join()), Json("late"));
+  EXPECT_EQ(std::get<Json>(late.join()), Json("late"));
 }
 
 TEST_F(UserQuestionsTest, AnAnswerAtTheLastMomentIsNotLost) {

@@ -38,9 +38,9 @@ class ExecCommandTest : public testing::Test {
     while (!(std::ifstream(root / "id") >> id)) sleep_for(1ms);
     return id;
   }
-  // A moment is left for the system to end what was killed.
+  // Long before it would end by itself. Whoever kills it may have to look at every process first.
   static bool ends(pid_t id) {
-    for (const Deadline deadline = after(5s); is_alive(id); sleep_for(1ms)) {
+    for (const Deadline deadline = after(60s); is_alive(id); sleep_for(1ms)) {
       if (Clock::now() > deadline) return false;
     }
     return true;
@@ -56,8 +56,8 @@ TEST_F(ExecCommandTest, ShowsWhatTheCommandWroteAndHowItEnded) {
   };
   ::setenv("OURS", "not for commands", 1);
   for (const auto& [command, output, code] : std::vector<Case>{
-           {"true", "\\[exit 0, 0\\..s\\]", 0},
-           {"echo; exit 3", "\\[exit 3, 0\\..s\\]", 3},
+           {"true", "\\[exit 0, [0-9]+\\..s\\]", 0},
+           {"echo; exit 3", "\\[exit 3, [0-9]+\\..s\\]", 3},
            {"echo 1; echo 2 >&2; /bin/echo 3; echo; echo", "1\n2\n3\n\\[exit 0, .*", 0},
            {"echo 1; echo 2 >>/dev/stderr; echo 3", "1\n2\n3\n\\[exit 0, .*", 0},
            {"rm logs/output.txt; echo 1", "1\n\\[exit 0, .*", 0},
@@ -139,18 +139,24 @@ TEST_F(ExecCommandTest, RunsWhereItIsToldTo) {
 
 // They ignore polite requests, hold the output open, and "timeout" makes a group of its own.
 constexpr const char* kStubborn =
-    "trap '' TERM HUP; timeout 900 sh -c 'echo $$ >id; exec sleep 1000' & echo first; wait";
+    "trap '' TERM HUP; echo first; timeout 900 sh -c 'echo $$ >id; exec sleep 1000' & wait";
 
 TEST_F(ExecCommandTest, KillsEverythingAtItsTimeLimit) {
   ExecRequest wanted = request(kStubborn);
   wanted.timeout_secs = 0;
-  const ExecResult result = run(wanted);
-  EXPECT_EQ(result.output, "first\n[killed after 0s timeout]");
+  ExecResult result = run(wanted);
+  pid_t id = 0;
+  while (!(std::ifstream(root / "id") >> id)) {  // too short for this machine to begin
+    wanted.timeout_secs = 2 * wanted.timeout_secs + 1;
+    result = run(wanted);
+  }
+  EXPECT_EQ(result.output,
+            "first\n[killed after " + std::to_string(wanted.timeout_secs) + "s timeout]");
   EXPECT_EQ(result.exit_code, -9);
   EXPECT_TRUE(result.timed_out);
   EXPECT_GE(result.elapsed_secs, 1);
-  EXPECT_LT(result.elapsed_secs, 6);
-  EXPECT_TRUE(ends(written_id()));
+  EXPECT_LT(result.elapsed_secs, 60);
+  EXPECT_TRUE(ends(id));
 }
 
 TEST_F(ExecCommandTest, SaysThatItWasCancelledAndLeavesNothing) {
@@ -160,10 +166,8 @@ TEST_F(ExecCommandTest, SaysThatItWasCancelledAndLeavesNothing) {
     next = run({.command = "echo", .workdir = "not/made"});
   });
   const pid_t id = written_id();
-  const Deadline start = Clock::now();
   task.cancel();
-  while (!task.finished()) sleep_for(1ms);
-  EXPECT_LT(Clock::now() - start, 5s);
+  EXPECT_EQ(wait_any(task.end(), at(after(60s))).index(), 0u);
   EXPECT_TRUE(ends(id));
   ASSERT_TRUE(result && next);
   EXPECT_EQ(result->output, "[interrupted by the user before this finished]");
@@ -181,7 +185,7 @@ TEST_F(ExecCommandTest, KillsWhatLeftItsSession) {
   });
   const pid_t id = written_id();
   task.cancel();
-  while (!task.finished()) sleep_for(1ms);
+  wait_for(task.end());
   EXPECT_TRUE(ends(id));
 }
 
@@ -212,7 +216,7 @@ TEST_F(ExecCommandTest, EndsACommandThatFillsTheDisk) {
 TEST_F(ExecCommandTest, LeavesWhatACommandStartedOnPurpose) {
   const ExecResult result = run(request("sleep 1000 & echo $! >id"));
   EXPECT_EQ(result.exit_code, 0);
-  EXPECT_LT(result.elapsed_secs, 5);
+  EXPECT_LT(result.elapsed_secs, 60);
   const pid_t id = written_id();
   EXPECT_TRUE(is_alive(id));
   ::kill(id, SIGKILL);

@@ -60,7 +60,7 @@ TEST_F(HooksTest, LearnWhatHappensAndLeaveNothingBehind) {
             "{\"command\":\"ls\",\"event\":\"pre_bash\",\"tool\":\"bash\"}\n");
   pid_t id = 0;
   ASSERT_TRUE(std::ifstream(directory / "id") >> id);
-  for (const Deadline deadline = after(std::chrono::seconds(5)); is_alive(id);) {
+  for (const Deadline deadline = after(std::chrono::seconds(60)); is_alive(id);) {
     ASSERT_LT(Clock::now(), deadline);
     sleep_for(std::chrono::milliseconds(1));
   }

@@ -56,9 +56,11 @@ def note(line):
             diary.write(line + "\n")
 
 
-def send(message):
+def send(*messages):
+    """Nothing comes between several that are sent at once."""
+    lines = [json.dumps({"jsonrpc": "2.0", **message}) + "\n" for message in messages]
     with out_lock:
-        sys.stdout.write(json.dumps({"jsonrpc": "2.0", **message}) + "\n")
+        sys.stdout.write("".join(lines))
         sys.stdout.flush()
 
 
@@ -82,8 +84,11 @@ class Session:
             whole.replace(self.file)
 
     def update(self, what, /, **members):
-        send({"method": "session/update",
-              "params": {"sessionId": self.id, "update": {"sessionUpdate": what, **members}}})
+        send(self.told(what, **members))
+
+    def told(self, what, /, **members):
+        return {"method": "session/update",
+                "params": {"sessionId": self.id, "update": {"sessionUpdate": what, **members}}}
 
     def text(self, text, kind="agent_message_chunk"):
         self.update(kind, content={"type": "text", "text": text})
@@ -301,10 +306,13 @@ def answer(message):
         if method in options.refuse:
             raise Refusal(-32603, "Internal error", f"{method} is refused")
         result = handle(method, params)
-        send({"id": message["id"], "result": result})
+        reply = {"id": message["id"], "result": result}
         if method == "session/new":
-            sessions[result["sessionId"]].update("available_commands_update", availableCommands=[
-                {"name": "compact", "description": "Makes it shorter"}])
+            send(reply, sessions[result["sessionId"]].told(
+                "available_commands_update", availableCommands=[
+                    {"name": "compact", "description": "Makes it shorter"}]))
+        else:
+            send(reply)
     except Refusal as refusal:
         send({"id": message["id"], "error": refusal.error})
     except Exception as fault:

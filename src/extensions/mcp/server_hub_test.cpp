@@ -32,13 +32,14 @@ struct McpHubTest : testing::Test {
 
   McpHubTest() { ::signal(SIGPIPE, SIG_IGN); }
 
+  static Json limits(std::chrono::milliseconds call) {
+    return {{"startupMs", 60'000}, {"catalogMs", 60'000}, {"executionMs", call.count()}};
+  }
   // In a shell that stays, as many are.
-  Json entry(const std::string& options = "") const {
-    const std::string command =
-        std::string("python3 ") + kServer + " --diary '" + diary + "' " + options + "; exit 0";
-    return {{"command", "sh"},
-            {"args", JsonArray{"-c", command}},
-            {"timeouts", {{"executionMs", 1000}}}};
+  Json entry(const std::string& options = "", std::chrono::milliseconds limit = 60s) const {
+    const std::string command = std::string("echo Welcome >&2; python3 ") + kServer + " --diary '" +
+                                diary + "' " + options + "; exit 0";
+    return {{"command", "sh"}, {"args", JsonArray{"-c", command}}, {"timeouts", limits(limit)}};
   }
 
   // How many processes of our servers there are.
@@ -69,11 +70,21 @@ struct McpHubTest : testing::Test {
   }
 
   // What the tool says.
-  std::string call(const std::string& tool, const std::string& text = "") {
-    const Json result =
-        hub.client("s")->call("tools/call", Json{{"name", tool}, {"arguments", {{"text", text}}}});
+  std::string call(const std::string& tool, const std::string& text = "",
+                   const std::string& server = "s") {
+    const Json result = hub.client(server)->call(
+        "tools/call", Json{{"name", tool}, {"arguments", {{"text", text}}}});
     return std::string(*(*result["content"].array())[0]["text"].text());
   }
+};
+
+// One that is reached over HTTP, with the token "key".
+struct RemoteServer {
+  Child program{{.program = "python3", .arguments = {kServer, "--http"}, .pipe_output = true}};
+  const std::string url = [this] {
+    std::array<char, 100> line{};
+    return std::string(line.data(), read_some(program.output.get(), line) - 1);
+  }();
 };
 
 TEST_F(McpHubTest, ShowsWhatBecomesOfAServer) {
@@ -83,9 +94,6 @@ TEST_F(McpHubTest, ShowsWhatBecomesOfAServer) {
   EXPECT_EQ(hub.tools()->size(), 7u);
   EXPECT_EQ(call("echo", "hi"), "hi");
   EXPECT_EQ(call("babble"), "still here");
-  EXPECT_THAT(failure_of([&] { call("hang"); }),
-              StartsWith("JSON-RPC error -32000: MCP stdio request 'tools/call' timed out after "
-                         "1000ms; stderr:\n"));
   EXPECT_EQ(failure_of([&] { call("nothing"); }), "JSON-RPC error -32601: no nothing");
 
   EXPECT_THAT(failure_of([&] { call("die"); }), HasSubstr("closed; stderr:\n"));
@@ -112,6 +120,17 @@ TEST_F(McpHubTest, ShowsWhatBecomesOfAServer) {
   EXPECT_EQ(hub.look_up("s").status, McpStatus::failed);
 }
 
+TEST_F(McpHubTest, WaitsNoLongerThanAServerMayTake) {
+  const RemoteServer remote;
+  hub.start("here", entry("", 1s), events);
+  hub.start("there", {{"url", remote.url}, {"token", "key"}, {"timeouts", limits(1s)}}, events);
+  EXPECT_EQ(failure_of([&] { call("hang", "", "here"); }),
+            "JSON-RPC error -32000: MCP stdio request 'tools/call' timed out after 1000ms; "
+            "stderr:\nWelcome");
+  EXPECT_EQ(failure_of([&] { call("hang", "", "there"); }),
+            "JSON-RPC error -32000: Remote MCP request 'tools/call' timed out after 1000ms");
+}
+
 TEST_F(McpHubTest, LeavesNothingOfAStartThatSomebodyEnds) {
   const std::function<void()> ends[] = {[&] { hub.stop("s"); }, [&] { hub.forget("s"); },
                                         [&] { hub.close_all(); },
@@ -131,51 +150,52 @@ TEST_F(McpHubTest, LeavesNothingOfAStartThatSomebodyEnds) {
   }
 }
 
-TEST_F(McpHubTest, LetsAServerAskTheUser) {
-  hub.start("s", entry(), events);
-  const auto ask = [&](auto decide) {
-    auto answer = spawn([&] { return call("ask.user", "Sure?"); });
-    const Json question = next_event("backend-event-mcpinteractionrequest");
-    EXPECT_EQ(question["params"]["message"], "Sure?");
-    decide(std::string(*question["interactionId"].text()));
-    return answer.join();
+// While the user thinks, the time that a server may take doesn't pass.
+TEST_F(McpHubTest, LetsServersAskTheUser) {
+  const RemoteServer remote;
+  constexpr auto kLimit = 3s;
+  hub.start("here", entry("", kLimit), events);
+  hub.start("there", {{"url", remote.url}, {"token", "key"}, {"timeouts", limits(kLimit)}}, events);
+  const auto ask = [&](const char* server) {
+    return spawn([this, server] { return call("ask.user", server, server); });
   };
-  // While the user thinks, the server's second doesn't pass.
-  EXPECT_EQ(ask([&](const std::string& id) {
-              sleep_for(1200ms);
-              hub.interactions().submit(id, Json{{"action", "accept"}});
-              EXPECT_EQ(failure_of([&] { hub.interactions().submit(id, Json()); }),
-                        "MCP interaction not found: " + id);
-            }),
-            R"({"action": "accept"})");
-  EXPECT_EQ(ask([&](const std::string& id) {
-              hub.interactions().submit(id, JsonRpcError(-32600, "No"));
-            }),
-            R"({"code": -32600, "message": "No"})");
+  const auto hear = [&](const char* server) {
+    const Json question = next_event("backend-event-mcpinteractionrequest");
+    EXPECT_EQ(question["params"]["message"], server);
+    return std::string(*question["interactionId"].text());
+  };
+  auto here = ask("here");
+  const std::string first = hear("here");
+  auto there = ask("there");
+  const std::string second = hear("there");
+  sleep_for(kLimit + 100ms);
+  hub.interactions().submit(first, Json{{"action", "accept"}});
+  EXPECT_EQ(failure_of([&] { hub.interactions().submit(first, Json()); }),
+            "MCP interaction not found: " + first);
+  hub.interactions().submit(second, Json("yes"));
+  EXPECT_EQ(here.join(), R"({"action": "accept"})");
+  EXPECT_EQ(there.join(), "\"yes\"");
+
+  auto refused = ask("here");
+  hub.interactions().submit(hear("here"), JsonRpcError(-32600, "No"));
+  EXPECT_EQ(refused.join(), R"({"code": -32600, "message": "No"})");
 }
 
 TEST_F(McpHubTest, SpeaksWithServersOverHttp) {
-  Child server({.program = "python3", .arguments = {kServer, "--http"}, .pipe_output = true});
-  std::array<char, 100> line{};
-  const std::string url(line.data(), read_some(server.output.get(), line) - 1);
-  Json entry{{"url", url}, {"token", "wrong"}, {"timeouts", {{"executionMs", 1000}}}};
+  RemoteServer remote;
+  Json entry{{"url", remote.url}, {"token", "wrong"}, {"timeouts", limits(60s)}};
   EXPECT_EQ(failure_of([&] { hub.start("s", entry, events); }),
             "MCP initialize failed: JSON-RPC error -32000: Remote MCP server returned HTTP 401: "
             "who are you?");
   entry["token"] = "key";
   hub.start("s", entry, events);
   EXPECT_EQ(hub.tools()->size(), 7u);
-  auto answer = spawn([&] { return call("ask.user", "Sure?"); });
-  const Json question = next_event("backend-event-mcpinteractionrequest");
-  sleep_for(1200ms);
-  hub.interactions().submit(std::string(*question["interactionId"].text()), Json("yes"));
-  EXPECT_EQ(answer.join(), "\"yes\"");
-  EXPECT_EQ(failure_of([&] { call("hang"); }),
-            "JSON-RPC error -32000: Remote MCP request 'tools/call' timed out after 1000ms");
+  EXPECT_EQ(call("echo", "hi"), "hi");
 
-  server.terminate(0ms);
-  EXPECT_THAT(failure_of([&] { call("echo"); }),
-              StartsWith("JSON-RPC error -32000: Could not reach MCP server '" + url + "': "));
+  remote.program.terminate(0ms);
+  EXPECT_THAT(
+      failure_of([&] { call("echo"); }),
+      StartsWith("JSON-RPC error -32000: Could not reach MCP server '" + remote.url + "': "));
 }
 
 }  // namespace

@@ -2,8 +2,6 @@
 
 #include <sys/stat.h>
 
-#include <thread>
-
 #include "base/files/read_file.h"
 #include "base/git/test_repository.h"
 #include "changes/checkpoints/capture.h"
@@ -143,8 +141,14 @@ TEST_F(Restore, NamesWhatHasChangedUnseen) {
   work.write("back\\slash", "one");
   const auto then = capture("then");
 
-  std::this_thread::sleep_for(std::chrono::milliseconds(20));  // as exact as times of files are
-  for (const char* name : {"marked", "seen", "inner/file", "back\\slash"}) work.write(name, "two");
+  // The clock that gives files their times is behind the other one.
+  struct stat seen;
+  do {
+    work.write("seen", "two");
+    ASSERT_EQ(::stat((work / "seen").c_str(), &seen), 0);
+  } while (seen.st_ctim.tv_sec * 1000 + seen.st_ctim.tv_nsec / 1'000'000 <=
+           static_cast<std::int64_t>(then.captured_at_ms));
+  for (const char* name : {"marked", "inner/file", "back\\slash"}) work.write(name, "two");
   const auto plan = plan_restore(work.path(), then, capture("now"));
   EXPECT_EQ(plan.restored, std::vector<std::string>{"seen"});
   EXPECT_EQ(plan.left, (std::vector<std::string>{"back\\slash", "inner", "marked"}));

@@ -201,8 +201,9 @@ Json DialogQueue::promote(const std::string& session_id, const std::string& turn
 }
 
 void DialogQueue::drain(const std::string& session_id) {
-  if (!queues_.lock()->find(session_id)) return;
+  // First: somebody may just be putting the session's first message behind the turn that has ended.
   const auto alone = sessions_.lock(session_id);
+  if (!queues_.lock()->find(session_id)) return;
   const auto conversation = find_(session_id);
   while (!conversation->active_turn()) {
     // It stays in front until it has found its place: that may take as long as a machine doesn't

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "base/async/task.h"
+#include "base/async/wait.h"
 #include "chat/live/execution_place.h"
 #include "chat/queues/scripted_conversation.h"
 
@@ -36,6 +38,29 @@ TEST(DialogQueue, KeepsInSightWhatCantReachItsMachine) {
   EXPECT_EQ(waiting(), "two queued, ");
   EXPECT_EQ(queue.get("s", "one")["receipt"]["status"], "started");
   EXPECT_EQ(queue.get("s", "one")["receipt"]["reason"], Json());
+}
+
+// Nobody else would start it.
+TEST(DialogQueue, StartsWhatComesInTheMomentWhenATurnEnds) {
+  struct EndingConversation : ScriptedConversation {
+    std::function<void()> on_end;
+    std::optional<std::string> active_turn() const override {
+      const auto turn = active;
+      if (turn == "first") on_end();
+      return turn;
+    }
+  };
+  const auto chat = std::make_shared<EndingConversation>();
+  DialogQueue queue(FindConversation([&](auto&, auto&) { return chat; }), EventBus(64));
+  Task<> draining;
+  chat->on_end = [&] {
+    chat->active.reset();
+    draining = spawn([&] { queue.drain("s"); });
+    sleep_for(std::chrono::milliseconds(30));
+  };
+  queue.submit("s", {{.turn_id = "one"}, {.turn_id = "one", .input = {"one"}}});
+  draining.join();
+  EXPECT_EQ(chat->started, std::vector<std::string>{"one"});
 }
 
 }  // namespace

@@ -223,21 +223,25 @@ ApprovalDecision DaemonPermissionBroker::ask(Pending request, const EventBus& ev
   Pending& mine = waiter->request;
   mine.created_at_ms = static_cast<std::uint64_t>(unix_milliseconds());
   {
-    const auto state = state_.lock();
-    mine.order = state->order++;
-    // Models repeat the ids of their calls, sessions of one model even at the same time.
-    mine.request_id = mine.call_id;
-    if (state->waiters.contains(mine.call_id)) {
-      mine.request_id += "#" + std::to_string(mine.order);
+    const auto in_order = tell_in_order();
+    {
+      const auto state = state_.lock();
+      mine.order = state->order++;
+      // Models repeat the ids of their calls, sessions of one model even at the same time.
+      mine.request_id = mine.call_id;
+      if (state->waiters.contains(mine.call_id)) {
+        mine.request_id += "#" + std::to_string(mine.order);
+      }
+      state->waiters.emplace(mine.request_id, waiter);
     }
-    state->waiters.emplace(mine.request_id, waiter);
+    announce(mine, events);
   }
   changed();
-  announce(mine, events);
   const auto answered = [](const auto& decision) { return decision.has_value(); };
   try {
     return *wait_for(waiter->decision.until(answered));
   } catch (const Cancelled&) {
+    const auto in_order = tell_in_order();
     if (take(mine.request_id, mine.session_id)) {
       announce_end(mine.request_id, "Permission request ended", events);
     }
@@ -271,6 +275,7 @@ std::shared_ptr<DaemonPermissionBroker::Waiter> DaemonPermissionBroker::take(
 
 bool DaemonPermissionBroker::resolve(const std::string& id, PermissionReply reply,
                                      std::string_view reason, std::string_view session) {
+  const auto in_order = tell_in_order();
   const auto waiter = take(id, session);
   if (!waiter) return false;
   const Pending& request = waiter->request;
@@ -328,6 +333,7 @@ std::vector<std::string> DaemonPermissionBroker::resolve_batch(const std::string
 std::size_t DaemonPermissionBroker::cancel_session(const std::string& session,
                                                    const std::string& reason) {
   std::size_t cancelled = 0;
+  const auto in_order = tell_in_order();
   for (const Pending& request : pending(session)) {
     const auto waiter = take(request.request_id, session);
     if (!waiter) continue;
@@ -354,10 +360,16 @@ std::vector<DaemonPermissionBroker::Pending> DaemonPermissionBroker::pending(
   return requests;
 }
 
-std::size_t DaemonPermissionBroker::replay(std::string_view session, const EventBus& events) const {
+std::size_t DaemonPermissionBroker::replay(std::string_view session, const EventBus& events) {
+  const auto in_order = tell_in_order();
   const auto requests = pending(session);
   for (const Pending& request : requests) announce(request, events);
   return requests.size();
+}
+
+FairMutex::Held DaemonPermissionBroker::tell_in_order() {
+  const CancelShield shield;
+  return telling_.lock();
 }
 
 void DaemonPermissionBroker::changed() {

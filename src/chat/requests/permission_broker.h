@@ -118,7 +118,7 @@ class DaemonPermissionBroker {
   // Of one session or, when it is blank, of all; in the order they were asked.
   std::vector<Pending> pending(std::string_view session = {}) const;
   // Tells the application again, which may have missed it. Says how many there are.
-  std::size_t replay(std::string_view session, const EventBus& events) const;
+  std::size_t replay(std::string_view session, const EventBus& events);
 
   // Changes with every request and every grant.
   const Watched<std::uint64_t>& revision() const { return revision_; }
@@ -145,9 +145,13 @@ class DaemonPermissionBroker {
 
   void grant_shown(const Pending& request);
   std::shared_ptr<Waiter> take(const std::string& id, std::string_view session);
+  // Held from a change of what is pending until the application is told: a question that it hears
+  // of after the answer would stay in sight.
+  FairMutex::Held tell_in_order();
   void changed();
 
   Guarded<State> state_;
+  FairMutex telling_;
   KeyedMutex<std::pair<std::string, std::string>> asking_;  // by session and call
   Watched<std::uint64_t> revision_;
 };

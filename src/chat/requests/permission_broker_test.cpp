@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "base/async/task.h"
 #include "base/async/wait.h"
 
@@ -71,6 +73,21 @@ TEST_F(PermissionBrokerTest, AnswersTheWholeRound) {
   ASSERT_EQ(broker.grants("s").size(), 2u);
   EXPECT_EQ(broker.cancel_session("s", "session closed"), 1u);
   EXPECT_EQ(d.join(), "session closed");
+}
+
+// Several calls of a round are asked about at once, and answered together.
+TEST_F(PermissionBrokerTest, TellsOfNoRequestAfterItsAnswer) {
+  auto heard = events.subscribe();
+  for (int i = 0; i < 100; ++i) {
+    auto asking = spawn([&] { broker.ask({.call_id = "a", .session_id = "s"}, events); });
+    while (!broker.resolve("a", Reply::once)) std::this_thread::yield();
+    asking.join();
+    Json last;
+    while (const auto event = heard.try_take()) {
+      last = std::get<std::shared_ptr<const HostEvent>>(*event)->payload["event"];
+    }
+    ASSERT_EQ(last, "replied") << i;
+  }
 }
 
 TEST_F(PermissionBrokerTest, WithdrawsARequestThatNobodyWaitsForAnyMore) {

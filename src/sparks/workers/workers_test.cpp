@@ -112,7 +112,7 @@ TEST_F(Workers, AreReplacedWhenTheyHaveFinished) {
   EXPECT_EQ(slow.join(), Json("done"));
 }
 
-// Others want the room of the worker, or another version of it, just when its call begins.
+// Others want another version of the worker just when its call begins.
 TEST_F(Workers, AreTakenFromNobodyInTheMiddleOfACall) {
   const SparkWorkerSpec before = spec("a"), after = spec("a");
   const auto ask = [&](const SparkWorkerSpec& it) {

@@ -43,6 +43,12 @@ struct Machine {
                                            {"HOME", files.path()}});
   }
 
+  void start_again() {
+    ::kill(daemon->id(), SIGKILL);
+    start();
+    while (daemon->event("account://device-presence")["devices"].array()->empty()) continue;
+  }
+
   void sign_in() {
     EXPECT_EQ(daemon->result("account_login", {{"relayUrl", relay.url()}}),
               (Json{{"user_id", "7"}}));
@@ -145,14 +151,6 @@ TEST_F(TwoDevicesTest, TellEachOtherWhatTheRelayCantRead) {
   EXPECT_EQ(prompt["content"], Json("Water the plants"));
   EXPECT_EQ(prompt["__marivexSourceDeviceId"], Json(laptop.id));
 
-  // The relay says something twice.
-  for (const std::string content : {"once", "then"}) {
-    relay("tell", {{"to", home.id},
-                   {"times", 2},
-                   {"command", {{"cmd", "execute_on_device"}, {"content", content}}}});
-    EXPECT_EQ(home.daemon->event("account://execute-on-device")["content"], content);
-  }
-
   // A question of 1 MB, which this host doesn't know an answer to.
   const Json answer = laptop.ask(home.id, {{"cmd", "host_invoke"},
                                            {"command", "delete_everything"},
@@ -166,6 +164,20 @@ TEST_F(TwoDevicesTest, TellEachOtherWhatTheRelayCantRead) {
   EXPECT_THAT(write_json(laptop.ask(home.id, {{"cmd", "ping"}})), HasSubstr("Device is offline"));
   laptop.daemon->result("account_logout");
   EXPECT_EQ(relay("state")["revoked"].array()->size(), 1);
+}
+
+TEST_F(TwoDevicesTest, WorkOnAPromptOnceHoweverOftenTheRelayBringsIt) {
+  const auto tell = [&](const std::string& content, int times) {
+    relay("tell", {{"to", home.id},
+                   {"times", times},
+                   {"command", {{"cmd", "execute_on_device"}, {"content", content}}}});
+    EXPECT_EQ(home.daemon->event("account://execute-on-device")["content"], content);
+  };
+  tell("once", 2);
+  tell("then", 1);
+  home.start_again();
+  relay("repeat", {{"to", home.id}});
+  tell("after a restart", 1);
 }
 
 TEST_F(TwoDevicesTest, DontWaitForTheKeyOfAnother) {

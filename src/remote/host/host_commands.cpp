@@ -97,6 +97,11 @@ constexpr Invocable kInvocable[] = {
      }},
 };
 
+const Invocable* find_invocable(std::string_view name) {
+  const auto* found = std::ranges::find(kInvocable, name, &Invocable::name);
+  return found == std::end(kInvocable) ? nullptr : found;
+}
+
 Json invoke(const PeerHost& host, HostCatalogStream& stream, const RemoteCommand& command,
             const std::string& device_id) {
   const std::string_view name = *command["command"].text();
@@ -106,8 +111,8 @@ Json invoke(const PeerHost& host, HostCatalogStream& stream, const RemoteCommand
       stream.read(device_id,
                   {.stream_id = std::string(kHostCatalog), .limit = 1, .subscribe = true});
     } else {
-      const auto* found = std::ranges::find(kInvocable, name, &Invocable::name);
-      if (found == std::end(kInvocable)) {
+      const Invocable* found = find_invocable(name);
+      if (!found) {
         throw Failure("Host command '" + std::string(name) +
                       "' is not supported over standalone daemon relay");
       }
@@ -172,6 +177,13 @@ Json execute_host_command(const PeerHost& host, HostCatalogStream& stream,
     return refusal(error.what());
   }
   return refusal("Unsupported remote command on standalone daemon host");
+}
+
+bool answers_agent(const RemoteCommand& command) {
+  if (command.name == "confirm_tool" || command.name == "reject_tool") return true;
+  if (command.name != "host_invoke") return false;
+  const Invocable* found = find_invocable(command["command"].text().value_or(""));
+  return found && found->run == answer_permission;
 }
 
 }  // namespace brask

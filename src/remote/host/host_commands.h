@@ -31,4 +31,7 @@ struct PeerHost {
 Json execute_host_command(const PeerHost& host, HostCatalogStream& stream,
                           const RemoteCommand& command, const std::string& device_id);
 
+// Whether the command is such an answer.
+bool answers_agent(const RemoteCommand& command);
+
 }  // namespace brask

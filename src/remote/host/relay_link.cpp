@@ -8,6 +8,7 @@
 #include "base/text/without_slashes.h"
 #include "relay/account_api.h"
 #include "relay/message_encoding.h"
+#include "remote/host/hear_once.h"
 #include "remote/host/peer_events.h"
 
 namespace brask {
@@ -22,10 +23,14 @@ constexpr std::size_t kMostWork = 16;
 constexpr std::size_t kMostSaid = 128;
 constexpr std::size_t kMostHeard = 20'000;
 
+std::filesystem::path routing_directory(const DeviceRecord& device) {
+  return device.file().parent_path() / "relay-routing";
+}
+
 // Two daemons can't be the same device at one relay. Nothing when that can't be arranged.
 std::optional<FileLock> take_place(const DeviceRecord& device, const std::string& relay_url) {
   const std::string_view relay = without_slashes_at_end(relay_url);
-  const auto directory = device.file().parent_path() / "relay-routing";
+  const auto directory = routing_directory(device);
   try {
     std::filesystem::create_directories(directory);
     const auto file = directory / (to_hex(sha256(relay)) + ".primary.lock");
@@ -40,6 +45,10 @@ std::optional<FileLock> take_place(const DeviceRecord& device, const std::string
                              error.what());
     return std::nullopt;
   }
+}
+
+std::string nonce_in(const Json& params) {
+  return std::string(params["nonce"].text().value_or(""));
 }
 
 Json device_event(std::string_view event, Json payload) {
@@ -166,23 +175,36 @@ void RelayLink::hear_events() {
   while (const auto message = said_.take()) {
     const std::string& source = message->source();
     try {
-      hear_event(source,
-                 parse_remote_command(open(source, message->params(), AccountSession::Role::host)));
+      const Json params = message->params();
+      const auto command = parse_remote_command(open(source, params, AccountSession::Role::host));
+      refuse_repeated(command, params);
+      hear_event(source, command);
     } catch (const std::exception& error) {
       log_warning("relay", "A message from " + source + " makes no sense: " + error.what());
     }
   }
 }
 
-// The relay can't read what it carries, but it can say it again. A prompt must not run twice.
+// The relay can't read what it carries, but it can say it again.
 std::string RelayLink::open(const std::string& source, const Json& params,
                             AccountSession::Role role) {
   std::string text = account_->open(source, params, role);
-  const std::string nonce(params["nonce"].text().value_or(""));
+  const std::string nonce = nonce_in(params);
   const auto heard = heard_.lock();
   if (heard->find(nonce)) throw Failure("The message has come before");
   heard->put(nonce, true);
   return text;
+}
+
+// The keys of devices outlast connections and daemons, and so does what a relay keeps. No prompt
+// may run twice, no answer count for a later question, and no old settings come back.
+void RelayLink::refuse_repeated(const RemoteCommand& command, const Json& params) const {
+  const bool takes_effect =
+      command.name == "execute_on_device" || answers_agent(command) ||
+      (command.name == "device_event" && command["event"] == "account://settings-applied");
+  if (takes_effect) {
+    hear_once(routing_directory(host_.device) / "heard_nonces", nonce_in(params));
+  }
 }
 
 void RelayLink::answer(const DeviceMessage& message) {
@@ -210,14 +232,15 @@ void RelayLink::answer(const DeviceMessage& message) {
     } catch (const JsonError& error) {
       throw Failure(std::string("invalid RPC command: ") + error.what());
     }
+    refuse_repeated(command, params);
     if (command.name == "execute_on_device" || command.name == "device_event") {
       return hear_event(source, command);
     }
     if (!accepts_control()) return;
     reply = execute_host_command(host_, stream_, command, source);
-  } catch (const Failure& failure) {
-    log_warning("relay", "A request from " + source + " is refused: " + failure.what());
-    reply = refusal(failure.what());
+  } catch (const std::exception& error) {
+    log_warning("relay", "A request from " + source + " is refused: " + error.what());
+    reply = refusal(error.what());
   }
   try {
     message.answer(account_->seal_answer(source, write_json(reply), accepts_encoding));

@@ -53,6 +53,7 @@ class RelayLink {
   void hear_events();
   std::string open(const std::string& source, const Json& params, AccountSession::Role role);
   void answer(const DeviceMessage& message);
+  void refuse_repeated(const RemoteCommand& command, const Json& params) const;
   void hear_event(const std::string& source, const RemoteCommand& command);
   void take_settings(const std::string& source, const Json& payload);
   void set_presence(std::vector<DevicePresenceEntry> devices);
@@ -71,7 +72,7 @@ class RelayLink {
   HostCatalogStream stream_;
   Guarded<std::vector<DevicePresenceEntry>> presence_;
   Published published_;
-  Guarded<BoundedLruMap<std::string, bool>> heard_;  // the nonces of the latest messages
+  Guarded<BoundedLruMap<std::string, bool>> heard_;  // the nonces of this connection
   Channel<DeviceMessage> said_;                      // that nobody waits for an answer to
   TaskGroup<> work_;
   TaskGroup<> tasks_;

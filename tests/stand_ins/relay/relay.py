@@ -14,6 +14,7 @@ Tests tell it what to do with POST /script, an object with a member "do":
               With "text" it says exactly that; with "offload" the params go by the side entrance
     {"do": "tell", "to": ID, "command": {...}}    the same as an event, without an answer; the relay
               passes it on so many "times"
+    {"do": "repeat", "to": ID}                    the relay passes the last such event on once more
     {"do": "answers", "answers": [...]}           what it answers to the next calls: {"ok": ...}
     {"do": "heard"}                               waits for the next that it was told or asked:
                                                   {"from", "command", "compressed"}
@@ -57,6 +58,7 @@ class Relay:
         self.payloads = {}
         self.passed = []
         self.answers = []
+        self.told = None  # the last event of the device here
         self.heard = asyncio.Queue()
         self.revoked = []
         self.revokes = True
@@ -92,6 +94,10 @@ class Relay:
                     return {"ok": False, "error": answer["$relayError"]}
                 return {"ok": True, "result": answer}
         return {"ok": False, "error": "Device is offline"}
+
+    async def pass_on(self, target, times=1):
+        for link in [link for link in self.links if link.device == target] * times:
+            await link.emit("ephemeral", self.told)
 
     async def hear(self, source, params, is_event=False):
         try:
@@ -347,10 +353,8 @@ async def main():
             if order.get("offload"):
                 params = relay.store(json.dumps(params).encode())
             if do == "tell":
-                links = [link for link in relay.links if link.device == order["to"]]
-                for link in links * order.get("times", 1):
-                    await link.emit("ephemeral", {"type": "device-event", "params": params,
-                                                  "sourceDeviceId": here.id})
+                relay.told = {"type": "device-event", "params": params, "sourceDeviceId": here.id}
+                await relay.pass_on(order["to"], order.get("times", 1))
                 return {}
             reply = await relay.call(here.id, order["to"], params, order.get("timeout", 20000))
             if not reply["ok"]:
@@ -359,6 +363,8 @@ async def main():
             return {"answer": device.parse(answer), "compressed": compressed}
         if do == "answers":
             relay.answers += order["answers"]
+        elif do == "repeat":
+            await relay.pass_on(order["to"])
         elif do == "heard":
             return await asyncio.wait_for(relay.heard.get(), 60)
         elif do == "passed":

@@ -67,6 +67,7 @@ RoomConnectionSnapshot RoomLinks::connect(const std::string& room_id,
         spawn([this, &wishes = link->wishes, room_id, chosen] { run(wishes, room_id, chosen); });
   }
   (*links_.lock())[room_id] = std::move(link);
+  wake(room_id);  // for those who have looked for the link too early
   return peers_.snapshots.update(room_id, [&](RoomConnectionSnapshot& now) {
     now.relay_url = chosen;
     now.last_error.reset();

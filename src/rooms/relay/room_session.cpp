@@ -128,8 +128,10 @@ void RoomSession::subscribe() {
 }
 
 RoomSession::End RoomSession::run(RoomWishes& wishes) {
+  // What is wished for while the relay doesn't know us yet isn't forgotten.
+  const auto can_send = [this](bool wanted) { return wanted && subscribed_; };
   for (;;) {
-    auto won = wait_any(socket_.incoming(), WhenReceived{received_}, wishes.to_send.until(true),
+    auto won = wait_any(socket_.incoming(), WhenReceived{received_}, wishes.to_send.until(can_send),
                         wishes.leaving.until(true), at(again_));
     if (won.index() == 0) {
       const auto& message = std::get<0>(won);
@@ -148,7 +150,7 @@ RoomSession::End RoomSession::run(RoomWishes& wishes) {
       confirm();
     } else if (won.index() == 2) {
       wishes.to_send.set(false);
-      if (subscribed_ && wishes.presence_changed.exchange(false)) {
+      if (wishes.presence_changed.exchange(false)) {
         put(room_frame::Presence{.room_id = room_id_,
                                  .device_id = rooms_.identity.device_id(),
                                  .online = true,

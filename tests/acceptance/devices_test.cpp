@@ -91,6 +91,7 @@ TEST(Devices, AreConnectedAgainWhateverDies) {
     }
   };
   wait_until_connected(true);
+  EXPECT_NE(machine.daemon->result("account_online_devices"), Json(JsonArray()));
   relay("rest");
   wait_until_connected(false);
   relay("wake");

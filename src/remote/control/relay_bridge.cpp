@@ -153,6 +153,12 @@ std::vector<DevicePresenceEntry> RelayBridge::connect_now() {
     log_warning("relay", std::string("Failed to adopt AuthOk device_id: ") + error.what());
   }
   state_.lock()->link = made;
+  try {
+    made->start();
+  } catch (...) {
+    state_.lock()->link.reset();
+    throw;
+  }
   return made->presence();
 }
 

@@ -67,7 +67,9 @@ RelayLink::RelayLink(std::shared_ptr<AccountSession> account, const PeerHost& ho
       serves_(host.device.remote_control_allowed()),
       place_(serves_ ? take_place(host.device, account_->access().relay_url) : std::nullopt),
       client_(account_->access(), serves_),
-      heard_(BoundedLruMap<std::string, bool>(kMostHeard)) {
+      heard_(BoundedLruMap<std::string, bool>(kMostHeard)) {}
+
+void RelayLink::start() {
   const CancelShield outliving_the_caller;
   tasks_.spawn([this] { run(); });
   tasks_.spawn([this] { hear_events(); });
@@ -136,9 +138,9 @@ void RelayLink::set_presence(std::vector<DevicePresenceEntry> devices) {
   std::vector<std::string> ids;
   for (const auto& device : devices) ids.push_back(device.device_id);
   stream_.retain_online(ids);
-  host_.events.emit("account://device-presence",
-                    {{"controllerOnly", !accepts_control()}, {"devices", to_json(devices)}});
+  Json news = {{"controllerOnly", !accepts_control()}, {"devices", to_json(devices)}};
   const auto before = std::exchange(*presence_.lock(), std::move(devices));
+  host_.events.emit("account://device-presence", std::move(news));
   if (!serves_) return;
   // Those who have just come don't know yet what they may send.
   std::erase_if(ids, [&](const std::string& id) {

@@ -25,6 +25,9 @@ class RelayLink {
   // later.
   using Rejected = std::function<void(const std::string& message)>;
   RelayLink(std::shared_ptr<AccountSession> account, const PeerHost& host, Rejected rejected);
+  // Answers, and tells what it hears, from now on. To be called once, when those who are told can
+  // find the link.
+  void start();
 
   const std::shared_ptr<AccountSession>& account() const { return account_; }
   // Whether other devices can control this one through the link.

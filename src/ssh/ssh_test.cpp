@@ -268,7 +268,8 @@ TEST(SshConnections, TidyUpAfterKilledDaemons) {
   age(left);
   SshConnections living(StorageRoots::from_user_root(machine.files.path()));
   machine.connect(living);
-  EXPECT_FALSE(std::filesystem::exists(left));
+  // Another program may be just removing it.
+  while (std::filesystem::exists(left)) sleep_for(std::chrono::milliseconds(5));
   const std::filesystem::path own = living.find("c1")->target.ssh->settings.parent_path();
   age(own);
   SshConnections other(StorageRoots::from_user_root(machine.files.path()));

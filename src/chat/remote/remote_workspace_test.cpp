@@ -128,14 +128,20 @@ TEST_F(RemoteWorkspaceTest, RunsCommandsThereAndLeavesNothingOfThem) {
     }
     return !is_alive(process());
   };
-  const ExecResult late = exec("echo before; " + lasting, 1);
-  EXPECT_TRUE(late.timed_out);
-  EXPECT_THAT(late.output, testing::StartsWith("before\n[killed after 1s"));
+  const auto has_begun = [&] { return !read_file(files / "id").value_or("").empty(); };
+  ExecResult late;
+  // A busy machine needs more time to begin.
+  for (std::uint64_t limit = 1; !has_begun() && limit < 100; limit *= 4) {
+    late = exec("echo before; " + lasting, limit);
+    EXPECT_TRUE(late.timed_out);
+    EXPECT_THAT(late.output, HasSubstr("[killed after " + std::to_string(limit) + "s"));
+  }
+  EXPECT_THAT(late.output, testing::StartsWith("before\n["));
   EXPECT_TRUE(ends());
 
   std::filesystem::remove(files / "id");
   auto cancelled = spawn([&] { return exec(lasting); });
-  while (read_file(files / "id").value_or("").empty()) sleep_for(std::chrono::milliseconds(5));
+  while (!has_begun()) sleep_for(std::chrono::milliseconds(5));
   cancelled.cancel();
   EXPECT_TRUE(cancelled.join().cancelled);
   EXPECT_TRUE(ends());

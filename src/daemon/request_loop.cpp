@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <map>
 #include <memory>
 #include <optional>
 #include <system_error>
@@ -27,15 +28,10 @@ constexpr auto kLastWords = std::chrono::seconds(5);
 
 // What comes last has to hold: keys that are typed into one terminal, files and values that are
 // written again and again. Such requests go one after the other, in the order in which they came.
-using InOrder = KeyedMutex<std::string>;
-
 struct Order {
   std::string subject;  // what they have in common
   bool is_typing;
 };
-// A terminal that nobody reads takes keys all the same, and each of them has a place here. So they
-// go on after a moment: the terminal has a queue of its own.
-constexpr auto kTypingPatience = std::chrono::seconds(1);
 
 // Which session, file or value the parameters are about. Some stand in an object of their own.
 std::string subject_of(const Json& params) {
@@ -64,18 +60,50 @@ std::optional<Order> order_of(const RpcRequestFrame& frame) {
                is_typing};
 }
 
-// A place among the requests of one order.
+// A place among those who save the same.
 struct Queued {
-  Queued(std::shared_ptr<InOrder> all, const Order& order, Duration patience)
-      : all(std::move(all)),
-        place(*this->all, order.subject),
-        latest(after(order.is_typing ? Duration(kTypingPatience) : patience)),
-        may_overtake(order.is_typing) {}
+  using InOrder = KeyedMutex<std::string>;
+
+  Queued(std::shared_ptr<InOrder> all, const std::string& subject, Duration patience)
+      : all(std::move(all)), place(*this->all, subject), latest(after(patience)) {}
 
   const std::shared_ptr<InOrder> all;  // has to go last
   InOrder::Place place;
   const Deadline latest;
-  const bool may_overtake;
+};
+
+// A place among those who type into the same terminal. One that nobody reads takes keys all the
+// same, and each of them has a place here. So behind one that hangs the others go on after a
+// moment: the terminal has a queue of its own. Who is only slow isn't overtaken.
+class Typed {
+ public:
+  // When the next one begins at the latest: never, until this one has begun.
+  using Next = std::shared_ptr<Watched<Deadline>>;
+  static constexpr Deadline kHasEnded = Deadline::min();
+
+  // Takes the place behind the last, and is the last then.
+  explicit Typed(Next& last) : before_(last), next_(std::make_shared<Watched<Deadline>>(kNever)) {
+    last = next_;
+  }
+  ~Typed() { next_->set(kHasEnded); }
+  Typed(const Typed&) = delete;
+  Typed& operator=(const Typed&) = delete;
+
+  void begin() {
+    Deadline latest = before_ ? kNever : kHasEnded;
+    while (Clock::now() < latest) {
+      wait_any(before_->until([&](Deadline now) { return now != latest; }), at(latest));
+      latest = before_->get();
+    }
+    before_.reset();
+    next_->set(latest == kHasEnded ? after(kPatience) : latest);
+  }
+
+ private:
+  static constexpr auto kPatience = std::chrono::seconds(1);
+
+  Next before_;
+  const Next next_;
 };
 
 // One running request and its one answer. The handler's task writes it, or the
@@ -193,17 +221,23 @@ class RequestLoop {
     const auto request = std::make_shared<Request>(std::move(frame));
     running_.push_back(request);
     std::unique_ptr<Queued> queued;
-    if (const auto order = order_of(request->frame)) {
-      queued = std::make_unique<Queued>(in_order_, *order, patience_);
+    std::unique_ptr<Typed> typed;
+    if (const auto order = order_of(request->frame); order && order->is_typing) {
+      typed = std::make_unique<Typed>(typed_[order->subject]);
+    } else if (order) {
+      queued = std::make_unique<Queued>(saves_, order->subject, patience_);
     }
     // Uses nothing of the loop itself, which a stuck handler outlives.
     tasks_.spawn([request, permit = std::move(permit), &router = router_, &events = events_,
-                  &output = output_, &ending = ending_, queued = std::move(queued)] {
+                  &output = output_, &ending = ending_, queued = std::move(queued),
+                  typed = std::move(typed)]() mutable {
       Reply reply = kEnding;
       try {
-        std::optional<std::variant<InOrder::Held, std::monostate>> turn;
+        const std::unique_ptr<Typed> typing = std::move(typed);
+        if (typing) typing->begin();
+        std::optional<std::variant<Queued::InOrder::Held, std::monostate>> turn;
         if (queued) turn.emplace(wait_any(queued->place, at(queued->latest)));
-        const bool may_start = !turn || turn->index() == 0 || queued->may_overtake;
+        const bool may_start = !turn || turn->index() == 0;
         reply = may_start ? router.dispatch(request->frame.method, std::move(request->frame.params),
                                             events)
                           : kStuck;
@@ -217,6 +251,7 @@ class RequestLoop {
 
   void forget_answered() {
     std::erase_if(running_, [](const auto& request) { return request->answered.load(); });
+    std::erase_if(typed_, [](const auto& it) { return it.second->get() == Typed::kHasEnded; });
   }
 
   LineOutput& output_;
@@ -226,8 +261,9 @@ class RequestLoop {
   const Duration patience_;
   Permits places_{kMostRequests};
   Permits control_places_{kMostControlRequests};
-  const std::shared_ptr<InOrder> in_order_ = std::make_shared<InOrder>();
-  std::string answers_;  // of our own, to be written together
+  const std::shared_ptr<Queued::InOrder> saves_ = std::make_shared<Queued::InOrder>();
+  std::map<std::string, Typed::Next> typed_;  // the last of each terminal
+  std::string answers_;                       // of our own, to be written together
   std::vector<std::shared_ptr<Request>> running_;
   TaskGroup<> tasks_;
 };

@@ -32,6 +32,13 @@ class RequestLoopTest : public testing::Test {
       *saved_.lock() = call.raw_params();
       return Json();
     });
+    router_.add("terminal_write", [this](Call& call) {
+      const std::string key(call.raw_params()["data"].text().value());
+      if (key == "hangs") wait_for(gate_.until(true));
+      sleep_for(80ms);
+      typed_.lock()->append(key);
+      return Json(key);
+    });
     router_.add("cancelled", [](Call&) -> Json { throw Cancelled(); });
     router_.add("daemon_ping", [](Call&) { return Json("pong"); });
     router_.add("daemon_shutdown", [this](Call&) {
@@ -63,8 +70,16 @@ class RequestLoopTest : public testing::Test {
 
   // The answers still to come, by id.
   std::map<std::string, std::string> rest() {
+    // Reads them in one go: the loop's patience with who reads no answers at the end is limited.
+    std::vector<std::string> lines;
+    EXPECT_TRUE(within(60s, [&] {
+      for (auto line = wait_for(reader_); !std::holds_alternative<LineReader::End>(line);
+           line = wait_for(reader_)) {
+        lines.push_back(std::get<std::string>(line));
+      }
+    })) << "no answer in time";
     std::map<std::string, std::string> answers;
-    for (std::string line = answer(); !line.empty(); line = answer()) {
+    for (const std::string& line : lines) {
       const Json frame = parse_json(line);
       const Json* result = frame.find("result");
       const bool is_new = answers
@@ -84,6 +99,7 @@ class RequestLoopTest : public testing::Test {
   const EventBus events_{0};
   Watched<bool> ending_;
   Guarded<Json> saved_;
+  Guarded<std::string> typed_;
   Watched<bool> gate_;
   Watched<int> inside_;
   Router router_;
@@ -147,6 +163,20 @@ TEST_F(RequestLoopTest, KeepsWhatWasSavedLast) {
     for (int i = 1; i <= kSaves; ++i) answer();
     EXPECT_EQ(*saved_.lock(), Json(kSaves));
   }
+}
+
+// They are many when the machine has much to do, and then all of them wait for more than a moment.
+TEST_F(RequestLoopTest, LetsKeysOvertakeOnlyOneThatHangs) {
+  const auto type = [this](const std::string& key) {
+    call(key, "terminal_write", write_json({{"sessionId", "t"}, {"data", key}}));
+  };
+  const std::string keys = "abcdefghijklmnopqrst";
+  for (const char key : keys) type(std::string(1, key));
+  for (std::size_t i = 0; i < keys.size(); ++i) answer();
+  EXPECT_EQ(*typed_.lock(), keys);
+  type("hangs");
+  type("x");
+  EXPECT_THAT(answer(), testing::HasSubstr(R"("x","result")"));
 }
 
 struct ImpatientRequestLoopTest : RequestLoopTest {

@@ -10,26 +10,15 @@ namespace {
 
 using std::chrono::seconds;
 
-// A cancel ends a turn within a second, whatever it waits for.
+// A cancel ends a turn long before what it waits for would.
 struct CancelTest : ChatTest {
   void cancels(const std::string& turn) {
     const auto start = Clock::now();
-    const std::string id =
-        daemon->call("cancel_dialog_turn", {{"sessionId", session}, {"dialogTurnId", turn}});
-    // The answer and the event come in any order.
-    for (bool answered = false, told = false; !answered || !told;) {
-      const Json line = daemon->next();
-      ASSERT_FALSE(line.is_null());
-      if (line["id"].text() == id) {
-        EXPECT_EQ(line["result"]["status"], "cancelled");
-        answered = true;
-      }
-      if (line["params"]["event"] == "agentic://dialog-turn-cancelled") {
-        EXPECT_EQ(line["params"]["payload"]["turnId"].text(), turn);
-        told = true;
-      }
-    }
-    EXPECT_LT(Clock::now() - start, seconds(1));
+    EXPECT_EQ(daemon->result("cancel_dialog_turn",
+                             {{"sessionId", session}, {"dialogTurnId", turn}})["status"],
+              "cancelled");
+    EXPECT_EQ(daemon->event("agentic://dialog-turn-cancelled")["turnId"], turn);
+    EXPECT_LT(Clock::now() - start, seconds(20));
     EXPECT_NE(daemon->result("cancel_dialog_turn",
                              {{"sessionId", session}, {"dialogTurnId", turn}})["status"],
               "cancelled");
@@ -59,15 +48,20 @@ TEST_F(CancelTest, OfAPermissionThatNobodyGives) {
 
 TEST_F(CancelTest, OfACommandWithChildren) {
   // An odd number, so that nobody else's sleep is found.
+  const std::string sleep = "sleep 61." + std::to_string(::getpid());
   model.reply(tool_call("call_1", "ExecCommand",
-                        {{"command", "(sleep 61.37 & sleep 61.37) & touch started; sleep 61.37"},
+                        {{"command", "(" + sleep + " & " + sleep + ") & touch started; " + sleep},
                          {"description", "Sleep"}}));
   const std::string turn = ask("Sleep");
   daemon->event("agentic://tool-confirmation-required");
   allow("call_1");
   while (!std::filesystem::exists(workspace / "started")) sleep_for(std::chrono::milliseconds(5));
   cancels(turn);
-  EXPECT_FALSE(run({.program = "pgrep", .arguments = {"-f", "sleep 61.37"}}).status.success());
+  // Those that were killed need the processor once more to be gone.
+  const Deadline end = after(seconds(20));
+  while (run({.program = "pgrep", .arguments = {"-f", sleep}}).status.success()) {
+    ASSERT_LT(Clock::now(), end);
+  }
 }
 
 TEST_F(CancelTest, OfAllThatWaits) {

@@ -21,8 +21,6 @@ struct ChatTest : testing::Test {
   const std::filesystem::path workspace = files / "project";
   std::string session;
   int turns = 0;
-  static constexpr const char* kStarted = "agentic://dialog-turn-started";
-  Json early_start;
 
   ChatTest() {
     std::filesystem::create_directories(workspace);
@@ -54,22 +52,14 @@ struct ChatTest : testing::Test {
 
   std::string ask(const std::string& text) {
     const std::string turn = "turn-" + std::to_string(++turns);
-    const std::string request =
-        daemon->call("start_dialog_turn", {{"sessionId", session},
-                                           {"turnId", turn},
-                                           {"userInput", text},
-                                           {"workspacePath", workspace.string()}});
-    early_start = {};
-    Json line = daemon->next();
-    for (; !line.is_null() && line["id"].text() != request; line = daemon->next()) {
-      if (line["params"]["event"].text() == kStarted) early_start = line["params"]["payload"];
-    }
-    EXPECT_EQ(line["result"]["message"], "Dialog turn started (brask-kernel)");
+    const Json started =
+        daemon->result("start_dialog_turn", {{"sessionId", session},
+                                             {"turnId", turn},
+                                             {"userInput", text},
+                                             {"workspacePath", workspace.string()}});
+    EXPECT_EQ(started["message"], "Dialog turn started (brask-kernel)");
     return turn;
   }
-
-  // How the turn has begun that was just asked for. That may be told before the answer.
-  Json start_of_turn() { return early_start.is_null() ? daemon->event(kStarted) : early_start; }
 
   // What the session's own next turn says that completes; agents that help it have turns as well.
   Json final_text() {
@@ -103,10 +93,10 @@ struct ChatTest : testing::Test {
   std::string shown_until(std::string_view last) {
     std::string shown;
     for (;;) {
-      const Json line = daemon->next();
-      if (line.is_null()) return shown + " (the daemon is gone)";
-      const auto name = line["params"]["event"].text();
-      const Json& payload = line["params"]["payload"];
+      const Json event = daemon->next_event();
+      if (event.is_null()) return shown + " (the daemon is gone)";
+      const auto name = event["event"].text();
+      const Json& payload = event["payload"];
       if (name == "agentic://text-chunk") shown += payload["text"].text().value_or("");
       if (name == "agentic://model-round-attempt-superseded") shown.clear();
       if (name == last) return shown;

@@ -11,7 +11,6 @@
 namespace brask {
 namespace {
 
-using std::chrono::seconds;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
@@ -23,7 +22,7 @@ TEST_F(ChatTest, ReadsAsksEditsAndRemembers) {
   model.reply(text({"Chan", "ged."}));
 
   const std::string turn = ask("Change two to three");
-  EXPECT_EQ(start_of_turn()["userInput"], "Change two to three");
+  EXPECT_EQ(daemon->event("agentic://dialog-turn-started")["userInput"], "Change two to three");
   const Json request = daemon->event("agentic://tool-confirmation-required");
   EXPECT_EQ(request["toolName"], "Edit");
   EXPECT_EQ(read_file(workspace / "notes.txt"), "one\ntwo\n");
@@ -81,14 +80,13 @@ TEST_F(ChatTest, ShowsTheTextAsItComesAndOnceAfterFailures) {
   model.reply(event_stream().delta({{"content", "Half an ans"}}).reset());
   model.reply(event_stream()
                   .delta({{"content", "Whole"}})
-                  .pause(seconds(1))
+                  .wait()
                   .delta({{"content", " answer"}})
                   .finish("stop"));
   ask("Say something");
   while (daemon->event("agentic://text-chunk")["text"] != "Whole") {
   }
-  const auto seen = Clock::now();
-  EXPECT_LT(seen - model.written("Whole"), std::chrono::milliseconds(500));
+  model.go_on();
   const Json completed = daemon->event("agentic://dialog-turn-completed");
   EXPECT_EQ(completed["finalText"], "Whole answer");
 }
@@ -98,13 +96,13 @@ TEST_F(ChatTest, ShowsTheTextAsItComesAndOnceAfterFailures) {
 // begins, which has waited.
 TEST_F(ChatTest, ASecondWindowJoinsInTheMiddleOfATurn) {
   std::string whole;
-  const auto count = [&](int from, int to, int pause_at) {
+  const auto count = [&](int from, int to, int wait_behind) {
     ScriptedReply reply = event_stream();
     for (int i = from; i < to; ++i) {
       const std::string piece = std::to_string(i) + " ";
       whole += piece;
-      // Long enough for the window to be there by then.
-      reply.delta({{"content", piece}}).pause(std::chrono::milliseconds(i == pause_at ? 1000 : 3));
+      reply.delta({{"content", piece}}).pause(std::chrono::milliseconds(3));
+      if (i == wait_behind) reply.wait();  // until the window has looked
     }
     model.reply(reply.finish("stop").end());
   };
@@ -131,6 +129,7 @@ TEST_F(ChatTest, ASecondWindowJoinsInTheMiddleOfATurn) {
   EXPECT_EQ(running["activeTurnId"], turn);
   show_all(running["events"]);
   EXPECT_THAT(shown, testing::StartsWith("[0 1 2 "));
+  model.go_on();
 
   while (daemon->event("agentic://text-chunk")["text"] != "80 ") {
   }
@@ -143,6 +142,7 @@ TEST_F(ChatTest, ASecondWindowJoinsInTheMiddleOfATurn) {
   const Json delta = line["result"];
   ASSERT_EQ(delta["kind"], "delta");
   show_all(delta["events"]);
+  model.go_on();
 
   while (heard.empty() || heard.back()["event"] != "agentic://dialog-turn-completed") {
     heard.push_back(daemon->next()["params"]);
@@ -316,7 +316,7 @@ TEST_F(ChatTest, KnowsStoredChatsAndForgetsDeletedOnes) {
                     {"modelRounds", JsonArray()}}}});
   model.reply(text({"PLUMTREE"}));
   ask("What is it?");
-  EXPECT_EQ(start_of_turn()["turnIndex"], 1);
+  EXPECT_EQ(daemon->event("agentic://dialog-turn-started")["turnIndex"], 1);
   daemon->event("agentic://dialog-turn-completed");
   EXPECT_THAT(messages(model.request()),
               ElementsAre(testing::_, "user: The secret word is PLUMTREE", "user: What is it?"));

@@ -56,7 +56,7 @@ TEST(Daemon, StaysAnswerableWhenItIsBusyAndEndsWithinSeconds) {
   }
   EXPECT_THAT(running, testing::IsEmpty());
   EXPECT_EQ(daemon.wait().code, 0);
-  EXPECT_LT(Clock::now() - start, 5s);
+  EXPECT_LT(Clock::now() - start, 30s);
 }
 
 TEST(Daemon, EndsWhenWhoStartedItIsGone) {

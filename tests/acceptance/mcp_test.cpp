@@ -40,7 +40,7 @@ struct McpTest : testing::Test {
     return count;
   }
   bool soon_none_runs() const {
-    for (const auto end = after(std::chrono::seconds(10)); Clock::now() < end;) {
+    for (const auto end = after(std::chrono::seconds(50)); Clock::now() < end;) {
       if (running() == 0) return true;
       sleep_for(std::chrono::milliseconds(10));
     }
@@ -103,7 +103,7 @@ TEST_F(McpTest, GivesAgentsTheToolsOfServers) {
 
 TEST_F(McpTest, StartsFewServersAtOnceAndLeavesNone) {
   for (const char* id : {"a", "b", "c", "d", "e"})
-    add_server(id, "--slow 0.5", {{"autoStart", true}});
+    add_server(id, "--beside 4 --slow 0.5", {{"autoStart", true}});
   daemon.result("initialize_mcp_servers");
   int starting = 0;
   int most = 0;

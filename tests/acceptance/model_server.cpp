@@ -40,6 +40,11 @@ ScriptedReply& ScriptedReply::pause(Duration length) {
   return *this;
 }
 
+ScriptedReply& ScriptedReply::wait() {
+  steps_.push_back({{"wait", true}});
+  return *this;
+}
+
 ScriptedReply& ScriptedReply::hold() {
   steps_.push_back({{"pause", nullptr}});
   return *this;

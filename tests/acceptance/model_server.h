@@ -32,6 +32,8 @@ class ScriptedReply {
   // before, so that no two arrive as one.
   ScriptedReply& write(std::string_view bytes);
   ScriptedReply& pause(Duration length);
+  // Until the test tells the server to go_on().
+  ScriptedReply& wait();
   // The four last steps there are: say nothing more, or always the same, until the
   // client hangs up; or hang up, politely or not.
   ScriptedReply& hold();
@@ -109,6 +111,9 @@ class ModelServer {
   // Replies are used in order, each for one request; one that is meant for requests with
   // a certain text is left for those. A request that finds none gets a 500.
   void reply(const ScriptedReply& reply, std::string_view to = "");
+
+  // Ends one wait of a reply, in the order in which they begin. It may come before the wait.
+  void go_on() { ask({{"go_on", 1}}); }
 
   // The next request that this hasn't given yet.
   ServedRequest request();

@@ -87,11 +87,9 @@ TEST_F(ModesTest, ChangeWhileHelpersAreAtWork) {
   for (const char* name : {"tea", "milk"}) {
     const std::string prompt = R"("content":"Fetch )" + std::string(name) + "\"";
     model.reply(tool_call("w", "Write", {{"path", name}, {"content", "here"}}), prompt);
-    model.reply(event_stream()
-                    .pause(std::chrono::milliseconds(500))
-                    .delta({{"content", "Brought " + std::string(name)}})
-                    .finish("stop"),
-                prompt);
+    model.reply(
+        event_stream().wait().delta({{"content", "Brought " + std::string(name)}}).finish("stop"),
+        prompt);
   }
   model.reply(tool_calls({spawn("s1", "Fetch tea"), spawn("s2", "Fetch milk")}));
   model.reply(text({"They are on their way."}));
@@ -112,6 +110,7 @@ TEST_F(ModesTest, ChangeWhileHelpersAreAtWork) {
                         {{"name", "AgentWait"}, {"arguments", {{"task_ids", tasks}}}}));
   model.reply(text({"Both are here."}));
   ask("Where are they?");
+  for (int helper = 0; helper < 2; ++helper) model.go_on();
   EXPECT_EQ(final_text(), "Both are here.");
   std::string brought;
   while (brought.find("Brought ") == brought.npos) brought = told();

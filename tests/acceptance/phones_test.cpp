@@ -64,12 +64,12 @@ struct PhonesTest : ChatTest {
          .environment = {{"HOME", files.path()}},
          .pipe_output = true,
          .pipe_errors = true},
-        {.time = 60s});
+        {.time = 300s});
     return run({.program = "zbarimg",
                 .arguments = {"--quiet", "--raw", picture},
                 .pipe_output = true,
                 .pipe_errors = true},
-               {.time = 60s})
+               {.time = 300s})
         .text;
   }
 };

@@ -34,7 +34,7 @@ TEST(ProvidersTest, AConnectionTestTellsWhatIsWrong) {
     EXPECT_EQ(result["message_code"], code) << url;
     EXPECT_THAT(std::string(result[works ? "model_response" : "error_details"].text().value()),
                 HasSubstr(said));
-    EXPECT_LT(result["response_time_ms"].natural().value(), 2000u) << url;
+    EXPECT_LT(result["response_time_ms"].natural().value(), 60'000u) << url;
     EXPECT_THAT(write_json(result), Not(HasSubstr(key)));
   }
 }

@@ -64,17 +64,23 @@ class RunningDaemon {
     return answer(call(method, params))["result"];
   }
 
-  // The next event of that name.
-  Json event(std::string_view name) {
-    while (!unheard_.empty()) {
-      const Json event = std::move(unheard_.front());
+  // The next "event", with its "payload"; null when the daemon writes no more.
+  Json next_event() {
+    if (!unheard_.empty()) {
+      Json event = std::move(unheard_.front());
       unheard_.pop_front();
-      if (event["event"].text() == name) return event["payload"];
+      return event;
     }
     for (;;) {
       Json line = next();
-      if (line.is_null() || line["params"]["event"].text() == name)
-        return line["params"]["payload"];
+      if (line.is_null() || !line["params"]["event"].is_null()) return line["params"];
+    }
+  }
+  // What the next event of that name says.
+  Json event(std::string_view name) {
+    for (;;) {
+      const Json event = next_event();
+      if (event.is_null() || event["event"].text() == name) return event["payload"];
     }
   }
 

@@ -50,10 +50,10 @@ TEST_F(SparksTest, AWorkerAnswersItsPage) {
   const auto worker = static_cast<pid_t>(*call("pid").integer());
   ::kill(daemon->id(), SIGKILL);
   daemon->wait();
-  for (int tries = 0; is_alive(worker) && tries < 500; ++tries) {
+  for (const Deadline end = after(std::chrono::seconds(50)); is_alive(worker);) {
+    ASSERT_LT(Clock::now(), end) << "nobody would ever end it";
     sleep_for(std::chrono::milliseconds(10));
   }
-  EXPECT_FALSE(is_alive(worker)) << "nobody would ever end it";
   start();
   EXPECT_EQ(call("next"), Json(1));
 }

@@ -51,11 +51,10 @@ TEST_F(UsageTest, IsToldAndKept) {
   Json shown;
   Json recorded;
   while (shown.is_null() || recorded.is_null()) {
-    const Json line = daemon->next();
-    ASSERT_FALSE(line.is_null());
-    const auto name = line["params"]["event"].text();
-    if (name == "agentic://token-usage-updated") shown = line["params"]["payload"];
-    if (name == "token_usage://recorded") recorded = line["params"]["payload"];
+    const Json event = daemon->next_event();
+    ASSERT_FALSE(event.is_null());
+    if (event["event"] == "agentic://token-usage-updated") shown = event["payload"];
+    if (event["event"] == "token_usage://recorded") recorded = event["payload"];
   }
   EXPECT_EQ(recorded["turnId"], "turn-1");
   EXPECT_EQ(recorded["endpoint"].text(), model.url("/v1/chat/completions"));

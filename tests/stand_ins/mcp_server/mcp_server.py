@@ -1,10 +1,10 @@
 #!/usr/bin/env python3
 """An MCP server whose tools do what tests need: answer, ask the user, hang, die.
 
-  mcp_server.py [--http] [--slow SECONDS] [--diary FILE]
+  mcp_server.py [--http] [--slow SECONDS] [--beside SERVERS] [--diary FILE]
 
 On standard streams, or over HTTP at the URL that it prints. It is slow to greet, and notes in the
-diary when it begins and when it is ready.
+diary when it begins and when it is ready. It doesn't greet before so many have begun by the diary.
 """
 import argparse
 import http.server
@@ -33,6 +33,13 @@ def note(line):
     if options.diary:
         with open(options.diary, "a") as diary:
             diary.write(line + "\n")
+
+
+def begun():
+    if not options.beside:
+        return 0
+    with open(options.diary) as diary:
+        return diary.read().count("begins")
 
 
 class Refusal(Exception):
@@ -76,6 +83,8 @@ def call_tool(name, arguments, send):
 
 def answer(method, params, send):
     if method == "initialize":
+        while begun() < options.beside:
+            time.sleep(0.01)
         time.sleep(options.slow)
         note("ready")
         return {"protocolVersion": "2024-11-05", "capabilities": {}}
@@ -174,6 +183,7 @@ def main():
     parser = argparse.ArgumentParser()
     parser.add_argument("--http", action="store_true")
     parser.add_argument("--slow", type=float, default=0)
+    parser.add_argument("--beside", type=int, default=0)
     parser.add_argument("--diary")
     options = parser.parse_args()
     note("begins")

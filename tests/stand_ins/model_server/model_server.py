@@ -20,12 +20,14 @@ nanoseconds of the monotonic clock.
     {"count": "requests"}  how many there were so far: {"count"}
     {"written": "text"}    waits until the text was in a write: {"at"}
     {"hung_up": 1}         waits until the first connection has ended: {"at"}
+    {"go_on": 1}           ends one "wait" of a reply, in the order in which they begin
 
 The steps of a reply, after which the connection serves its next request:
 
     {"write": BYTES}                  in one write, once the client has read the one before
     {"repeat": BYTES, "every": 0.5}   again and again, until the client hangs up
     {"pause": 0.5}                    in seconds; null until the client hangs up
+    {"wait": true}                    until the test says "go_on"
     {"end": "close"}                  or "reset"
 """
 import asyncio
@@ -110,6 +112,8 @@ class ModelServer:
         self.requests = []
         self.replies = []
         self.writes = []
+        self.waits = 0
+        self.ended_waits = 0
 
     async def serve(self, incoming, outgoing):
         self.connections.append(incoming)
@@ -175,6 +179,14 @@ class ModelServer:
                 return
             raise ConnectionResetError
 
+        async def wait():
+            self.waits += 1
+            own = self.waits
+            while self.ended_waits < own:
+                if incoming.ended.is_set():
+                    raise ConnectionResetError
+                await news.event.wait()
+
         for step in reply["reply"]:
             match step:
                 case {"write": data}:
@@ -185,6 +197,8 @@ class ModelServer:
                         await pause(seconds)
                 case {"pause": seconds}:
                     await pause(seconds)
+                case {"wait": _}:
+                    await wait()
                 case {"end": how}:
                     await client_has_read_all()  # a reset would take it away
                     if how == "reset":
@@ -201,6 +215,10 @@ class ModelServer:
             case {"request": index}:
                 return await news.wait_for(
                     lambda: self.requests[index] if index < len(self.requests) else None)
+            case {"go_on": _}:
+                self.ended_waits += 1
+                news.tell()
+                return {}
             case {"count": _}:
                 return {"count": len(self.requests)}
             case {"written": text}:

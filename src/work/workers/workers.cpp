@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <tuple>
+#include <utility>
 
 #include "base/crypto/random.h"
 #include "base/log/log.h"
@@ -347,10 +348,14 @@ TurnResult Workers::take_turn(const std::string& id, const std::string& prompt) 
   EventBus::Receiver events = events_.subscribe();  // so that none is missed
   auto running = spawn([&] { return run_unattended(find_, session, std::move(turn)); });
   bool has_spoken = false;
-  for (;;) {
+  for (bool has_ended = false;;) {
     const auto next = wait_any(events, running.end());
     const auto* const heard = std::get_if<0>(&next);
-    if (!heard) break;
+    if (!heard) {
+      // The last words may have come after the look at the events, so there is one more.
+      if (std::exchange(has_ended, true)) break;
+      continue;
+    }
     const auto* const event = std::get_if<0>(heard);
     if (!event || (*event)->name != "agentic://text-chunk") continue;
     const Json& payload = (*event)->payload;

@@ -1,5 +1,7 @@
 #include "work/chief/runs/turn_watch.h"
 
+#include <utility>
+
 #include "base/async/task.h"
 #include "base/log/log.h"
 #include "base/text/utf8.h"
@@ -70,9 +72,14 @@ TurnResult run_watched(const FindConversation& find, const EventBus& events,
   };
   DelegationProgress progress;
   bool has_spoken = false;
+  bool has_ended = false;
   for (Deadline tell = kNever, tick = after(kTick);;) {
     const auto next = wait_any(heard, running.end(), at(std::min(tell, tick)));
-    if (next.index() == 1) break;
+    if (next.index() == 1) {
+      // The last words may have come after the look at the events, so there is one more.
+      if (std::exchange(has_ended, true)) break;
+      continue;
+    }
     if (const auto* const received = std::get_if<0>(&next)) {
       const auto* const event = std::get_if<Broadcast<HostEvent>::Value>(received);
       if (!event) {

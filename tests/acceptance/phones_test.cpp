@@ -5,6 +5,7 @@
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/json/elements.h"
+#include "base/net/reserved_port.h"
 #include "base/process/run.h"
 #include "base/time/wall_clock.h"
 #include "chat_fixture.h"
@@ -174,9 +175,9 @@ TEST_F(PhonesTest, SpeakWithAgentsOfOtherPrograms) {
 }
 
 TEST_F(PhonesTest, AreKnownAfterACrash) {
+  const ReservedPort port;  // nobody else's while the daemon is away
+  configure({{"lanPort", port.number()}});
   pair("a");
-  const Json port = daemon->result("mobile_gateway_status")["lanPort"];
-  configure({{"lanPort", port}});
   const Json before = phones.call("a", "mobile.host.status")["result"];
   while (unix_seconds() == before["epoch"].integer()) sleep_for(50ms);
   ::kill(daemon->id(), SIGKILL);

@@ -62,7 +62,8 @@ TEST(Terminals, KeepTheOrderOfKeys) {
       ASSERT_LT(seen.size(), 10'000u) << seen;
     }
   };
-  const std::string keys = "echo abcdefghijklmnop\r";
+  // What the shell makes of it looks like no echo, wherever its prompt comes in between.
+  const std::string keys = "echo abc$((4))def\r";
   for (int round = 0; round < 50; ++round) {
     std::string requests;
     for (const char key : keys) {
@@ -73,7 +74,7 @@ TEST(Terminals, KeepTheOrderOfKeys) {
                   "\n";
     }
     daemon.send(requests);
-    see("\nabcdefghijklmnop\r");
+    see("abc4def");
   }
 }
 

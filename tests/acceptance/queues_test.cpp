@@ -84,6 +84,23 @@ TEST_F(QueuesTest, AnotherDaemonGoesOnWithWhatADeadOneHasAccepted) {
   EXPECT_THAT(said(1), ElementsAre("user: one"));
 }
 
+// It had been accepted, and waited for the turn of another daemon.
+TEST_F(QueuesTest, AnotherDaemonBeginsATurnThatADeadOneHasStarted) {
+  RunningDaemon other({{"BRASK_DATA_DIR", files / "data"}, {"BRASK_HOME_DIR", files / "home"}});
+  model.reply(stall());
+  other.result("start_dialog_turn", {{"sessionId", session},
+                                     {"turnId", "t1"},
+                                     {"userInput", "Think"},
+                                     {"workspacePath", workspace.string()}});
+  model.request();
+  EXPECT_EQ(enqueue("one")["status"], "dispatched");
+  ::kill(daemon->id(), SIGKILL);
+  daemon->wait();
+  model.reply(text({"Yes."}));
+  other.result("cancel_dialog_turn", {{"sessionId", session}, {"dialogTurnId", "t1"}});
+  EXPECT_THAT(said(1), ElementsAre("user: one"));
+}
+
 TEST_F(QueuesTest, AFollowUpIsATurnThatTheApplicationCanShow) {
   keep_busy("call_1");
   const Json id = daemon->result("brask_kernel_queue_follow_up",

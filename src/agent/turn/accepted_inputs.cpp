@@ -9,6 +9,7 @@
 
 #include "base/crypto/random.h"
 #include "base/files/read_file.h"
+#include "base/log/log.h"
 #include "base/text/lines.h"
 
 namespace brask {
@@ -45,6 +46,22 @@ std::optional<fs::path> find_file(const fs::path& session, std::string_view turn
   return std::nullopt;
 }
 
+// Says why it couldn't. Then nothing of the line stays.
+std::error_code append(const fs::path& path, const Json& line) {
+  std::error_code is_new;
+  const auto size = fs::file_size(path, is_new);
+  errno = 0;
+  std::ofstream file(path, std::ios::app);
+  file << write_json(line) << std::endl;
+  if (file.good()) return {};
+  const int reason = errno != 0 ? errno : EIO;
+  // What a full disk has cut off would spoil the next line as well.
+  file.close();
+  std::error_code ignored;
+  if (!is_new) fs::resize_file(path, size, ignored);
+  return {reason, std::generic_category()};
+}
+
 }  // namespace
 
 AcceptedInputs::AcceptedInputs(const fs::path& session)
@@ -56,21 +73,6 @@ AcceptedInputs::~AcceptedInputs() {
   if (state->lock && state->turns.empty()) fs::remove(file_, ignored);
 }
 
-std::error_code AcceptedInputs::write(const Json& line) const {
-  std::error_code is_new;
-  const auto size = fs::file_size(file_, is_new);
-  errno = 0;
-  std::ofstream file(file_, std::ios::app);
-  file << write_json(line) << std::endl;
-  if (file.good()) return {};
-  const int reason = errno != 0 ? errno : EIO;
-  // What a full disk has cut off would spoil the next line as well.
-  file.close();
-  std::error_code ignored;
-  if (!is_new) fs::resize_file(file_, size, ignored);
-  return {reason, std::generic_category()};
-}
-
 void AcceptedInputs::add(const TurnInput& input) {
   const auto state = state_.lock();
   if (!state->lock) {
@@ -79,8 +81,8 @@ void AcceptedInputs::add(const TurnInput& input) {
     state->lock = FileLock::try_acquire(file_);
     fs::permissions(file_, fs::perms::owner_read | fs::perms::owner_write, error);
   }
-  if (const auto error =
-          write({{"turn", input.turn_id}, {"text", input.text}, {"images", input.images}})) {
+  if (const auto error = append(
+          file_, {{"turn", input.turn_id}, {"text", input.text}, {"images", input.images}})) {
     throw Failure("What you said can't be stored in " + file_.string() + ": " + error.message());
   }
   state->turns.insert(input.turn_id);
@@ -93,7 +95,7 @@ void AcceptedInputs::remove(const std::string& turn_id) {
   if (state->turns.empty()) {
     fs::resize_file(file_, 0, error);
   } else {
-    write({{"turn", turn_id}});
+    append(file_, {{"turn", turn_id}});
   }
 }
 
@@ -101,10 +103,21 @@ bool AcceptedInputs::keeps(const fs::path& session, std::string_view turn_id) {
   return find_file(session, turn_id).has_value();
 }
 
-bool AcceptedInputs::is_left(const fs::path& session, std::string_view turn_id) {
+bool AcceptedInputs::take_back(const fs::path& session, std::string_view turn_id,
+                               const std::function<bool(TurnInput)>& keep) {
   const auto path = find_file(session, turn_id);
-  Descriptor file(path ? ::open(path->c_str(), O_RDONLY | O_CLOEXEC) : -1);
-  return file && FileLock::try_acquire(std::move(file), FileLockMode::shared);
+  Descriptor file(path ? ::open(path->c_str(), O_RDWR | O_CLOEXEC) : -1);
+  if (!file) return false;
+  const auto lock = FileLock::try_acquire(std::move(file), FileLockMode::exclusive);
+  if (!lock) return false;  // its process is alive
+  auto inputs = inputs_in(read_file(*path).value_or(""));
+  const auto found = std::ranges::find(inputs, turn_id, &TurnInput::turn_id);
+  if (found == inputs.end() || !keep(std::move(*found))) return false;
+  if (const auto error = append(*path, {{"turn", std::string(turn_id)}})) {
+    log_warning("agent",
+                "What was said for " + std::string(turn_id) + " is kept twice: " + error.message());
+  }
+  return true;
 }
 
 void AcceptedInputs::take_left(const std::function<void(TurnInput)>& keep) {

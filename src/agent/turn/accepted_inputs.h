@@ -7,7 +7,6 @@
 #include <optional>
 #include <set>
 #include <string>
-#include <system_error>
 
 #include "agent/turn/input_queue.h"
 #include "base/async/guarded.h"
@@ -29,8 +28,10 @@ class AcceptedInputs {
 
   // Whether any process keeps the input of that turn for the session in that directory.
   static bool keeps(const std::filesystem::path& session, std::string_view turn_id);
-  // Whether one has kept it that is gone.
-  static bool is_left(const std::filesystem::path& session, std::string_view turn_id);
+  // Hands over the input of that turn, if a process has kept it that is gone, and forgets it when
+  // `keep` says that it has it. Whether it has.
+  static bool take_back(const std::filesystem::path& session, std::string_view turn_id,
+                        const std::function<bool(TurnInput)>& keep);
 
   // Hands over, in their order, the inputs of processes that are gone, and forgets them.
   void take_left(const std::function<void(TurnInput)>& keep);
@@ -40,9 +41,6 @@ class AcceptedInputs {
     std::optional<FileLock> lock;  // tells that this process is alive
     std::set<std::string> turns;
   };
-
-  // Says why it couldn't. Then nothing of the line stays.
-  std::error_code write(const Json& line) const;
 
   const std::filesystem::path directory_;
   const std::filesystem::path file_;

@@ -12,15 +12,25 @@ namespace {
 
 TEST(AcceptedInputs, AreLeftByThoseWhoAreGone) {
   const TemporaryDirectory session;
+  std::vector<std::string> taken;
+  const auto take_back = [&](std::string_view turn, bool keeps = true) {
+    return AcceptedInputs::take_back(session.path(), turn, [&](const TurnInput& input) {
+      if (keeps) taken.push_back(input.text);
+      return keeps;
+    });
+  };
   std::optional<AcceptedInputs> first(session.path());
   first->add({"Hello", {}, "t1"});
+  first->add({"Again", {}, "t2"});
   EXPECT_TRUE(AcceptedInputs::keeps(session.path(), "t1"));
-  EXPECT_FALSE(AcceptedInputs::is_left(session.path(), "t1")) << "it will get to it";
+  EXPECT_FALSE(take_back("t2")) << "it will get to it";
   first.reset();
-  EXPECT_TRUE(AcceptedInputs::is_left(session.path(), "t1"));
-  EXPECT_FALSE(AcceptedInputs::is_left(session.path(), "t2"));
+  EXPECT_FALSE(take_back("t3"));
+  EXPECT_FALSE(take_back("t2", false));
+  EXPECT_TRUE(take_back("t2"));
+  EXPECT_FALSE(take_back("t2"));
+  EXPECT_EQ(std::exchange(taken, {}), std::vector<std::string>{"Again"});
 
-  std::vector<std::string> taken;
   AcceptedInputs(session.path()).take_left([&](const TurnInput& input) {
     taken.push_back(input.text);
   });

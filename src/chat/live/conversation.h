@@ -48,9 +48,13 @@ class Conversation {
 
   // Whether it has accepted that turn, also in a process that is gone.
   virtual bool has_taken(const std::string& turn_id) = 0;
-  // Whether that process has died before the turn could begin. Nobody begins it then until somebody
-  // speaks with the session, or starts that turn again.
-  virtual bool has_left(const std::string& /*turn_id*/) { return false; }
+  // When that process has died before the turn could begin, the session would go on with what was
+  // said as soon as somebody speaks there. This hands it over instead, and has the session forget
+  // it when `keep` says that it has it. Whether it has.
+  virtual bool take_back(const std::string& /*turn_id*/,
+                         const std::function<bool(UserInput)>& /*keep*/) {
+    return false;
+  }
 
   // Puts something into the running turn, for its next request to the model. Gives the id under
   // which the application hears of that; nothing when no turn takes it any more. Throws Failure

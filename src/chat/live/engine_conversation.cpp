@@ -62,8 +62,8 @@ class EngineConversation : public Conversation {
   bool has_taken(const std::string& turn_id) override {
     return sessions_.histories().has_taken(id_, turn_id);
   }
-  bool has_left(const std::string& turn_id) override {
-    return sessions_.histories().has_left(id_, turn_id);
+  bool take_back(const std::string& turn_id, const std::function<bool(UserInput)>& keep) override {
+    return sessions_.histories().take_back(id_, turn_id, keep);
   }
   std::optional<std::string> steer(UserInput input, const SessionScope& scope) override {
     sessions_.require_machine(id_, scope);

@@ -67,14 +67,20 @@ bool StoredHistories::has_taken(const std::string& session_id, const std::string
   return AcceptedInputs::keeps(root_ / session_id, turn_id) || has_turn(session_id, turn_id);
 }
 
-bool StoredHistories::has_left(const std::string& session_id, const std::string& turn_id) const {
-  return AcceptedInputs::is_left(root_ / session_id, turn_id) && !has_turn(session_id, turn_id);
+bool StoredHistories::take_back(const std::string& session_id, const std::string& turn_id,
+                                const std::function<bool(UserInput)>& keep) const {
+  return AcceptedInputs::take_back(root_ / session_id, turn_id, [&](TurnInput input) {
+    return !has_turn(session_id, turn_id) &&
+           keep({std::move(input.text), std::move(input.images), turn_id});
+  });
 }
 
 bool StoredHistories::has_turn(const std::string& session_id, const std::string& turn_id) const {
   if (!fs::exists(root_ / session_id / "session.jsonl")) return false;
-  return std::ranges::any_of(open(session_id).entries(),
-                             [&](const auto& entry) { return entry->turn_id == turn_id; });
+  // One that got no further than its checkpoint hasn't begun.
+  return std::ranges::any_of(open(session_id).entries(), [&](const auto& entry) {
+    return entry->turn_id == turn_id && entry->kind.template as<WireItem>();
+  });
 }
 
 std::vector<KernelSessionSummary> StoredHistories::list() {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <optional>
 #include <string>
@@ -12,6 +13,7 @@
 #include "base/async/guarded.h"
 #include "base/files/json_file.h"
 #include "chat/live/session_summary.h"
+#include "chat/live/user_input.h"
 
 namespace brask {
 
@@ -33,10 +35,11 @@ class StoredHistories {
   // Where and how the session was last at work.
   Branch active_branch(const std::string& session_id) const;
 
-  // Whether the session has a turn of that id, or has accepted what the user says in it.
+  // Whether the session knows what was said in that turn, or has accepted it.
   bool has_taken(const std::string& session_id, const std::string& turn_id) const;
-  // Whether a process has accepted it that has died before the turn could begin.
-  bool has_left(const std::string& session_id, const std::string& turn_id) const;
+  // As Conversation has it.
+  bool take_back(const std::string& session_id, const std::string& turn_id,
+                 const std::function<bool(UserInput)>& keep) const;
 
  private:
   struct Known {

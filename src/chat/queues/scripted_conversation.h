@@ -14,16 +14,22 @@ namespace brask {
 
 struct ScriptedConversation : Conversation {
   std::vector<std::string> started, taken;
+  std::vector<Json> images;     // of the last
+  std::vector<UserInput> left;  // by a process that is gone
   std::optional<std::string> active = "first";
   std::function<void()> on_start = [] {};
 
   void start(ConversationPrompt prompt) override {
     on_start();
     started.push_back(prompt.input.text);
+    images = prompt.input.images;
     active = prompt.turn_id;
   }
   bool has_taken(const std::string& turn_id) override {
     return std::ranges::find(taken, turn_id) != taken.end();
+  }
+  bool take_back(const std::string& turn_id, const std::function<bool(UserInput)>& keep) override {
+    return std::erase_if(left, [&](const UserInput& it) { return it.id == turn_id && keep(it); });
   }
   std::optional<std::string> steer(UserInput, const SessionScope&) override { return std::nullopt; }
   DialogCancelStatus cancel(const std::string&) override { return DialogCancelStatus::cancelled; }

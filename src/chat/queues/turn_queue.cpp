@@ -45,6 +45,7 @@ auto TurnQueue::save(Change change) {
         if (!found || found->status == "cancelled") continue;
         found->settle(outcome.status);
         found->reason = outcome.reason;
+        found->kept_by = outcome.kept_by;
       }
       return change(queue);
     });
@@ -75,32 +76,47 @@ void TurnQueue::recover() {
   const auto is_starting = [](const auto& it) { return it.status == "dispatching"; };
   if (std::ranges::none_of(file_.get()->prompts, is_starting)) return;
   // As long as anybody starts prompts, it isn't clear whose these are.
-  const auto alone = FileLock::try_acquire(starts_);
-  if (!alone) return;
-  std::map<std::string, std::string_view> outcomes;
+  if (const auto alone = FileLock::try_acquire(starts_)) settle_left(is_starting);
+}
+
+// Finds out how far the processes had got with those prompts that were to start them. Only for who
+// has locked the starts.
+void TurnQueue::settle_left(const std::function<bool(const BraskTurnQueuePrompt&)>& is_left) {
+  std::map<std::string, std::string> outcomes;
   const auto queue = file_.get();
   for (const BraskTurnQueuePrompt& it : queue->prompts) {
-    if (!is_starting(it)) continue;
-    try {
-      const auto conversation = find_(it.session_id);
-      const bool begins = conversation->has_taken(it.id) && !conversation->has_left(it.id);
-      outcomes[it.id] = begins ? "dispatched" : "pending";
-    } catch (const Failure&) {  // nor can the session go on
-      outcomes[it.id] = "failed";
-    }
+    if (is_left(it)) outcomes[it.id] = outcome_of(it);
   }
   save([&](BraskTurnQueueFile& now) {
     for (BraskTurnQueuePrompt& it : now.prompts) {
-      if (is_starting(it) && outcomes.contains(it.id)) it.settle(outcomes[it.id]);
+      const auto outcome = outcomes.find(it.id);
+      if (outcome != outcomes.end() && is_left(it)) it.settle(outcome->second);
     }
     now.prune_terminal();
     return 0;
   });
 }
 
-std::string TurnQueue::insert(BraskTurnQueueFile& queue, BraskTurnQueuePrompt prompt) {
-  if (prompt.is_active()) prompt.kept_by = keeper();
-  return queue.insert(std::move(prompt));
+std::string TurnQueue::outcome_of(const BraskTurnQueuePrompt& prompt) {
+  // It is in the queue again before the session forgets it: no crash loses it.
+  const auto keep = [&](UserInput input) {
+    return save([&](BraskTurnQueueFile& queue) {
+      BraskTurnQueuePrompt* found = queue.find(prompt.id);
+      if (!found || found->status == "cancelled") return false;
+      found->status = "pending";
+      found->content = std::move(input.text);
+      found->image_contexts = std::move(input.images);
+      return true;
+    });
+  };
+  try {
+    const auto conversation = find_(prompt.session_id);
+    if (conversation->take_back(prompt.id, keep)) return "pending";
+    if (prompt.status == "dispatched") return prompt.status;
+    return conversation->has_taken(prompt.id) ? "dispatched" : "pending";
+  } catch (const Failure&) {  // nor can the session go on
+    return prompt.status == "dispatching" ? "failed" : prompt.status;
+  }
 }
 
 const std::string& TurnQueue::keeper() {
@@ -137,22 +153,40 @@ std::set<std::string> TurnQueue::living_keepers() const {
   return living;
 }
 
+// Of those that prompts name. They never come back.
+std::set<std::string> TurnQueue::gone_keepers() const {
+  std::set<std::string> keepers;
+  const auto queue = file_.get();
+  for (const BraskTurnQueuePrompt& it : queue->prompts) {
+    if (it.kept_by && it.kept_by != keeper_) keepers.insert(*it.kept_by);
+  }
+  if (keepers.empty()) return keepers;
+  for (const std::string& living : living_keepers()) keepers.erase(living);
+  return keepers;
+}
+
 std::set<std::string> TurnQueue::take_over() {
   recover();
-  std::set<std::string> living, sessions;
+  std::set<std::string> sessions;
+  const auto gone = gone_keepers();
   const auto is_left = [&](const BraskTurnQueuePrompt& it) {
-    return it.status == "pending" && it.kept_by && !living.contains(*it.kept_by);
+    return it.status != "dispatching" && it.kept_by && gone.contains(*it.kept_by);
   };
-  const auto any_left = [&] { return std::ranges::any_of(file_.get()->prompts, is_left); };
-  if (!any_left()) return sessions;
-  living = living_keepers();
-  if (!any_left()) return sessions;
+  const auto alone = gone.empty() ? std::nullopt : FileLock::try_acquire(starts_);
+  if (!alone) return sessions;
+  settle_left(is_left);
+  // Whoever is just dying may still hold what a session has accepted. So what he had started is
+  // looked at twice.
+  const auto gone_before = std::exchange(*gone_.lock(), gone);
   save([&](BraskTurnQueueFile& queue) {
-    living = living_keepers();  // somebody else may have been quicker
     for (BraskTurnQueuePrompt& it : queue.prompts) {
       if (!is_left(it)) continue;
-      it.kept_by = keeper();
-      if (!it.reason) sessions.insert(it.session_id);  // else its machine has to answer first
+      if (it.status == "pending") {
+        it.kept_by = keeper();
+        sessions.insert(it.session_id);
+      } else if (gone_before.contains(*it.kept_by)) {
+        it.kept_by.reset();
+      }
     }
     return 0;
   });
@@ -162,6 +196,7 @@ std::set<std::string> TurnQueue::take_over() {
 BraskTurnQueuePrompt TurnQueue::enqueue(BraskTurnQueuePrompt prompt) {
   const std::string session = prompt.session_id;
   const auto conversation = find_(session);
+  bool steers = false, starts = false;
   {
     const auto alone = starting_.lock(session);
     const bool running = conversation->active_turn().has_value();
@@ -169,16 +204,22 @@ BraskTurnQueuePrompt TurnQueue::enqueue(BraskTurnQueuePrompt prompt) {
     if (prompt.is_delivery()) {
       // It goes by way of the queue, which notes what becomes of it.
     } else if (running && prompt.mode == "steer") {
-      if (conversation->steer(input_of(prompt), prompt.scope())) prompt.settle("dispatched");
+      steers = conversation->steer(input_of(prompt), prompt.scope()).has_value();
+      if (steers) prompt.settle("dispatched");
     } else if (!running && std::ranges::none_of(file_.get()->prompts, waits)) {
       start(*conversation, prompt);
       prompt.settle("dispatched");
+      starts = true;
     }
   }
   std::string id = prompt.id;
   try {
-    id = change(session, [&](BraskTurnQueueFile& queue) { return insert(queue, prompt); });
-  } catch (const Failure& failure) {
+    id = change(session, [&](BraskTurnQueueFile& queue) {
+      if (starts) let_go(queue, session);
+      if (!steers) prompt.kept_by = keeper();
+      return queue.insert(prompt);
+    });
+  } catch (const std::exception& failure) {
     // Who heard of that would send it again.
     if (prompt.is_active()) throw;
     log_warning("chat",
@@ -196,7 +237,8 @@ std::optional<BraskTurnQueuePrompt> TurnQueue::enqueue_if(BraskTurnQueuePrompt p
   try {
     id = change(prompt.session_id, [&](BraskTurnQueueFile& queue) {
       if (!claim()) throw Refused();
-      return insert(queue, prompt);
+      prompt.kept_by = keeper();
+      return queue.insert(prompt);
     });
   } catch (const Refused&) {
     return std::nullopt;
@@ -299,8 +341,7 @@ std::optional<BraskTurnQueuePrompt> TurnQueue::set_mode(std::string_view id,
                          BraskTurnQueuePrompt* found = queue.find(id);
                          if (!found || found->status != "pending") return std::nullopt;
                          found->mode = interrupt ? "queue" : mode;
-                         if (goes_now)
-                           found->status = "dispatching";  // so that nobody else starts it
+                         if (goes_now) dispatch(*found);  // so that nobody else starts it
                          BraskTurnQueuePrompt prompt = *found;
                          if (interrupt) queue.move_to_front(id);
                          return prompt;
@@ -312,6 +353,7 @@ std::optional<BraskTurnQueuePrompt> TurnQueue::set_mode(std::string_view id,
   try {
     if (active) {
       taken = conversation->steer(input_of(*prompt), prompt->scope()).has_value();
+      if (taken) prompt->kept_by.reset();
     } else {
       start(*conversation, *prompt);
     }
@@ -331,7 +373,8 @@ BraskTurnQueuePrompt TurnQueue::settle(BraskTurnQueuePrompt prompt, std::string_
   const CancelShield shield;
   prompt.settle(status);
   prompt.reason = std::move(reason);
-  outcomes_.lock()->insert_or_assign(prompt.id, Outcome{prompt.status, prompt.reason});
+  outcomes_.lock()->insert_or_assign(prompt.id,
+                                     Outcome{prompt.status, prompt.reason, prompt.kept_by});
   try {
     change(prompt.session_id, [](const BraskTurnQueueFile&) { return 0; });
   } catch (const std::exception& error) {
@@ -344,13 +387,27 @@ BraskTurnQueuePrompt TurnQueue::settle(BraskTurnQueuePrompt prompt, std::string_
 // As long as it exists, other processes leave alone what is being started.
 FileLock TurnQueue::mark_start() const { return FileLock::acquire(starts_, FileLockMode::shared); }
 
+// The session has nothing to do: all turns that we have started there are over.
+void TurnQueue::let_go(BraskTurnQueueFile& queue, const std::string& session_id) const {
+  for (BraskTurnQueuePrompt& it : queue.prompts) {
+    const bool is_over = it.session_id == session_id && it.status == "dispatched";
+    if (is_over && it.kept_by == keeper_) it.kept_by.reset();
+  }
+}
+
+void TurnQueue::dispatch(BraskTurnQueuePrompt& prompt) {
+  prompt.status = "dispatching";
+  prompt.kept_by = keeper();
+}
+
 // Nothing when none waits, or one is being started.
 std::optional<BraskTurnQueuePrompt> TurnQueue::take_next(const std::string& session_id) {
   if (!waits(session_id)) return std::nullopt;
   return save([&](BraskTurnQueueFile& queue) -> std::optional<BraskTurnQueuePrompt> {
     BraskTurnQueuePrompt* next = queue.next(session_id);
     if (!next) return std::nullopt;
-    next->status = "dispatching";
+    let_go(queue, session_id);
+    dispatch(*next);
     return *next;
   });
 }

@@ -36,8 +36,8 @@ class TurnQueue {
 
   // What a process was starting when it died waits again, unless the session has got it.
   void recover();
-  // Keeps the prompts from now on that wait for a process that is gone, or that one was starting
-  // when it died. Gives their sessions, which have to be drained.
+  // Keeps the prompts from now on that wait for a process that is gone, or whose turns it had
+  // started and not begun. Gives their sessions, which have to be drained. To be called often.
   std::set<std::string> take_over();
 
   // Starts the prompt at once, has it steer the running turn, or lets it wait. Gives what became
@@ -79,12 +79,16 @@ class TurnQueue {
   auto save(Change change);
   template <class Change>
   auto change(const std::string& session_id, Change change, std::string_view also_shown = "");
-  std::string insert(BraskTurnQueueFile& queue, BraskTurnQueuePrompt prompt);
+  void settle_left(const std::function<bool(const BraskTurnQueuePrompt&)>& is_left);
+  std::string outcome_of(const BraskTurnQueuePrompt& prompt);
   const std::string& keeper();
   std::set<std::string> living_keepers() const;
+  std::set<std::string> gone_keepers() const;
   bool waits(std::string_view session_id) const;
   BraskTurnQueuePrompt start_waiting(BraskTurnQueuePrompt prompt, const std::string& id);
   FileLock mark_start() const;
+  void let_go(BraskTurnQueueFile& queue, const std::string& session_id) const;
+  void dispatch(BraskTurnQueuePrompt& prompt);
   std::optional<BraskTurnQueuePrompt> take_next(const std::string& session_id);
   BraskTurnQueuePrompt as_it_is(const BraskTurnQueuePrompt& prompt) const;
   std::optional<BraskTurnQueuePrompt> find_waiting(std::string_view id) const;
@@ -95,6 +99,7 @@ class TurnQueue {
   struct Outcome {
     std::string status;
     std::optional<std::string> reason;
+    std::optional<std::string> kept_by;
   };
   // What became of prompts, by their ids, until it is saved.
   Guarded<std::map<std::string, Outcome>> outcomes_;
@@ -105,6 +110,7 @@ class TurnQueue {
   const std::filesystem::path keepers_;
   const std::string keeper_ = new_hex_id();
   Guarded<std::optional<FileLock>> alive_;
+  Guarded<std::set<std::string>> gone_;  // when take_over() last looked
   const FindConversation find_;
   const EventBus events_;
 };

@@ -71,8 +71,11 @@ void BraskTurnQueuePrompt::settle(std::string_view now) {
   status = now;
   if (is_active()) return;
   content = display_text();
-  kept_by.reset();
-  if (status == "dispatched") image_contexts.clear();  // the turn has them
+  if (status == "dispatched") {
+    image_contexts.clear();  // the turn has them
+  } else {
+    kept_by.reset();
+  }
 }
 
 const BraskTurnQueuePrompt* BraskTurnQueueFile::find(std::string_view id) const {

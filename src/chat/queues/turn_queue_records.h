@@ -32,7 +32,7 @@ struct BraskTurnQueuePrompt {
   std::optional<std::string> remote_ssh_host;
   bool requires_remote_workspace = false;
   std::vector<std::string> bg_job_ids;  // background jobs of whose end it tells
-  std::optional<std::string> kept_by;   // the TurnQueue that will start it
+  std::optional<std::string> kept_by;   // the TurnQueue that will start it, or has started its turn
 
   // In the order in which files have them.
   static void fields(auto& f, auto& it) {

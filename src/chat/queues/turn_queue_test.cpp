@@ -31,6 +31,12 @@ struct TurnQueueTest : testing::Test {
       queue.enqueue({.id = text, .session_id = "s", .content = text, .mode = "queue"});
     }
   }
+  // As another process has it.
+  std::unique_ptr<TurnQueue> another() {
+    return std::make_unique<TurnQueue>(files / "data" / "queue.json",
+                                       FindConversation([this](auto&, auto&) { return chat; }),
+                                       EventBus(64));
+  }
   void end_turn() {
     chat->active.reset();
     queue.drain("s");
@@ -90,11 +96,6 @@ TEST_F(TurnQueueTest, StartsWhatADeadProcessHasLeftAndNothingTwice) {
 }
 
 TEST_F(TurnQueueTest, TakesOverOnlyWhatNobodyKeeps) {
-  const auto another = [&] {
-    return std::make_unique<TurnQueue>(files / "data" / "queue.json",
-                                       FindConversation([this](auto&, auto&) { return chat; }),
-                                       EventBus(64));
-  };
   auto first = another(), second = another(), third = another();
   first->enqueue({.id = "three", .session_id = "t", .content = "three", .mode = "queue"});
   EXPECT_THAT(second->take_over(), IsEmpty());
@@ -103,6 +104,36 @@ TEST_F(TurnQueueTest, TakesOverOnlyWhatNobodyKeeps) {
   EXPECT_THAT(third->take_over(), IsEmpty());
   second.reset();
   EXPECT_THAT(third->take_over(), ElementsAre("t"));
+}
+
+TEST_F(TurnQueueTest, GoesOnWithTurnsThatADeadProcessHadStartedAndNotBegun) {
+  const Json image = {{"type", "input_image"}, {"image_url", "data:,"}};
+  auto first = another(), second = another();
+  chat->active.reset();
+  first->enqueue({.id = "three", .session_id = "t", .content = "three", .mode = "queue"});
+  chat->active.reset();
+  first->enqueue({.id = "four", .session_id = "t", .content = "four", .mode = "queue"});
+  chat->active.reset();
+  EXPECT_THAT(second->take_over(), IsEmpty());
+  first.reset();
+  chat->left = {{"four", {image}, "four"}};
+  EXPECT_THAT(second->take_over(), ElementsAre("t"));
+  second->drain("t");
+  EXPECT_THAT(chat->started, ElementsAre("three", "four", "four"));
+  EXPECT_THAT(chat->images, ElementsAre(image));
+  EXPECT_THAT(second->take_over(), IsEmpty());
+}
+
+// Nobody else has told its machine to call when it answers.
+TEST_F(TurnQueueTest, TriesAMachineAgainForWhoeverHasDiedWaitingForIt) {
+  auto first = another(), second = another();
+  chat->active.reset();
+  chat->on_start = [] { throw MachineUnreachable("box doesn't answer"); };
+  first->enqueue_if({.id = "three", .session_id = "t", .content = "three", .mode = "queue"},
+                    [] { return true; });
+  EXPECT_EQ(second->list("t")[0].reason, "box doesn't answer");
+  first.reset();
+  EXPECT_THAT(second->take_over(), ElementsAre("t"));
 }
 
 // At each start of the daemon it is read.

@@ -31,9 +31,10 @@ void attempt(const auto& work) {
   }
 }
 
-// Also in another process, or soon there.
+// Also in another process, or soon there. What one has left that is gone begins anew.
 bool has_begun(Conversation& conversation, const std::string& turn) {
-  return conversation.has_taken(turn) && !conversation.has_left(turn);
+  return conversation.has_taken(turn) &&
+         !conversation.take_back(turn, [](const UserInput&) { return true; });
 }
 
 // What an item hears of an automation that belongs to it.

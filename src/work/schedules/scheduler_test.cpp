@@ -29,9 +29,11 @@ struct Agents {
       TurnReport(prompt.result).tell({TurnResult::End::completed, "Done"});
     }
     bool has_taken(const std::string& turn) override {
-      return has_left(turn) || all.turns.lock()->contains(turn);
+      return turn == all.left || all.turns.lock()->contains(turn);
     }
-    bool has_left(const std::string& turn) override { return turn == all.left; }
+    bool take_back(const std::string& turn, const std::function<bool(UserInput)>& keep) override {
+      return turn == all.left && keep({"Look around"});
+    }
     std::optional<std::string> steer(UserInput, const SessionScope&) override { return {}; }
     DialogCancelStatus cancel(const std::string&) override { return {}; }
     std::optional<std::string> cancel_all() override { return {}; }

@@ -165,19 +165,39 @@ void MemoryEngine::embed_soon(std::function<void()> done) {
   });
 }
 
+// At one moment all of it is there, and at the next nothing is. So no crash leaves a part.
 void MemoryEngine::forget_all() {
+  finish_forgetting();
   const auto turn = indexing_.lock();
   index_.reset();
+  write_memory_file(global_ / kForgotten, "");
+  std::error_code error;
+  std::filesystem::rename(global_, forgotten_, error);
+  if (error) throw memory_file_failed("empty", global_, error);
+  remove_forgotten();
+}
+
+void MemoryEngine::finish_forgetting() {
+  const auto turn = indexing_.lock();
+  if (std::filesystem::exists(forgotten_)) remove_forgotten();
+}
+
+void MemoryEngine::remove_forgotten() {
+  std::error_code error;
+  std::filesystem::create_directories(global_ / ".index", error);
+  if (error) throw memory_file_failed("make", global_, error);
   // How far conversations were read must not be forgotten: they would be read again, and the same
   // facts come back.
-  const auto read_so_far = global_ / kReadSoFar;
-  const auto kept = read_memory_file(read_so_far);
-  std::error_code error;
-  std::filesystem::remove_all(global_, error);
-  if (!error) std::filesystem::create_directories(global_, error);
-  if (error) throw memory_file_failed("empty", global_, error);
-  if (kept) write_memory_file(read_so_far, *kept);
-  write_memory_file(global_ / kForgotten, "");
+  for (const char* file : {kReadSoFar, kForgotten}) {
+    std::filesystem::rename(forgotten_ / file, global_ / file, error);
+    if (error && error != std::errc::no_such_file_or_directory) {
+      throw memory_file_failed("keep", forgotten_ / file, error);
+    }
+  }
+  do {
+    std::filesystem::remove_all(forgotten_, error);
+  } while (error == std::errc::no_such_file_or_directory);  // another process does the same
+  if (error) throw memory_file_failed("remove", forgotten_, error);
 }
 
 MemoryFiles MemoryView::files() const { return {engine_.reader_, roots_}; }

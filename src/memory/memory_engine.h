@@ -91,7 +91,9 @@ class MemoryView {
 class MemoryEngine {
  public:
   explicit MemoryEngine(const StorageRoots& roots)
-      : embeddings(roots), global_(roots.product_home_dir / "memory") {}
+      : embeddings(roots),
+        global_(roots.product_home_dir / "memory"),
+        forgotten_(roots.product_home_dir / "memory.forgotten") {}
 
   EmbeddingSettings embeddings;
 
@@ -102,7 +104,10 @@ class MemoryEngine {
   void embed_soon(std::function<void()> done = {});
 
   // Removes all that isn't kept with a project or an assistant, settings included.
+  // Throws Failure.
   void forget_all();
+  // The same for what a process has left of them that died meanwhile. Nobody remembers it any more.
+  void finish_forgetting();
 
   struct Place {
     std::optional<std::filesystem::path> workspace;  // unless it is the assistant's own
@@ -118,8 +123,10 @@ class MemoryEngine {
   // Gives `work` the index, which knows the memories of all places.
   auto with_index(auto work);
   void open_index(const std::filesystem::path& path);
+  void remove_forgotten();
 
   const std::filesystem::path global_;
+  const std::filesystem::path forgotten_;  // where that is until it's removed
   ScopeReader reader_;
   FairMutex indexing_;
   std::optional<MemoryIndex> index_;  // for whoever holds the mutex; opened by the first

@@ -398,6 +398,7 @@ void MemoryUpkeep::run_once(const EventBus& events) {
   std::filesystem::create_directories(lock.parent_path());
   const auto lease = FileLock::try_acquire(lock);
   if (!lease) return;
+  engine_.finish_forgetting();
   const auto now = static_cast<std::uint64_t>(unix_milliseconds());
   const auto all = places();
   const auto tell = [&](const char* operation, const char* what, std::size_t count) {

@@ -1,6 +1,9 @@
 #include "memory/digest/memory_upkeep.h"
 
+#include <fcntl.h>
 #include <gmock/gmock.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
@@ -103,9 +106,25 @@ TEST(MemoryUpkeep, LearnsFromAConversationOnceItHasComeToRest) {
   EXPECT_EQ(asked.size(), 1U);
 }
 
+// As one that dies in the middle of it: there are more directories in each other than it can open.
+void fail_to_forget_all(MemoryEngine& engine, const std::filesystem::path& memories) {
+  auto deep = memories / "sessions";
+  for (int level = 0; level < 50; ++level) deep /= "s";
+  std::filesystem::create_directories(deep);
+  rlimit before;
+  ::getrlimit(RLIMIT_NOFILE, &before);
+  const int next = ::open("/dev/null", O_RDONLY | O_CLOEXEC);
+  ::close(next);
+  const rlimit few{static_cast<rlim_t>(next) + 25, before.rlim_max};
+  ::setrlimit(RLIMIT_NOFILE, &few);
+  EXPECT_THROW(engine.forget_all(), Failure);
+  ::setrlimit(RLIMIT_NOFILE, &before);
+}
+
 // The records of older versions don't name the last turn.
 TEST(MemoryUpkeep, ReadsOldRecordsButNotWhatTheUserHasHadForgotten) {
-  for (const bool forgotten : {false, true}) {
+  enum Forgotten { nothing, all, all_but_died };
+  for (const Forgotten forgotten : {nothing, all, all_but_died}) {
     SCOPED_TRACE(forgotten);
     TemporaryDirectory directory;
     const auto roots = StorageRoots::from_user_root(directory.path());
@@ -128,13 +147,18 @@ TEST(MemoryUpkeep, ReadsOldRecordsButNotWhatTheUserHasHadForgotten) {
 
     int asked = 0;
     MemoryEngine engine(roots);
-    if (forgotten) engine.forget_all();
+    const auto memories = engine.view(engine.roots_for({}));
+    memories.remember({.text = "We like Mondays"});
+    if (forgotten == all) engine.forget_all();
+    if (forgotten == all_but_died) fail_to_forget_all(engine, roots.product_home_dir / "memory");
+    EXPECT_EQ(memories.list({}, true).entries.size(), forgotten ? 0 : 1);
     MemoryUpkeep upkeep(roots, engine, sessions, [&](const auto&, const auto&) {
       ++asked;
       return std::string(R"({"memories": []})");
     });
     upkeep.run_once(events);
     EXPECT_EQ(asked, forgotten ? 0 : 1);
+    EXPECT_FALSE(std::filesystem::exists(roots.product_home_dir / "memory.forgotten"));
   }
 }
 

@@ -199,7 +199,7 @@ void SessionDirectories::remember(const std::string& bucket, const SessionScope&
     std::string& noted = texts[key];
     if (noted == text) return;
     noted = text;
-    known->saved = false;
+    ++known->changes;
   };
   ScopeRegistry& registry = known->registry;
   if (scope.workspace_id) {
@@ -217,28 +217,34 @@ void SessionDirectories::remember(const std::string& bucket, const SessionScope&
 }
 
 void SessionDirectories::save() {
-  if (known_.lock()->saved) return;
+  const auto is_saved = [&] {
+    const auto known = known_.lock();
+    return known->saved == known->changes;
+  };
+  if (is_saved()) return;
+  const auto turn = saving_.lock();
+  if (is_saved()) return;  // by whoever had it before, together with his own
   const fs::path path = root_ / "scopes.json";
   const auto lock = lock_json_file(path);
-  ScopeRegistry stored;
-  try {
-    stored = read_json_file<ScopeRegistry>(path).value_or(ScopeRegistry());
-  } catch (const Failure& failure) {
-    set_aside(path, failure.what());
+  std::optional<ScopeRegistry> of_others;
+  if (const auto stamp = json_file_stamp(path); !stamp || stamp != written_) {
+    try {
+      of_others = read_json_file<ScopeRegistry>(path).value_or(ScopeRegistry());
+    } catch (const Failure& failure) {
+      set_aside(path, failure.what());
+    }
   }
   Json merged;
+  std::uint64_t saved = 0;
   {
     const auto known = known_.lock();
-    add_missing(known->registry, stored);
+    if (of_others) add_missing(known->registry, *of_others);
     merged = to_json(known->registry);
-    known->saved = true;
+    saved = known->changes;
   }
-  try {
-    atomic_write_json(path, merged);
-  } catch (...) {
-    known_.lock()->saved = false;
-    throw;
-  }
+  atomic_write_json(path, merged);
+  written_ = json_file_stamp(path);
+  known_.lock()->saved = saved;
 }
 
 fs::path SessionDirectories::of(const SessionScope& scope) {

@@ -3,11 +3,15 @@
 // user's data.
 #pragma once
 
+#include <cstdint>
 #include <filesystem>
+#include <optional>
 #include <string>
 #include <vector>
 
+#include "base/async/fair_mutex.h"
 #include "base/async/guarded.h"
+#include "base/files/json_file.h"
 #include "sessions/records/session_files.h"
 #include "sessions/store/session_scope.h"
 #include "settings/storage_roots.h"
@@ -61,13 +65,16 @@ class SessionDirectories {
 
   struct Known {
     ScopeRegistry registry;
-    bool saved = true;
+    std::uint64_t changes = 0;
+    std::uint64_t saved = 0;  // how many of them
   };
 
   const StorageRoots roots_;
   const std::filesystem::path root_;
   const WorkspaceStore& workspaces_;
   Guarded<Known> known_;
+  FairMutex saving_;
+  std::optional<JsonFileStamp> written_;  // the file as we left it; for whoever saves
 };
 
 }  // namespace brask

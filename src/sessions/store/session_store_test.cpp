@@ -352,8 +352,9 @@ TEST_F(SessionStoreTest, SetsAnUnreadableRegistryAside) {
 
   // Two processes add to one registry.
   create(store, "Plan", {.workspace_id = "w2"});
+  create(later, "Plan", {.workspace_id = "w3"});
   const Json known = *read_json_file(registry);
-  EXPECT_THAT(known["byId"].object()->size(), 2);
+  EXPECT_THAT(known["byId"].object()->size(), 3);
 }
 
 TEST_F(SessionStoreTest, SavesWhatTheUserInterfaceOwns) {

@@ -139,7 +139,7 @@ struct ToolCtx {
   std::function<void(const FileMutation&)> changed_file = [](const auto&) {};
   UserInputPort* user_input = nullptr;            // may be missing
   std::function<void(const ToolUpdate&)> update;  // from any thread
-  const PermissionPort* permissions = nullptr;    // may be missing
+  PermissionPort* permissions = nullptr;          // may be missing
 };
 
 // Whose tool it is, when somebody else's program offers it.

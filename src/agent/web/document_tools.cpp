@@ -80,7 +80,7 @@ class ReadPdfTool final : public SourceTool {
   ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
     constexpr std::size_t kLargest = 30 << 20;
     const std::string source = required_source(arguments, name());
-    const std::string document = load_source_bytes(source, context, kLargest);
+    const std::string document = load_source_bytes(source, *this, context, kLargest);
     if (!document.starts_with("%PDF")) {
       return ToolOutput::error("ReadPdf `" + source +
                                "`: content does not begin with %PDF header (" +
@@ -165,7 +165,7 @@ class InspectImageTool final : public SourceTool {
     constexpr std::size_t kLargest = 4 << 20;
     constexpr std::uint32_t kLeastSide = 32;
     const std::string source = required_source(arguments, name());
-    const std::string bytes = load_source_bytes(source, context, kLargest);
+    const std::string bytes = load_source_bytes(source, *this, context, kLargest);
     const auto header = read_image_header(bytes);
     if (!header || header->format == "bmp") {
       return ToolOutput::error("InspectImage `" + source +

@@ -2,6 +2,7 @@
 
 #include "agent/tools/tool_arguments.h"
 #include "base/net/http_status.h"
+#include "base/net/url.h"
 #include "base/text/trim.h"
 #include "models/wire/endpoint.h"
 
@@ -18,18 +19,34 @@ std::string too_large(const std::string& what, std::string_view size, std::size_
          std::to_string(most) + " bytes)";
 }
 
-std::string download(const std::string& url, const CorvaleConfig& config, std::size_t most) {
+void require_permission(const std::string& from, const std::string& to, const KernelTool& tool,
+                        const ToolCtx& context) {
+  if (!context.permissions) return;
+  const auto decision = context.permissions->authorize({.call_id = context.call_id,
+                                                        .tool_name = tool.name(),
+                                                        .description = "Follow a redirect to " + to,
+                                                        .intents = {NetworkIntent{to}},
+                                                        .policy = context.config.permission_policy,
+                                                        .agent = context.agent,
+                                                        .led_on_from = NetworkIntent{from}});
+  if (decision.approved()) return;
+  throw ToolError(ToolError::Kind::permission_denied,
+                  from + " redirects to " + to + ", which was not followed: " + *decision.denied);
+}
+
+std::string download(const std::string& url, const KernelTool& tool, const ToolCtx& context,
+                     std::size_t most) {
   const std::string remote = "Remote resource";
-  HttpReply reply = research_client(config, std::chrono::seconds(30))
-                        .send({.url = url,
-                               .headers = {{"User-Agent", std::string(kResearchUserAgent)}},
-                               .follow_redirects = true});
-  HttpHead head;
-  try {
-    head = wait_for(reply.head());
-  } catch (const HttpError& error) {
-    fail("HTTP fetch failed for " + url + ": " + error.what());
-  }
+  const HttpReply reply = [&] {
+    try {
+      return fetch(research_client(context.config, std::chrono::seconds(30)),
+                   {.url = url, .headers = {{"User-Agent", std::string(kResearchUserAgent)}}}, tool,
+                   context);
+    } catch (const HttpError& error) {
+      fail("HTTP fetch failed for " + url + ": " + error.what());
+    }
+  }();
+  const HttpHead head = wait_for(reply.head());
   if (head.status / 100 != 2) fail("HTTP " + status_text(head.status) + " fetching " + url);
   const std::string length(head.header("Content-Length").value_or(""));
   if (std::strtoull(length.c_str(), nullptr, 10) > most) fail(too_large(remote, length, most));
@@ -59,8 +76,28 @@ std::string source_argument(const Json& arguments) {
   return std::string(first_member(arguments, {"source", "path", "url"}).text().value_or(""));
 }
 
-std::string load_source_bytes(const std::string& source, const ToolCtx& context, std::size_t most) {
-  if (is_web_url(source)) return download(source, context.config, most);
+HttpReply fetch(const HttpClient& client, HttpRequest request, const KernelTool& tool,
+                const ToolCtx& context) {
+  constexpr int kMostRedirects = 10;
+  for (int redirects = 0; redirects <= kMostRedirects; ++redirects) {
+    HttpReply reply = client.send(request);
+    const HttpHead head = wait_for(reply.head());
+    const auto location = head.header("Location");
+    if (head.status / 100 != 3 || !location) return reply;
+    const auto next = resolve_url(request.url, std::string(*location));
+    if (!next || !is_web_url(*next)) {
+      fail(request.url + " redirects to what is no web address: " + std::string(*location));
+    }
+    require_permission(request.url, *next, tool, context);
+    reply.finish();
+    request.url = *next;
+  }
+  fail("There are more than " + std::to_string(kMostRedirects) + " redirects");
+}
+
+std::string load_source_bytes(const std::string& source, const KernelTool& tool,
+                              const ToolCtx& context, std::size_t most) {
+  if (is_web_url(source)) return download(source, tool, context, most);
   try {
     const WorkspaceStat stat = context.workspace.stat(source);
     if (stat.size_bytes > most) {

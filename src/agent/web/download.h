@@ -38,8 +38,14 @@ bool is_web_url(std::string_view source);
 // unless it is a text.
 std::string source_argument(const Json& arguments);
 
+// The reply to a GET, at the end of all redirects. Each of them is judged like a call with that
+// address, but nobody is asked: throws ToolError then, with what the agent has to know.
+HttpReply fetch(const HttpClient& client, HttpRequest request, const KernelTool& tool,
+                const ToolCtx& context);
+
 // A file of the workspace, or what is at a URL. Throws ToolError, also for more than `most`
 // bytes.
-std::string load_source_bytes(const std::string& source, const ToolCtx& context, std::size_t most);
+std::string load_source_bytes(const std::string& source, const KernelTool& tool,
+                              const ToolCtx& context, std::size_t most);
 
 }  // namespace brask

@@ -42,19 +42,20 @@ milliseconds asked_pause(const HttpHead& head) {
   return milliseconds(std::min<std::uint64_t>(seconds, 10) * 1000);
 }
 
-Page get(const std::string& url, const CorvaleConfig& config) {
+Page get(const std::string& url, const KernelTool& tool, const ToolCtx& context) {
   constexpr std::string_view kAccept =
       "text/html,application/xhtml+xml,application/pdf,application/json,text/plain;q=0.9,*/*;q=0.8";
   constexpr int kPassing[] = {408, 429, 500, 502, 503, 504};
-  const HttpClient client = research_client(config, std::chrono::seconds(30));
+  const HttpClient client = research_client(context.config, std::chrono::seconds(30));
   for (Page page;; ++page.retries) {
     milliseconds pause = milliseconds(350) * (1 << page.retries);
     try {
-      HttpReply reply = client.send({.url = url,
+      const HttpReply reply = fetch(client,
+                                    {.url = url,
                                      .headers = {{"User-Agent", std::string(kResearchUserAgent)},
                                                  {"Accept", std::string(kAccept)}},
-                                     .follow_redirects = true,
-                                     .accept_compressed = true});
+                                     .accept_compressed = true},
+                                    tool, context);
       page.head = wait_for(reply.head());
       const bool passes = std::ranges::find(kPassing, page.head.status) != std::end(kPassing);
       if (!passes || page.retries == kMostRetries) {
@@ -174,7 +175,7 @@ class WebFetchTool final : public ResearchTool {
     const std::size_t budget =
         std::clamp<std::uint64_t>(arguments["max_chars"].natural().value_or(32'000), 500, 100'000);
     try {
-      return show(url, get(url, context.config), budget);
+      return show(url, get(url, *this, context), budget);
     } catch (const HttpError& error) {
       if (error.kind == HttpError::Kind::too_large) {
         return ToolOutput::error("WebFetch " + url + ": response exceeded 20 MiB safety limit");

@@ -255,5 +255,44 @@ TEST(WebTools, FetchPagesAndTryAgain) {
             "invalid tool arguments: WebFetch requires an http:// or https:// `url`");
 }
 
+TEST(WebTools, FollowNoRedirectWithoutPermission) {
+  std::string asked;  // of the server
+  TestServer server([&](TestServer::Connection& connection) {
+    const std::string request = connection.request();
+    const std::string page = request.substr(4, request.find(' ', 4) - 4);
+    asked += page;
+    connection.send(page == "/end" ? "HTTP/1.1 200 OK\r\nContent-Length: 3\r\n\r\ntea"
+                                   : "HTTP/1.1 302 Found\r\nLocation: " +
+                                         std::string(page == "/a" ? "/b" : "/end") +
+                                         "\r\nContent-Length: 0\r\n\r\n");
+  });
+  struct : PermissionPort {
+    std::string judged, forbidden;
+    ApprovalDecision authorize(const PermissionRequest& request) override {
+      const auto page = [](const PermissionIntent& intent) {
+        const std::string& url = intent.as<NetworkIntent>()->target;
+        return url.substr(url.rfind('/'));
+      };
+      const std::string to = page(request.intents.at(0));
+      judged += request.tool_name + " " + page(request.led_on_from.value()) + " " + to + "\n";
+      return to == forbidden ? ApprovalDecision::deny("no") : ApprovalDecision::approve();
+    }
+  } permissions;
+  ToolBench bench;
+  bench.permissions = &permissions;
+  const std::string url = server.url();
+  const std::string page = write_json({{"url", url + "a"}});
+  EXPECT_EQ(bench.run(*web_fetch_tool(), page).text, "tea");
+  EXPECT_EQ(permissions.judged, "WebFetch /a /b\nWebFetch /b /end\n");
+  permissions.forbidden = "/end";
+  asked.clear();
+  for (const auto& tool : {web_fetch_tool(), read_pdf_tool()}) {
+    EXPECT_EQ(
+        failure_of([&] { bench.run(*tool, page); }),
+        "permission denied: " + url + "b redirects to " + url + "end, which was not followed: no");
+  }
+  EXPECT_EQ(asked, "/a/b/a/b");
+}
+
 }  // namespace
 }  // namespace brask

@@ -6,6 +6,7 @@
 #include "agent/tool_effects.h"
 #include "agent/workspace/command_safety.h"
 #include "agent/workspace/reading_command.h"
+#include "base/net/url.h"
 #include "base/text/ascii.h"
 #include "chat/requests/permission_patterns.h"
 
@@ -48,6 +49,19 @@ std::optional<bool> granted(const std::vector<SessionPermissionGrant>& grants,
     if (counts) return grant.allow;
   }
   return std::nullopt;
+}
+
+// Whether a user who has allowed the one address has meant the other as well.
+bool is_same_site(const PermissionIntent& allowed, const PermissionIntent& other) {
+  const auto parts = [](const PermissionIntent& intent) {
+    const auto* network = intent.as<NetworkIntent>();
+    return network ? split_url(network->target) : std::nullopt;
+  };
+  const auto from = parts(allowed), to = parts(other);
+  if (!from || !to || from->host != to->host) return false;
+  const bool gets_encrypted =
+      from->scheme == "http" && from->port == "80" && to->scheme == "https" && to->port == "443";
+  return gets_encrypted || (from->scheme == to->scheme && from->port == to->port);
 }
 
 // Commands are looked at elsewhere: see may_do_more_than_read().
@@ -192,6 +206,17 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
     if (all_granted || (rule == PermissionEffect::allow && !shows_kept)) {
       return ApprovalDecision::approve();
     }
+  }
+  if (const auto& from = request.led_on_from) {
+    // A rule that allows an address says nothing of others there, as a user does who was asked.
+    const bool was_asked =
+        effect_of(rules, request.tool_name, {*from}, paths) != PermissionEffect::allow;
+    if (!rule && was_asked && std::ranges::all_of(intents, [&](const PermissionIntent& intent) {
+          return is_same_site(*from, intent);
+        })) {
+      return ApprovalDecision::approve();
+    }
+    return ApprovalDecision::deny("the user has to be asked first, by a call for just that");
   }
   return broker_->ask(std::move(question), events_);
 }

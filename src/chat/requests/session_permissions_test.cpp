@@ -77,6 +77,37 @@ TEST_F(SessionPermissionsTest, AlwaysAllowsWhatWasShown) {
   EXPECT_EQ(write("src/c"), "approved");
 }
 
+TEST_F(SessionPermissionsTest, FollowsRedirectsOnlyToWhatIsAllowed) {
+  using enum PermissionEffect;
+  const std::string later = "the user has to be asked first, by a call for just that";
+  const std::string never = "denied by permission rule for `WebFetch`";
+  const auto follow = [&](const std::string& from, const std::string& to) {
+    return port
+        .authorize({.call_id = "call",
+                    .tool_name = "WebFetch",
+                    .intents = {NetworkIntent{to}},
+                    .led_on_from = NetworkIntent{from}})
+        .denied.value_or("approved");
+  };
+  rules = {{"WebFetch", "https://a.example/private/*", ask},
+           {"WebFetch", "https://b.example/open/*", allow},
+           {"WebFetch", "https://c.example/*", deny}};
+  for (const auto& [from, to, answer] : std::vector<std::array<std::string, 3>>{
+           {"http://a.example/x", "https://a.example/y", "approved"},
+           {"https://a.example/x", "http://a.example/x", later},
+           {"https://a.example/x", "https://a.example:444/x", later},
+           {"https://a.example/x", "https://a.example/private/x", later},
+           {"https://a.example/x", "https://d.example/x", later},
+           {"https://a.example/x", "https://b.example/open/x", "approved"},
+           {"https://b.example/open/x", "https://b.example/x", later},
+           {"https://a.example/x", "https://c.example/x", never}}) {
+    EXPECT_EQ(follow(from, to), answer) << from << " to " << to;
+  }
+  broker->set_session_mode("s", DaemonPermissionMode::full_access);
+  EXPECT_EQ(follow("https://a.example/x", "https://d.example/x"), "approved");
+  EXPECT_EQ(follow("https://a.example/x", "https://c.example/x"), never);
+}
+
 // "rm -r build" is one thing here, and another in the home directory.
 TEST_F(SessionPermissionsTest, TellsTheUserWhereACommandRuns) {
   const std::string root = work.path();

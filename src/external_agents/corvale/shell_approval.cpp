@@ -36,6 +36,9 @@ ApprovalDecision ShellApproval::authorize(const PermissionRequest& request) {
       return ApprovalDecision::approve();
     }
   }
+  if (request.led_on_from) {
+    return ApprovalDecision::deny("the user has to be asked first, by a call for just that");
+  }
   return ask(request);
 }
 

@@ -8,6 +8,7 @@
 #include "agent/tool_effects.h"
 #include "agent/workspace/command_words.h"
 #include "agent/workspace/file_search.h"
+#include "base/net/url.h"
 #include "base/text/ascii.h"
 #include "base/text/escaped.h"
 #include "base/text/trim.h"
@@ -226,6 +227,15 @@ bool concerns_command(std::string_view pattern, std::string_view line) {
          std::ranges::any_of(commands_in(without_quotes(line)), is_meant);
 }
 
+// An address in the usual way: "https://me@SITE.example.:443" leads to "https://site.example/".
+std::string as_reached(const std::string& address) {
+  const auto parts = split_url(address);
+  if (!parts) return address;
+  const bool usual_port = parts->port == (parts->scheme == "https" ? "443" : "80");
+  return parts->scheme + "://" + parts->host + (usual_port ? "" : ":" + parts->port) + parts->path +
+         (parts->query.empty() ? "" : "?" + parts->query);
+}
+
 struct KindName {
   template <class Intent>
   std::string_view operator()(const Intent&) const {
@@ -392,8 +402,9 @@ bool concerns(std::string_view pattern, const PermissionIntent& intent, RealPath
   pattern = trim(pattern);
   if (const auto file = path_of(intent, paths.root())) return concerns_path(pattern, *file, paths);
   const std::string resource = resource_of(intent);
-  return intent.as<ExecShellIntent>() ? concerns_command(pattern, resource)
-                                      : matches_wildcard(pattern, resource, true);
+  if (intent.as<ExecShellIntent>()) return concerns_command(pattern, resource);
+  return matches_wildcard(pattern, resource, true) ||
+         (intent.as<NetworkIntent>() && matches_wildcard(pattern, as_reached(resource), true));
 }
 
 std::string pattern_for(const PermissionIntent& intent, const WorkingDirectory& root) {

@@ -80,9 +80,13 @@ TEST_F(PermissionPatternsTest, AllowNoMoreThanTheySay) {
 
 TEST_F(PermissionPatternsTest, RulesForbidWhatTheyName) {
   using enum PermissionEffect;
-  const std::vector<PermissionRule> rules = {
-      {"*", "*", ask},      {"write_path", "src", allow},        {"*", "*.env", deny},
-      {"bash", "rm", deny}, {"execcommand", "git push *", deny}, {"ExecCommand", "ls *", allow}};
+  const std::vector<PermissionRule> rules = {{"*", "*", ask},
+                                             {"write_path", "src", allow},
+                                             {"*", "*.env", deny},
+                                             {"bash", "rm", deny},
+                                             {"execcommand", "git push *", deny},
+                                             {"ExecCommand", "ls *", allow},
+                                             {"WebFetch", "https://evil.example/*", deny}};
   struct Case {
     std::string tool;
     std::vector<PermissionIntent> intents;
@@ -103,6 +107,8 @@ TEST_F(PermissionPatternsTest, RulesForbidWhatTheyName) {
            {"ExecCommand", run("bash -c 'git push'"), deny},
            {"ExecCommand", run("ls && g\"it\" \\\n pu\\sh x"), deny},
            {"ExecCommand", run("npm format"), ask},
+           {"WebFetch", {NetworkIntent{"https://me@EVIL.example.:443"}}, deny},
+           {"WebFetch", {NetworkIntent{"https://evil.example:8443/"}}, ask},
        }) {
     EXPECT_EQ(effect_of(rules, tool, intents, paths), effect) << tool << resource_of(intents[0]);
   }

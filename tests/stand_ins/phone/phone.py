@@ -32,6 +32,7 @@ import os
 import socket
 import sys
 import time
+import traceback
 import urllib.parse
 
 import websockets
@@ -180,11 +181,18 @@ class Phone:
                 self.hear(frame)
         except websockets.ConnectionClosed:
             pass
+        except Exception:
+            traceback.print_exc()  # the test will only see that nobody answers
         self.handshake.put_nowait({"t": "gone"})
 
     def hear(self, frame):
         if frame["t"] == "auth_error":
             self.error = frame
+        # What comes next may already need the new key.
+        if frame["t"] == "pair_ok":
+            self.agree(self.static, frame["hostX25519"], frame["sessionSalt"])
+        if frame["t"] == "auth_ok":
+            self.agree(self.ephemeral, frame["hostEphemeralX25519"], frame["sessionSalt"])
         if frame["t"] != "enc":
             return self.handshake.put_nowait(frame)
         text = self.cipher.decrypt(unb64(frame["n"]), unb64(frame["c"]), None)
@@ -224,7 +232,6 @@ class Phone:
             assert answer["hostX25519"] == code["hostX25519"]
             verify(self.host, ["brask-pair-ok-v1", self.host, self.id, answer["hostX25519"],
                                answer["sessionSalt"], answer["ts"]], answer["sig"])
-            self.agree(self.static, answer["hostX25519"], answer["sessionSalt"])
         return answer
 
     async def hello(self, again=False, same=False):
@@ -244,7 +251,6 @@ class Phone:
             verify(self.host, ["brask-auth-ok-v1", self.host, self.id,
                                answer["hostEphemeralX25519"], answer["clientNonce"],
                                answer["sessionSalt"], answer["ts"]], answer["sig"])
-            self.agree(self.ephemeral, answer["hostEphemeralX25519"], answer["sessionSalt"])
         return answer
 
     async def say(self, text):

@@ -3,9 +3,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <chrono>
 #include <fstream>
-#include <future>
 
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
@@ -135,7 +135,11 @@ TEST_F(CorvaleServerTest, AsksBeforeItChangesAnything) {
 }
 
 TEST_F(CorvaleServerTest, EndsATurnThatIsCancelledAtAnyMoment) {
-  const TestModel model({runs("touch never"), runs("sleep 600"), TestModel::says({"Here"})});
+  const std::vector<TestModel::Answer> answers = {
+      [](auto& connection) { TestModel::begin_stream(connection, ""); }, runs("touch never"),
+      runs("sleep 600"), TestModel::says({"Here"})};
+  std::atomic<std::size_t> prompts = 0;  // a cancelled one may have come to the model or not
+  const TestModel model({[&](auto& connection) { answers[prompts](connection); }});
   use(model);
   AgentConnection agent = connect();
   const auto opened = agent.new_session({.cwd = workdir}, 60s);
@@ -147,11 +151,10 @@ TEST_F(CorvaleServerTest, EndsATurnThatIsCancelledAtAnyMoment) {
     return from_json<acp::PromptResponse>(wait_for(request)).stop_reason;
   };
 
-  // Before anybody has looked at it.
+  // At once: most often before anybody has looked at it.
   auto unseen = agent.start("session/prompt", prompt(session, "Wait"));
   cancel();
   EXPECT_EQ(reason(unseen), acp::StopReason::cancelled);
-  EXPECT_EQ(model.requests().size(), 0u);
 
   // While it asks.
   Watched<bool> asking;
@@ -160,6 +163,7 @@ TEST_F(CorvaleServerTest, EndsATurnThatIsCancelledAtAnyMoment) {
     wait_for(asking.until(false));
     return acp::PermissionCancelled();
   };
+  prompts = 1;
   auto question = agent.start("session/prompt", prompt(session, "Ask"));
   wait_for(asking.until(true));
   cancel();
@@ -168,11 +172,13 @@ TEST_F(CorvaleServerTest, EndsATurnThatIsCancelledAtAnyMoment) {
 
   // While a command runs.
   decide = allow;
+  prompts = 2;
   auto running = agent.start("session/prompt", prompt(session, "Run"));
   while (asked.lock()->size() < 2) sleep_for(1ms);
   cancel();
   EXPECT_EQ(reason(running), acp::StopReason::cancelled);
 
+  prompts = 3;
   EXPECT_EQ(say(agent, session, "Still there?"), acp::StopReason::end_turn);
   EXPECT_FALSE(std::filesystem::exists(files / "work/never"));
 }

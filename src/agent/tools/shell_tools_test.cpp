@@ -24,11 +24,17 @@ struct ShellBench : ToolBench {
   const std::shared_ptr<const KernelTool> bash = bash_tool("ada", "bash -lc");
   const std::shared_ptr<const KernelTool> exec = exec_command_tool();
 
+  const std::string home = ::getenv("HOME");
+
   ShellBench() {
+    // The user's own profile may have something to say.
+    ::setenv("HOME", workspace.root_path().c_str(), 1);
     config.workdir = workspace.root_path();
     workspace.result.emplace();
     config.bash_timeout_s = 90;
   }
+  ~ShellBench() { ::setenv("HOME", home.c_str(), 1); }
+
   const std::map<std::string, std::string>& environment() {
     run(*exec, R"({"command":"x"})");
     return workspace.command.env;
@@ -200,14 +206,11 @@ TEST(ShellTools, GiveNoKeysToCommandsThatRunUnasked) {
   EXPECT_THAT(bench.workspace.command.env, Contains(Key("PATH")));
 
   // Nor those that a login shell would find.
-  const std::string home = ::getenv("HOME");
-  ::setenv("HOME", bench.workspace.root_path().c_str(), 1);
   bench.workspace.add({{".profile", "export OTHER_API_KEY=x\n"}});
   bench.workspace.result.reset();
   const std::string shown = bench.run(*bench.exec, R"({"command":"printenv"})").text;
   EXPECT_THAT(shown, testing::HasSubstr("HOME="));
   EXPECT_THAT(shown, Not(testing::HasSubstr("OTHER_API_KEY")));
-  ::setenv("HOME", home.c_str(), 1);
   ::unsetenv("SOME_API_KEY");
 }
 

@@ -296,6 +296,7 @@ TEST_F(ExternalSessionsTest, WaitsForAnAgentThatHasNoModelsYet) {
 TEST_F(ExternalSessionsTest, GoesOnAfterEitherSideHasDied) {
   EXPECT_EQ(ask("say one"), "completed: one");
   EXPECT_THAT(ask("say two\ndie"), HasSubstr("Operation outcome is unknown"));
+  EXPECT_EQ(history().back(), "say two\ndie > error: two");
   EXPECT_TRUE(AgentFields(metadata()).binding().restore_required);
   forget_diary();
   EXPECT_EQ(ask("history"), "completed: say one | say two\ndie");

@@ -69,10 +69,12 @@ JsonRpcPeer::Request::~Request() {
 }
 
 std::optional<Json> JsonRpcPeer::Request::try_take() {
-  if (!waiting_->settled.get()) return std::nullopt;
+  if (!is_settled()) return std::nullopt;
   if (waiting_->error) std::rethrow_exception(std::exchange(waiting_->error, nullptr));
   return std::move(waiting_->result);
 }
+
+bool JsonRpcPeer::Request::is_settled() const { return waiting_->settled.get(); }
 
 Wake JsonRpcPeer::Request::wake() const { return waiting_->settled.until(true).wake(); }
 

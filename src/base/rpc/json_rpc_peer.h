@@ -82,6 +82,8 @@ class JsonRpcPeer {
 
     std::optional<Json> try_take();
     Wake wake() const;
+    // Whether there is something to take. All that came before the answer has been handled by then.
+    bool is_settled() const;
 
    private:
     friend class JsonRpcPeer;

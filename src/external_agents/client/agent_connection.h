@@ -60,6 +60,20 @@ class SessionUpdates {
   std::atomic<std::size_t> unread_ = 0;  // bytes in memory
 };
 
+// The source of an answer, for those who wait for updates as well: it gives nothing, and throws
+// nothing, as long as there is an update to take. Else an answer that comes right behind an update
+// would overtake it now and then, when both come while the sources are being looked at.
+struct AnswerAfterUpdates {
+  JsonRpcPeer::Request& answer;
+  const SessionUpdates& updates;
+
+  std::optional<Json> try_take() const {
+    if (!answer.is_settled() || updates.size() > 0) return std::nullopt;
+    return answer.try_take();
+  }
+  Wake wake() const { return answer.wake(); }
+};
+
 // For any thread.
 class AgentConnection {
  public:

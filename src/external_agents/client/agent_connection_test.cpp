@@ -45,21 +45,25 @@ TEST(AgentConnection, SpeaksWithAnAgent) {
   ASSERT_TRUE(opened.answer.models);
   EXPECT_EQ(opened.answer.models->available.size(), 2u);
 
-  const auto answer = from_json<acp::PromptResponse>(agent.request(
-      "session/prompt", to_json(prompt(*opened.answer.session_id, "ask x\nsay done")), 60s));
-  EXPECT_EQ(answer.stop_reason, acp::StopReason::end_turn);
-  EXPECT_EQ(answer.usage->output, 5u);
+  auto asked =
+      agent.start("session/prompt", to_json(prompt(*opened.answer.session_id, "ask x\nsay done")));
+  while (!asked.is_settled()) sleep_for(1ms);
 
-  // All that it has said before its answer is there by then, from the first word on.
+  // All that it has said before its answer comes first, from the first word on.
+  const AnswerAfterUpdates source{asked, *opened.updates};
   std::vector<std::string> heard;
   while (opened.updates->size() > 0) {
+    EXPECT_FALSE(source.try_take());
     const auto update = acp::read_session_update(*opened.updates->take());
     if (update->update.as<acp::CommandsUpdate>()) heard.push_back("commands");
     if (const auto* chunk = update->update.as<acp::MessageChunk>()) {
       heard.push_back(chunk->content.as<acp::TextContent>()->text);
     }
   }
-  EXPECT_THAT(heard, testing::UnorderedElementsAre("commands", "no", "done"));
+  EXPECT_THAT(heard, testing::ElementsAre("commands", "no", "done"));
+  const auto answer = from_json<acp::PromptResponse>(source.try_take().value());
+  EXPECT_EQ(answer.stop_reason, acp::StopReason::end_turn);
+  EXPECT_EQ(answer.usage->output, 5u);
 
   agent.stop();
   EXPECT_FALSE(opened.updates->take());

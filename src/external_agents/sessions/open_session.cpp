@@ -263,21 +263,18 @@ acp::OpenResponse AgentSession::ask_for_session(Way way, const Stored& stored,
   const auto limit = way == Way::load ? kPatienceToLoad : kPatience;
   const Deadline last = after(limit);
   auto answer = connection_->start(method, to_json(request));
-  const auto take = [&](std::optional<Json> params) {
-    if (!params) throw JsonRpcEnded(std::string(JsonRpcPeer::kClosed));
-    replay_.take(*std::move(params), stored.wants_repair);
-  };
   for (;;) {
-    auto won = wait_any(at(last), *updates_, answer, at(after(kPatience)));
+    // All that it tells of the conversation comes before its answer.
+    auto won =
+        wait_any(at(last), *updates_, AnswerAfterUpdates{answer, *updates_}, at(after(kPatience)));
     if (won.index() == 0) throw connection_->startup_timeout(limit, method);
     if (won.index() == 3) throw connection_->startup_timeout(kPatience, method);
     if (won.index() == 1) {
-      take(std::get<1>(std::move(won)));
+      auto& params = std::get<1>(won);
+      if (!params) throw JsonRpcEnded(std::string(JsonRpcPeer::kClosed));
+      replay_.take(*std::move(params), stored.wants_repair);
       continue;
     }
-    // All that it tells of the conversation comes before its answer, but maybe after our look at
-    // the updates.
-    while (auto update = updates_->try_take()) take(*std::move(update));
     connection_->work().forget();
     auto opened = from_json<acp::OpenResponse>(std::get<2>(won));
     opened.session_id = request.session_id;

@@ -127,9 +127,8 @@ acp::PromptResponse PromptTurn::hear(JsonRpcPeer::Request& answer, Deadline dead
   const auto is_stopped =
       running.cancelled().until([&](bool cancelled) { return cancelled && stopped == kNever; });
   for (;;) {
-    // The updates come before the answer, as the agent has sent them.
-    auto won = wait_any(at(stopped), is_stopped, session.updates(), running.errands, answer,
-                        at(deadline), at(silent));
+    auto won = wait_any(at(stopped), is_stopped, session.updates(), running.errands,
+                        AnswerAfterUpdates{answer, session.updates()}, at(deadline), at(silent));
     switch (won.index()) {
       case 0:
         lose(

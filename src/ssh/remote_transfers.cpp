@@ -150,12 +150,7 @@ class Transport {
  public:
   explicit Transport(const Command& command)
       : child_(command), listening_(spawn([this] {
-          constexpr std::size_t kMost = 4096;
-          std::array<char, kMost> buffer;
-          while (const std::size_t count = read_some(child_.errors.get(), buffer)) {
-            const auto said = said_.lock();
-            said->append(buffer.data(), std::min(count, kMost - said->size()));
-          }
+          while (hear()) continue;
         })) {}
 
   Descriptor& input() { return child_.input; }
@@ -167,14 +162,26 @@ class Transport {
     // What stays behind is the connection that others share.
     child_.spare_the_rest();
     wait_any(listening_.end(), at(after(std::chrono::milliseconds(200))));
+    listening_ = {};
     if (status.success()) return;
+    // The listener may not have got to it.
+    while (ready::to_read(child_.errors.get()).try_take() && hear()) continue;
     throw Failure("transport exited with " + status.describe() + ": " +
-                  std::string(trim(to_utf8(*said_.lock()))));
+                  std::string(trim(to_utf8(said_))));
   }
 
  private:
+  // False when there is nothing more to come.
+  bool hear() {
+    constexpr std::size_t kMost = 4096;
+    std::array<char, kMost> buffer;
+    const std::size_t count = read_some(child_.errors.get(), buffer);
+    said_.append(buffer.data(), std::min(count, kMost - said_.size()));
+    return count > 0;
+  }
+
   Child child_;
-  Guarded<std::string> said_;
+  std::string said_;  // of whoever hears, which is the task as long as there is one
   Task<> listening_;
 };
 

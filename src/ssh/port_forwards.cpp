@@ -89,7 +89,10 @@ void carry(Descriptor client, const CommandTarget& machine, const std::string& p
   auto up = spawn([&] {
     is_gone = copy_from_client(client.get(), child.input.get()) == Said::broken_off;
     child.input.close();
-    if (is_gone) ::kill(child.id(), SIGTERM);
+    if (!is_gone) return;
+    // A client that is just about to wait for the shared connection misses a signal.
+    do ::kill(child.id(), SIGTERM);
+    while (wait_any(child.end(), at(after(std::chrono::seconds(1)))).index() == 1);
   });
   copy(child.output.get(), client.get());
   ::shutdown(client.get(), SHUT_RDWR);

@@ -26,8 +26,10 @@ struct RecordedChanges : FileMutationPort {
     all.push_back(by.tool + ' ' + fs::path(mutation.path).filename().string() + ": " +
                   mutation.before.content.value_or("-") + " > " +
                   mutation.after.content.value_or("-"));
+    if (next) std::exchange(next, nullptr)();
   }
   std::vector<std::string> all;
+  std::function<void()> next;  // called once
 };
 
 class ExternalSessionsTest : public testing::Test {
@@ -322,6 +324,15 @@ TEST_F(ExternalSessionsTest, GoesOnAfterAnAgentHasDiedBeforeItWasAsked) {
   before_prompt = [this] { sessions->agent("chat", "stub", scope, true)->stop("test"); };
   EXPECT_THAT(ask("say two"), StartsWith("failed: "));
   EXPECT_EQ(ask("history"), "completed: say one");
+}
+
+TEST_F(ExternalSessionsTest, TakesTheAnswerOfAnAgentThatHasLeftSince) {
+  changes->next = [this] {
+    const auto agent = sessions->agent("chat", "stub", scope, true);
+    while (agent->is_running()) sleep_for(5ms);
+    sleep_for(50ms);  // until all that it has said is closed
+  };
+  EXPECT_EQ(ask("write a.txt one\nsay Done\nleave"), "completed: Done");
 }
 
 TEST_F(ExternalSessionsTest, TellsANewSessionWhatTheLostOneKnew) {

@@ -126,6 +126,13 @@ acp::PromptResponse PromptTurn::hear(JsonRpcPeer::Request& answer, Deadline dead
   Deadline silent = after(kSilence);
   const auto is_stopped =
       running.cancelled().until([&](bool cancelled) { return cancelled && stopped == kNever; });
+  const auto read = [](const Json& response) {
+    try {
+      return from_json<acp::PromptResponse>(response);
+    } catch (const JsonError& error) {
+      throw protocol_failure(error.what());
+    }
+  };
   for (;;) {
     auto won = wait_any(at(stopped), is_stopped, session.updates(), running.errands,
                         AnswerAfterUpdates{answer, session.updates()}, at(deadline), at(silent));
@@ -147,17 +154,15 @@ acp::PromptResponse PromptTurn::hear(JsonRpcPeer::Request& answer, Deadline dead
           silent = kNever;
           break;
         }
+        // An agent may answer and go, while we still store what it has said.
+        if (const auto response = answer.try_take()) return read(*response);
         lose("The ACP connection closed before the agent confirmed the turn outcome.");
       case 3:
         std::get<3>(won).value()(stream);
         progress();
         break;
       case 4:
-        try {
-          return from_json<acp::PromptResponse>(std::get<4>(won));
-        } catch (const JsonError& error) {
-          throw protocol_failure(error.what());
-        }
+        return read(std::get<4>(won));
       case 5:
         lose("The ACP prompt timed out before the agent confirmed the turn outcome.");
       default:

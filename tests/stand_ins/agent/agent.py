@@ -14,6 +14,7 @@ COUNT have no models. Each line of a prompt is a step:
   sleep SECONDS       until it is cancelled           stubborn N      sleeps, whatever is asked
   history             says what the prompts were      context         says the first 300 characters
   fail TEXT           answers with an error           die             ends at once
+  leave               ends right after its answer
   usage USED SIZE     the context's size              stop REASON     ends the turn with that reason
   told TEXT           says whether a prompt before had that text
   flood COUNT         as many pieces of text          steer SECONDS   says what it is told meanwhile
@@ -48,6 +49,7 @@ options = parser.parse_args()
 out_lock = threading.Lock()
 replies = {}
 sessions = {}
+leaving = threading.Event()
 
 
 def note(line):
@@ -186,6 +188,8 @@ class Session:
         elif word == "die":
             print("It was too much for me", file=sys.stderr, flush=True)
             os._exit(3)
+        elif word == "leave":
+            leaving.set()
         elif word == "usage":
             used, size = rest.split()
             self.update("usage_update", used=int(used), size=int(size))
@@ -313,6 +317,8 @@ def answer(message):
                     {"name": "compact", "description": "Makes it shorter"}]))
         else:
             send(reply)
+        if leaving.is_set():
+            os._exit(0)
     except Refusal as refusal:
         send({"id": message["id"], "error": refusal.error})
     except Exception as fault:

@@ -218,7 +218,8 @@ RepairOutcome repair_history(SessionStore& store, const SessionScope& scope,
   std::vector<DialogTurnData> turns = store.load_whole_turns(session_id, scope);
   const auto pending = metadata->custom(kPendingTurn)["turnId"].text();
   if (pending && !turns.empty() && turns.back().turn_id == *pending) turns.pop_back();
-  std::uint64_t next_index = turns.empty() ? 0 : turns.back().turn_index + 1;
+  const std::string& any_new = replayed.turns().front().turn.turn_id;
+  std::uint64_t next_index = store.place_of_turn(session_id, scope, any_new).index;
   std::erase_if(turns, [](const auto& it) { return it.kind != DialogTurnKind::user_dialog; });
   const bool last_not_sent = !turns.empty() && turns.back().finish_reason == kNotSent;
   std::erase_if(turns, [](const auto& it) { return it.finish_reason == kNotSent; });

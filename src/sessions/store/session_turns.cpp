@@ -103,7 +103,11 @@ SessionStore::TurnPlace SessionStore::place_of_turn(const std::string& session_i
   const auto found =
       std::ranges::find(outlines, turn_id, [](const ViewTurn& it) { return it.turn.turn_id; });
   if (found != outlines.end()) return {found->turn.turn_index, std::move(found->turn)};
-  return {outlines.empty() ? 0 : outlines.back().turn.turn_index + 1, std::nullopt};
+  std::uint64_t next = outlines.empty() ? 0 : outlines.back().turn.turn_index + 1;
+  // Those that can't be read keep their places.
+  const auto files = session_turn_files(*directory, session_id);
+  if (!files.empty()) next = std::max(next, parse_turn_file_index(files.back()).value_or(0) + 1);
+  return {next, std::nullopt};
 }
 
 // Gives the metadata when users may see the session for the first time now.

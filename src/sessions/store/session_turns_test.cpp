@@ -227,6 +227,10 @@ TEST_F(SessionTurns, AreCountedByWhoeverReadsThemNext) {
   write_session_turn(directory, external);
   EXPECT_EQ(store.place_of_turn("s1", {}, "t3").index, 3);
   EXPECT_EQ(session().last_turn->status, kCompleted);
+
+  // One that can't be read may be mended yet, and keeps its place.
+  replace_file(session_turn_path(directory, "s1", 2), "{");
+  EXPECT_EQ(store.place_of_turn("s1", {}, "t3").index, 3);
 }
 
 TEST_F(SessionTurns, GoWhereTheirSessionIs) {

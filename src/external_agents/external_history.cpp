@@ -34,18 +34,23 @@ std::optional<ExternalSessions::Admitted> ExternalSessions::admit(Chat& chat,
   }
   const AgentFields fields(*metadata);
   const auto from = metadata->custom(kRuntimeFromTurn).natural();
+  const auto expect_same = [&](std::string_view said) {
+    if (said == prompt.shown) return;
+    throw AgentFailure(AgentFault::validation, "ACP turn id was already used with different input");
+  };
   if (where.stored) {
     const auto turns = store.load_whole_turns(session, place.scope);
     const auto stored = std::ranges::find(turns, prompt.turn_id, &DialogTurnData::turn_id);
-    if (stored != turns.end() && stored->user_message.content != prompt.shown) {
-      throw AgentFailure(AgentFault::validation,
-                         "ACP turn id was already used with different input");
-    }
+    if (stored != turns.end()) expect_same(stored->user_message.content);
     // One that our own engine left unfinished, before the session had this agent.
     const bool is_older = !from || *from > where.index;
     if (where.stored->status != TurnStatus::inprogress || !is_older || chat.turn.get()) {
       return std::nullopt;
     }
+  } else if (chat.turn.get()) {  // that very turn, which waits for its place
+    const Json& pending = metadata->custom(kPendingTurn);
+    expect_same(pending["userMessage"]["content"].text().value_or(prompt.shown));
+    return std::nullopt;
   } else if (metadata->last_turn && metadata->last_turn->status == TurnStatus::inprogress) {
     throw is_busy();  // in another process, or it would be settled by now
   }

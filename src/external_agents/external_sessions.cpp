@@ -292,8 +292,14 @@ void ExternalSessions::run(const std::shared_ptr<Chat>& chat, const AgentPlace& 
       .sent =
           [&] {
             if (!carries_seed) return;
-            change_custom(parts_.store, agent.id, place.scope,
-                          [](JsonObject& custom) { custom.erase(kSeedPending); });
+            try {
+              change_custom(parts_.store, agent.id, place.scope,
+                            [](JsonObject& custom) { custom.erase(kSeedPending); });
+            } catch (const Failure& failure) {  // the agent is at work all the same
+              log_warning(kLog, fill_in("Failed to clear pending ACP history seed flag during "
+                                        "prompt: session_id={} error={}",
+                                        agent.id, failure.what()));
+            }
           },
       .progress =
           [&] {
@@ -373,7 +379,7 @@ std::vector<std::string> ExternalSessions::context(const Chat& chat, const Agent
 
 void ExternalSessions::record_usage(const Chat& chat, const AgentPlace& place,
                                     const AgentPrompt& prompt, const acp::PromptResponse& answer,
-                                    bool failed) {
+                                    bool failed) try {
   const auto metadata = parts_.store.find_metadata(chat.agent->id, place.scope);
   if (auto record = turn_usage(answer, chat.agent->client_id, chat.agent->options().get())) {
     record->session_id = chat.agent->id;
@@ -385,6 +391,9 @@ void ExternalSessions::record_usage(const Chat& chat, const AgentPlace& place,
     record->failed = failed;
     parts_.usage.record_soon(*std::move(record), parts_.events);
   }
+} catch (const Failure& failure) {
+  log_warning(kLog,
+              fill_in("Usage of a turn of {} not recorded: {}", chat.agent->id, failure.what()));
 }
 
 std::optional<std::string> ExternalSessions::active_turn(const std::string& session_id) const {

@@ -62,7 +62,11 @@ class ExternalSessionsTest : public testing::Test {
             [this](const auto&, const auto&) {
               if (before_prompt) std::exchange(before_prompt, nullptr)();
               return changes;
-            }});
+            },
+        .context = {[this](const auto&, const auto&, const auto&) -> std::optional<std::string> {
+          if (before_sending) std::exchange(before_sending, nullptr)();
+          return std::nullopt;
+        }}});
   }
 
   AgentTransport launch() {
@@ -135,7 +139,8 @@ class ExternalSessionsTest : public testing::Test {
   UserQuestions questions;
   TokenUsage usage{StorageRoots::from_user_root(files.path())};
   const std::shared_ptr<RecordedChanges> changes = std::make_shared<RecordedChanges>();
-  std::function<void()> before_prompt;  // called once, when the agent's session is open
+  std::function<void()> before_prompt;   // called once, when the agent's session is open
+  std::function<void()> before_sending;  // once, before a prompt that has to tell what was said
   std::vector<std::string> options;
   std::string session = "chat";
   std::string client = "stub";
@@ -187,6 +192,22 @@ TEST_F(ExternalSessionsTest, TakesEachTurnOnce) {
   EXPECT_THROW(sessions->start("chat", "stub", scope, again), AgentFailure);
   EXPECT_TRUE(sessions->has_taken("chat", "t1"));
   EXPECT_FALSE(sessions->has_taken("chat", "t2"));
+}
+
+// What the agent knows comes before it in the history, and has yet to be heard.
+TEST_F(ExternalSessionsTest, TakesATurnOnceThatWaitsForItsPlace) {
+  EXPECT_EQ(ask("say one"), "completed: one");
+  EXPECT_THAT(ask("die"), HasSubstr("Operation outcome is unknown"));
+  options = {"--mute", "session/load"};
+  forget_diary();
+  const auto first = begin("t9", "say more");
+  wait_until_asked("session/load");
+  AgentPrompt again{.turn_id = "t9", .text = "say more", .shown = "say more"};
+  EXPECT_FALSE(sessions->start("chat", "stub", scope, again));
+  again.shown = "other";
+  EXPECT_THROW(sessions->start("chat", "stub", scope, again), AgentFailure);
+  EXPECT_EQ(sessions->cancel("chat", "t9"), DialogCancelStatus::cancelled);
+  EXPECT_EQ(end(first), "cancelled: ");
 }
 
 TEST_F(ExternalSessionsTest, StopsATurnWhereverItIs) {
@@ -357,6 +378,24 @@ TEST_F(ExternalSessionsTest, KeepsTheEndOfATurnUntilItIsStored) {
   lock.reset();
   start();
   EXPECT_THAT(history(), ElementsAre("steer 60 > completed: [on]"));
+}
+
+// As when the disk fails, or the daemon has too many files open.
+TEST_F(ExternalSessionsTest, HearsTheAgentOutWhenNothingCanBeStored) {
+  EXPECT_EQ(ask("say one"), "completed: one");
+  change_custom(*store, "chat", scope, [](JsonObject& custom) { custom.set(kSeedPending, true); });
+  const fs::path record = store->find_directory("chat", scope).value() / "chat/metadata.json";
+  const fs::path aside = files / "aside";
+  before_sending = [&] {
+    fs::rename(record, aside);
+    fs::create_directory(record);
+  };
+  EXPECT_EQ(ask("say two"), "completed: two");
+  fs::remove(record);
+  fs::rename(aside, record);
+  EXPECT_EQ(ask("say three"), "completed: three");
+  EXPECT_THAT(history(), ElementsAre(HasSubstr("completed: one"), HasSubstr("completed: two"),
+                                     HasSubstr("completed: three")));
 }
 
 TEST_F(ExternalSessionsTest, SpeaksToARunningTurn) {

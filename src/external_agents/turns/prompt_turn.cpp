@@ -63,7 +63,7 @@ PromptTurn::Outcome PromptTurn::run() {
     const acp::PromptResponse response = hear(*answer, deadline);
     running.settle();
     hear_rest();
-    session.save_options(place.scope, session.publish(), false);
+    save_options();
     if (response.stop_reason == acp::StopReason::cancelled) {
       session.stop_after_cancel();
       return {.cancelled = true, .answer = response};
@@ -97,7 +97,7 @@ void PromptTurn::take_compaction() {
     const acp::Update now = acp::UsageUpdate{tokens->after, usage->size, usage->cost};
     session.apply(now);
     stream.take(now);
-    session.save_options(place.scope, session.publish(), false);
+    save_options();
   }
   if (tokens->after >= tokens->before) {
     throw AgentFailure(AgentFault::service,
@@ -188,6 +188,14 @@ void PromptTurn::take_update(const Json& params) {
   session.apply(update->update);
   stream.take(update->update);
   progress();
+}
+
+// The turn has been answered, whether or not they can be stored.
+void PromptTurn::save_options() try {
+  session.save_options(place.scope, session.publish(), false);
+} catch (const Failure& failure) {
+  log_warning(kLog, fill_in("Failed to persist final ACP session options: session_id={}, error={}",
+                            session.id, failure.what()));
 }
 
 // Such a session won't get one any more.

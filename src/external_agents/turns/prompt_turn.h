@@ -46,6 +46,7 @@ struct PromptTurn {
   void take_compaction();
   acp::PromptResponse hear(JsonRpcPeer::Request& answer, Deadline deadline);
   void take_update(const Json& params);
+  void save_options();
   void refuse_missing_model();
   void hear_rest();
   [[noreturn]] void lose(const std::string& why);

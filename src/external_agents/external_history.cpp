@@ -124,7 +124,7 @@ void ExternalSessions::mend_history(AgentSession& agent, const SessionScope& sco
 
 void ExternalSessions::save_progress(const DialogTurnData& turn, const SessionScope& scope) try {
   parts_.store.save_external_turn(turn, scope);
-} catch (const Failure& failure) {
+} catch (const std::exception& failure) {
   log_warning(kLog, fill_in("Turn of {} not stored: {}", turn.session_id, failure.what()));
 }
 

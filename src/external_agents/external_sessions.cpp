@@ -391,7 +391,7 @@ void ExternalSessions::record_usage(const Chat& chat, const AgentPlace& place,
     record->failed = failed;
     parts_.usage.record_soon(*std::move(record), parts_.events);
   }
-} catch (const Failure& failure) {
+} catch (const std::exception& failure) {
   log_warning(kLog,
               fill_in("Usage of a turn of {} not recorded: {}", chat.agent->id, failure.what()));
 }

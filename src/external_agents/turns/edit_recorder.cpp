@@ -74,7 +74,7 @@ void EditRecorder::see(ToolEventData& step) {
     const auto begun = begun_.extract(tool.tool_id);
     try {
       end(*done, begun ? &begun.mapped() : nullptr);
-    } catch (const Failure& failure) {
+    } catch (const std::exception& failure) {
       log_warning("acp", std::string("Failed to record an agent's edit: ") + failure.what());
     }
   } else if (step.as<tool_events::Failed>()) {

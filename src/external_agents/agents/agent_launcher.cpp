@@ -38,6 +38,13 @@ AgentTransport start_program(Command command, const std::string& complaint) {
   }
 }
 
+// All are told with each session where to work. Antigravity's looks for skills where it begins.
+std::string start_directory(const AgentLaunch& launch, const AcpClientConfig& config) {
+  const std::string project(trim(launch.place.root.text));
+  return is_antigravity(launch.client_id, config.command) && !project.empty() ? project
+                                                                              : kNobodysDirectory;
+}
+
 std::vector<std::string> arguments_of(const std::string& client_id, const AcpClientConfig& config) {
   return is_antigravity(client_id, config.command) ? antigravity_arguments(config) : config.args;
 }
@@ -84,7 +91,7 @@ AgentTransport AgentLauncher::start_here(const AgentLaunch& launch,
     install_harness_profile(std::string(known->profile));
   }
   Command command = agent_program(config.command, arguments_of(id, config), config.env);
-  if (const auto directory = launch.place.root.here()) command.directory = directory->native();
+  command.directory = start_directory(launch, config);
   if (is_antigravity(id, config.command)) drop_google_keys(command);
   auto account = prepare_ ? prepare_(launch, config, command) : std::nullopt;
   AgentTransport agent =
@@ -96,8 +103,7 @@ AgentTransport AgentLauncher::start_here(const AgentLaunch& launch,
 AgentTransport AgentLauncher::start_there(const AgentLaunch& launch,
                                           const AcpClientConfig& config) const {
   const std::string& id = launch.client_id;
-  const std::string directory(trim(launch.place.root.text));
-  if (directory.empty()) {
+  if (is_blank(launch.place.root.text)) {
     throw AgentFailure(AgentFault::validation,
                        "Workspace path is required for remote ACP sessions");
   }
@@ -111,7 +117,8 @@ AgentTransport AgentLauncher::start_there(const AgentLaunch& launch,
     if (!config.env.empty() && !line.starts_with("exec env ")) line.insert(5, "env ");
     line += shell_quote(config.command);
     for (const std::string& it : arguments_of(id, config)) line += " " + shell_quote(it);
-    return start_program(machine.program(in_user_shell(line), directory), complaint);
+    return start_program(machine.program(in_user_shell(line), start_directory(launch, config)),
+                         complaint);
   } catch (const AgentFailure&) {
     throw;
   } catch (const Failure& failure) {

@@ -64,20 +64,30 @@ TEST_F(AgentLauncherTest, StartsAgentsHereAndThere) {
   // It tells where it is and what it has, and doesn't care that nobody reads any more. Others on
   // this machine may run the same test.
   const std::string mark = std::to_string(::getpid());
-  configure("mine", {.command = "sh",
-                     .args = {"-c", "echo \"$PWD $WORD\"; read line; echo \"$line\"; sleep 600." +
-                                        mark + "; :"},
-                     .env = {{"WORD", "it's mine"}}});
-  for (const char* connection : {"", "c1"}) {
+  const AcpClientConfig teller{
+      .command = "sh",
+      .args = {"-c", "echo \"$PWD $WORD\"; read line; echo \"$line\"; sleep 600." + mark + "; :"},
+      .env = {{"WORD", "it's mine"}}};
+  // A project could have "npx" fetch another agent, if that began there.
+  const struct {
+    const char* client;
+    const char* connection;
+    std::string start;
+  } cases[] = {{"mine", "", "/"},
+               {"mine", "c1", "/"},
+               {"antigravity", "", files / "a place"},
+               {"antigravity", "c1", files / "a place"}};
+  for (const auto& [client, connection, start] : cases) {
+    configure(client, teller);
     const WorkingDirectory root((files / "a place").string(), *connection != '\0');
-    AgentTransport agent = launcher.start({"mine", "s", {root, connection}, {}});
+    AgentTransport agent = launcher.start({client, "s", {root, connection}, {}});
     write_all(agent.output.get(), "hello\n");
     std::string said;
     std::array<char, 256> bytes;
     while (std::ranges::count(said, '\n') < 2) {
       said.append(bytes.data(), read_some(agent.input.get(), bytes));
     }
-    EXPECT_EQ(said, (files / "a place").string() + " it's mine\nhello\n");
+    EXPECT_EQ(said, start + " it's mine\nhello\n");
     if (!*connection) continue;
     // Nothing of it stays there when we are gone.
     agent.output.close();

@@ -83,6 +83,7 @@ struct Machine {
   FindProgram find;
   RunProgram run;
   std::string path_name;  // in notes: "PATH"
+  std::chrono::seconds patience;
   std::function<AcpRequirementProbeItem(const Needs&)> probe_adapter;
   std::string no_adapter;  // the note, with a place for its package
 };
@@ -93,7 +94,7 @@ AcpRequirementProbeItem probe_tool(const Needs& needs, const Machine& machine) {
     item.path = machine.find(needs.tool, needs.config);
     item.installed = item.path.has_value();
     if (!item.installed) return item;
-    const Output output = machine.run(needs.tool, {"--version"}, needs.config, kForVersion);
+    const Output output = machine.run(needs.tool, {"--version"}, needs.config, machine.patience);
     if (!output.status.success()) {
       item.error = summary(output);
       return item;
@@ -101,7 +102,8 @@ AcpRequirementProbeItem probe_tool(const Needs& needs, const Machine& machine) {
     item.version = first_line(output.text);
     if (!item.version) item.version = first_line(output.errors);
   } catch (const TimedOut&) {
-    item.error = fill_in("Timed out after {}s while checking {}", kForVersion.count(), item.name);
+    item.error =
+        fill_in("Timed out after {}s while checking {}", machine.patience.count(), item.name);
   } catch (const Failure& failure) {
     item.error = failure.what();
   }
@@ -276,6 +278,7 @@ std::optional<std::string> first_line(const std::string& text) {
 Command agent_program(const std::string& program, std::vector<std::string> arguments,
                       const std::map<std::string, std::string>& environment) {
   Command command = tool(program, std::move(arguments));
+  command.directory = kNobodysDirectory;
   const std::string usual = command.environment["PATH"];
   for (const auto& [name, value] : environment) {
     const bool is_path = equal_ignoring_case(name, "PATH");
@@ -338,6 +341,7 @@ std::vector<AcpClientRequirementProbe> probe_agents(const AcpClientConfigs& conf
                          },
                      .run = run_here,
                      .path_name = "PATH",
+                     .patience = kForVersion,
                      .probe_adapter = probe_adapter_here,
                      .no_adapter = "{} is not installed in npm global or offline cache"};
   return probe_all(all_ids(configured), [&](const std::string& id) {
@@ -360,15 +364,16 @@ std::vector<AcpClientRequirementProbe> probe_agents(const AcpClientConfigs& conf
   const Machine there{.find = find,
                       .run =
                           [&](const std::string& program, const std::vector<std::string>& arguments,
-                              const AcpClientConfig& config, Duration) {
+                              const AcpClientConfig& config, Duration limit) {
                             std::string line =
                                 remote_environment(config.env, is_antigravity("", program)) +
                                 shell_quote(program);
                             for (const std::string& argument : arguments)
                               line += " " + shell_quote(argument);
-                            return machine.run(in_user_shell(line), "", kLimit);
+                            return machine.run(in_user_shell(line), "", limit);
                           },
                       .path_name = "remote PATH",
+                      .patience = kLimit,
                       .probe_adapter =
                           [&](const Needs& needs) {
                             AcpRequirementProbeItem item{.name = needs.adapter};

@@ -58,6 +58,10 @@ void install_agent(const std::string& client_id, const AcpClientConfigs& configu
                    const std::optional<CommandTarget>& machine);
 void download_adapter(const std::string& client_id, const AcpClientConfigs& configured);
 
+// Where an agent's program begins. "npx" obeys the ".npmrc" of the directory that it's in, so a
+// project could name the place that an agent comes from.
+inline constexpr const char* kNobodysDirectory = "/";
+
 // A program of an agent on this machine, found where users install such things. `environment` is
 // what the user has set for the agent.
 Command agent_program(const std::string& program, std::vector<std::string> arguments,

@@ -28,8 +28,8 @@ struct ExternalAgentServices {
   AgentClients clients;
   const CorvaleHost corvale;
   const AgyAccounts agy_accounts;
-  AgySignIn agy_sign_in{agy_accounts};
   AgyUsage agy_usage{agy_accounts};
+  AgySignIn agy_sign_in{agy_accounts, agy_usage};
   const AgentLauncher launcher;
   ExternalSessions sessions;
   const AgentModels models;

@@ -52,8 +52,8 @@ TEST(AgySignIn, TakesOnlyWhatBelongsToASignIn) {
 struct AgyAccountsTest : testing::Test {
   const TemporaryDirectory files;
   AgyAccounts accounts{files / "accounts"};
-  AgySignIn sign_in{accounts};
   AgyUsage usage{accounts};
+  AgySignIn sign_in{accounts, usage};
   AcpClientConfig client{.command = files / "agy"};
 
   AgyAccountsTest() {
@@ -174,6 +174,11 @@ TEST_F(AgyAccountsTest, TellsWhatIsLeft) {
   EXPECT_EQ(now.groups[0].buckets[1].used_percent, 75);
   EXPECT_EQ(now.account_email, "ann@example.org");
   EXPECT_TRUE(usage.of(client, {}, false).cached);
+  // Who has signed in anew isn't told to do so.
+  fs::remove(AgyAccounts::token_file(accounts.load().accounts.at(0).gemini_dir));
+  EXPECT_EQ(usage.of(client, {}, true).status, "signed_out");
+  answer("good");
+  EXPECT_EQ(usage.of(client, {}, false).status, "ok");
   // It's known after a restart, also when the agent can't tell any more.
   fs::remove(files / "agy");
   AgyUsage later(accounts);

@@ -163,9 +163,10 @@ SignInFlow AgySignIn::start(const AcpClientConfig& client, const std::optional<s
   try {
     AgyAccounts::require_free(accounts_.load(), account.gemini_dir);
     command.arguments.push_back(account.gemini_dir);
+    command.directory = account.gemini_dir;
     drop_google_keys(command);
     use_isolated_home(command, account.gemini_dir);
-    command.environment["AGY_CLI_DISABLE_AUTO_UPDATE"] = "1";
+    command.environment["AGY_CLI_DISABLE_AUTO_UPDATE"] = "true";
     // It opens no browser of its own then, and tells the address.
     std::string& connection = command.environment["SSH_CONNECTION"];
     if (is_blank(connection)) connection = "127.0.0.1 0 127.0.0.1 0";
@@ -293,6 +294,7 @@ void AgySignIn::run(Running& running) const {
       known->identity = fresh.identity;
       known->last_verified_at = fresh.last_verified_at;
       now.active = known->id;
+      usage_.expire(known->id);  // it may say that the account is signed out
     });
   };
 

@@ -11,6 +11,7 @@
 #include "base/async/task.h"
 #include "base/async/watched.h"
 #include "external_agents/accounts/agy_accounts.h"
+#include "external_agents/accounts/agy_usage.h"
 
 namespace brask {
 
@@ -51,7 +52,7 @@ std::optional<std::string> read_sign_in_answer(std::string_view text, const std:
 // For any thread. One flow at a time, also among several daemons. What they throw is an AgyFailure.
 class AgySignIn {
  public:
-  explicit AgySignIn(const AgyAccounts& accounts) : accounts_(accounts) {}
+  AgySignIn(const AgyAccounts& accounts, AgyUsage& usage) : accounts_(accounts), usage_(usage) {}
   // Ends what is going on.
   ~AgySignIn() = default;
 
@@ -70,6 +71,7 @@ class AgySignIn {
   void run(Running& flow) const;
 
   const AgyAccounts& accounts_;
+  AgyUsage& usage_;
   mutable Guarded<std::shared_ptr<Running>> latest_;
   Guarded<Task<>> task_;
 };

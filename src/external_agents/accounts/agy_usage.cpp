@@ -204,6 +204,11 @@ std::map<std::string, AntigravityUsageSnapshot> AgyUsage::known() const {
   return known;
 }
 
+void AgyUsage::expire(const std::string& account) {
+  const auto all = fresh_.lock();
+  if (const auto found = all->find(account); found != all->end()) found->second.until = {};
+}
+
 void AgyUsage::forget(const std::string& account) {
   const auto alone = asking_.lock();  // or a question under way would bring it back
   fresh_.lock()->erase(account);

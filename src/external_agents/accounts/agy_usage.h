@@ -82,6 +82,8 @@ class AgyUsage {
                               bool anew);
   // The last that is known of each, by id.
   std::map<std::string, AntigravityUsageSnapshot> known() const;
+  // The account has a new login, so the next question goes to the agent.
+  void expire(const std::string& account);
   // The account is gone: with it go what is known of it, and the copy of its login that the agent
   // was asked with.
   void forget(const std::string& account);

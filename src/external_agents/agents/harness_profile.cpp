@@ -250,11 +250,11 @@ void install_harness_profile(const std::string& name, const CommandTarget& machi
   const std::string profiles = exports + "profiles=\"${DSH_HOME:-$HOME/.dsh}/profiles\"\n" +
                                "profile=\"$profiles\"/" + shell_quote(name) + "\n";
   const auto ask = [&](const std::string& script, const std::string& input, Duration limit,
-                       const std::string& complaint) {
+                       const std::string& complaint, const std::string& too_late) {
     try {
       return machine.run(in_user_shell(script), input, limit);
     } catch (const TimedOut&) {
-      fail(complaint + ": Command timed out");
+      fail(too_late);
     } catch (const Failure& failure) {
       fail(complaint + ": " + failure.what());
     }
@@ -267,7 +267,7 @@ printf 'version=%s\n' "$("$launcher" --version 2>&1 | head -n 1)"
 printf 'node=%s\n' "$(node --version 2>/dev/null | head -n 1)"
 printf 'stamp=%s\n' "$(cat "$profile"/.marivex-bridge.json 2>/dev/null | tr -d '\n\r')"
 )sh",
-                          "", 30s, no_look);
+                          "", 30s, no_look, no_look + ": Command timed out");
   if (!told.status.success()) fail(no_look + ": " + summary(told.errors, told.text));
   auto answers = read_answers(told.text);
   if (answers["launcher"].empty()) {
@@ -297,13 +297,15 @@ printf 'stamp=%s\n' "$(cat "$profile"/.marivex-bridge.json 2>/dev/null | tr -d '
 
   const std::string no_install =
       "Failed to install the DeepSeek Harness profile on the remote host";
-  const Output installed = ask(profiles + R"sh(set -e
+  const Output installed =
+      ask(profiles + R"sh(set -e
 mkdir -p "$profile"
 rm -f "$profile"/.marivex-bridge.json
 rm -rf "$profile"/lib "$profile"/presets "$profile"/node_modules
 exec tar -xf - -C "$profile"
 )sh",
-                               packed(build.source), 180s, no_install);
+          packed(build.source), 180s, no_install,
+          "Timed out installing the DeepSeek Harness profile on the remote host");
   if (installed.status.success()) return;
   const std::string why = summary(installed.errors, "");
   fail(fill_in("{} (exit {}){}", no_install, installed.status.code, why.empty() ? "" : ": " + why));

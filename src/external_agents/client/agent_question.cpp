@@ -112,11 +112,12 @@ AgentQuestion::Field AgentQuestion::read_field(const std::string& name, const Js
   const auto description = text_of(schema["description"]);
   Field field{.key = name, .title = title ? *title : description.value_or(name)};
   if (title) field.description = description;
+  const auto has = [&](const char* member) { return !schema[member].is_null(); };
   const auto type = schema["type"].text().value_or("");
   if (type == "string") {
     field.choices = read_choices(schema);
-    if (!schema.find("oneOf") && !schema.find("enum")) {
-      if (schema.find("pattern") || schema.find("format")) {
+    if (!has("oneOf") && !has("enum")) {
+      if (has("pattern") || has("format")) {
         refuse("Unsupported formatted text in Antigravity elicitation");
       }
       field.kind = Kind::text;

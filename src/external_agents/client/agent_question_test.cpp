@@ -21,7 +21,8 @@ TEST(AgentQuestion, AsksWhatAFormAsks) {
     "mode": "form", "message": "Before I begin", "requestedSchema": {
       "required": ["a", "b", "c"],
       "properties": {
-        "c": {"type": "string", "title": "Name", "minLength": 2, "maxLength": 3},
+        "c": {"type": "string", "title": "Name", "enum": null, "format": null, "minLength": 2,
+              "maxLength": 3},
         "a": {"type": "string", "title": "Colour", "description": "Of the wall",
               "oneOf": [{"const": "r", "title": "Red"}, {"const": "o", "title": "Other"}]},
         "b": {"type": "array", "maxItems": 2, "items": {"enum": ["x", "y", "z"]}},

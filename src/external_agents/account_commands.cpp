@@ -14,6 +14,56 @@ namespace {
 
 constexpr const char* kClient = "antigravity";
 
+struct AccountRequest {
+  std::string id;
+
+  static void fields(auto& f, auto& it) { f("accountId", it.id, required, alias("account_id")); }
+};
+struct ApiKeyRequest {
+  std::string key;
+  std::optional<std::string> home;
+
+  static void fields(auto& f, auto& it) {
+    f("apiKey", it.key, required, alias("api_key"));
+    f("geminiDir", it.home, alias("gemini_dir"));
+  }
+};
+struct UsageRequest {
+  bool anew = false;
+  std::optional<std::string> account;
+
+  static void fields(auto& f, auto& it) {
+    f("force", it.anew);
+    f("accountId", it.account, alias("account_id"));
+  }
+};
+
+struct StartSignIn {
+  static constexpr std::string_view tag = "start";
+  std::optional<std::string> home;
+
+  static void fields(auto& f, auto& it) { f("geminiDir", it.home, alias("gemini_dir")); }
+};
+struct CompleteSignIn {
+  static constexpr std::string_view tag = "complete";
+  std::string flow;
+  std::string code;
+
+  static void fields(auto& f, auto& it) {
+    f("flowId", it.flow, required, alias("flow_id"));
+    f("code", it.code, required);
+  }
+};
+struct CancelSignIn {
+  static constexpr std::string_view tag = "cancel";
+  std::string flow;
+
+  static void fields(auto& f, auto& it) { f("flowId", it.flow, required, alias("flow_id")); }
+};
+struct SignInRequest : Tagged<"action", StartSignIn, CompleteSignIn, CancelSignIn> {
+  using Tagged::Tagged;
+};
+
 // They are about this machine, whatever the window shows.
 AcpClientConfig client_here(const AgyServices& agy) {
   const auto active = agy.workspaces.get_active();
@@ -123,16 +173,15 @@ bool is_used(const AgyServices& agy, const SavedAccount& account) {
 }
 
 Json sign_in(const AgyServices& agy, const Call& call) {
+  const auto wish = call.read<SignInRequest>("Invalid sign-in request");
   const AcpClientConfig client = client_here(agy);
-  const std::string action = call.text("action");
-  if (action == "start") {
-    return to_json(agy.sign_in.start(client, call.optional_text("geminiDir", "gemini_dir")));
+  if (const auto* start = wish.as<StartSignIn>()) {
+    return to_json(agy.sign_in.start(client, start->home));
   }
-  const std::string flow = call.text("flowId", "flow_id");
-  if (action == "complete") return to_json(agy.sign_in.complete(flow, call.text("code")));
-  if (action == "cancel") return to_json(agy.sign_in.cancel(flow));
-  throw Failure("Invalid sign-in request: unknown variant `" + action +
-                "`, expected one of `start`, `complete`, `cancel`");
+  if (const auto* answer = wish.as<CompleteSignIn>()) {
+    return to_json(agy.sign_in.complete(answer->flow, answer->code));
+  }
+  return to_json(agy.sign_in.cancel(wish.as<CancelSignIn>()->flow));
 }
 
 }  // namespace
@@ -143,30 +192,30 @@ void add_account_commands(Router& router, const AgyServices& agy) {
              [=](Call&) { return list_accounts(agy, client_here(agy)); });
   router.add("brask_agy_auth_sign_in", [=](Call& call) { return sign_in(agy, call); });
   router.add("brask_agy_auth_switch_account", [=](Call& call) {
+    const std::string id = call.read<AccountRequest>().id;
     const AcpClientConfig client = client_here(agy);
-    agy.accounts.switch_to(client, call.text("accountId", "account_id"));
+    agy.accounts.switch_to(client, id);
     end_idle_agents(agy);
     return list_accounts(agy, client);
   });
   router.add("brask_agy_auth_remove_account", [=](Call& call) {
+    const std::string id = call.read<AccountRequest>().id;
     const AcpClientConfig client = client_here(agy);
-    const std::string id = call.text("accountId", "account_id");
     end_idle_agents(agy);
     agy.accounts.remove(client, id, [&](const SavedAccount& it) { return is_used(agy, it); });
     agy.usage.forget(id);
     return list_accounts(agy, client);
   });
   router.add("brask_agy_auth_set_api_key", [=](Call& call) {
+    const auto wish = call.read<ApiKeyRequest>();
     const AcpClientConfig client = client_here(agy);
-    agy.accounts.set_api_key(client, call.text("apiKey", "api_key"),
-                             call.optional_text("geminiDir", "gemini_dir"));
+    agy.accounts.set_api_key(client, wish.key, wish.home);
     end_idle_agents(agy);
     return list_accounts(agy, client);
   });
   router.add("brask_agy_auth_usage", [=](Call& call) {
-    const bool anew = call.value("force").boolean() == true;
-    return to_json(
-        agy.usage.of(client_here(agy), call.optional_filled_text("accountId", "account_id"), anew));
+    const auto wish = call.params().is_null() ? UsageRequest() : call.read<UsageRequest>();
+    return to_json(agy.usage.of(client_here(agy), trimmed_text(Json(wish.account)), wish.anew));
   });
 }
 

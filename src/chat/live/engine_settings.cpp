@@ -20,17 +20,6 @@ BashPermissionPolicy permission_policy(const ChosenSettings& chosen) {
              : BashPermissionPolicy::always_ask;
 }
 
-void apply_extras(const ChosenSettings& chosen, CorvaleConfig& config) {
-  config.progress_updates = chosen.progress_updates;
-  config.batch_read_files = chosen.batch_read_files;
-  if (chosen.shell_hooks.is_null()) return;
-  try {
-    config.hooks = from_json<HooksConfig>(chosen.shell_hooks);
-  } catch (const JsonError& error) {
-    throw Failure(std::string("`ai.shell_hooks` in the settings can't be read: ") + error.what());
-  }
-}
-
 void apply_limits(const ChosenSettings& chosen, CorvaleConfig& config) {
   if (chosen.max_rounds) config.max_turns = std::clamp<std::uint64_t>(*chosen.max_rounds, 1, 500);
   const auto milliseconds = [](std::uint64_t seconds, std::uint64_t least, std::uint64_t most) {
@@ -46,9 +35,20 @@ void apply_limits(const ChosenSettings& chosen, CorvaleConfig& config) {
 
 }  // namespace
 
+void apply_hooks(const ChosenSettings& chosen, CorvaleConfig& config) {
+  if (chosen.shell_hooks.is_null()) return;
+  try {
+    config.hooks = from_json<HooksConfig>(chosen.shell_hooks);
+  } catch (const JsonError& error) {
+    throw Failure(std::string("`ai.shell_hooks` in the settings can't be read: ") + error.what());
+  }
+}
+
 void apply_settings(const ChosenSettings& chosen, CorvaleConfig& config) {
   apply_limits(chosen, config);
-  apply_extras(chosen, config);
+  apply_hooks(chosen, config);
+  config.progress_updates = chosen.progress_updates;
+  config.batch_read_files = chosen.batch_read_files;
   config.permission_policy = permission_policy(chosen);
 }
 

@@ -9,5 +9,7 @@ namespace brask {
 // Limits, permissions for shell commands, and what engines do besides for those who want it. Throws
 // Failure when hooks of the user can't be read: one may be there to keep something from happening.
 void apply_settings(const ChosenSettings& chosen, CorvaleConfig& config);
+// Only the hooks, if he has any.
+void apply_hooks(const ChosenSettings& chosen, CorvaleConfig& config);
 
 }  // namespace brask

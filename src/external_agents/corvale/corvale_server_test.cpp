@@ -134,6 +134,22 @@ TEST_F(CorvaleServerTest, AsksBeforeItChangesAnything) {
   EXPECT_THAT(first, HasSubstr("Renew it"));
 }
 
+TEST_F(CorvaleServerTest, ObeysTheHooksOfTheUser) {
+  const TestModel model({runs("touch never"), TestModel::says({"I may not"})});
+  use(model);
+  decide = allow;
+  AgentConnection agent = connect();
+  agent.initialize(60s);
+  const auto opened = agent.new_session({.cwd = workdir}, 60s);
+  // Also those that he has set since the session was opened.
+  settings.edit([](Json& document) {
+    document["ai"]["shell_hooks"] = {{"pre_bash", JsonArray{"echo not today >&2; exit 1"}}};
+  });
+  EXPECT_EQ(say(agent, *opened.answer.session_id, "Touch it"), acp::StopReason::end_turn);
+  EXPECT_FALSE(std::filesystem::exists(files / "work/never"));
+  EXPECT_THAT(write_json(model.asked(1)["messages"]), HasSubstr("not today"));
+}
+
 TEST_F(CorvaleServerTest, EndsATurnThatIsCancelledAtAnyMoment) {
   const std::vector<TestModel::Answer> answers = {
       [](auto& connection) { TestModel::begin_stream(connection, ""); }, runs("touch never"),

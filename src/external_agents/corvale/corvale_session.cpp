@@ -17,6 +17,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
+#include "chat/live/engine_settings.h"
 #include "external_agents/corvale/session_config.h"
 #include "external_agents/corvale/shell_approval.h"
 
@@ -137,7 +138,7 @@ std::string CorvaleSession::instructions() const {
 }
 
 AgentMode CorvaleSession::mode() const {
-  AgentMode mode = agent_mode(kMode, config_);
+  AgentMode mode = agent_mode(kMode, engine_config());
   const std::string prompt = instructions();
   const auto transcript =
       std::ranges::find(mode.extensions, kEditableTranscript, &KernelExtension::id);
@@ -147,9 +148,10 @@ AgentMode CorvaleSession::mode() const {
   return mode;
 }
 
-// With what the shell of the model needs for its MCP servers.
+// With what the shell of the model needs for its MCP servers, and the hooks that watch all shells.
 CorvaleConfig CorvaleSession::engine_config() const {
   CorvaleConfig config = config_;
+  apply_hooks(host_.settings.config()->chosen, config);
   if (!servers_) return config;
   config.programs = servers_->programs();
   if (!config.shell_environment_policy) config.shell_environment_policy.emplace();

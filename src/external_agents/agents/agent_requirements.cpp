@@ -260,6 +260,18 @@ void run_npm(const std::vector<std::string>& arguments, const std::optional<Comm
   }
 }
 
+// With the directories that installers of agents use, and not every login shell knows. They may
+// have been made a moment ago.
+std::string with_users_programs(const std::string& search_path) {
+  Directories directories = split_search_path(search_path);
+  if (const char* home = std::getenv("HOME"); home && *home) {
+    const std::filesystem::path own = home;
+    add_new(directories,
+            existing_once({own / ".local/bin", own / ".cargo/bin", own / ".npm-global/bin"}));
+  }
+  return join_search_path(directories);
+}
+
 void require_npm() {
   if (find_agent_program(agent_program("npm", {}))) return;
   throw AgentFailure(AgentFault::service, "npm is not available on PATH");
@@ -279,7 +291,8 @@ Command agent_program(const std::string& program, std::vector<std::string> argum
                       const std::map<std::string, std::string>& environment) {
   Command command = tool(program, std::move(arguments));
   command.directory = kNobodysDirectory;
-  const std::string usual = command.environment["PATH"];
+  const std::string usual = with_users_programs(command.environment["PATH"]);
+  command.environment["PATH"] = usual;
   for (const auto& [name, value] : environment) {
     const bool is_path = equal_ignoring_case(name, "PATH");
     command.environment[is_path ? "PATH" : name] = is_path && !value.empty() ? value + ":" + usual

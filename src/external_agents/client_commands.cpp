@@ -27,6 +27,26 @@ Json client_info(const std::string& id, const AcpClientConfig& config, std::int6
           {"sessionCount", running}};
 }
 
+struct ClientRequest {
+  std::string id;
+  std::optional<std::string> connection;  // to another machine
+
+  static void fields(auto& f, auto& it) {
+    f("clientId", it.id, required, alias("client_id"));
+    f("remoteConnectionId", it.connection, alias("remote_connection_id"));
+  }
+};
+
+struct ProbeRequest {
+  std::optional<std::string> connection;
+  bool anew = false;
+
+  static void fields(auto& f, auto& it) {
+    f("remoteConnectionId", it.connection, alias("remote_connection_id"));
+    f("force", it.anew, alias("forceRefresh"), alias("force_refresh"));
+  }
+};
+
 struct SubagentRequest {
   std::string client_id;
   bool enabled = true;
@@ -99,15 +119,9 @@ Json probe(const AgentCatalog& agents, const std::optional<std::string>& connect
   return to_json(probes);
 }
 
-std::optional<std::string> connection_of(const Call& call) {
-  return call.optional_filled_text("remoteConnectionId", "remote_connection_id");
-}
-
 }  // namespace
 
 void add_client_commands(Router& router, const AgentCatalog& agents) {
-  const auto client_of = [](const Call& call) { return call.text("clientId", "client_id"); };
-
   router.add("initialize_acp_clients", [=](Call&) {
     reload_clients(agents);
     return Json();
@@ -131,26 +145,28 @@ void add_client_commands(Router& router, const AgentCatalog& agents) {
     return Json();
   });
   router.add("get_acp_client_models", [=](Call& call) {
-    if (connection_of(call)) {
+    const auto wish = call.read<ClientRequest>();
+    if (!is_blank(wish.connection.value_or(""))) {
       throw Failure("ACP model discovery is not available for SSH workspaces");
     }
-    return to_json(agents.models.of(client_of(call)));
+    return to_json(agents.models.of(wish.id));
   });
 
   router.add("probe_acp_client_requirements", [=](Call& call) {
-    const bool anew = call.value("force", "forceRefresh", "force_refresh").boolean() == true;
-    return probe(agents, connection_of(call), anew);
+    const auto wish = call.params().is_null() ? ProbeRequest() : call.read<ProbeRequest>();
+    return probe(agents, trimmed_text(Json(wish.connection)), wish.anew);
   });
   router.add("refresh_remote_acp_client_requirements", [=](Call& call) {
     return probe(agents, call.filled_text("remoteConnectionId", "remote_connection_id"), true);
   });
   router.add("predownload_acp_client_adapter", [=](Call& call) {
-    download_adapter(client_of(call), agents.clients.configured());
+    download_adapter(call.read<ClientRequest>().id, agents.clients.configured());
     return Json();
   });
   router.add("install_acp_client_cli", [=](Call& call) {
-    const auto connection = connection_of(call);
-    install_agent(client_of(call), agents.clients.configured(),
+    const auto wish = call.read<ClientRequest>();
+    const auto connection = trimmed_text(Json(wish.connection));
+    install_agent(wish.id, agents.clients.configured(),
                   connection ? std::optional(agents.ssh.target(*connection)) : std::nullopt);
     return Json();
   });
@@ -160,7 +176,7 @@ void add_client_commands(Router& router, const AgentCatalog& agents) {
     return Json();
   });
   router.add("stop_acp_client", [=](Call& call) {
-    agents.sessions.stop_agents(client_of(call), "manual_stop");
+    agents.sessions.stop_agents(call.read<ClientRequest>().id, "manual_stop");
     return Json();
   });
 }

@@ -137,6 +137,12 @@ TEST_F(AgyAccountsTest, SignsInAndOut) {
   accounts.remove(client, bob, nobody);
   EXPECT_TRUE(fs::exists(AgyAccounts::token_file(files / "mine")));  // the user's own place
   EXPECT_EQ(accounts.load().accounts.size(), 1u);
+
+  // Who has taken an account's home for himself since gets another one.
+  client.gemini_dir = ann.gemini_dir;
+  client.env["NAME"] = "ann";
+  EXPECT_EQ(answer("good").phase, SignInPhase::signed_in);
+  EXPECT_EQ(accounts.load().accounts.size(), 2u);
 }
 
 TEST_F(AgyAccountsTest, KeepsKeysToItself) {

@@ -276,7 +276,13 @@ void AgySignIn::run(Running& running) const {
       if (it.kind != AgyAuthKind::google_oauth || !fresh.identity.email) return false;
       auto email = it.identity.email;
       if (!email) email = AgyAccounts::stored_identity(it.gemini_dir).email;
-      return email && equal_ignoring_case(*email, *fresh.identity.email);
+      if (!email || !equal_ignoring_case(*email, *fresh.identity.email)) return false;
+      try {
+        accounts_.isolated(running.client, it.gemini_dir);
+        return true;
+      } catch (const AgyFailure&) {
+        return false;  // no agent may use that home any more
+      }
     };
     accounts_.change([&](AccountRegistry& now) {
       const auto known = std::ranges::find_if(now.accounts, is_same_person);

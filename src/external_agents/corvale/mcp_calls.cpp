@@ -19,7 +19,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto kStartup = 60s;
 constexpr auto kListing = 60s;
 constexpr auto kCall = 120s;
 
@@ -48,19 +47,21 @@ std::string expanded(std::string_view text) {
   return all.append(text);
 }
 
-// A server for as long as somebody asks it.
+// A server for as long as somebody asks it. For each answer it has `limit`, also for the first: it
+// may have to be fetched before it can start.
 class Exchange {
  public:
-  explicit Exchange(const McpServerEntry& server)
-      : connection_(server.url ? connect_by_http(server, handlers())
+  Exchange(const McpServerEntry& server, Duration limit)
+      : limit_(limit),
+        connection_(server.url ? connect_by_http(server, handlers())
                                : connect_by_stdio(server, handlers())) {
     try {
       connection_->request("initialize",
                            Json{{"protocolVersion", "2025-06-18"},
                                 {"capabilities", JsonObject()},
                                 {"clientInfo", {{"name", "brask-corvale"}, {"version", "1.2.0"}}}},
-                           kStartup);
-      connection_->notify("notifications/initialized", kStartup);
+                           limit_);
+      connection_->notify("notifications/initialized", limit_);
     } catch (...) {
       close();
       throw;
@@ -68,8 +69,8 @@ class Exchange {
   }
   ~Exchange() { close(); }
 
-  Json ask(const std::string& method, Json params, Duration limit) const {
-    return connection_->request(method, std::move(params), limit);
+  Json ask(const std::string& method, Json params) const {
+    return connection_->request(method, std::move(params), limit_);
   }
 
  private:
@@ -86,6 +87,7 @@ class Exchange {
             .lost = [](const std::string&) {}};
   }
 
+  const Duration limit_;
   const std::shared_ptr<McpConnection> connection_;
 };
 
@@ -146,11 +148,11 @@ McpServers read_mcp_servers(const std::vector<acp::McpServer>& servers) {
 
 JsonArray list_mcp_tools(const McpServerEntry& server) {
   constexpr int kMostPages = 50;
-  const Exchange exchange(server);
+  const Exchange exchange(server, kListing);
   JsonArray tools;
   Json params = JsonObject();
   for (int page = 0; page < kMostPages; ++page) {
-    const Json answer = exchange.ask("tools/list", params, kListing);
+    const Json answer = exchange.ask("tools/list", params);
     if (const JsonArray* more = answer["tools"].array()) {
       std::ranges::copy_if(*more, std::back_inserter(tools),
                            [](const Json& tool) { return tool["name"].text().has_value(); });
@@ -164,7 +166,7 @@ JsonArray list_mcp_tools(const McpServerEntry& server) {
 
 Json call_mcp_tool(const McpServerEntry& server, const std::string& tool,
                    const JsonObject& arguments) {
-  return Exchange(server).ask("tools/call", {{"name", tool}, {"arguments", arguments}}, kCall);
+  return Exchange(server, kCall).ask("tools/call", {{"name", tool}, {"arguments", arguments}});
 }
 
 std::string mcp_result_text(const Json& result, const std::filesystem::path& directory) {

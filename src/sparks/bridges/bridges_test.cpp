@@ -118,6 +118,9 @@ TEST_F(Bridges, RunJobsThatFailNoOftenerThanAsked) {
   bus.call("a", "bus.schedule.register", {{"id", "j"}, {"everySecs", 3600}});
   create("a", "exports.onSchedule = () => 1", "{}");
   EXPECT_THAT(failure_of([&] { schedules.run("a", "j"); }), StartsWith("Schedule run denied"));
+  events.emit("spark://bus-event:end", {});
+  EXPECT_EQ(next_event("spark://bus-event:a")["error"], Json("no"));
+  EXPECT_EQ(next_of("spark://bus-event:").name, "spark://bus-event:end") << "not for its page";
 }
 
 TEST_F(Bridges, LetASparkSpeakForItselfOnly) {

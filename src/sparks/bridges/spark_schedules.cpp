@@ -229,8 +229,11 @@ Json SparkSchedules::run_alone(const SparkScheduleJob& job) {
   const std::int64_t now = unix_milliseconds();
   const auto next = next_or_none(job, now);
   const Json shown_next = next;
+  bool is_allowed = false;
   try {
-    const Json result = call(job, now);
+    const SparkRecord spark = allowed_spark(job);
+    is_allowed = true;
+    const Json result = call(job, spark, now);
     tell_projections(job, result);
     record(job, now, next, std::nullopt, result);
     tell(job, {{"type", "schedule.tick"},
@@ -245,24 +248,27 @@ Json SparkSchedules::run_alone(const SparkScheduleJob& job) {
             {"result", result}};
   } catch (const std::exception& failure) {
     record(job, now, next, failure.what(), {});
-    tell(job, {{"type", "schedule.error"},
-               {"ok", false},
-               {"error", failure.what()},
-               {"ranAt", now},
-               {"nextRunAt", shown_next}});
+    if (is_allowed) {
+      tell(job, {{"type", "schedule.error"},
+                 {"ok", false},
+                 {"error", failure.what()},
+                 {"ranAt", now},
+                 {"nextRunAt", shown_next}});
+    }
     throw;
   }
 }
 
-Json SparkSchedules::call(const SparkScheduleJob& job, std::int64_t now) {
-  SparkRecord spark;
-  {
-    const auto turn = store_.lock(job.spark_id);
-    spark = store_.load(job.spark_id);
-    store_.require(job.spark_id, SparkPermission::schedule,
-                   "Schedule run denied: brask bus capability schedule.run requires permission "
-                   "schedule");
-  }
+SparkRecord SparkSchedules::allowed_spark(const SparkScheduleJob& job) const {
+  const auto turn = store_.lock(job.spark_id);
+  SparkRecord spark = store_.load(job.spark_id);
+  store_.require(job.spark_id, SparkPermission::schedule,
+                 "Schedule run denied: brask bus capability schedule.run requires permission "
+                 "schedule");
+  return spark;
+}
+
+Json SparkSchedules::call(const SparkScheduleJob& job, const SparkRecord& spark, std::int64_t now) {
   const SparkWorkerSpec spec = worker_spec(store_, spark, std::nullopt);
   const auto& node = spec.host.permissions.node;
   const bool has_worker =

@@ -56,7 +56,8 @@ class SparkSchedules {
   Due find_due() const;
   Json run(const SparkScheduleJob& job);
   Json run_alone(const SparkScheduleJob& job);
-  Json call(const SparkScheduleJob& job, std::int64_t now);
+  SparkRecord allowed_spark(const SparkScheduleJob& job) const;
+  Json call(const SparkScheduleJob& job, const SparkRecord& spark, std::int64_t now);
   void record(const SparkScheduleJob& job, std::int64_t ran_at, std::optional<std::int64_t> next,
               const std::optional<std::string>& error, const Json& result);
   void tell(const SparkScheduleJob& job, Json payload) const;

@@ -45,7 +45,11 @@ void add_spark_bus_commands(Router& router, const SparkStore& store, SparkBus& b
     return {{"jobs", to_json(schedules.list(app_id_of(call)))}};
   });
   router.add("brask_spark_schedule_cancel", [&](Call& call) {
-    return change_schedules(schedules, app_id_of(call), "cancel", call.params());
+    const std::string id = app_id_of(call);
+    Json answer = change_schedules(schedules, id, "cancel", call.params());
+    // Whoever takes all from it wants to hear nothing more of it.
+    if (call.params()["all"].boolean() == true) bus.forget(id);
+    return answer;
   });
 }
 

@@ -46,7 +46,7 @@ Json difference(const Json& before, const Json& after) {
 }
 
 void note_applied(const fs::path& directory, const std::string& draft) {
-  auto state = load_customization(directory);
+  auto state = take_customization(directory);
   if (!state) return;
   state->last_applied_draft_id = draft;
   state->updated_at = unix_milliseconds();

@@ -165,7 +165,7 @@ Json roll_back(const Manager& on, const Call& call) {
 }
 
 Json customization(const Manager& on, const Call& call) {
-  const auto state = load_customization(on.store.existing_directory(spark_id_of(call)));
+  const auto state = load_customization(on.store.directory(spark_id_of(call)));
   return state ? to_json(*state) : Json();
 }
 
@@ -181,7 +181,7 @@ Json decline_update(const Manager& on, const Call& call) {
       .declined_at = now};
   const auto turn = on.store.lock(id);
   const fs::path directory = on.store.existing_directory(id);
-  auto state = load_customization(directory);
+  auto state = take_customization(directory);
   if (!state) {
     state.emplace();
     state->origin = {

@@ -133,6 +133,7 @@ TEST_F(Bundles, AreRefusedWhenAnythingIsWrong) {
   EXPECT_THAT(with("assets/logo.svg", "path", "../x"), HasSubstr("unsafe"));
   EXPECT_THAT(with("assets/logo.svg", "path", "assets/clock$.txt"), HasSubstr("bundle path"));
   EXPECT_THAT(with("assets/logo.svg", "path", "storage.json"), HasSubstr("host data path"));
+  EXPECT_EQ(with("assets/logo.svg", "path", "storage.json.lock"), "") << "older versions pack it";
   EXPECT_THAT(with("assets/logo.svg", "path", "SOURCE/index.html"), HasSubstr("conflicting"));
   EXPECT_THAT(with(page, "path", "source/Index.html"), HasSubstr("Aliased"));
   EXPECT_THAT(with(page, "bytes", 3 << 20), HasSubstr("file length"));

@@ -2,6 +2,7 @@
 
 #include <ranges>
 
+#include "base/files/json_file.h"
 #include "base/json/record_code.h"
 #include "base/text/fill_in.h"
 #include "sparks/store/spark_files.h"
@@ -14,6 +15,12 @@ namespace {
 
 constexpr std::string_view kFile = ".customization.json";
 constexpr std::string_view kOldFile = "customization.json";
+
+struct DamagedCustomization : Failure {
+  DamagedCustomization(const std::string& why, std::filesystem::path at)
+      : Failure(why), file(std::move(at)) {}
+  const std::filesystem::path file;
+};
 
 }  // namespace
 
@@ -31,13 +38,25 @@ bool SparkCustomization::has_declined(std::string_view source_hash, std::uint32_
 }
 
 std::optional<SparkCustomization> load_customization(const std::filesystem::path& directory) {
-  auto text = read_spark_file(directory, kFile);
-  if (!text) text = read_spark_file(directory, kOldFile);
-  if (!text) return std::nullopt;
+  for (const std::string_view name : {kFile, kOldFile}) {
+    const auto text = read_spark_file(directory, name);
+    if (!text) continue;
+    try {
+      return parse_record<SparkCustomization>(*text);
+    } catch (const JsonError& error) {
+      throw DamagedCustomization(fill_in("Corrupt customization metadata: {}", error.what()),
+                                 directory / name);
+    }
+  }
+  return std::nullopt;
+}
+
+std::optional<SparkCustomization> take_customization(const std::filesystem::path& directory) {
   try {
-    return parse_record<SparkCustomization>(*text);
-  } catch (const JsonError& error) {
-    throw Failure(fill_in("Corrupt customization metadata: {}", error.what()));
+    return load_customization(directory);
+  } catch (const DamagedCustomization& damaged) {
+    set_aside(damaged.file, damaged.what());
+    return std::nullopt;
   }
 }
 

@@ -87,6 +87,8 @@ struct SparkCustomization {
 // Nothing when the Spark has none. Throws Failure when it can't be read: nobody knows then what is
 // the user's own.
 std::optional<SparkCustomization> load_customization(const std::filesystem::path& directory);
+// For who saves it next: a damaged one is set aside, and counts as none.
+std::optional<SparkCustomization> take_customization(const std::filesystem::path& directory);
 void save_customization(const std::filesystem::path& directory, const SparkCustomization& state);
 
 }  // namespace brask

@@ -59,7 +59,9 @@ bool is_safe_bundle_path(std::string_view path) {
 
 // Whether the file becomes a part of the Spark. The rest is shown, and left.
 bool is_installed(const std::string& path, const std::string& entry) {
-  check(!is_kept_from_copies(path), "Spark bundle contains a host data path: '{}'", path);
+  check(!is_data_of_spark(path), "Spark bundle contains a host data path: '{}'", path);
+  // Older versions pack what their store has noted.
+  if (is_kept_from_copies(path)) return false;
   const std::string lower = to_lower(path);
   const std::string first = lower.substr(0, lower.find('/'));
   for (const auto reserved : {"meta.json", "manifest.json", "compiled.html", "spark.json"}) {

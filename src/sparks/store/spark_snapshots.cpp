@@ -19,6 +19,7 @@
 #include "base/time/wall_clock.h"
 #include "sparks/records/names.h"
 #include "sparks/store/spark_files.h"
+#include "sparks/store/spark_store.h"
 
 template struct brask::RecordCode<brask::SparkSnapshot>;
 template struct brask::RecordCode<brask::SparkRollback>;
@@ -84,6 +85,12 @@ Contents checked_contents(const fs::path& spark, const SparkSnapshot& snapshot) 
   return contents;
 }
 
+// Whether the first name in the path is one of these, in any letter case.
+bool begins_with_one(std::string_view path, std::initializer_list<std::string_view> names) {
+  const std::string first = to_lower(path.substr(0, path.find('/')));
+  return std::ranges::find(names, first) != names.end();
+}
+
 // A directory in the place of a file goes only with what is to go anyway.
 void check_removable(const fs::path& spark, const std::string& directory,
                      const std::set<std::string>& removed) {
@@ -96,22 +103,18 @@ void check_removable(const fs::path& spark, const std::string& directory,
 
 }  // namespace
 
-bool is_kept_from_copies(std::string_view path) {
-  static const std::set<std::string, std::less<>> kOfTheStore = {"drafts",
-                                                                 "versions",
-                                                                 "workspaces",
-                                                                 "schedules.json",
-                                                                 "schedules.json.lock",
-                                                                 "storage.json.lock",
-                                                                 "spark_db.json",
-                                                                 ".customization.json",
-                                                                 "customization.json",
-                                                                 ".builtin-manifest.json"};
-  if (kOfTheStore.contains(to_lower(path.substr(0, path.find('/'))))) return true;
+bool is_data_of_spark(std::string_view path) {
+  if (begins_with_one(path, {"drafts", "versions", "workspaces", "spark_db.json"})) return true;
   for (std::size_t end = path.find('/'); end != path.npos; end = path.find('/', end + 1)) {
     if (is_user_data_path(path.substr(0, end))) return true;
   }
   return is_user_data_path(path);
+}
+
+bool is_kept_from_copies(std::string_view path) {
+  return begins_with_one(path, {"schedules.json", "schedules.json.lock", "storage.json.lock",
+                                ".customization.json", "customization.json", kBuiltInMarker}) ||
+         is_data_of_spark(path);
 }
 
 void check_distinct(const std::vector<std::string>& paths) {

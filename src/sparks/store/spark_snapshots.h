@@ -72,7 +72,9 @@ struct SparkContents {
 };
 SparkContents contents_of(const std::filesystem::path& spark);
 
-// Whether a path belongs to the user's data, or to the store.
+// Whether a path belongs to what a Spark holds for its user, or to its drafts and former versions.
+bool is_data_of_spark(std::string_view path);
+// Neither do copies have what the store notes beside the Spark.
 bool is_kept_from_copies(std::string_view path);
 
 // Throws when two paths are the same on some disks, or one would be a file and a directory.

@@ -70,8 +70,9 @@ std::vector<Json> packages_in(const Json& package_file) {
 
 void mark_as_customized(const fs::path& directory, const std::string& id) {
   const auto marker = read_spark_file(directory, kBuiltInMarker);
-  auto state = load_customization(directory);
-  if (!marker || (state && state->local_override)) return;
+  if (!marker) return;
+  auto state = take_customization(directory);
+  if (state && state->local_override) return;
   if (!state) {
     state.emplace();
     state->origin = {.kind = SparkOriginKind::builtin, .builtin_id = id};

@@ -96,6 +96,10 @@ TEST_F(Store, NotesThatABuiltInSparkIsTheUsersOwnNow) {
   const auto state = load_customization(store.root() / "a");
   ASSERT_TRUE(state && state->local_override);
   EXPECT_EQ(state->origin.builtin_version, 3);
+  // A damaged note is no reason to lose an edit.
+  write("a/.customization.json", "{ half");
+  store.save(spark);
+  EXPECT_TRUE(load_customization(store.root() / "a")->local_override);
 }
 
 TEST(Customization, RemembersWhatWasDeclined) {

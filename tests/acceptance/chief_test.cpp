@@ -71,9 +71,12 @@ struct ChiefTest : ChatTest {
   // As the user would see it, with nothing left of the workers.
   void expect_tidy() {
     EXPECT_EQ(project.git({"status", "--porcelain"}), "");
-    EXPECT_EQ(project.git({"branch", "--format=%(refname:short)"}), "main");
-    EXPECT_EQ(project.git({"worktree", "list", "--porcelain"}).find("\n\nworktree"),
-              std::string::npos);
+    EXPECT_TRUE(is_tidy()) << project.git({"branch"}) << project.git({"worktree", "list"});
+  }
+  bool is_tidy() {
+    return project.git({"branch", "--format=%(refname:short)"}) == "main" &&
+           project.git({"worktree", "list", "--porcelain"}).find("\n\nworktree") ==
+               std::string::npos;
   }
 };
 
@@ -391,6 +394,9 @@ TEST_F(ChiefTest, SurvivesEveryDeath) {
               refused ? "" : "brask(worker): Do " + name)
         << project.git({"log", "--no-merges", "-p", "--format=fuller", "--", name});
   }
+  // Whoever starts next tidies up behind those that died while they made or removed a tree.
+  start();
+  while (!is_tidy() && Clock::now() < end) sleep_for(std::chrono::milliseconds(100));
   expect_tidy();
 }
 

@@ -343,9 +343,17 @@ void WorkerWorktrees::release(const NotedWorktree& noted, const std::string& tar
 
 void WorkerWorktrees::forget_unused(const std::string& project, const std::string& worker_id) {
   const std::string root = git_for(kUnverified, project, {"rev-parse", "--show-toplevel"});
+  const auto turn = lock(root);
   for (const GitWorktreeInfo& it : read_worktree_list(git(root, kListWorktrees))) {
     if (it.is_main || fs::path(it.path).filename() != worker_worktree_id(worker_id)) continue;
-    release({.project = project, .id = {}, .path = it.path, .branch = it.branch}, "HEAD");
+    const std::string branch = it.branch.value_or("");
+    if (has_changes(it.path) || (!branch.empty() && !is_merged(root, branch, "HEAD"))) continue;
+    // The tree goes last: without it nobody could tell whose the branch was.
+    if (branch.starts_with("brask/")) {
+      git(it.path, {"switch", "--quiet", "--detach"}, true);
+      git(root, {"branch", "-D", "--", branch}, true);
+    }
+    remove_held({.id = {}, .path = it.path, .branch = {}, .root = root});
   }
 }
 

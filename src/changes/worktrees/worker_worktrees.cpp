@@ -138,9 +138,17 @@ WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish) {
   });
   made.branch = free_name(worker_branch_name(wish.branch.value_or(""), wish.worker_id),
                           [&](const std::string& name) { return branch_exists(made.root, name); });
-  git_for("Failed to create isolated Git worktree", made.root,
-          {"worktree", "add", "-b", made.branch, folder / made.id, made.base_commit}, true);
+  // The branch comes second: whose a working tree is can be told by its name, when a crash comes.
+  constexpr const char* kFailed = "Failed to create isolated Git worktree";
+  git_for(kFailed, made.root, {"worktree", "add", "--detach", folder / made.id, made.base_commit},
+          true);
   made.path = canonical_text(folder / made.id);
+  try {
+    git_for(kFailed, made.path, {"switch", "--quiet", "-c", made.branch}, true);
+  } catch (const Failure&) {
+    remove_held({.id = {}, .path = made.path, .branch = {}, .root = made.root});
+    throw;
+  }
   return made;
 }
 

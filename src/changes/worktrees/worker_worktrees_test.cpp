@@ -120,6 +120,25 @@ struct MergedProject {
   std::string status() const { return work.git({"status", "--porcelain"}); }
 };
 
+// Wherever a crash has come while the working tree was being made.
+TEST(WorkerWorktrees, AreForgottenWhenNobodyHasWorkedThere) {
+  const TestRepository work;
+  work.write("a", "1\n");
+  work.commit();
+  const fs::path place = work / ".brask-worktrees/wt-w";
+  WorkerWorktrees worktrees;
+  for (const char* const how : {"--detach", "-bbrask/task"}) {
+    work.git({"worktree", "add", "-q", how, place});
+    worktrees.forget_unused(work.path(), "w");
+    EXPECT_FALSE(fs::exists(place)) << how;
+    EXPECT_EQ(work.git({"branch", "--format=%(refname:short)"}), "main") << how;
+  }
+  work.git({"worktree", "add", "-q", "-bbrask/task", place});
+  std::ofstream(place / "b") << "work\n";
+  worktrees.forget_unused(work.path(), "w");
+  EXPECT_TRUE(fs::exists(place / "b"));
+}
+
 TEST(WorkerMerges, TakeWhatWasReviewedAndNothingElse) {
   using Kind = MergeOutcome::Kind;
   MergedProject it;

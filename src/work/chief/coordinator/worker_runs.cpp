@@ -287,15 +287,6 @@ ledger::Reconciled SuperAgentCoordinator::reconcile() {
     log_warning("chief", fill_in("Super-Agent marked {} incomplete approval(s) for manual review",
                                  lost.unfinished.size()));
   }
-  for (const WorkerRunRecord& run : lost.interrupted) {
-    if (!run.uses_worktree || run.worktree_path) continue;
-    try {
-      worktrees_.forget_unused(worktree_of(run).project.value_or(""), run.id);
-    } catch (const std::exception& failure) {
-      log_warning("chief",
-                  fill_in("Can't look after what worker {} has begun: {}", run.id, failure.what()));
-    }
-  }
   tidy_worktrees();
   reconciled_ = true;
   schedule();
@@ -304,18 +295,31 @@ ledger::Reconciled SuperAgentCoordinator::reconcile() {
 
 // A crash may have come between the end of a run and that of its working tree.
 void SuperAgentCoordinator::tidy_worktrees() {
-  const auto ended = store_.read([](Database& database) {
-    Query rows(
-        database,
-        "SELECT " + ledger::kWorkerColumns +
-            " FROM worker_runs AS w WHERE uses_worktree = 1 AND superseded_by IS NULL AND "
-            "status IN ('stopped', 'merged') AND runtime_live = 0 AND worktree_path IS NOT "
+  const auto runs = [&](const std::string& wanted) {
+    return store_.read([&](Database& database) {
+      Query rows(database, "SELECT " + ledger::kWorkerColumns +
+                               " FROM worker_runs AS w WHERE uses_worktree = 1 AND "
+                               "runtime_live = 0 AND " +
+                               wanted);
+      return ledger::all_rows(rows, ledger::read_worker);
+    });
+  };
+  // Or while it was being made. Git may have gone on then, so it's looked for more than once.
+  for (const WorkerRunRecord& run :
+       runs("worktree_path IS NULL AND status IN ('interrupted', 'stopped') "
+            "ORDER BY updated_at DESC LIMIT 50")) {
+    try {
+      worktrees_.forget_unused(worktree_of(run).project.value_or(""), run.id);
+    } catch (const std::exception& failure) {
+      log_warning("chief",
+                  fill_in("Can't look after what worker {} has begun: {}", run.id, failure.what()));
+    }
+  }
+  for (const WorkerRunRecord& run :
+       runs("superseded_by IS NULL AND status IN ('stopped', 'merged') AND worktree_path IS NOT "
             "NULL AND NOT EXISTS (SELECT 1 FROM approval_queue AS a WHERE a.worker_id = w.id "
             "AND a.status IN ('pending', 'applying', 'needs_review')) "
-            "ORDER BY updated_at DESC LIMIT 200");
-    return ledger::all_rows(rows, ledger::read_worker);
-  });
-  for (const WorkerRunRecord& run : ended) {
+            "ORDER BY updated_at DESC LIMIT 200")) {
     std::error_code error;
     if (!std::filesystem::exists(*run.worktree_path, error)) continue;
     try {

@@ -84,6 +84,8 @@ TEST(AgentWork, KnowsTheHelpersOfAntigravity) {
              "You have 1 background task(s) currently running:\n[{\"taskId\":\"x/task-1\"}]",
              true},
             {"manage_task", {{"Action", "status"}}, "Task: x/task-1\r\nStatus: DONE\r\n", false}},
+           {{"schedule", {}, task + " (soon)", true},  // nobody would ever hear of its end
+            {"manage_subagents", {{"Action", "kill_all"}}, "No active subagents to kill.", false}},
            {{"schedule", {}, task, true},
             {"manage_subagents", {{"Action", "kill_all"}}, "No active subagents to kill.", true},
             {"schedule", {}, "Scheduled timer of 5s (task \"x/task-1\") has expired.", false}}}) {

@@ -255,7 +255,12 @@ void AntigravityHelpers::read_task(const Step&, std::string_view answer) {
 void AntigravityHelpers::read_schedule(const Step& step, std::string_view answer) {
   constexpr std::string_view kEnd = " (task \"";
   if (const auto id = between(answer, "Tool is running as a background task with task id: ", "")) {
-    return put(step, {true, std::string(*id)});
+    constexpr std::string_view kNumber = "/task-";
+    const std::size_t at = id->find(kNumber);
+    const bool is_id =
+        at != id->npos && parse_number<std::uint64_t>(id->substr(at + kNumber.size()));
+    if (is_id) put(step, {true, std::string(*id)});
+    return;
   }
   const std::string_view timer =
       between(answer, "Scheduled timer of ", "\") has expired.").value_or("");

@@ -260,7 +260,10 @@ Json cancel_turn(ExternalSessions& sessions, const Call& call) {
 // What the session offers now or, when its agent doesn't run, did so at last.
 AcpSessionOptions known_options(const AgentSession& agent, SessionStore& store,
                                 const SessionScope& scope) {
-  if (const auto now = agent.options().get()) return *now;
+  if (auto now = agent.options().get()) {
+    now->agent_disconnected |= !agent.is_up_to_date();
+    return *std::move(now);
+  }
   AcpSessionOptions known;
   if (const auto metadata = store.find_metadata(agent.id, scope)) {
     std::optional<AcpSessionOptions> stored;

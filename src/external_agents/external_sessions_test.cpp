@@ -305,6 +305,23 @@ TEST_F(ExternalSessionsTest, GoesOnWithAnotherAccount) {
   EXPECT_EQ(asked_of_agent(), "session/prompt\n");
 }
 
+// Nothing was said yet, so the model is all that the chat has of the account before.
+TEST_F(ExternalSessionsTest, TakesTheModelsOfAnotherAccount) {
+  is_antigravity = true;
+  account = "ann";
+  {
+    const auto agent = sessions->agent("chat", "stub", scope, true);
+    const auto alone = agent->talking().lock();
+    const AgentPlace place = sessions->place_of("chat", scope);
+    agent->choose_model(place, "vendor/big", {});
+    EXPECT_THROW(agent->choose_model(place, "vendor/none", {}), AgentFailure);
+  }
+  account = "bob";
+  options = {"--only", "small"};
+  EXPECT_EQ(ask("say one"), "completed: one");
+  EXPECT_EQ(metadata().model_name, "small");
+}
+
 TEST_F(ExternalSessionsTest, WaitsForAnAgentThatHasNoModelsYet) {
   is_antigravity = true;
   options = {"--modelless", "2"};
@@ -426,6 +443,27 @@ TEST_F(ExternalSessionsTest, LetsTheUserChooseHowTheAgentWorks) {
   const auto now = sessions->agent("chat", "stub", scope, true)->options().get();
   EXPECT_EQ(now->current_model_id, "vendor/big");
   EXPECT_EQ(confirmed_thought(*now), "high");
+}
+
+// Such an agent lists its models, but takes another one by an option only.
+TEST_F(ExternalSessionsTest, KnowsTheModelThatAnOptionChooses) {
+  options = {"--refuse", "session/set_model"};
+  const auto agent = sessions->agent("chat", "stub", scope, true);
+  const AgentPlace place = sessions->place_of("chat", scope);
+  {
+    const auto alone = agent->talking().lock();
+    EXPECT_EQ(agent->choose_model(place, "vendor/big", "small").current_model_id, "vendor/big");
+    EXPECT_EQ(agent->choose_option(place, "model", "small", {}).current_model_id, "small");
+    EXPECT_EQ(agent->choose_option(place, "model", "vendor/big", {}).current_model_id,
+              "vendor/big");
+  }
+  EXPECT_TRUE(agent->is_up_to_date());
+  agent->stop("test");
+  EXPECT_FALSE(agent->is_up_to_date());
+  fs::remove_all(files / "agent");  // so that it begins anew
+  fs::create_directories(files / "agent");
+  EXPECT_EQ(ask("say x"), "completed: x");
+  EXPECT_EQ(agent->options().get()->current_model_id, "vendor/big");
 }
 
 TEST_F(ExternalSessionsTest, LeavesNoAgentBehind) {

@@ -97,9 +97,13 @@ TEST_F(StubAgentTest, LosesNothingThatWasShown) {
   EXPECT_THAT(end(), EndsWith("\nsay one | say half\nsleep 60"));
   const std::string view = write_json(daemon->result("restore_session_view", request({})));
   EXPECT_THAT(view, HasSubstr(R"("content":"half")"));
-  const Json options = daemon->result("get_acp_session_options", request({}));
+  Json options = daemon->result("get_acp_session_options", request({}));
   EXPECT_EQ(options["currentModelId"], "small");
   EXPECT_FALSE(options.find("agentDisconnected"));
+  daemon->result("stop_acp_client", {{"clientId", client}});
+  options = daemon->result("get_acp_session_options", request({{"observeOnly", true}}));
+  EXPECT_EQ(options["currentModelId"], "small");
+  EXPECT_EQ(options["agentDisconnected"], true);
 }
 
 TEST_F(StubAgentTest, WorksWhereNobodyLooks) {

@@ -93,6 +93,12 @@ std::optional<std::string> AgentSession::account() const {
   return connection && connection->is_open() ? connection->account() : std::nullopt;
 }
 
+bool AgentSession::is_up_to_date() const {
+  if (!is_running()) return false;
+  const auto used = account();
+  return !used || used == host_->account({client_id, id, {}, *overrides_.lock()});
+}
+
 bool AgentSession::runs_here() const {
   const Line line = *line_.lock();
   return line.is_here && line.connection->is_open();
@@ -160,11 +166,22 @@ void AgentSession::apply(const acp::Update& update) {
   } else if (const auto* commands = update.as<acp::CommandsUpdate>()) {
     commands_ = available_commands(commands->commands);
   } else if (const auto* options = update.as<acp::OptionsUpdate>()) {
-    config_options_ = options->options;
+    take_options(options->options);
   } else {
     return;
   }
   publish();
+}
+
+void AgentSession::take_options(std::vector<acp::ConfigOption> options) {
+  config_options_ = std::move(options);
+  // An agent that also lists its models has no other way to tell that it has changed to another.
+  const auto model = session_options(std::nullopt, config_options_).current_model_id;
+  if (!models_ || !model) return;
+  const auto& known = models_->available;
+  if (std::ranges::find(known, *model, &acp::ModelInfo::id) != known.end()) {
+    models_->current = *model;
+  }
 }
 
 bool AgentSession::take_updates() {
@@ -218,6 +235,9 @@ void AgentSession::save_options(const SessionScope& scope, const AcpSessionOptio
       if (confirmed) custom.erase(kSelectionUnconfirmed);
       custom.set("acpSessionOptions", to_json(options));
     });
+    const auto preferred = overrides_.lock();
+    if (options.current_model_id) preferred->model_id = options.current_model_id;
+    if (const auto thought = confirmed_thought(options)) preferred->thought_level = thought;
     return true;
   };
   if (confirmed || host_->store.find_metadata(id, scope)) {

@@ -110,7 +110,8 @@ class AgentSession {
 
   // With the lock: tells whoever watches, and gives what it told.
   AcpSessionOptions publish();
-  // Stores what the session offers now, for when its agent is gone.
+  // Stores what the session offers now, for when its agent is gone. A new one begins with the same
+  // choices.
   void save_options(const SessionScope& scope, const AcpSessionOptions& options, bool confirmed);
 
   // The latest that was published; nothing before the session was open once.
@@ -138,6 +139,8 @@ class AgentSession {
   // The agent is asked to close its session, and ended.
   void release();
   bool is_running() const;
+  // Whether it runs with the account that it would be started with now.
+  bool is_up_to_date() const;
   // Which account it works with, as long as it runs.
   std::optional<std::string> account() const;
   // Whether it runs, and on this machine.
@@ -183,6 +186,9 @@ class AgentSession {
   void detach();
   void end_connection(std::string_view reason);
 
+  void take_options(std::vector<acp::ConfigOption> options);
+  // Some agents take only the models that they offer.
+  void require_offered(const std::string& model) const;
   void apply_model(const std::string& model);
   std::vector<acp::ConfigOption> set_option(const std::string& option, const Json& value,
                                             std::string_view what);

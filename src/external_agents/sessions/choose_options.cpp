@@ -53,18 +53,21 @@ std::vector<acp::ConfigOption> AgentSession::set_option(const std::string& optio
   }
 }
 
-void AgentSession::apply_model(const std::string& model) {
-  const AcpSessionOptions now = offered();
-  const auto& known = now.available_models;
+void AgentSession::require_offered(const std::string& model) const {
+  const auto known = offered().available_models;
   if (prefers_options() && !known.empty() &&
       std::ranges::find(known, model, &AcpSessionModelOption::id) == known.end()) {
     throw AgentFailure(
         AgentFault::validation,
         fill_in("{} does not advertise model ID '{}' for this session", agent_name(), model));
   }
+}
+
+void AgentSession::apply_model(const std::string& model) {
+  require_offered(model);
   if (remote_id_.empty()) throw not_open();
   const auto option = session_options(std::nullopt, config_options_).model_config_id;
-  if (models_ && !now.model_config_id) {
+  if (models_ && !offered().model_config_id) {
     try {
       connection_->request("session/set_model", to_json(acp::SetModelRequest{remote_id_, model}),
                            kPatience);
@@ -87,7 +90,7 @@ void AgentSession::apply_model(const std::string& model) {
     throw AgentFailure(AgentFault::service, fill_in("{} did not confirm model '{}' (reported: {})",
                                                     agent_name(), model, shown(reported)));
   }
-  config_options_ = std::move(options);
+  take_options(std::move(options));
 }
 
 // Takes the options over when the agent really thinks that hard now, and with the same model.
@@ -130,11 +133,6 @@ AcpSessionOptions AgentSession::confirm_selection(const SessionScope& scope) {
   AcpSessionOptions now = offered();
   now.available_commands = commands_;
   save_options(scope, now, true);
-  {
-    const auto preferred = overrides_.lock();
-    if (now.current_model_id) preferred->model_id = now.current_model_id;
-    if (const auto thought = confirmed_thought(now)) preferred->thought_level = thought;
-  }
   selection_unconfirmed_ = false;
   return publish();
 }
@@ -144,10 +142,13 @@ AcpSessionOptions AgentSession::choose_model(const AgentPlace& place, const std:
   open(place);
   take_updates();
   require_model(expected_model);
+  require_offered(model);
   mark_unconfirmed(place.scope);
   apply_model(model);
   take_updates();
-  require_model(model);
+  if (offered().current_model_id != model) {
+    throw AgentFailure(AgentFault::validation, "ACP did not confirm selected model");
+  }
   return confirm_selection(place.scope);
 }
 
@@ -165,7 +166,7 @@ AcpSessionOptions AgentSession::choose_option(const AgentPlace& place, const std
   const auto shown = std::ranges::find(now.config_options, option, &AcpSessionConfigOption::id);
   const bool thinks = shown != now.config_options.end() && is_thought_control(*shown);
   if (!thinks) {
-    config_options_ = set_option(option, value, "session/set_config_option");
+    take_options(set_option(option, value, "session/set_config_option"));
     const bool is_mode = equal_ignoring_case(option, "mode") ||
                          (shown != now.config_options.end() && shown->category == "mode");
     if (is_antigravity_ && is_mode) is_on_auto_ = value == "auto";

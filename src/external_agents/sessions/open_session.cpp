@@ -7,6 +7,7 @@
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
+#include "base/text/without_slashes.h"
 #include "external_agents/sessions/agent_session.h"
 
 namespace brask {
@@ -21,6 +22,7 @@ constexpr const char* kLog = "acp";
 struct Refusal {
   bool lost = false;              // it knows no such session any more
   bool other_way_may_do = false;  // it can't do what was asked, or not in this way
+  bool is_loading = false;        // it is at it already
 
   Refusal(const JsonRpcError& error, bool resuming) {
     const std::string text =
@@ -31,6 +33,7 @@ struct Refusal {
                        error.code == acp::kResourceNotFound ||
                        (resuming && (error.code == JsonRpcError::kInternal ||
                                      says("session/load") || says("failed to read session")));
+    is_loading = says("already being loaded");
   }
 };
 
@@ -46,7 +49,7 @@ struct AgentSession::Stored {
   std::string last_failure = {};  // of an earlier way
   bool seed = false;              // a new session has to be told what was said
 
-  // Preferences are what the session had, and no wish of the user.
+  // Preferences are what the session had, and no wish of the user: something else will do.
   bool is_restored = false;
 };
 
@@ -150,7 +153,9 @@ void AgentSession::open(const AgentPlace& place) {
     // Turns have been taken back that this agent remembers.
     const bool begins_anew = metadata && AgentFields(*metadata).is(kSeedPending) &&
                              !AgentFields(*metadata).binding().session_id;
-    if (directory_ == place.at.root.text && !begins_anew) return;
+    const bool has_moved =
+        directory_without_slashes(directory_) != directory_without_slashes(place.at.root.text);
+    if (!has_moved && !begins_anew) return;
     end_connection(begins_anew ? "history_changed" : "directory_changed");
   }
   Attempt attempt(*this);
@@ -168,7 +173,8 @@ void AgentSession::open_remote(const AgentPlace& place) {
     stored.has_history = fields.has_history();
     stored.has_gap = fields.has_history_gap();
     stored.wants_repair = stored.has_gap && !fields.repair_was_tried();
-    stored.is_restored = stored.has_history || fields.is(kSeedPending);
+    const bool was_open = !metadata->custom("acpSessionOptions").is_null();
+    stored.is_restored = stored.has_history || was_open || fields.is(kSeedPending);
     selection_unconfirmed_ |= fields.is(kSelectionUnconfirmed);
   }
   const bool reattach = stored.binding.restore_required;
@@ -222,6 +228,7 @@ void AgentSession::open_remote(const AgentPlace& place) {
     } catch (const JsonRpcError& error) {
       const AgentFailure failure = protocol_failure(error);
       const Refusal refusal(error, way == Way::resume);
+      if (is_antigravity_ && refusal.is_loading) throw failure;
       const bool is_last = at + 1 == ways.size();
       if (way == Way::create || !(refusal.lost || (refusal.other_way_may_do && !is_last))) {
         if (!reattach) throw failure;
@@ -287,12 +294,19 @@ void AgentSession::set_up(Way way, const Stored& stored, const AgentPlace& place
   remote_id_ = *answer.session_id;
   directory_ = place.at.root.text;
   line_.lock()->remote_id = remote_id_;
+  const auto take_answer = [&] {
+    models_ = std::move(answer.models);
+    if (is_antigravity_ || !answer.config_options.empty()) {
+      config_options_ = std::move(answer.config_options);
+    }
+  };
+  // What Antigravity's agent has told before its answer says more than that.
+  if (is_antigravity_) take_answer();
   for (const auto& [kind, params] : replay_.state) {
     if (const auto update = acp::read_session_update(params)) apply(update->update);
   }
   replay_.state.clear();
-  models_ = std::move(answer.models);
-  if (!answer.config_options.empty()) config_options_ = std::move(answer.config_options);
+  if (!is_antigravity_) take_answer();
   // Most agents tell their commands right behind the answer.
   constexpr auto kMoment = std::chrono::milliseconds(250);
   if (updates_->size() == 0 && commands_.empty()) {
@@ -335,7 +349,7 @@ AgentSession::Corrections AgentSession::begin_with_preferences(const Stored& sto
   if (!wanted.fast_mode) return corrections;
   if (const auto choice = fast_mode_choice(config_options_, *wanted.fast_mode)) {
     try {
-      config_options_ = set_option(choice->id, choice->value, "initial fast-mode");
+      take_options(set_option(choice->id, choice->value, "initial fast-mode"));
     } catch (const AgentFailure& failure) {
       log_warning(kLog,
                   fill_in("Failed to apply initial fast-mode ({}) on '{}' for session '{}': {}",
@@ -358,6 +372,8 @@ void AgentSession::begin_with_model(const Stored& stored, Corrections& correctio
   if (chosen != *model) keep(chosen);
   try {
     apply_model(chosen);
+    take_updates();
+    require_model(chosen);
   } catch (const AgentFailure& failure) {
     const std::optional<std::string> current = offered().current_model_id;
     if (stored.is_restored && current) {

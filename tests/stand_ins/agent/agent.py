@@ -2,10 +2,10 @@
 """An agent that speaks the Agent Client Protocol and does what the words of its prompts say.
 
   agent.py [--sessions FOLDER] [--without CAPABILITY]... [--mute METHOD]... [--refuse METHOD]...
-           [--diary FILE] [--die] [--deaf] [--name NAME] [--modelless COUNT]
+           [--diary FILE] [--die] [--deaf] [--name NAME] [--modelless COUNT] [--only MODEL]
 
 Sessions stay in the folder, so that another process can load them. The first
-COUNT have no models. Each line of a prompt is a step:
+COUNT have no models. One that refuses session/set_model has an option for that. Each line of a prompt is a step:
 
   say TEXT            a piece of the answer           think TEXT      a piece of its thoughts
   run COMMAND         a tool that is asked for first  write FILE TEXT an edit, told with its diff
@@ -42,6 +42,7 @@ parser.add_argument("--refuse", action="append", default=[])
 parser.add_argument("--diary")
 parser.add_argument("--name", default="Stand-in")
 parser.add_argument("--modelless", type=int, default=0)
+parser.add_argument("--only")
 parser.add_argument("--die", action="store_true")
 parser.add_argument("--deaf", action="store_true")
 options = parser.parse_args()
@@ -101,16 +102,20 @@ class Session:
         self.text(text)
 
     def state(self):
+        models = [{"modelId": "small", "name": "Small"},
+                  {"modelId": "vendor/big", "name": "Big", "description": "The big one"}]
         return {
             "models": {"currentModelId": self.model, "availableModels": [
-                {"modelId": "small", "name": "Small"},
-                {"modelId": "vendor/big", "name": "Big", "description": "The big one"}]},
+                model for model in models if options.only in (None, model["modelId"])]},
             "configOptions": self.options(),
         }
 
     def options(self):
         levels = ["low", "high"] if self.model == "small" else ["low", "high", "max"]
-        return [
+        models = [{"id": "model", "name": "Model", "category": "model", "type": "select",
+                   "currentValue": self.model,
+                   "options": [{"value": model, "name": model} for model in ("small", "vendor/big")]}]
+        return (models if "session/set_model" in options.refuse else []) + [
             {"id": "effort", "name": "Effort", "category": "thought_level", "type": "select",
              "currentValue": self.effort,
              "options": [{"value": level, "name": level.title()} for level in levels]},
@@ -286,7 +291,8 @@ def handle(method, params):
         return {}
     if method == "session/set_config_option":
         session = find(params)
-        setattr(session, {"effort": "effort", "fast_mode": "fast"}[params["configId"]],
+        members = {"model": "model", "effort": "effort", "fast_mode": "fast"}
+        setattr(session, members[params["configId"]],
                 params["value"])
         return {"configOptions": session.options()}
     if method == "session/close":

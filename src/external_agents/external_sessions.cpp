@@ -510,12 +510,13 @@ void ExternalSessions::stop_idle_agents() {
       if (chat->agent->is_running()) running.push_back(chat->agent);
     }
   }
-  std::ranges::sort(running, std::greater(), [](const auto& agent) { return agent->last_used(); });
+  std::ranges::sort(running, {}, [](const auto& agent) { return agent->last_used(); });
   const auto long_ago = Clock::now() - kLongest;
-  for (std::size_t at = 0; at < running.size(); ++at) {
-    running[at]->catch_up();
-    const auto used = running[at]->last_used();
-    if (at >= kMost || used <= long_ago) running[at]->stop_if_idle(used);
+  std::size_t count = running.size();
+  for (const auto& agent : running) {
+    agent->catch_up();
+    const auto used = agent->last_used();
+    if ((count > kMost || used <= long_ago) && agent->stop_if_idle(used)) --count;
   }
 }
 

@@ -466,6 +466,31 @@ TEST_F(ExternalSessionsTest, KnowsTheModelThatAnOptionChooses) {
   EXPECT_EQ(agent->options().get()->current_model_id, "vendor/big");
 }
 
+TEST_F(ExternalSessionsTest, KeepsFewAgentsThatNobodySpeaksWith) {
+  std::vector<std::shared_ptr<AgentSession>> agents;
+  const auto add = [&](const std::string& id) {
+    sessions->create({.client_id = "stub", .scope = scope, .id = id});
+    agents.push_back(sessions->agent(id, "stub", scope, true));
+  };
+  for (const char* id : {"a", "b"}) {
+    add(session = id);
+    forget_diary();
+    begin(id, "sleep 60");
+    wait_until_asked("session/prompt");
+  }
+  for (const char* id : {"c", "d", "e"}) {
+    add(id);
+    const auto alone = agents.back()->talking().lock();
+    agents.back()->start(sessions->place_of(id, scope));
+  }
+  sessions->stop_idle_agents();
+  std::vector<std::string> running;
+  for (const auto& agent : agents) {
+    if (agent->is_running()) running.push_back(agent->id);
+  }
+  EXPECT_THAT(running, ElementsAre("a", "b", "e"));
+}
+
 TEST_F(ExternalSessionsTest, LeavesNoAgentBehind) {
   options = {"--deaf"};
   std::vector<pid_t> agents;

@@ -135,7 +135,7 @@ TEST_F(SparksTest, AModelAnswersThoseWhoMayAsk) {
   ModelServer model;
   daemon->result("set_config", {{"path", "ai.models"}, {"value", JsonArray{model.entry(9'000)}}});
   create("", {{"ai",
-               {{"enabled", true}, {"max_tokens_per_request", 50}, {"rate_limit_per_minute", 3}}}});
+               {{"enabled", true}, {"max_tokens_per_request", 50}, {"rate_limit_per_minute", 4}}}});
   const auto ask = [](const char* operation, const char* stream) -> Json {
     return {{"sparkId", "counter"},
             {"op", operation},
@@ -155,8 +155,8 @@ TEST_F(SparksTest, AModelAnswersThoseWhoMayAsk) {
   EXPECT_EQ(end["data"]["usage"]["totalTokens"], Json(15));
   const Json sent = model.request().body();
   EXPECT_EQ(sent["max_tokens"], Json(50));
-  EXPECT_EQ((*sent["messages"].array())[2]["role"], Json("assistant"));
-  EXPECT_EQ((*sent["messages"].array())[3]["role"], Json("user")) << "only the Spark's own is";
+  EXPECT_EQ((*sent["messages"].array())[1]["role"], Json("assistant"));
+  EXPECT_EQ((*sent["messages"].array())[2]["role"], Json("user")) << "only the Spark's own is";
 
   model.reply(stall());
   const std::string waiting = daemon->call("brask_spark_ai", ask("complete", "t"));
@@ -165,8 +165,10 @@ TEST_F(SparksTest, AModelAnswersThoseWhoMayAsk) {
   EXPECT_EQ(daemon->event("spark://ai-stream")["data"]["cancelled"], Json(true));
   model.reply(status(503));
   EXPECT_THAT(fault("brask_spark_ai", ask("complete", "")), HasSubstr("HTTP 503"));
+  model.reply(event_stream().chunk("data: {\"error\":{\"message\":\"too busy\"}}\n\n").end());
+  EXPECT_EQ(fault("brask_spark_ai", ask("complete", "")), "too busy");
   EXPECT_EQ(fault("brask_spark_ai", ask("complete", "")),
-            "AI rate limit exceeded: max 3 requests/minute");
+            "AI rate limit exceeded: max 4 requests/minute");
 }
 
 TEST_F(SparksTest, ADeletedSparkAsksNoModel) {

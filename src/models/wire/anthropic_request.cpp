@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/text/trim.h"
 #include "models/wire/claude_models.h"
 #include "models/wire/local_image.h"
 #include "models/wire/own_call_ids.h"
@@ -135,16 +136,19 @@ JsonArray format_tools(const std::vector<Json>& tools) {
 
 Json anthropic_request(const ModelRequest& request) {
   const CorvaleConfig& config = request.config;
-  const Json mark = {{"type", "ephemeral"}};
-  const Json system = {{"type", "text"}, {"text", request.instructions}, {"cache_control", mark}};
   JsonArray messages = messages_of(request);
   mark_for_cache(messages);
   JsonObject body = {
       {"model", config.deployment_model()},
       {"max_tokens", config.max_output_tokens.value_or(usual_output_limit(config.model))},
-      {"system", JsonArray{system}},
       {"messages", std::move(messages)},
       {"stream", config.stream}};
+  // The service refuses a blank text.
+  if (!is_blank(request.instructions)) {
+    const Json mark = {{"type", "ephemeral"}};
+    const Json system = {{"type", "text"}, {"text", request.instructions}, {"cache_control", mark}};
+    body.set("system", JsonArray{system});
+  }
   const auto effort = thinking_effort(config.model, config.reasoning_effort.value_or("medium"));
   if (effort && !config.catalog_request_policy) {
     Json thinking = {{"type", "adaptive"}};

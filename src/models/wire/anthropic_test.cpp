@@ -69,6 +69,16 @@ TEST(Anthropic, SendsAConversationWithCallsAndThoughts) {
         {"type":"tool_result","tool_use_id":"a_2","content":"again"}]}]})"));
 }
 
+TEST(WireServices, SendNoBlankSystemPrompt) {
+  for (const auto kind :
+       {ProviderKind::anthropic, ProviderKind::openai_chat, ProviderKind::gemini}) {
+    const WireService& service = wire_service(kind);
+    const WireItems input = {service.user_message(items(R"([{"type":"input_text","text":"a"}])"))};
+    const std::string sent = write_json(service.body({.config = {}, .input = input, .tools = {}}));
+    EXPECT_EQ(sent.find("system"), sent.npos) << sent;
+  }
+}
+
 TEST(Anthropic, KeepsThePlacesOfTheCacheInALongConversation) {
   WireItems input;
   std::vector<std::size_t> marked;

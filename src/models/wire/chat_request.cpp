@@ -4,6 +4,7 @@
 #include <array>
 
 #include "base/crypto/hash.h"
+#include "base/text/trim.h"
 #include "models/wire/chat_dialect.h"
 #include "models/wire/chat_images.h"
 
@@ -138,12 +139,14 @@ Json chat_request(const ModelRequest& request) {
   const ChatDialect dialect(config, request.input);
 
   JsonArray messages;
-  messages.push_back({{"role", "system"}, {"content", request.instructions}});
+  if (!is_blank(request.instructions)) {
+    messages.push_back({{"role", "system"}, {"content", request.instructions}});
+  }
   ShortIds ids;
   for (Json& item : with_sendable_images(request.input)) {
     append_message(messages, std::move(item), dialect, ids);
   }
-  if (dialect.mark_for_cache) {
+  if (dialect.mark_for_cache && !messages.empty()) {
     mark_for_cache(messages.front());
     if (messages.size() > 1) mark_for_cache(messages.back());
   }

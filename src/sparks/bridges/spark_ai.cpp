@@ -49,8 +49,23 @@ Json usage_of(const ModelReply& reply) {
           {"totalTokens", used.total_tokens.value_or(used.input_tokens + used.output_tokens)}};
 }
 
+// The service's own words, when it has broken off a reply that began well.
+std::string reported(const std::string& event) {
+  try {
+    const Json said = parse_json(event);
+    for (const Json* text : {&said["error"]["message"], &said["error"], &said["message"],
+                             &said["response"]["error"]["message"]}) {
+      if (text->text()) return std::string(*text->text());
+    }
+    return "Upstream AI provider stream error";
+  } catch (const JsonError&) {
+    return event;
+  }
+}
+
 std::string describe(const ModelError& error) {
   if (error.status == 0) return "AI request failed: " + error.message;
+  if (error.status == 200) return reported(error.message);
   const std::string_view message = first_characters(trim(error.message), 400);
   const std::string status = fill_in("AI provider returned HTTP {}", error.status);
   return message.empty() ? status : fill_in("{}: {}", status, message);

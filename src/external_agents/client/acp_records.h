@@ -498,6 +498,7 @@ enum class ToolStatus { pending, in_progress, completed, failed };
 constexpr auto words(ToolStatus) {
   return std::array{"pending", "in_progress", "completed", "failed"};
 }
+constexpr ToolStatus unknown_word(ToolStatus) { return ToolStatus::failed; }  // as "cancelled"
 
 struct ToolText {
   static constexpr std::string_view tag = "content";

@@ -50,6 +50,8 @@ TEST(ToolCards, KnowToolsByWhatAgentsCallThem) {
       {R"("title":"Edit","locations":[{"path":"/w/a"}],"rawInput":{"old_str":"1"})",
        R"(Started Edit {"file_path":"/w/a","old_str":"1","old_string":"1"})"},
       {R"("title":"","kind":"think")", R"(Started ACP Tool {"kind":"Think","title":""})"},
+      {R"("title":"ls","status":"cancelled")",
+       R"(Started LS {"kind":"Other","title":"ls"}; Failed LS "ACP tool failed")"},
       {R"("title":"ls","status":"failed")",
        R"(Started LS {"kind":"Other","title":"ls"}; Failed LS "ACP tool failed")"},
   };

@@ -44,9 +44,11 @@ std::map<std::string, Json> extras(const CorvaleConfig& config, double temperatu
 Json usage_of(const ModelReply& reply) {
   if (!reply.usage) return {};
   const ReplyUsage& used = *reply.usage;
+  const auto total = used.total_tokens.value_or(used.input_tokens + used.output_tokens);
+  if (total == 0) return {};  // the service hasn't said
   return {{"promptTokens", used.input_tokens},
           {"completionTokens", used.output_tokens},
-          {"totalTokens", used.total_tokens.value_or(used.input_tokens + used.output_tokens)}};
+          {"totalTokens", total}};
 }
 
 // The service's own words, when it has broken off a reply that began well.

@@ -272,10 +272,8 @@ acp::OpenResponse AgentSession::ask_for_session(Way way, const Stored& stored,
   auto answer = connection_->start(method, to_json(request));
   for (;;) {
     // All that it tells of the conversation comes before its answer.
-    auto won =
-        wait_any(at(last), *updates_, AnswerAfterUpdates{answer, *updates_}, at(after(kPatience)));
+    auto won = wait_any(at(last), *updates_, AnswerAfterUpdates{answer, *updates_});
     if (won.index() == 0) throw connection_->startup_timeout(limit, method);
-    if (won.index() == 3) throw connection_->startup_timeout(kPatience, method);
     if (won.index() == 1) {
       auto& params = std::get<1>(won);
       if (!params) throw JsonRpcEnded(std::string(JsonRpcPeer::kClosed));

@@ -12,11 +12,17 @@ namespace brask {
 
 namespace {
 
-// As the application would have heard them.
-Json played_back(const std::vector<SharedEvent>& events) {
+// As the application would have heard them. A turn of an external agent gets its place while it
+// runs, and each of its rounds is shown by itself.
+Json played_back(const std::vector<SharedEvent>& events, bool is_external) {
   JsonArray played;
   for (const SharedEvent& event : events) {
     if (auto heard = project_agentic_frontend_event(*event)) {
+      if (is_external && event->as<events::DialogTurnStarted>()) {
+        heard->payload["turnIndex"] = nullptr;
+      } else if (is_external && event->as<events::ModelRoundStarted>()) {
+        heard->payload["renderHints"] = {{"disableExploreGrouping", true}};
+      }
       played.push_back({{"eventName", heard->name}, {"payload", std::move(heard->payload)}});
     }
   }
@@ -42,13 +48,14 @@ Json restore_session_view(Call& call, LiveSessions& sessions, const FindConversa
   const std::uint64_t total = window->catalog["totalTurnCount"].natural().value_or(0);
   Json header = session_view_header(window->metadata, total);
   header["compactionCount"] = window->compaction_count;
+  const bool is_external = is_external_session(id, window->metadata);
   const auto active = find(id)->active_turn();
   if (active) {
     header["state"] = "Processing { current_turn_id: " + in_quotes(*active) + ", phase: Starting }";
   }
   return {{"contextRestoreState", "pending"},
           {"currentContextUsage", window->metadata.current_context_usage},
-          {"executionProjection", nullptr},
+          {"executionProjection", is_external ? Json("acp") : Json()},
           {"interactionSnapshot",
            interaction_snapshot(sessions.permissions(), sessions.questions(), id)},
           {"isPartial", window->turns.size() < total},
@@ -58,14 +65,14 @@ Json restore_session_view(Call& call, LiveSessions& sessions, const FindConversa
             {"streamId", running.stream_id},
             {"cursor", running.sequence},
             {"activeTurnId", running.turn_id ? running.turn_id : active},
-            {"events", played_back(running.events)}}},
+            {"events", played_back(running.events, is_external)}}},
           {"session", std::move(header)},
           {"totalTurnCount", total},
           {"turnCatalog", window->catalog},
           {"turns", to_json(window->turns)}};
 }
 
-Json load_session_event_backfill(Call& call, LiveSessions& sessions) {
+Json load_session_event_backfill(Call& call, LiveSessions& sessions, SessionStore& store) {
   const std::string id = call.deciding_text("sessionId", "session_id");
   if (is_collab_session_id(id)) {
     throw Failure("collab-isolated sessions cannot be accessed via ordinary event backfill");
@@ -77,10 +84,12 @@ Json load_session_event_backfill(Call& call, LiveSessions& sessions) {
                                 call.value("cursor").natural().value_or(0))
                           : std::nullopt;
   if (!missed) return {{"kind", "snapshotRequired"}};
+  const bool is_external = !missed->events.empty() &&
+                           is_external_session(id, store.find_metadata(id, SessionScope::of(call)));
   return {{"kind", "delta"},
           {"streamId", missed->stream_id},
           {"cursor", missed->sequence},
-          {"events", played_back(missed->events)},
+          {"events", played_back(missed->events, is_external)},
           {"interactionSnapshot",
            interaction_snapshot(sessions.permissions(), sessions.questions(), id)}};
 }
@@ -121,7 +130,7 @@ void add_session_view_commands(Router& router, LiveSessions& sessions, const Fin
     return restore_session_view(call, sessions, find, store);
   });
   router.add("load_session_event_backfill",
-             [&](Call& call) { return load_session_event_backfill(call, sessions); });
+             [&](Call& call) { return load_session_event_backfill(call, sessions, store); });
   router.add("load_session_turn_window",
              [&](Call& call) { return load_session_turn_window(call, store); });
 }

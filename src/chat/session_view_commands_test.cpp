@@ -4,6 +4,7 @@
 #include "chat/dialog_commands.h"
 #include "chat/live/conversation.h"
 #include "chat/live/test_sessions.h"
+#include "sessions/events/journal_event.h"
 
 namespace brask {
 namespace {
@@ -47,6 +48,41 @@ TEST_F(SessionViewCommands, RestoreTheLastTurnsAndTellOfAll) {
             Json({{"kind", "snapshotRequired"}}));
   EXPECT_EQ(answer("load_session_event_backfill", {{"sessionId", "Collab_1"}}),
             "collab-isolated sessions cannot be accessed via ordinary event backfill");
+}
+
+TEST_F(SessionViewCommands, ShowAnExternalAgentsTurnsAsTheyWereToldLive) {
+  const SessionScope scope{.workspace_path = "/project"};
+  DialogTurnData unsent{.turn_id = "lost", .session_id = "chat", .status = TurnStatus::inprogress};
+  unsent.user_message.content = "Are you there?";
+  SessionMetadata chat{.session_id = "chat", .agent_type = "acp:stub"};
+  chat.custom_metadata = Json{{"acpPendingTurn", to_json(unsent)}};
+  store.create_session(scope, chat, events);
+  store.save_turn({.turn_id = "first", .session_id = "chat", .status = TurnStatus::completed},
+                  scope, events);
+  const auto journal = sessions.journals().get_or_create("chat");
+  for (const char* name : {"agentic://dialog-turn-started", "agentic://model-round-started"}) {
+    Json payload{{"sessionId", "chat"}, {"turnId", "next"},     {"turnIndex", 4},
+                 {"userInput", "Hi"},   {"roundId", "round_1"}, {"roundIndex", 0}};
+    record_and_attach(*journal, name, payload);
+  }
+
+  const Json view = answer("restore_session_view", {{"sessionId", "chat"}, {"tailTurnCount", 1}});
+  EXPECT_EQ(view["executionProjection"], "acp");
+  EXPECT_EQ(view["totalTurnCount"], 2);
+  const Json& last = view["turns"].array()->back();
+  EXPECT_EQ(last["userMessage"]["content"], "Are you there?");
+  EXPECT_EQ(last["turnIndex"], 1);
+  EXPECT_EQ(last["status"], "error");
+
+  const Json& running = view["runtimeEventSnapshot"];
+  const Json missed = answer("load_session_event_backfill",
+                             {{"sessionId", "chat"}, {"streamId", running["streamId"]}});
+  for (const Json* told : {&running, &missed}) {
+    const JsonArray& heard = *(*told)["events"].array();
+    ASSERT_EQ(heard.size(), 2u) << write_json(*told);
+    EXPECT_TRUE(heard[0]["payload"]["turnIndex"].is_null());
+    EXPECT_EQ(heard[1]["payload"]["renderHints"]["disableExploreGrouping"], true);
+  }
 }
 
 TEST_F(SessionViewCommands, LoadTheTurnsAroundOne) {

@@ -6,7 +6,6 @@
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
-#include "base/time/wall_clock.h"
 #include "external_agents/external_chat.h"
 #include "external_agents/external_sessions.h"
 #include "external_agents/sessions/custom_fields.h"
@@ -86,21 +85,11 @@ std::optional<ExternalSessions::Admitted> ExternalSessions::admit(Chat& chat,
 // A dead process has left a turn that had no place yet: its agent has never got it.
 void ExternalSessions::settle_pending(const std::string& session_id, const SessionScope& scope) {
   const auto metadata = parts_.store.find_metadata(session_id, scope);
-  const Json pending = metadata ? metadata->custom(kPendingTurn) : Json();
-  if (!pending.object()) return;
-  try {
-    auto turn = from_json<DialogTurnData>(pending);
-    apply_event(turn,
-                events::DialogTurnFailed{
-                    .error = "Session recovery was interrupted before the ACP prompt was sent."},
-                static_cast<std::uint64_t>(unix_milliseconds()));
-    turn.finish_reason = kNotSent;
-    place_pending(scope, turn);
-  } catch (const JsonError& error) {
-    log_warning(kLog, fill_in("Pending turn of {} is lost: {}", session_id, error.what()));
-    change_custom(parts_.store, session_id, scope,
-                  [](JsonObject& custom) { custom.erase(kPendingTurn); });
-  }
+  if (!metadata || !metadata->custom(kPendingTurn).object()) return;
+  if (auto turn = unsent_turn(*metadata)) return place_pending(scope, *turn);
+  log_warning(kLog, fill_in("The pending turn of {} can't be read, and is lost", session_id));
+  change_custom(parts_.store, session_id, scope,
+                [](JsonObject& custom) { custom.erase(kPendingTurn); });
 }
 
 void ExternalSessions::place_pending(const SessionScope& scope, DialogTurnData& turn) {

@@ -8,13 +8,12 @@
 
 #include "sessions/events/agentic_event.h"
 #include "sessions/records/dialog_turn.h"
+#include "sessions/records/external_binding.h"
 
 namespace brask {
 
 // The agent may know more than we do.
 inline constexpr std::string_view kOutcomeUnknown = "acp_outcome_unknown";
-// The agent has never heard of the turn.
-inline constexpr std::string_view kNotSent = "acp_not_sent";
 
 // The reason, in the detail of an error, that goes with kOutcomeUnknown.
 inline constexpr std::string_view kStopUnconfirmed = "acp_stop_unconfirmed";

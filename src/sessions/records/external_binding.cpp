@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/json/first_member.h"
+#include "base/time/wall_clock.h"
 
 namespace brask {
 
@@ -42,6 +43,24 @@ void begin_anew_with_external_agent(SessionMetadata& session, bool has_turns) {
     custom.erase("acpSeedHistoryContextPending");
   }
   session.custom_metadata = std::move(custom);
+}
+
+std::optional<DialogTurnData> unsent_turn(const SessionMetadata& session) {
+  const Json& pending = session.custom("acpPendingTurn");
+  if (!pending.object()) return std::nullopt;
+  try {
+    auto turn = from_json<DialogTurnData>(pending);
+    const auto now = static_cast<std::uint64_t>(unix_milliseconds());
+    turn.status = TurnStatus::error;
+    turn.error = "Session recovery was interrupted before the ACP prompt was sent.";
+    turn.finish_reason = kNotSent;
+    turn.has_final_response = false;
+    turn.end_time = std::max(now, turn.start_time);
+    turn.duration_ms = *turn.end_time - turn.start_time;
+    return turn;
+  } catch (const JsonError&) {
+    return std::nullopt;
+  }
 }
 
 }  // namespace brask

@@ -222,6 +222,7 @@ class SessionStore {
   void settle_turns(const std::filesystem::path& directory, const std::string& session_id,
                     std::vector<ViewTurn>& turns);
   std::shared_ptr<const EngineStory> story_of(const SessionMetadata& session);
+  void show_unsent_turn(const SessionMetadata& session, std::vector<ViewTurn>& turns) const;
 
   SessionDirectories directories_;
   MetadataFiles metadata_;

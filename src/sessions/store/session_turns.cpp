@@ -6,6 +6,7 @@
 #include "base/log/log.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
+#include "sessions/records/external_binding.h"
 #include "sessions/records/session_id.h"
 #include "sessions/store/catalog_events.h"
 #include "sessions/store/metadata_refresh.h"
@@ -252,6 +253,7 @@ std::optional<SessionViewWindow> SessionStore::load_window(const std::string& se
   auto session = find_metadata(session_id, scope);
   if (!session) return std::nullopt;
   story_of(*session)->show(*session, outlines, staged_revert_boundary(*directory / session_id));
+  show_unsent_turn(*session, outlines);
 
   std::vector<DialogTurnData> turns;
   for (ViewTurn& outline : outlines) turns.push_back(std::move(outline.turn));
@@ -265,6 +267,19 @@ std::optional<SessionViewWindow> SessionStore::load_window(const std::string& se
                          [](ViewTurn& it) { return std::move(it.turn); });
   compact_tool_results_for_session_view(window.turns);
   return window;
+}
+
+// It gets its place when somebody speaks there again. Until then the user would miss his words.
+void SessionStore::show_unsent_turn(const SessionMetadata& session,
+                                    std::vector<ViewTurn>& turns) const {
+  auto unsent = unsent_turn(session);
+  if (!unsent || is_alive_(session.session_id, unsent->turn_id)) return;
+  const auto id = [](const ViewTurn& it) { return it.turn.turn_id; };
+  if (std::ranges::find(turns, unsent->turn_id, id) != turns.end()) return;
+  if (!turns.empty()) {
+    unsent->turn_index = std::max(unsent->turn_index, turns.back().turn.turn_index + 1);
+  }
+  turns.push_back({*std::move(unsent), {}, {}});
 }
 
 std::shared_ptr<const EngineStory> SessionStore::story_of(const SessionMetadata& session) {

@@ -107,7 +107,9 @@ void Collaboration::resume(const std::string& room_id) {
   if (meta.status == RoomLifecycleStatus::left) return;
   if (!meta.relay_urls.empty()) links.connect(room_id, {});
   if (meta.status != RoomLifecycleStatus::active) return;
-  tell_news(peers_, room_id, replay_deferred(rooms, room_id, is_owner_online()));
+  const auto news = replay_deferred(rooms, room_id, is_owner_online());
+  tell_news(peers_, room_id, news);
+  if (!news.empty()) events.emit("collab://room-updated", {{"roomId", room_id}});
   mentions.dispatch(room_id);
 }
 

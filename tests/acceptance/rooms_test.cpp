@@ -146,6 +146,27 @@ TEST(Rooms, LoseNothingWhenTheRelayAndTheDaemonDie) {
   EXPECT_EQ(bob.daemon->result("collab_list_rooms"), Json(JsonArray()));
 }
 
+TEST(Rooms, LearnFromEachOtherWhatTheirRelayNeverHeard) {
+  constexpr std::size_t kMessages = 20;
+  const TestRelay old("room_relay/room_relay.py"), fresh("room_relay/room_relay.py");
+  Person ann, bob;
+  const std::string room = ann.create(old);
+  for (std::size_t i = 0; i < kMessages; ++i) ann.say(room, "Rose " + std::to_string(i));
+  while (old.passed("senderSeq") < kMessages) sleep_for(std::chrono::milliseconds(20));
+  ann.daemon->result("collab_connect_room", {{"roomId", room}, {"relayUrl", fresh.url()}});
+  bob.join(ann.invite(room), "Bob");
+  // The application reads the room again whenever it has changed: not for each old message.
+  std::size_t messages = 0, changes = 0;
+  while (messages < kMessages) {
+    const Json event = bob.daemon->next_event();
+    ASSERT_FALSE(event.is_null());
+    changes += event["event"] == "collab://room-updated";
+    messages += event["event"] == "collab://message" && event["payload"]["kind"] == "chat.message";
+  }
+  EXPECT_LT(changes, kMessages / 2);
+  EXPECT_EQ(Person::messages(bob.get(room)), Person::messages(ann.get(room)));
+}
+
 TEST(Rooms, SayAgainWhatTheRelayHasRefused) {
   const TestRelay relay("room_relay/room_relay.py");
   Person ann, bob;

@@ -67,7 +67,6 @@ void tell_news(const RoomPeers& peers, const std::string& room_id,
     peers.heard(it.item);
     peers.events.emit("collab://message", to_json(it.item));
   }
-  if (!news.empty()) peers.events.emit("collab://room-updated", {{"roomId", room_id}});
   if (std::ranges::any_of(news, &RoomNews::has_mentions)) peers.mentioned(room_id);
 }
 
@@ -299,9 +298,12 @@ void RoomSession::on(const room_frame::Subscribed& frame) {
   ask_for_events();
 }
 
-// True when an event can't be read since its key is missing.
-bool RoomSession::ingest(const SignedRoomEnvelope& envelope,
-                         std::optional<std::uint64_t> spool_seq) {
+void RoomSession::tell_change() const {
+  peers_.events.emit("collab://room-updated", {{"roomId", room_id_}});
+}
+
+RoomSession::Ingested RoomSession::ingest(const SignedRoomEnvelope& envelope,
+                                          std::optional<std::uint64_t> spool_seq) {
   const bool online = peers_.is_owner_online();
   const IngestOutcome outcome = ingest_envelope(rooms_, room_id_, envelope, online, spool_seq);
   if (spool_seq) {
@@ -312,7 +314,7 @@ bool RoomSession::ingest(const SignedRoomEnvelope& envelope,
   if (outcome.may_free_others) {
     tell_news(peers_, room_id_, replay_deferred(rooms_, room_id_, online));
   }
-  return outcome.lacks_key;
+  return {.is_new = outcome.news.has_value(), .lacks_key = outcome.lacks_key};
 }
 
 void RoomSession::on(const room_frame::RoomEvent& frame) {
@@ -322,12 +324,13 @@ void RoomSession::on(const room_frame::RoomEvent& frame) {
   } catch (const JsonError&) {
     return;
   }
-  bool lacks_key = false;
+  Ingested event;
   attempt(
-      "rejected envelope for " + room_id_, [&] { lacks_key = ingest(envelope, frame.spool_seq); },
+      "rejected envelope for " + room_id_, [&] { event = ingest(envelope, frame.spool_seq); },
       LogLevel::debug);
+  if (event.is_new) tell_change();
   const auto epoch = [](RoomJournal& room) { return room.meta().current_epoch; };
-  if (lacks_key && asked_for_keys_.insert(rooms_.in(room_id_, epoch)).second) ask_for_keys();
+  if (event.lacks_key && asked_for_keys_.insert(rooms_.in(room_id_, epoch)).second) ask_for_keys();
 }
 
 void RoomSession::on(const room_frame::Presence& frame) {
@@ -389,7 +392,7 @@ std::optional<RoomSession::End> RoomSession::on(const room_frame::DirectSignal& 
                 [&] { admit(rooms_, room_id_, it->request); })) {
       deliver_keys_to(it->request.joiner_device_id);
       flush();
-      peers_.events.emit("collab://room-updated", {{"roomId", room_id_}});
+      tell_change();
     }
   } else if (const auto* it = signal.as<room_signal::Keys>()) {
     return take_keys(it->envelope, from);
@@ -422,7 +425,7 @@ std::optional<RoomSession::End> RoomSession::take_keys(const KeyEnvelope& envelo
                                                             envelope.epoch, digest, epochs)},
              envelope.sender_device_id);
   tell_news(peers_, room_id_, replay_deferred(rooms_, room_id_, peers_.is_owner_online()));
-  peers_.events.emit("collab://room-updated", {{"roomId", room_id_}});
+  tell_change();
   if (rerouted) {
     within(2s, [&] { wait_for(socket_.sent()); });
     return End::again_now;
@@ -449,10 +452,14 @@ void RoomSession::answer(const room_signal::AskForEvents& request,
 }
 
 void RoomSession::take(const room_signal::Events& batch, const std::optional<std::string>& from) {
+  bool has_news = false;
   for (const SignedRoomEnvelope& envelope : batch.envelopes) {
     attempt(
-        "rejected envelope for " + room_id_, [&] { ingest(envelope, {}); }, LogLevel::debug);
+        "rejected envelope for " + room_id_,
+        [&] { has_news = ingest(envelope, {}).is_new || has_news; }, LogLevel::debug);
   }
+  // Once for all: the application reads the whole room then.
+  if (has_news) tell_change();
   if (batch.has_more) ask_for_events(from, batch.next_cursor);
 }
 

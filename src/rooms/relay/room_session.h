@@ -31,7 +31,7 @@ struct RoomPeers {
   std::function<void(const std::string& room_id)> stop_agents;
 };
 
-// Tells the application and all others.
+// Tells the application and all others of events. That the room has changed is left to the caller.
 void tell_news(const RoomPeers& peers, const std::string& room_id,
                const std::vector<RoomNews>& news);
 
@@ -71,7 +71,12 @@ class RoomSession {
   void ask_for_keys();
   void ask_for_events(const std::optional<std::string>& from = {},
                       const std::optional<std::string>& cursor = {});
-  bool ingest(const SignedRoomEnvelope& envelope, std::optional<std::uint64_t> spool_seq);
+  void tell_change() const;
+  struct Ingested {
+    bool is_new = false;
+    bool lacks_key = false;  // so it can't be read yet
+  };
+  Ingested ingest(const SignedRoomEnvelope& envelope, std::optional<std::uint64_t> spool_seq);
 
   std::optional<End> handle(const RoomRelayFrame& frame);
   void on(const room_frame::Subscribed& frame);

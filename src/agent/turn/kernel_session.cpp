@@ -34,6 +34,16 @@ std::filesystem::path turn_lock(const std::filesystem::path& directory) {
   return directory / ".state" / "turn.lock";
 }
 
+// Among all processes one turn goes on at a time. Whoever waits for its end is next, so that one
+// with many turns doesn't go on before him again and again. He is passed when he doesn't move: his
+// process may have been stopped.
+FileLock wait_for_turn(const std::filesystem::path& directory) {
+  constexpr std::chrono::seconds kPatience(10);
+  const auto next =
+      within(kPatience, [&] { return FileLock::acquire(directory / ".state" / "turn.next.lock"); });
+  return FileLock::acquire(turn_lock(directory));
+}
+
 }  // namespace
 
 std::optional<FileLock> KernelSession::try_lock(const std::filesystem::path& directory) {
@@ -131,11 +141,11 @@ SessionTurn KernelSession::next_turn(std::string_view id, bool is_compaction) co
 TurnOutcome KernelSession::run_turn(SessionTurn turn, std::uint64_t epoch, const Rounds& work) {
   const CancelToken token = queue_->begin_turn(epoch);
   TurnOutcome outcome = TurnOutcome::cancelled();
-  std::optional<FileLock> alone;  // among all processes
+  std::optional<FileLock> alone;
   if (!token.cancelled()) {
     try {
       const UseToken use(token);
-      alone = FileLock::acquire(turn_lock(core_.directory));
+      alone = wait_for_turn(core_.directory);
       begin(turn);
       outcome = work(turn);
     } catch (const Cancelled&) {

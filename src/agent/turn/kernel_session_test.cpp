@@ -543,6 +543,23 @@ TEST_F(KernelSessionTest, GoesOnWithWhatAnotherHasSaid) {
               ElementsAre("user slow", "assistant ", "tool text", "assistant done", "user late"));
 }
 
+// It may have many of its own to run.
+TEST_F(KernelSessionTest, LetsTheTurnOfAnotherProcessGoFirstThatWaitsForIt) {
+  auto one = open();
+  auto other = open();
+  std::optional busy = KernelSession::try_lock(directory / "s");  // the turn of "one"
+  auto waiting = spawn([&] { return run(other, "first"); });
+  const auto place = directory / "s" / ".state" / "turn.next.lock";
+  ASSERT_TRUE(within(std::chrono::seconds(60), [&] {
+    while (FileLock::try_acquire(place)) sleep_for(std::chrono::milliseconds(1));
+  }));
+  busy.reset();
+  run(one, "second");
+  waiting.join();
+  EXPECT_THAT(conversation(),
+              ElementsAre("system prompt", "user first", "assistant done", "user second"));
+}
+
 TEST_F(KernelSessionTest, LosesNothingThatItHasAccepted) {
   auto session = open();
   const auto waiting = [&] {

@@ -108,6 +108,7 @@ MemoryUpkeep::MemoryUpkeep(const StorageRoots& roots, MemoryEngine& engine, Sess
       sessions_(sessions),
       ask_(std::move(ask)),
       memories_(roots.product_home_dir / "memory"),
+      lease_(memories_ / ".index/auto-digest.lock"),
       state_(memories_ / kReadSoFar) {}
 
 void MemoryUpkeep::start(const EventBus& events) {
@@ -229,7 +230,8 @@ void MemoryUpkeep::skip_forgotten(const std::vector<Place>& places) {
 }
 
 std::optional<std::size_t> MemoryUpkeep::digest(const Candidate& candidate,
-                                                const std::string& transcript) {
+                                                const std::string& transcript,
+                                                const FileLock& lease) {
   constexpr std::size_t kMostFacts = 3, kShortest = 12, kMostTags = 5, kLongestTag = 32;
   constexpr std::chrono::seconds kPatience(90);
   if (is_blank(transcript)) return 0;
@@ -245,6 +247,7 @@ std::optional<std::size_t> MemoryUpkeep::digest(const Candidate& candidate,
   const auto now = sessions_.find_metadata(candidate.session.session_id,
                                            {.workspace_path = candidate.place->path});
   if (!now || activity_of(*now) != activity_of(candidate.session)) return std::nullopt;
+  if (!lease.is_at(lease_)) return std::nullopt;  // it went with all that is forgotten
   if (payload.memories.size() > kMostFacts) payload.memories.resize(kMostFacts);
   std::size_t written = 0;
   for (const ExtractedFact& fact : payload.memories) {
@@ -274,7 +277,8 @@ std::optional<std::size_t> MemoryUpkeep::digest(const Candidate& candidate,
   return written;
 }
 
-std::size_t MemoryUpkeep::digest_all(const std::vector<Place>& places, std::uint64_t now) {
+std::size_t MemoryUpkeep::digest_all(const std::vector<Place>& places, std::uint64_t now,
+                                     const FileLock& lease) {
   constexpr std::size_t kMostSessions = 2;
   const auto all = candidates(places, now);
   if (all.empty()) return 0;
@@ -303,7 +307,7 @@ std::size_t MemoryUpkeep::digest_all(const std::vector<Place>& places, std::uint
       }
       ++tried;
       delegated += candidate.delegated;
-      const auto facts = digest(candidate, batch->transcript);
+      const auto facts = digest(candidate, batch->transcript, lease);
       if (!facts) continue;  // it is looked at again when it has come to rest
       written += *facts;
       through = batch->through_turn;
@@ -394,9 +398,8 @@ MemoryUpkeep::Ask digest_model(const DaemonModelCatalog& models) {
 }
 
 void MemoryUpkeep::run_once(const EventBus& events) {
-  const auto lock = memories_ / ".index/auto-digest.lock";
-  std::filesystem::create_directories(lock.parent_path());
-  const auto lease = FileLock::try_acquire(lock);
+  std::filesystem::create_directories(lease_.parent_path());
+  const auto lease = FileLock::try_acquire(lease_);
   if (!lease) return;
   engine_.finish_forgetting();
   const auto now = static_cast<std::uint64_t>(unix_milliseconds());
@@ -407,7 +410,7 @@ void MemoryUpkeep::run_once(const EventBus& events) {
     }
   };
   skip_forgotten(all);
-  tell("auto-digest", "written", digest_all(all, now));
+  tell("auto-digest", "written", digest_all(all, now, *lease));
   tell("consolidate", "changed", consolidate_all(all, now));
   if (Clock::now() < next_cleaning_) return;
   tell("cleanup", "removed", clean_up());

@@ -6,6 +6,7 @@
 #include <map>
 
 #include "base/async/task.h"
+#include "base/files/file_lock.h"
 #include "base/rpc/event_bus.h"
 #include "memory/memory_engine.h"
 #include "models/catalog/model_catalog.h"
@@ -63,9 +64,12 @@ class MemoryUpkeep {
   // After the user has had everything forgotten.
   void skip_forgotten(const std::vector<Place>& places);
   std::vector<Candidate> candidates(const std::vector<Place>& places, std::uint64_t now);
-  // The number of new memories. Nothing when the conversation has gone on meanwhile.
-  std::optional<std::size_t> digest(const Candidate& candidate, const std::string& transcript);
-  std::size_t digest_all(const std::vector<Place>& places, std::uint64_t now);
+  // The number of new memories. Nothing when the conversation has gone on meanwhile, or the user
+  // has had everything forgotten.
+  std::optional<std::size_t> digest(const Candidate& candidate, const std::string& transcript,
+                                    const FileLock& lease);
+  std::size_t digest_all(const std::vector<Place>& places, std::uint64_t now,
+                         const FileLock& lease);
   std::size_t consolidate_all(const std::vector<Place>& places, std::uint64_t now);
   std::size_t clean_up();
 
@@ -73,6 +77,7 @@ class MemoryUpkeep {
   SessionStore& sessions_;
   const Ask ask_;
   const std::filesystem::path memories_;
+  const std::filesystem::path lease_;  // whoever has it locked does the upkeep
   SavedDocument<State> state_;
   // Conversations in which there was nothing left to read, and when they had been active last.
   std::map<std::string, std::uint64_t> read_out_;

@@ -69,8 +69,10 @@ TEST(MemoryUpkeep, LearnsFromAConversationOnceItHasComeToRest) {
       "{\"text\": \"password: hunter2 is used\"}]}";
   MemoryEngine engine(roots);
   const auto memory = engine.view(engine.roots_for({.workspace = workspace}));
+  std::function<void()> while_it_reads = [] {};
   MemoryUpkeep upkeep(roots, engine, sessions, [&](const auto&, const std::string& transcript) {
     asked.push_back(transcript);
+    while_it_reads();
     return answer;
   });
   upkeep.run_once(events);
@@ -104,6 +106,17 @@ TEST(MemoryUpkeep, LearnsFromAConversationOnceItHasComeToRest) {
   }
   upkeep.run_once(events);
   EXPECT_EQ(asked.size(), 1U);
+
+  // What the user has had forgotten meanwhile doesn't come back.
+  sessions.save_turn(turn(2, "We always use tabs", "Understood."), scope, events);
+  rest();
+  answer = R"({"memories": [{"text": "They always use tabs"}]})";
+  while_it_reads = [&] { engine.forget_all(); };
+  for (int time = 0; time < 2; ++time) upkeep.run_once(events);
+  EXPECT_EQ(asked.size(), 2U);
+  for (const auto& it : memory.list(std::nullopt, false).entries) {
+    EXPECT_THAT(it.text, Not(HasSubstr("tabs")));
+  }
 }
 
 // As one that dies in the middle of it: there are more directories in each other than it can open.

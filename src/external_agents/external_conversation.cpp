@@ -53,7 +53,11 @@ class ExternalConversation : public Conversation {
     if (!is_blank(turn.text)) turn.blocks.push_back(acp::TextContent{turn.text});
     for (const Json& image : prompt.input.images) turn.blocks.push_back(block_of(image));
     if (turn.blocks.empty()) throw Failure("userInput cannot be empty");
-    sessions_.start(id_, client_id_, prompt.scope, std::move(turn));
+    try {
+      sessions_.start(id_, client_id_, prompt.scope, std::move(turn));
+    } catch (const AgentBusy& busy) {
+      throw ConversationBusy(busy.what());
+    }
   }
 
   bool has_taken(const std::string& turn_id) override { return sessions_.has_taken(id_, turn_id); }

@@ -51,7 +51,7 @@ std::optional<ExternalSessions::Admitted> ExternalSessions::admit(Chat& chat,
     expect_same(pending["userMessage"]["content"].text().value_or(prompt.shown));
     return std::nullopt;
   } else if (metadata->last_turn && metadata->last_turn->status == TurnStatus::inprogress) {
-    throw is_busy();  // in another process, or it would be settled by now
+    throw AgentBusy();  // in another process, or it would be settled by now
   }
 
   std::optional<Json> told = prompt.metadata;

@@ -203,7 +203,7 @@ bool ExternalSessions::start(const std::string& session_id, const std::string& c
   const auto alone = gates_.lock(session_id);
   const std::shared_ptr<Chat> chat = this->chat(session_id, client_id);
   const auto running = chat->turn.get();
-  if (running && running->id != prompt.turn_id) throw is_busy();
+  if (running && running->id != prompt.turn_id) throw AgentBusy();
   if (chat->unsaved) {
     save(scope, *chat->unsaved);
     chat->unsaved.reset();

@@ -102,6 +102,12 @@ struct ExternalParts {
       context = {};
 };
 
+// Another turn runs in the session, here or in another process.
+struct AgentBusy : AgentFailure {
+  AgentBusy()
+      : AgentFailure(AgentFault::service, "ACP session is still executing its previous turn") {}
+};
+
 // For any thread.
 class ExternalSessions {
  public:
@@ -159,9 +165,6 @@ class ExternalSessions {
   struct Admitted;
   struct Ended;
 
-  static AgentFailure is_busy() {
-    return {AgentFault::service, "ACP session is still executing its previous turn"};
-  }
   std::shared_ptr<Chat> find(const std::string& session_id) const;
   std::shared_ptr<Chat> chat(const std::string& session_id, const std::string& client_id);
   std::optional<Admitted> admit(Chat& chat, const AgentPlace& place, const AgentPrompt& prompt);

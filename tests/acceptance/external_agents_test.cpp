@@ -85,6 +85,15 @@ TEST_F(StubAgentTest, TakesPromptsFromTheQueue) {
   EXPECT_THAT(end(), EndsWith("\nsleep 1\nsay first"));  // after what every agent is told
 }
 
+TEST_F(StubAgentTest, LetsPromptsWaitForTheTurnOfAnotherDaemon) {
+  RunningDaemon other({{"BRASK_DATA_DIR", files / "data"}, {"BRASK_HOME_DIR", files / "home"}});
+  begin("sleep 600");
+  const Json prompt = request({{"content", "say second"}});
+  EXPECT_EQ(other.result("brask_turn_enqueue_or_steer", prompt)["status"], "pending");
+  kill(daemon->id(), SIGKILL);
+  EXPECT_EQ(other.event("agentic://dialog-turn-completed")["finalText"], "second");
+}
+
 TEST_F(StubAgentTest, LosesNothingThatWasShown) {
   begin("say one");
   EXPECT_EQ(end(), "one");

@@ -37,13 +37,18 @@ struct ConversationPrompt {
   std::shared_ptr<WatchedTurn> result = {};
 };
 
+// Another turn runs in the session, so this one can't begin yet.
+struct ConversationBusy : Failure {
+  using Failure::Failure;
+};
+
 // For any thread.
 class Conversation {
  public:
   virtual ~Conversation() = default;
 
   // Returns when the turn is accepted, and will survive a crash. Throws Failure when it can't be
-  // run, and MachineUnreachable when that may change.
+  // run, and MachineUnreachable or ConversationBusy when that may change.
   virtual void start(ConversationPrompt prompt) = 0;
 
   // Whether it has accepted that turn, also in a process that is gone.

@@ -167,7 +167,7 @@ std::set<std::string> TurnQueue::gone_keepers() const {
 
 std::set<std::string> TurnQueue::take_over() {
   recover();
-  std::set<std::string> sessions;
+  std::set<std::string> sessions = *busy_.lock();
   const auto gone = gone_keepers();
   const auto is_left = [&](const BraskTurnQueuePrompt& it) {
     return it.status != "dispatching" && it.kept_by && gone.contains(*it.kept_by);
@@ -207,9 +207,12 @@ BraskTurnQueuePrompt TurnQueue::enqueue(BraskTurnQueuePrompt prompt) {
       steers = conversation->steer(input_of(prompt), prompt.scope()).has_value();
       if (steers) prompt.settle("dispatched");
     } else if (!running && std::ranges::none_of(file_.get()->prompts, waits)) {
-      start(*conversation, prompt);
-      prompt.settle("dispatched");
-      starts = true;
+      try {
+        start(*conversation, prompt);
+        prompt.settle("dispatched");
+        starts = true;
+      } catch (const ConversationBusy&) {  // so it waits
+      }
     }
   }
   std::string id = prompt.id;
@@ -357,6 +360,8 @@ std::optional<BraskTurnQueuePrompt> TurnQueue::set_mode(std::string_view id,
     } else {
       start(*conversation, *prompt);
     }
+  } catch (const ConversationBusy&) {
+    taken = false;
   } catch (...) {
     settle(*prompt, "pending");
     throw;
@@ -415,6 +420,7 @@ std::optional<BraskTurnQueuePrompt> TurnQueue::take_next(const std::string& sess
 void TurnQueue::drain(const std::string& session_id) {
   const auto alone = starting_.lock(session_id);
   recover();
+  busy_.lock()->erase(session_id);
   if (!waits(session_id)) return;
   const auto conversation = find_(session_id);
   const auto mark = mark_start();
@@ -428,6 +434,10 @@ void TurnQueue::drain(const std::string& session_id) {
     } catch (const MachineUnreachable& unreachable) {
       settle(*next, "pending", unreachable.reason);
       return;
+    } catch (const ConversationBusy&) {
+      busy_.lock()->insert(session_id);
+      outcome = "pending";
+      reason = "admission_busy";
     } catch (const std::exception& error) {
       log_warning("chat", "A queued prompt can't run: " + std::string(error.what()));
       outcome = "failed";
@@ -442,6 +452,7 @@ void TurnQueue::drain(const std::string& session_id) {
           {ids[0], ids[1], next->session_id, std::string(outcome), std::string(reason), next->id});
     }
     settle(*next, outcome);
+    if (outcome == "pending") return;
   }
 }
 

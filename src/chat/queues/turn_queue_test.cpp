@@ -136,6 +136,19 @@ TEST_F(TurnQueueTest, TriesAMachineAgainForWhoeverHasDiedWaitingForIt) {
   EXPECT_THAT(second->take_over(), ElementsAre("t"));
 }
 
+// Which goes on with them at its end, if it lives that long.
+TEST_F(TurnQueueTest, LetsPromptsWaitForATurnInAnotherProcess) {
+  chat->on_start = [] { throw ConversationBusy("It works"); };
+  end_turn();
+  EXPECT_EQ(queue.enqueue({.id = "three", .session_id = "t", .content = "three"}).status,
+            "pending");
+  EXPECT_THAT(queue.take_over(), ElementsAre("s", "t"));
+  chat->on_start = [] {};
+  for (int turn = 0; turn < 2; ++turn) end_turn();
+  EXPECT_THAT(chat->started, ElementsAre("one", "two"));
+  EXPECT_THAT(queue.take_over(), ElementsAre("t"));
+}
+
 // At each start of the daemon it is read.
 TEST_F(TurnQueueTest, StartsAnewWhereSomethingElseLies) {
   const std::filesystem::path file = files / "data" / "queue.json";

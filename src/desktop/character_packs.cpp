@@ -185,9 +185,11 @@ Json CharacterPacks::import(const fs::path& source) const {
     const bool has_manifest = std::ranges::any_of(
         kManifests, [&](const char* name) { return fs::exists(target.path() / name, error); });
     if (!has_manifest) {
+      // Of packs with the same id only one is listed.
+      const std::string name = target.path().filename();
       atomic_write_json(target.path() / kManifests[0],
-                        {{"id", id},
-                         {"displayName", id},
+                        {{"id", name},
+                         {"displayName", name},
                          {"characterCount", 1},
                          {"states", usual_states()},
                          {"hasTextures", has_textures(target.path())},

@@ -37,6 +37,7 @@ TEST_F(CharacterPacksTest, AnImportedPackIsThereWholeOrNotAtAll) {
   EXPECT_THAT(failure_of([&] { packs_.load_asset(path, "link"); }), HasSubstr("Failed to read"));
   EXPECT_EQ(fs::path(*packs_.import(files_ / "My Pack!")["packagePath"].text()).filename(),
             "My_Pack_ (1)");
+  EXPECT_EQ(packs_.list().size(), 2u);
 
   write("Fox.ZIP", "x");
   EXPECT_EQ(packs_.import(files_ / "Fox.ZIP")["id"], Json("Fox"));

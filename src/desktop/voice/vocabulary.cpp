@@ -56,13 +56,23 @@ bool merge(VoiceVocabularyEntry& entry, const std::vector<std::string>& aliases)
   return entry.aliases.size() > before;
 }
 
+// Leaves alone what is a part of the term where that stands in the text already.
 bool replace_alias(std::string& text, const std::string& alias, const std::string& term) {
   if (alias.empty()) return false;
-  const std::string folded = to_lower(text), wanted = to_lower(alias);
+  const std::string folded = to_lower(text), wanted = to_lower(alias), whole = to_lower(term);
+  const bool is_part = wanted != whole && whole.find(wanted) != whole.npos;
+  const auto is_in_term = [&](std::size_t at) {
+    const std::size_t end = at + wanted.size();
+    const std::size_t begin = end - std::min(end, whole.size());
+    return std::string_view(folded).substr(begin, at + whole.size() - begin).find(whole) !=
+           folded.npos;
+  };
   std::string replaced;
   std::size_t done = 0;
-  for (std::size_t at; (at = folded.find(wanted, done)) != folded.npos; done = at + wanted.size()) {
+  for (std::size_t at = 0; (at = folded.find(wanted, at)) != folded.npos; at += wanted.size()) {
+    if (is_part && is_in_term(at)) continue;
     replaced.append(text, done, at - done).append(term);
+    done = at + wanted.size();
   }
   if (done == 0) return false;
   text = replaced.append(text, done);

@@ -41,6 +41,13 @@ TEST(VoiceVocabulary, CorrectsWhatWasHeard) {
   const auto corrected = correct_dictation("K8S and k8s", terms);
   EXPECT_EQ(corrected.text, "KuberNETes and KuberNETes");
   EXPECT_EQ(corrected.changes.size(), 2u);
+
+  const VoiceTerms longer = {{.term = "Brask Desk", .aliases = {"b. d.", "brask", "desk"}}};
+  for (const auto& [heard, text] : {std::pair("open b. d.", "open Brask Desk"),
+                                    {"brask desk, Brask", "brask desk, Brask Desk"},
+                                    {"desk", "Brask Desk"}}) {
+    EXPECT_EQ(correct_dictation(heard, longer).text, text);
+  }
 }
 
 TEST(WorkspaceTerms, TheMostTellingComeFirst) {

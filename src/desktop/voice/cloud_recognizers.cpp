@@ -245,10 +245,16 @@ Json test_cloud_recognizer(const std::string& provider, const std::string& given
   if (!is_gemini && !base.starts_with("http://") && !base.starts_with("https://")) {
     return verdict(false, "Base URL must start with http:// or https://");
   }
-  const std::string asked = is_blank(model) ? kUsualGemini : std::string(trim(model));
+  std::string asked;
   HttpRequest request;
   if (is_gemini) {
-    request = {.url = gemini_model_url(given, asked), .headers = {{"x-goog-api-key", key}}};
+    VoiceSettings tried = settings;
+    tried.cloud_base_url = given;
+    tried.cloud_api_key = key;
+    const CloudRecognizer service = CloudRecognizer::gemini(tried, model);
+    asked = service.model;
+    request = {.url = gemini_model_url(service.base_url, asked),
+               .headers = {{"x-goog-api-key", key}}};
   } else {
     request = {.url = without_end(base, "/audio/transcriptions") + "/models",
                .headers = {{"Authorization", "Bearer " + key}}};

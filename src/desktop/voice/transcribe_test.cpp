@@ -113,8 +113,14 @@ TEST_F(CloudTest, GeminiGetsTheVocabularyAndTheClip) {
   EXPECT_EQ(transcribe({.audio = clip_of(200)}, settings)["text"], Json(""));
 
   // Google's key is for Google, whatever is usual for others.
-  settings.cloud_base_url = VoiceInputConfig().cloud_base_url;
+  const VoiceInputConfig usual;
+  settings.cloud_base_url = usual.cloud_base_url;
   EXPECT_EQ(CloudRecognizer::gemini(settings, "").base_url, "");
+  *answers_.lock() = {"403 no"};
+  settings.proxy = server_.url();
+  test_cloud_recognizer("gemini", usual.cloud_base_url, "key", usual.cloud_model_id, settings);
+  EXPECT_THAT(asked_.lock()->back(),
+              testing::StartsWith("CONNECT generativelanguage.googleapis.com:443 "));
 }
 
 TEST_F(CloudTest, OthersGetAForm) {

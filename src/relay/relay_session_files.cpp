@@ -231,7 +231,8 @@ void RelaySessionFiles::replace(const CurrentAccountSession& session) const {
   const FileLock held = lock();
   if (const auto old = read_session()) {
     auto outbox = read_outbox();
-    add_tokens(outbox, *old);
+    // A relay that is gone for good would keep them there for a month.
+    if (!persisted_relay_requires_migration(old->relay_url)) add_tokens(outbox, *old);
     std::erase_if(outbox, [&](const Revocation& one) {
       return one.is_for(session.relay_url, session.token);
     });

@@ -53,6 +53,16 @@ TEST(RelaySessionFiles, LetNobodyBeSignedInWithoutKnowing) {
   }
 }
 
+TEST(RelaySessionFiles, WaitForNoRelayThatIsGoneForGood) {
+  const TestRelay relay;
+  const TemporaryDirectory directory;
+  const RelaySessionFiles files(directory.path());
+  files.replace(session("http://192.168.1.5/", "old"));
+  files.replace(session(relay.url(), "first"));
+  files.retire(std::nullopt);
+  EXPECT_NO_THROW(files.deliver_revocations());
+}
+
 TEST(RelaySessionFiles, StartAnewWithWhatCantBeRead) {
   const TemporaryDirectory directory;
   const RelaySessionFiles files(directory.path());

@@ -76,6 +76,7 @@ std::optional<std::string> identity_of(const MarketUser& user) {
   return is_one ? std::optional(id) : std::nullopt;
 }
 
+// The address of the account service; empty when none is configured.
 std::string service() {
   std::string url;
   for (const char* name :
@@ -85,7 +86,7 @@ std::string service() {
     url = without_slashes_at_end(trim(value));
     break;
   }
-  if (url.empty()) throw Failure("No GitHub account API is configured.");
+  if (url.empty()) return url;
   const auto parts = parse_web_url(url);
   if (!parts) throw Failure("The address of the GitHub account API is no URL.");
   const bool is_here =
@@ -119,7 +120,9 @@ struct Answer {
   int status;
   std::string body;
 };
-Answer ask(HttpRequest request) {
+Answer ask(const std::string& service, const char* path, HttpRequest request) {
+  if (service.empty()) throw Failure("No GitHub account API is configured.");
+  request.url = service + path;
   static const HttpClient client({.user_agent = "Marivex/1.2.0"});
   const HttpReply reply = client.send(std::move(request));
   const int status = wait_for(reply.head()).status;
@@ -152,8 +155,8 @@ MarketCredentials valid_credentials(const std::string& url) {
       with_vault("parse", [&](const Vault&) { return parse_record<MarketCredentials>(*stored); });
   if (now.refresh_expires_at <= unix_seconds()) forget();
   if (now.access_expires_at > unix_seconds() + kLeastLife) return now;
-  const Answer answer = ask({.url = url + "/auth/refresh",
-                             .method = "POST",
+  const Answer answer = ask(url, "/auth/refresh",
+                            {.method = "POST",
                              .headers = {{"Content-Type", "application/json"}},
                              .body = write_json({{"refreshToken", now.refresh_token}})});
   if (answer.status == 401) forget();
@@ -166,7 +169,7 @@ MarketCredentials valid_credentials(const std::string& url) {
 GithubProof find_proof() {
   const std::string url = service();
   const MarketCredentials credentials = valid_credentials(url);
-  const Answer answer = ask({.url = url + "/me", .headers = bearer(credentials.access_token)});
+  const Answer answer = ask(url, "/me", {.headers = bearer(credentials.access_token)});
   if (answer.status == 401) forget();
   const MarketUser user = read<MarketAnswer>(answer).user;
   const auto id = identity_of(user);

@@ -101,7 +101,8 @@ RelayConnection::RelayConnection(const RelayAccess& access, bool serves) try
     early_.push_back(*std::move(std::get<0>(won)));
   }
 } catch (const WebSocketRefused& refused) {
-  refuse(refused.status);
+  // Any other status is about the relay, not the token.
+  if (refused.status == 401 || refused.status == 403) refuse(refused.status);
 } catch (const SocketIoRefused& refused) {
   refuse(status_in(refused.reason), code_in(refused.reason));
 }

@@ -54,7 +54,7 @@ SocketIo::SocketIo(const std::string& url, const Json& auth) : socket_(open(url)
   for (;;) {
     const std::string message = next_text(socket_);
     const std::string_view packet = std::string_view(message).substr(0, 2);
-    if (packet.starts_with(kPing)) socket_.put(kPong);
+    if (packet.starts_with(kPing)) socket_.put(std::string(kPong).append(message, 1));
     if (packet == std::string{kMessage, kEntered}) return;
     if (packet == std::string{kMessage, kRefused}) {
       throw SocketIoRefused(parse_json(std::string_view(message).substr(2)));

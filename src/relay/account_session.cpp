@@ -113,12 +113,12 @@ std::string AccountSession::call(const std::string& device_id, std::string text,
   });
 }
 
-void AccountSession::tell(RelayClient& client, const std::string& device_id, std::string text) {
-  while_active([&] {
+Json AccountSession::seal_news(const std::string& device_id, std::string text) {
+  return while_active([&] {
     const auto other = peer(device_id);
-    const auto sealed = seal_relay_message(other->key, std::move(text),
-                                           other->has_accepted && !other->has_declined);
-    client.connection()->tell(device_id, sealed.envelope(true));
+    return seal_relay_message(other->key, std::move(text),
+                              other->has_accepted && !other->has_declined)
+        .envelope(true);
   });
 }
 

@@ -65,8 +65,8 @@ class AccountSession {
   // RelayUnauthorized as well.
   std::string call(const std::string& device_id, std::string text, std::chrono::milliseconds limit);
 
-  // Tells another device something, over that connection.
-  void tell(RelayClient& client, const std::string& device_id, std::string text);
+  // For a device that hasn't asked.
+  Json seal_news(const std::string& device_id, std::string text);
 
   // Other devices may have new keys by now.
   void forget_peers() { peers_.lock()->clear(); }

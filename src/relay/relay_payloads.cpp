@@ -35,9 +35,10 @@ bool is_uuid(std::string_view text) {
 Reference reference(const Json& value) {
   const Json& it = value["$relayPayload"];
   const auto id = it["id"].text();
-  if (!id || !is_uuid(*id)) throw Failure("Invalid Relay payload id");
+  if (!id || !is_uuid(*id)) throw RelayPayloadRefused("Invalid Relay payload id");
   const auto bytes = it["bytes"].natural();
-  if (!bytes || *bytes == 0 || *bytes > kMostBytes) throw Failure("Invalid Relay payload size");
+  if (!bytes || *bytes == 0 || *bytes > kMostBytes)
+    throw RelayPayloadRefused("Invalid Relay payload size");
   return {std::string(*id), *bytes};
 }
 
@@ -88,7 +89,7 @@ class RelayPayloads::Place {
     const auto now = all_->lock();
     if (now->count >= (is_small ? 5 : 4) ||
         now->bytes + bytes > kMostBytes + (is_small ? kMostInline : 0)) {
-      throw Failure("RPC payload download budget busy");
+      throw RelayPayloadRefused("RPC payload download budget busy");
     }
     ++now->count;
     now->bytes += bytes;

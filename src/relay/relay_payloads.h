@@ -7,9 +7,16 @@
 #include <string>
 
 #include "base/async/guarded.h"
+#include "base/failure.h"
 #include "base/json/json.h"
 
 namespace brask {
+
+// A payload that isn't fetched at all: there is no room for it now, or its reference makes no
+// sense.
+class RelayPayloadRefused : public Failure {
+  using Failure::Failure;
+};
 
 // For any number of tasks. Everything throws Failure.
 class RelayPayloads {
@@ -20,7 +27,7 @@ class RelayPayloads {
   Json send(Json value) const;
 
   // The value that was sent. What others may make us hold at a time is limited: beyond that this
-  // fails at once.
+  // throws RelayPayloadRefused at once.
   Json receive(Json value) const;
 
  private:

@@ -2,8 +2,10 @@
 
 #include "base/crypto/encoding.h"
 #include "base/failure_of.h"
+#include "base/files/temporary_directory.h"
 #include "relay/account_api.h"
 #include "relay/account_session.h"
+#include "relay/github_proof.h"
 #include "relay/message_encoding.h"
 #include "relay/test_relay.h"
 
@@ -85,9 +87,9 @@ TEST(Relay, BringsWhatOtherDevicesWant) {
   }
   EXPECT_EQ(relay.passed("yyyyy") + relay.passed("zzzzz"), 0);
 
-  session->tell(client, kOther, R"({"news":1})");
+  client.connection()->tell(kOther, session->seal_news(kOther, R"({"news":1})"));
   EXPECT_EQ(relay("heard")["command"], (Json{{"news", 1}}));
-  EXPECT_EQ(failure_of([&] { session->tell(client, kHere + "b", "{}"); }),
+  EXPECT_EQ(failure_of([&] { session->seal_news(kHere + "b", "{}"); }),
             "No such device (HTTP 404 Not Found)");
 }
 
@@ -102,6 +104,10 @@ TEST(Relay, IsFoundAgainUntilItRefuses) {
   relay("wake");
   next<RelayConnected>(client);
   EXPECT_EQ(relay("state")["online"], Json(JsonArray{kHere}));
+  EXPECT_EQ(failure_of([&] {
+              RelayClient({relay.url() + "/lost", "token"}, false);
+            }),
+            "The server refused the WebSocket with status 404");
 
   relay("reject");
   const std::string refusal =
@@ -136,6 +142,12 @@ TEST(Relay, MakesNothingOfWhatMakesNoSense) {
     wrong[4] = static_cast<char>(wrong[4] + difference);
     EXPECT_EQ(failure_of([&] { decode_relay_message(wrong); }), "Relay decoded size mismatch");
   }
+}
+
+TEST(Relay, AsksForAnAccountBeforeItsService) {
+  const TemporaryDirectory home;
+  ::setenv("HOME", home.path().c_str(), 1);
+  EXPECT_EQ(failure_of(github_proof), "Sign in to continue");
 }
 
 TEST(Relay, LosesCallsWithTheirSession) {

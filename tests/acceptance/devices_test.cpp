@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/files/json_file.h"
+#include "base/files/replace_file.h"
 #include "base/files/vault.h"
 #include "base/git/test_repository.h"
 #include "base/text/lines.h"
@@ -159,6 +160,19 @@ TEST_F(TwoDevicesTest, TellEachOtherWhatTheRelayCantRead) {
   EXPECT_EQ(answer["error"], Json("Host command 'delete_everything' is not supported over "
                                   "standalone daemon relay"));
   EXPECT_EQ(relay.passed("plants") + relay.passed("qqqqq") + relay.passed("delete_every"), 0);
+
+  const Json lost = laptop.daemon->answer(
+      laptop.daemon->call("account_execute_on_device",
+                          {{"targetDeviceId", std::string(32, 'c')}, {"content", "Hello?"}}));
+  EXPECT_EQ(lost["error"]["message"],
+            Json("encrypt ExecuteOnDevice: No such device (HTTP 404 Not Found)"));
+
+  // Another daemon there has just switched it off.
+  const auto off = home.files / "home/device_identity.remote-control-disabled";
+  replace_file(off, "");
+  EXPECT_THAT(write_json(laptop.ask(home.id, {{"cmd", "ping"}})),
+              HasSubstr("Remote control is disabled on this device"));
+  std::filesystem::remove(off);
 
   // Who may not control a machine can't reach it at all.
   home.daemon->result("remote_connect_set_allowed", {{"allowed", false}});

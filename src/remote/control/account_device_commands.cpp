@@ -106,6 +106,15 @@ Json delete_device(Call& call, AccountCommands& it) {
   return nullptr;
 }
 
+// Names the step that has failed.
+auto on_device(const char* step, auto work) {
+  try {
+    return work();
+  } catch (const Failure& failure) {
+    throw Failure(std::string(step) + " ExecuteOnDevice: " + failure.what());
+  }
+}
+
 Json execute(Call& call, AccountCommands& it) {
   const std::string target = call.deciding_text("targetDeviceId", "target_device_id");
   const std::string content = call.deciding_text("content");
@@ -126,12 +135,17 @@ Json execute(Call& call, AccountCommands& it) {
   }
   const auto link = it.relay.link();
   if (!link) throw Failure("device routing not connected");
-  it.relay.with_account(account, [&](AccountSession&) {
-    link->tell(target, {{"agent_type", agent},
+  const Json command = {{"agent_type", agent},
                         {"cmd", "execute_on_device"},
                         {"content", content},
                         {"session_id", session},
-                        {"workspace_path", workspace}});
+                        {"workspace_path", workspace}};
+  const Json sealed = on_device("encrypt", [&] {
+    return it.relay.with_account(
+        account, [&](AccountSession& here) { return here.seal_news(target, write_json(command)); });
+  });
+  on_device("send", [&] {
+    it.relay.with_account(account, [&](AccountSession&) { link->send(target, sealed); });
   });
   return nullptr;
 }

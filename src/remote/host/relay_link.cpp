@@ -8,6 +8,7 @@
 #include "base/text/without_slashes.h"
 #include "relay/account_api.h"
 #include "relay/message_encoding.h"
+#include "relay/relay_url.h"
 #include "remote/host/hear_once.h"
 #include "remote/host/peer_events.h"
 
@@ -29,7 +30,9 @@ std::filesystem::path routing_directory(const DeviceRecord& device) {
 
 // Two daemons can't be the same device at one relay. Nothing when that can't be arranged.
 std::optional<FileLock> take_place(const DeviceRecord& device, const std::string& relay_url) {
-  const std::string_view relay = without_slashes_at_end(relay_url);
+  // One relay may be written in several ways.
+  const std::string address = relay_endpoint(relay_url, "");
+  const std::string_view relay = without_slashes_at_end(address);
   const auto directory = routing_directory(device);
   try {
     std::filesystem::create_directories(directory);
@@ -214,6 +217,8 @@ void RelayLink::answer(const DeviceMessage& message) {
   Json params;
   try {
     params = message.params();
+  } catch (const RelayPayloadRefused& refused) {
+    return message.reject(refused.what());
   } catch (const std::exception& error) {
     log_warning("relay", "A request from " + source + " can't be fetched: " + error.what());
     return message.reject("RPC payload unavailable");
@@ -238,7 +243,8 @@ void RelayLink::answer(const DeviceMessage& message) {
     if (command.name == "execute_on_device" || command.name == "device_event") {
       return hear_event(source, command);
     }
-    if (!accepts_control()) return;
+    // Another daemon may have switched it off. Silence would keep the other device waiting.
+    if (!accepts_control()) return message.reject("Remote control is disabled on this device");
     reply = execute_host_command(host_, stream_, command, source);
   } catch (const std::exception& error) {
     log_warning("relay", "A request from " + source + " is refused: " + error.what());

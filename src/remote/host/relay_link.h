@@ -38,7 +38,11 @@ class RelayLink {
 
   // Tells another device something. Throws Failure unless the relay has taken it.
   void tell(const std::string& device_id, const Json& command) {
-    account_->tell(client_, device_id, write_json(command));
+    send(device_id, account_->seal_news(device_id, write_json(command)));
+  }
+  // The same with what the account has sealed for that device.
+  void send(const std::string& device_id, const Json& sealed) {
+    account_->while_active([&] { client_.connection()->tell(device_id, sealed); });
   }
 
  private:

@@ -83,14 +83,12 @@ void make_private_directory(const path& directory) {
   std::filesystem::permissions(directory, std::filesystem::perms::owner_all);
 }
 
-// The key in that file, which is made when it's missing.
+// The key in that file, which is made when it's missing or damaged.
 Secret stored_key(const path& file, const std::function<Secret()>& make) {
   for (;;) {
     if (auto key = read_file(file)) {
-      if (key->size() != kDeviceKeySize) {
-        throw Failure("The key in " + file.string() + " has an invalid length");
-      }
-      return Secret(*std::move(key));
+      if (key->size() == kDeviceKeySize) return Secret(*std::move(key));
+      set_aside(file, "the key has an invalid length");
     }
     make_private_directory(file.parent_path());
     // Somebody else may make one at the same moment: then that is the key.

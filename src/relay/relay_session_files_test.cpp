@@ -64,17 +64,19 @@ TEST(RelaySessionFiles, WaitForNoRelayThatIsGoneForGood) {
 }
 
 TEST(RelaySessionFiles, StartAnewWithWhatCantBeRead) {
-  const TemporaryDirectory directory;
-  const RelaySessionFiles files(directory.path());
-  files.replace(session("https://r.example/relay", "a"));
-  files.retire(std::nullopt);
-  files.replace(session("https://r.example/relay", "b"));
-  for (const char* name : {"account_session.key", "pending_revocations.key"}) {
-    replace_file(directory / name, std::string(32, 'x'));
+  for (const std::string& other_key : {std::string(32, 'x'), std::string("cut")}) {
+    const TemporaryDirectory directory;
+    const RelaySessionFiles files(directory.path());
+    files.replace(session("https://r.example/relay", "a"));
+    files.retire(std::nullopt);
+    files.replace(session("https://r.example/relay", "b"));
+    for (const char* name : {"account_session.key", "pending_revocations.key"}) {
+      replace_file(directory / name, other_key);
+    }
+    EXPECT_EQ(token_in(files), std::nullopt);
+    files.replace(session("https://r.example/relay", "c"));
+    EXPECT_EQ(token_in(files), "c");
   }
-  EXPECT_EQ(token_in(files), std::nullopt);
-  files.replace(session("https://r.example/relay", "c"));
-  EXPECT_EQ(token_in(files), "c");
 }
 
 TEST(RelaySessionFiles, KeepOneKeyForEachAccount) {

@@ -260,9 +260,11 @@ TEST(Rooms, LetCloudAssistantsHandOverUntilAHumanIsNeeded) {
   EXPECT_EQ(call("rose", endpoints["lily"]["bearerToken"], "tools/list", {})["status"], Json(401));
   const Json modern = clouds("subscribe", {{"endpoint", endpoints["rose"]}, {"next", "lily"}});
   EXPECT_TRUE(modern["answer"]["result"]["id"].text()) << write_json(modern);
-  const Json old =
-      clouds("subscribe", {{"endpoint", endpoints["lily"]}, {"next", "@Rose"}, {"old", true}});
+  const Json old = clouds(
+      "subscribe",
+      {{"endpoint", endpoints["lily"]}, {"next", "@Rose"}, {"old", true}, {"until", 253402300799}});
   EXPECT_EQ(old["answer"]["result"]["verified"], Json(true)) << write_json(old);
+  EXPECT_EQ(old["answer"]["result"]["refreshBefore"], Json("9999-12-31T23:59:59Z"));
 
   const std::string device = ann.device(room);
   const auto ask = [&](const std::string& text) {

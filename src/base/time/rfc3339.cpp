@@ -10,7 +10,7 @@ namespace {
 
 using namespace std::chrono;
 
-std::string to_text(Moment moment, int digits, std::string_view zone) {
+std::string to_text(sys_seconds moment, nanoseconds fraction, int digits, std::string_view zone) {
   const auto day = floor<days>(moment);
   const year_month_day date(day);
   const hh_mm_ss time(moment - day);
@@ -18,10 +18,15 @@ std::string to_text(Moment moment, int digits, std::string_view zone) {
   const int size = std::snprintf(text.data(), text.size(), "%04d-%02u-%02uT%02d:%02d:%02d.%09d",
                                  int(date.year()), unsigned(date.month()), unsigned(date.day()),
                                  int(time.hours().count()), int(time.minutes().count()),
-                                 int(time.seconds().count()), int(time.subseconds().count()));
+                                 int(time.seconds().count()), int(fraction.count()));
   // Without a fraction its point goes as well.
   const int left_out = digits == 0 ? 10 : 9 - digits;
   return std::string(text.data(), static_cast<std::size_t>(size - left_out)).append(zone);
+}
+
+std::string to_text(Moment moment, int digits, std::string_view zone) {
+  const auto whole = floor<seconds>(moment);
+  return to_text(whole, moment - whole, digits, zone);
 }
 
 // Whether the text begins like the pattern, where 0 is any digit and T what stands
@@ -43,20 +48,12 @@ int number(std::string_view digits, std::size_t size) {
   return value;
 }
 
-}  // namespace
+struct Parts {
+  sys_seconds whole;
+  nanoseconds fraction{0};
+};
 
-std::string to_rfc3339(Moment moment, std::string_view zone) {
-  const auto fraction = moment - floor<seconds>(moment);
-  int digits = 9;
-  for (auto part = fraction.count(); digits > 0 && part % 1000 == 0; part /= 1000) digits -= 3;
-  return to_text(moment, digits, zone);
-}
-
-std::string rfc3339_now() { return to_rfc3339(std::chrono::system_clock::now(), "+00:00"); }
-
-std::string to_rfc3339_milliseconds(Moment moment) { return to_text(moment, 3, "Z"); }
-
-std::optional<Moment> from_rfc3339(std::string_view text) {
+std::optional<Parts> parts_of(std::string_view text) {
   constexpr std::string_view kPattern = "0000-00-00T00:00:00";
   if (!begins_like(text, kPattern)) return std::nullopt;
   const auto two = [&](std::size_t at) { return number(text.substr(at), 2); };
@@ -81,10 +78,36 @@ std::optional<Moment> from_rfc3339(std::string_view text) {
   } else if (text != "Z" && text != "z") {
     return std::nullopt;
   }
+  return Parts{moment, fraction};
+}
 
+}  // namespace
+
+std::string to_rfc3339(Moment moment, std::string_view zone) {
+  const auto fraction = moment - floor<seconds>(moment);
+  int digits = 9;
+  for (auto part = fraction.count(); digits > 0 && part % 1000 == 0; part /= 1000) digits -= 3;
+  return to_text(moment, digits, zone);
+}
+
+std::string rfc3339_now() { return to_rfc3339(std::chrono::system_clock::now(), "+00:00"); }
+
+std::string to_rfc3339_milliseconds(Moment moment) { return to_text(moment, 3, "Z"); }
+
+std::optional<Moment> from_rfc3339(std::string_view text) {
+  const auto parts = parts_of(text);
   constexpr auto kFarthest = floor<seconds>(Moment::max().time_since_epoch());
-  if (abs(moment.time_since_epoch()) >= kFarthest) return std::nullopt;
-  return moment + fraction;
+  if (!parts || abs(parts->whole.time_since_epoch()) >= kFarthest) return std::nullopt;
+  return parts->whole + parts->fraction;
+}
+
+std::string to_rfc3339_seconds(sys_seconds moment) {
+  return to_text(moment, nanoseconds(0), 0, "Z");
+}
+
+std::optional<sys_seconds> seconds_from_rfc3339(std::string_view text) {
+  const auto parts = parts_of(text);
+  return parts ? std::optional(parts->whole) : std::nullopt;
 }
 
 }  // namespace brask

@@ -25,4 +25,8 @@ std::string to_rfc3339_milliseconds(Moment moment);
 // text is anything else, or beyond what a Moment can hold.
 std::optional<Moment> from_rfc3339(std::string_view text);
 
+// The same in whole seconds, which reach over all years of four digits.
+std::string to_rfc3339_seconds(std::chrono::sys_seconds moment);
+std::optional<std::chrono::sys_seconds> seconds_from_rfc3339(std::string_view text);
+
 }  // namespace brask

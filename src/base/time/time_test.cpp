@@ -55,5 +55,14 @@ TEST(Rfc3339, TakesNothingElse) {
   }
 }
 
+TEST(Rfc3339, SecondsReachOverAllYears) {
+  for (const char* text :
+       {"0000-01-01T00:00:00Z", "1969-12-31T23:59:59Z", "9999-12-31T23:59:59Z"}) {
+    const auto moment = seconds_from_rfc3339(text);
+    ASSERT_TRUE(moment) << text;
+    EXPECT_EQ(to_rfc3339_seconds(*moment), text);
+  }
+}
+
 }  // namespace
 }  // namespace brask

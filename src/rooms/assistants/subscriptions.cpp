@@ -42,15 +42,15 @@ bool is_mcp2(const Json& params) {
 }
 
 std::optional<std::int64_t> moment_in(const Json& value) {
-  constexpr std::int64_t kEnd = 253'402'300'799;  // of the year 9999
+  constexpr std::int64_t kFirst = -62'167'219'200, kLast = 253'402'300'799;  // years 0 to 9999
   std::optional<std::int64_t> seconds = value.integer();
   if (const auto text = value.text()) {
     seconds = parse_number<std::int64_t>(trim(*text));
-    if (const auto moment = seconds ? std::nullopt : from_rfc3339(trim(*text))) {
-      seconds = std::chrono::floor<std::chrono::seconds>(*moment).time_since_epoch().count();
+    if (const auto moment = seconds ? std::nullopt : seconds_from_rfc3339(trim(*text))) {
+      seconds = moment->time_since_epoch().count();
     }
   }
-  return seconds && *seconds <= kEnd && *seconds >= -kEnd ? seconds : std::nullopt;
+  return seconds && *seconds >= kFirst && *seconds <= kLast ? seconds : std::nullopt;
 }
 
 // Until when the assistant wants to hear of it.
@@ -145,9 +145,10 @@ Json subscribe_assistant(TavelBridge& bridge, const TavelEndpointRecord& endpoin
   bridge.store.save(wanted);
   bridge.tell_change(
       {{"endpointSlug", slug}, {"eventType", event}, {"subscriptionStatus", wanted.status}});
-  const Json until = wanted.refresh_before
-                         ? Json(to_rfc3339(Moment(std::chrono::seconds(*wanted.refresh_before))))
-                         : Json();
+  Json until;
+  if (const auto end = wanted.refresh_before) {
+    until = to_rfc3339_seconds(std::chrono::sys_seconds(std::chrono::seconds(*end)));
+  }
   const std::string& id = wanted.subscription_id;
   if (wanted.is_mcp2) {
     return {{"cursor", nullptr}, {"id", id}, {"refreshBefore", until}, {"truncated", false}};

@@ -6,7 +6,7 @@
 It writes its address to standard output: http://127.0.0.1:PORT. An assistant that is woken reads
 the thread and answers. Tests tell it what to do with POST /script, an object with a member "do":
 
-    {"do": "subscribe", "endpoint": {...}, "next": NAME, "old": true}
+    {"do": "subscribe", "endpoint": {...}, "next": NAME, "old": true, "until": TIME}
               the assistant of that endpoint wants to be woken, and hands over to the next one. In the
               old form if that is wanted. Gives the answer
     {"do": "call", "url": URL, "token": TOKEN, "method": METHOD, "params": {...}}
@@ -47,6 +47,8 @@ def subscribe(order):
     if order.get("old"):
         secret = endpoint["signingSecret"]
         params = {"eventType": "collab_room.mentioned", "callbackUrl": place}
+    if "until" in order:
+        params["refreshBefore"] = order["until"]
     assistants[slug] = {"endpoint": endpoint, "next": order["next"], "secret": secret}
     return call(endpoint["localMcpUrl"], endpoint["bearerToken"], "events/subscribe", params)
 

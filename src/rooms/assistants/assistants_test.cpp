@@ -3,6 +3,7 @@
 
 #include "base/failure_of.h"
 #include "base/files/temporary_directory.h"
+#include "base/net/test_server.h"
 #include "rooms/assistants/bridge_store.h"
 #include "rooms/assistants/role_templates.h"
 #include "rooms/assistants/webhook.h"
@@ -86,6 +87,17 @@ TEST(Webhooks, GoOnlyWhereNobodyListens) {
     EXPECT_THAT(failure_of([&] { validate_callback_url(url); }), HasSubstr(fault)) << url;
     EXPECT_EQ(failure_of([&] { validate_callback_url(url); }).empty(), fault.empty()) << url;
   }
+}
+
+TEST(Webhooks, AreDeliveredOnceTheAssistantSaysSo) {
+  const TestServer assistant([](auto& connection) {
+    connection.request();
+    connection.send("HTTP/1.1 202 Accepted\r\nContent-Length: 9\r\n\r\n");
+    connection.request();  // the rest never comes
+  });
+  const auto answer = send_webhook({.url = assistant.url("/wake"), .delivery_id = "task"});
+  ASSERT_TRUE(answer);
+  EXPECT_EQ(answer->status, 202);
 }
 
 TEST(RoleTemplates, AddressTheAssistant) {

@@ -60,22 +60,23 @@ std::optional<WebhookAnswer> send_webhook(const Webhook& it) {
   headers.emplace_back("X-Brask-Timestamp", time);
   headers.emplace_back("X-Brask-Signature", signature);
   headers.emplace_back("X-Brask-Signature-256", signature);
+  std::optional<WebhookAnswer> answer;
   try {
-    return within(15s, [&] {
-      const HttpReply reply =
+    within(15s, [&] {
+      HttpReply reply =
           HttpClient({.connect_timeout = 5s})
               .send({.url = it.url, .method = "POST", .headers = headers, .body = body});
-      WebhookAnswer answer{.status = wait_for(reply.head()).status};
-      try {
-        answer.body = reply.read_all(kMost);
-      } catch (const HttpError&) {
-        // The status has arrived, which is what counts for most.
+      answer = WebhookAnswer{.status = wait_for(reply.head()).status};
+      if (it.delivery_id) {
+        reply.finish();
+      } else {
+        answer->body = reply.read_all(kMost);
       }
-      return answer;
     });
   } catch (const HttpError&) {
-    return std::nullopt;
+    // The status may have arrived, which is what counts for most.
   }
+  return answer;
 }
 
 }  // namespace brask

@@ -22,7 +22,7 @@ struct Webhook {
 };
 struct WebhookAnswer {
   int status = 0;
-  std::string body;  // the beginning of it
+  std::string body = {};  // nobody waits for that of a delivery
 };
 
 // Sends it once. Nothing when there is no answer within 15 seconds.

@@ -1,6 +1,8 @@
 #include "rooms/assistants/tavel_bridge.h"
 
 #include "base/text/ascii.h"
+#include "base/text/fill_in.h"
+#include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
 #include "rooms/assistants/mcp_server.h"
@@ -79,6 +81,7 @@ Json TavelBridge::start(std::optional<std::uint16_t> port) {
     config.bind_port = *port;
     store.save(config);
   }
+  bool is_new = false;
   {
     const auto held = mutex_.lock();
     if (!server_ || (wanted != 0 && wanted != server_->port())) {
@@ -96,19 +99,22 @@ Json TavelBridge::start(std::optional<std::uint16_t> port) {
         *last_error_.lock() = why;
         throw Failure(why);
       }
+      is_new = true;
       last_error_.lock()->reset();
       log(LogLevel::info, kLog, "collab_tavel_bridge: listening on " + server_->url());
     }
   }
   Json now = status();
-  tell_change(now);
+  if (is_new) tell_change(now);
   return now;
 }
 
 Json TavelBridge::stop() {
   {
     const auto held = mutex_.lock();
+    const bool is_running = server_.has_value();
     finish_server();
+    if (is_running) log(LogLevel::info, kLog, "collab_tavel_bridge: HTTP server stopped");
   }
   Json now = status();
   tell_change(now);
@@ -137,7 +143,7 @@ void TavelBridge::dispatch_mention(const MentionInvocation& invocation) {
   constexpr std::int64_t kUnsent = 20;
   const TriggeredMention& mention = invocation.mention;
   const MountedAgentInfo& agent = invocation.agent;
-  const std::string slug = agent.endpoint_slug.value_or(agent.assistant_id);
+  const std::string slug = to_lower(trim(agent.endpoint_slug.value_or(agent.assistant_id)));
   if (!MountedAgentInfo::validate_endpoint_slug(slug)) {
     throw Failure("invalid tavel endpoint slug on mounted agent");
   }
@@ -163,7 +169,11 @@ void TavelBridge::dispatch_mention(const MentionInvocation& invocation) {
   }
   if (subscription->room_filter &&
       !equal_ignoring_case(*subscription->room_filter, mention.room_id)) {
-    return;
+    return log_debug(kLog, [&] {
+      return fill_in(
+          "collab_tavel_bridge: skipping mention in room '{}' (subscription filtered to '{}')",
+          mention.room_id, *subscription->room_filter);
+    });
   }
 
   // Who hands over to the next one is counted, or two of them never end.
@@ -195,7 +205,12 @@ void TavelBridge::dispatch_mention(const MentionInvocation& invocation) {
   if (!task) {
     // Whoever has made it may have died before he sent it.
     task = store.task_of(slug, mention.event_id);
-    if (!task || task->status != "pending" || now - task->created_at < kUnsent) return;
+    if (!task || task->status != "pending" || now - task->created_at < kUnsent) {
+      return log_debug(kLog, [&] {
+        return fill_in("collab_tavel_bridge: skipping duplicate event '{}' for endpoint '{}'",
+                       mention.event_id, slug);
+      });
+    }
   }
 
   std::string preview = mention.body_markdown;

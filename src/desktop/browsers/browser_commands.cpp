@@ -12,7 +12,7 @@ namespace {
 
 constexpr MemberNames kProfileId = {"profileId", "profile_id"};
 
-std::string profile_of(const Call& call) { return call.filled_text("profileId", "profile_id"); }
+std::string profile_of(const Call& call) { return call.deciding_text("profileId", "profile_id"); }
 
 std::optional<std::string> text_in(const Json& params, MemberNames names) {
   const auto text = deciding_text(params, names);
@@ -75,7 +75,7 @@ Json open_preview(Call& call, FingerprintBrowsers& browsers) {
 
 Json close_preview(Call& call, FingerprintBrowsers& browsers) {
   const std::string profile = profile_of(call);
-  const std::string target = call.filled_text("targetId", "target_id");
+  const std::string target = call.deciding_text("targetId", "target_id");
   const auto browser = browsers.find_running(profile);
   return browser && close_preview_target(*browser, target);
 }

@@ -156,11 +156,14 @@ void FingerprintBrowsers::install_kernel(const std::optional<std::string>& mirro
       &installing_, [](std::atomic<bool>* installing) { *installing = false; });
   const FingerprintBrowserConfig settings = load_browser_settings(config_);
   const auto prefix = filled(mirror);
-  install_newest_kernel(data_, settings.engine, prefix ? prefix : settings.download_mirror_prefix,
-                        events, [&] { running_.stop_all(); });
-  change_settings(
-      [](FingerprintBrowserConfig& now) { now.enabled = now.auto_install_on_startup = true; },
-      events);
+  install_newest_kernel(
+      data_, settings.engine, prefix ? prefix : settings.download_mirror_prefix, events,
+      [&] { running_.stop_all(); },
+      [&] {
+        change_settings(
+            [](FingerprintBrowserConfig& now) { now.enabled = now.auto_install_on_startup = true; },
+            events);
+      });
 }
 
 void FingerprintBrowsers::import_kernel(const std::string& path,

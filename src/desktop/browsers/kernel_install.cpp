@@ -192,7 +192,8 @@ void check_release_name(std::string_view name, const char* label) {
 KernelManifest install_newest_kernel(const fs::path& data, BrowserEngineKind engine,
                                      const std::optional<std::string>& mirror,
                                      const EventBus& events,
-                                     const std::function<void()>& stop_browsers) {
+                                     const std::function<void()>& stop_browsers,
+                                     const std::function<void()>& switch_on) {
   const HttpClient client({.user_agent = "brask-desktop-fingerprint-browser/1.0",
                            .connect_timeout = std::chrono::seconds(20),
                            .read_timeout = std::chrono::seconds(60)});
@@ -258,6 +259,7 @@ KernelManifest install_newest_kernel(const fs::path& data, BrowserEngineKind eng
         .sha256 = got.sha256,
         .installed_at = rfc3339_now()};
     save_kernel_manifest(data, engine, manifest);
+    switch_on();
     progress.tell("completed", fill_in("指纹浏览器内核 {} 安装完成", package.tag), 100);
     log(LogLevel::info, "browsers",
         fill_in("Installed {} {} at {}", to_word(engine), manifest.version,

@@ -29,12 +29,14 @@ std::string apply_mirror_prefix(const std::string& url, const std::optional<std:
 void check_release_name(std::string_view name, const char* label);
 
 // Downloads the newest kernel and puts it in place. "fingerprint-browser:download-progress" tells
-// how it goes. `stop_browsers` is called before an older one is replaced. Throws Failure.
+// how it goes. `stop_browsers` is called before an older one is replaced, `switch_on` once the new
+// one is there; all is done when that has returned. Throws Failure.
 //
 // BRASK_BROWSER_RELEASES_API is the service that lists the releases.
 KernelManifest install_newest_kernel(const std::filesystem::path& data, BrowserEngineKind engine,
                                      const std::optional<std::string>& mirror,
                                      const EventBus& events,
-                                     const std::function<void()>& stop_browsers);
+                                     const std::function<void()>& stop_browsers,
+                                     const std::function<void()>& switch_on);
 
 }  // namespace brask

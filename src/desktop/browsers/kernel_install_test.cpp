@@ -82,9 +82,10 @@ TEST_F(KernelInstallTest, APackageIsInstalledWhenItIsTheReleases) {
   std::vector<std::string> phases;
   while (phases.empty() || phases.back() != "completed") {
     const HostEvent event = *std::get<0>(wait_for(heard));
-    phases.emplace_back(event.payload["phase"].text().value_or(""));
+    phases.emplace_back(event.payload["phase"].text().value_or(event.name));
   }
-  EXPECT_THAT(phases, testing::IsSupersetOf({"resolving", "downloading", "extracting"}));
+  EXPECT_THAT(phases, testing::IsSupersetOf(
+                          {"resolving", "downloading", "extracting", "config://changed"}));
 
   // The same again takes its place; something else leaves all as it is.
   EXPECT_EQ(install(), "");

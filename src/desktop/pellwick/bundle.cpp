@@ -29,11 +29,11 @@ Output run_limited(Command command, std::chrono::milliseconds limit) {
                                     .kill_beyond_output = true,
                                     .leave_rest_after = std::chrono::milliseconds(200)});
   } catch (const TimedOut&) {
-    throw Failure(fill_in("Pellwick command timed out after {} ms", limit.count()));
+    throw PellwickCutShort(fill_in("Pellwick command timed out after {} ms", limit.count()));
   } catch (const TooMuchOutput&) {
-    throw Failure("Pellwick command output limit exceeded");
+    throw PellwickCutShort("Pellwick command output limit exceeded");
   } catch (const std::system_error& refused) {
-    throw Failure(os_error(refused.code()));
+    throw PellwickCutShort(os_error(refused.code()));
   }
 }
 

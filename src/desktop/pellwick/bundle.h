@@ -40,9 +40,14 @@ class NodeFinder {
   Guarded<std::optional<Known>> known_;
 };
 
+// A program couldn't be started, or had to be ended.
+struct PellwickCutShort : Failure {
+  using Failure::Failure;
+};
+
 // Runs a command of the bundle and gives what it has answered. What it leaves running stays: that
-// may be what holds a browser. Throws Failure, also when the bundle says that it has failed;
-// `label` is what people call the command.
+// may be what holds a browser. Throws PellwickCutShort, or another Failure when the bundle says
+// that it has failed; `label` is what people call the command.
 Json run_pellwick(const std::filesystem::path& root, const NodeRuntime& node,
                   const std::vector<std::string>& arguments, const Environment& environment,
                   const std::string& label, std::chrono::milliseconds limit);

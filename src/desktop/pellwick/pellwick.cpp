@@ -310,7 +310,11 @@ void Pellwick::save_and_apply(PellwickPreference preference, const std::string& 
 
 void Pellwick::apply(PellwickPreference preference, const std::string& value) {
   const std::string name(to_word(preference));
-  run({"prefs", "set", name + "=" + value, "--always"}, "prefs set", kPreferencePatience);
+  try {
+    run({"prefs", "set", name + "=" + value, "--always"}, "prefs set", kPreferencePatience);
+  } catch (const PellwickCutShort& why) {
+    throw Failure(std::string("Run Pellwick prefs set: ") + why.what());
+  }
   if (stored_preference(data_, preference) != value) {
     throw Failure("Pellwick prefs set did not persist the requested " + name);
   }

@@ -92,6 +92,11 @@ TEST_F(PellwickTest, APreferenceCountsWhenTheBundleHasIt) {
       failure([&] { pellwick_.set_preference(PellwickPreference::mode, "record", events_); });
   EXPECT_EQ(lost["code"], Json("pellwick_mode_pref_apply_failed"));
   EXPECT_EQ(lost["configSaved"], Json(true));
+  bundle("yes");
+  EXPECT_EQ(failure([&] {
+              pellwick_.set_preference(PellwickPreference::mode, "record", events_);
+            })["cause"],
+            Json("Run Pellwick prefs set: Pellwick command output limit exceeded"));
   EXPECT_EQ(failure([&] {
               pellwick_.set_preference(PellwickPreference::browser, "Chrome", events_);
             })["code"],

@@ -16,6 +16,7 @@ namespace brask {
 namespace {
 
 struct AssistantRequest {
+  static constexpr bool object_only = true;
   std::optional<std::string> jsonrpc;
   Json id;
   std::string method;

@@ -216,7 +216,7 @@ struct AIConfig {
     f("tool_execution_timeout_secs", it.tool_execution_timeout_secs, null_when_absent);
     f("user_question_timeout_secs", it.user_question_timeout_secs, null_when_absent);
     f("enable_deferred_tool_loading", it.enable_deferred_tool_loading);
-    f("compaction", it.compaction);
+    f("compaction", it.compaction, null_is_default);
     f("enable_context_compression_prefetch", it.enable_context_compression_prefetch,
       omit_if(it.enable_context_compression_prefetch));
     f("enable_edit_constraint_guard", it.enable_edit_constraint_guard,

@@ -111,6 +111,8 @@ TEST_F(ConfigStoreTest, TakesCompactionSettingsAsTheEngineReadsThem) {
             }),
             "Invalid ai.compaction configuration: invalid type: null, expected u64");
   store.set("ai.compaction", {{"enabled", true}, {"threshold_tokens", nullptr}}, events);
+  store.set("ai.compaction", nullptr, events);
+  EXPECT_TRUE(store.config()->ai.compaction.enabled) << "null is for the usual ones";
 }
 
 TEST_F(ConfigStoreTest, ReadsWhatOtherProcessesHaveWritten) {

@@ -374,7 +374,8 @@ TEST_F(FileCommandsTest, ShowsAPageWithWhatBelongsToItAlone) {
            {"$/w/../out.html", "Forbidden resource path"},
            {"../out.html", "Forbidden resource path"},
            {"link.html", "Forbidden resource path"},
-           {"notes.txt", "Invalid HTML preview entry"}}) {
+           {"notes.txt", "Invalid HTML preview entry"},
+           {"none.html", "No such file or directory (os error 2)"}}) {
     EXPECT_EQ(call("html_preview_create", "{" + root + file + "\"}"), answer) << file;
   }
 

@@ -180,16 +180,20 @@ HtmlPreviewBundle Previews::open(const Json& params, bool allow_scripts) const {
   entry = routing_.local_path("html_preview_create", {{"path", entry.native()}});
 
   if (!entry.has_filename() || !entry.has_parent_path()) throw Failure("Invalid preview entry");
-  // Refuses ".." and links, so that the page is where it seems to be.
-  const auto directory = confined::Directory::open(entry.parent_path());
   const std::string name = entry.filename();
-  if (!is_page(name) || !S_ISREG(directory.entry(name).metadata().st_mode)) {
-    throw Failure("Invalid HTML preview entry");
+  try {
+    // Refuses ".." and links, so that the page is where it seems to be.
+    const auto directory = confined::Directory::open(entry.parent_path());
+    if (!is_page(name) || !S_ISREG(directory.entry(name).metadata().st_mode)) {
+      throw Failure("Invalid HTML preview entry");
+    }
+    return {.entry_name = name,
+            .directory = directory,
+            .allow_scripts = allow_scripts,
+            .entry_in_root = !root || workspace_path_key(entry.parent_path().native()) == top};
+  } catch (const std::system_error& error) {
+    throw Failure(os_error(error.code()));
   }
-  return {.entry_name = name,
-          .directory = directory,
-          .allow_scripts = allow_scripts,
-          .entry_in_root = !root || workspace_path_key(entry.parent_path().native()) == top};
 }
 
 void check_is_for_pages(const HtmlPreviewBundle& page, const fs::path& path) {

@@ -31,14 +31,22 @@ Request read_or_default(const Call& call, std::string_view command) {
   return call.read<Request>("Invalid " + std::string(command) + " params");
 }
 
+ConfigureGatewayRequest read_changes(const Call& call) {
+  constexpr std::string_view kCommand = "mobile_gateway_configure";
+  auto changes = read_or_default<ConfigureGatewayRequest>(call, kCommand);
+  if (changes.relay_url && !changes.relay_url->is_null() && !changes.relay_url->text()) {
+    throw Failure("Invalid " + std::string(kCommand) +
+                  " params: relayUrl is neither text nor null");
+  }
+  return changes;
+}
+
 }  // namespace
 
 void add_mobile_gateway_commands(Router& router, MobileGatewayManager& gateway) {
   router.add("mobile_gateway_status", [&](Call&) { return to_json(gateway.status()); });
-  router.add("mobile_gateway_configure", [&](Call& call) {
-    return to_json(gateway.configure(
-        read_or_default<ConfigureGatewayRequest>(call, "mobile_gateway_configure")));
-  });
+  router.add("mobile_gateway_configure",
+             [&](Call& call) { return to_json(gateway.configure(read_changes(call))); });
   router.add("mobile_gateway_create_pairing_qr", [&](Call& call) {
     const auto request =
         read_or_default<CreatePairingQrRequest>(call, "mobile_gateway_create_pairing_qr");

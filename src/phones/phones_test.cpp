@@ -184,6 +184,20 @@ TEST_F(PhonesGateway, SaysWhatCantBeHad) {
   other.close();
 }
 
+TEST_F(PhonesGateway, ForgetsTheRelayOnlyWhenToldTo) {
+  Router commands;
+  add_mobile_gateway_commands(commands, *gateway);
+  const auto relay_after = [&](const Json& changes) {
+    commands.dispatch("mobile_gateway_configure", changes, events);
+    return gateway->status().relay_url.value_or("none");
+  };
+  const std::string url = "ws://127.0.0.1:1/relay";
+  EXPECT_EQ(relay_after({{"relayUrl", " " + url}}), url);
+  EXPECT_EQ(relay_after({{"relayUrl", false}}), url);
+  EXPECT_EQ(relay_after({{"hostName", nullptr}}), url);
+  EXPECT_EQ(relay_after({{"relay_url", nullptr}}), "none");
+}
+
 TEST_F(PhonesGateway, KeepsWhatItIsToPhones) {
   const std::filesystem::path directory = files / "mobile_gateway";
   const std::string id = gateway->status().host_id;

@@ -138,6 +138,34 @@ TEST_F(DispatchTest, AJobBeginsWithWhatTheUserHasAtWork) {
             "Dispatch jobId already belongs to another session or target; use a new jobId");
 }
 
+// Anybody may have written a repository that was unpacked there.
+TEST_F(DispatchTest, AWorkspaceIsLookedAtWithoutItsPrograms) {
+  const TestRepository project;
+  const fs::path ran = machine.files / "ran";
+  project.write("program", "#!/bin/sh\ntouch '" + ran.string() + "'\ncat\n");
+  fs::permissions(project / "program", fs::perms::owner_all);
+  project.write("file", "a\n");
+  project.write(".gitattributes", "file filter=x");
+  project.commit();
+  for (const char* setting : {"core.fsmonitor", "filter.x.clean"}) {
+    project.git({"config", setting, project / "program"});
+  }
+  project.git({"config", "filter.x.required", "true"});
+  fs::last_write_time(project / "file", fs::file_time_type());  // git has to look into it
+  const auto look = [&] {
+    const std::string path = project.path();
+    const Json place{{"kind", "ssh"}, {"connectionId", "c1"}, {"workspacePath", path}};
+    const Json probe = daemon->result("dispatch_probe_target", {{"target", place}});
+    return probe["protocol"]["workspace"];
+  };
+  const Json clean = look();
+  EXPECT_EQ(clean["isGitRepository"], true);
+  EXPECT_EQ(clean["dirty"], false);
+  project.write("file", "b\n");
+  EXPECT_EQ(look()["dirty"], true);
+  EXPECT_FALSE(fs::exists(ran));
+}
+
 TEST_F(DispatchTest, AJobThatNobodyHasConfirmedCanBeGivenUp) {
   const TestRepository project;
   project.write("a", "1");

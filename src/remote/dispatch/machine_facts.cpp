@@ -22,7 +22,9 @@ done
 printf 'cli=%s\n' "$cli"
 )sh";
 
+// Git starts no program that the repository's own settings name: anybody may have written them.
 constexpr std::string_view kWorkspace = R"sh(
+git() { command git -c core.fsmonitor=false "$@"; }
 if [ -e "$ws" ]; then echo ws_exists=1; fi
 if [ -d "$ws" ]; then
   echo ws_is_dir=1
@@ -32,7 +34,17 @@ if [ -d "$ws" ]; then
       echo ws_is_git=1
       printf 'ws_branch=%s\n' "$(git -C "$ws" symbolic-ref --short HEAD 2>/dev/null ||
         git -C "$ws" rev-parse --short HEAD 2>/dev/null)"
-      if [ -n "$(git -C "$ws" status --porcelain 2>/dev/null | head -n 1)" ]; then
+      export GIT_OPTIONAL_LOCKS=0 GIT_CONFIG_COUNT=0
+      filters=$(git -C "$ws" config --name-only --get-regexp '^filter\..*\.(clean|process|required)$')
+      while IFS= read -r name; do
+        [ -n "$name" ] || continue
+        export "GIT_CONFIG_KEY_$GIT_CONFIG_COUNT=$name" "GIT_CONFIG_VALUE_$GIT_CONFIG_COUNT="
+        GIT_CONFIG_COUNT=$((GIT_CONFIG_COUNT + 1))
+      done <<END
+$filters
+END
+      changes=$(git -C "$ws" status --porcelain --ignore-submodules=dirty 2>/dev/null | head -n 1)
+      if [ -n "$changes" ]; then
         echo ws_dirty=1
       else
         echo ws_dirty=0

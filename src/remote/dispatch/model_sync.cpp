@@ -40,8 +40,14 @@ printf 'dir=%s\n' "$dir"
 if [ -f "$dir/app.json" ]; then echo config=1; else echo config=0; fi
 )sh";
 
+constexpr const char* kFindOwnSettings = R"sh(dir="$HOME/.config/brask/config"
+printf 'dir=%s\n' "$dir"
+if [ -f "$dir/app.json" ]; then echo config=1; fi
+)sh";
+
 MachineFacts find_settings(const SshConnections::Active& machine) {
-  const Output output = machine.target.run(kFindSettings);
+  const Output output =
+      machine.target.run(machine.target.is_this_machine() ? kFindOwnSettings : kFindSettings);
   if (!output.status.success()) {
     const std::string said = to_utf8(is_blank(output.errors) ? output.text : output.errors);
     throw Failure(fill_in("inspect SSH dispatch target config failed (exit {}): {}",

@@ -2,6 +2,7 @@
 #include <signal.h>
 
 #include "base/failure_of.h"
+#include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/process/process_group.h"
 #include "sparks/store/app_storage.h"
@@ -184,6 +185,29 @@ TEST_F(Workers, DoNothingForSparksThatMayNot) {
   it.host.is_isolated = true;
   EXPECT_EQ(failure_of([&] { workers.call(it, "os.info", {}); }),
             "Isolated Sparks cannot start a Node/Bun worker.");
+}
+
+// As "npm install -g bun" leaves it, which only shells with a terminal know of.
+TEST(JsRuntime, IsFoundInTheUsersHomeWithItsPackageManagers) {
+  const TemporaryDirectory home;
+  const fs::path versions = home / ".nvm/versions/node";
+  const auto add_program = [&](const fs::path& path, const std::string& script) {
+    fs::create_directories(path.parent_path());
+    replace_file(path, "#!/bin/sh\n" + script, {.mode = 0755});
+  };
+  add_program(versions / "v9.0.0/bin/bun", "echo 9");
+  add_program(versions / "v20.1.0/bin/bun", "echo 20");
+  const std::string former = std::getenv("HOME");
+  ::setenv("HOME", home.path().c_str(), 1);
+  const auto found = find_js_runtime();
+  ::setenv("HOME", former.c_str(), 1);
+  ASSERT_TRUE(found);
+  EXPECT_EQ(found->version, "20");
+
+  add_program(versions / "v20.1.0/bin/pnpm", "echo \"$@\"");
+  replace_file(home / "package.json", "{}");
+  const JsRuntime node = {versions / "v20.1.0/bin/node", "20", JsRuntime::Kind::node};
+  EXPECT_EQ(install_packages(node, home.path()).output, "install --prod\n");
 }
 
 }  // namespace

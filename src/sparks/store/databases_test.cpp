@@ -106,6 +106,9 @@ TEST_F(SparkSql, CutsLongAnswers) {
   };
   EXPECT_EQ(count("1000"), std::pair(std::size_t{1000}, false));
   EXPECT_EQ(count("1001"), std::pair(std::size_t{1000}, true));
+  EXPECT_THAT(query(numbers + "1001) SELECT iif(i = 1001, zeroblob(300000), i) FROM n"),
+              StartsWith("[["))
+      << "nobody gets the row that is too long";
 }
 
 TEST_F(SparkSql, ImportsTheTablesOfOlderVersionsOnce) {

@@ -109,16 +109,18 @@ Json rows_of(Query& query) {
   JsonArray rows;
   bool is_cut = false;
   for (std::size_t total = 0; !is_cut && query.next();) {
+    is_cut = rows.size() == kMostRows;
     JsonArray row;
-    for (std::size_t column = 0; column < columns.size(); ++column) {
+    // What is left out may be as long as it likes.
+    for (std::size_t column = 0; column < columns.size() && !is_cut; ++column) {
       SqlCell cell = read_sql_value(query, static_cast<int>(column));
       if (cell.size > kMostValueBytes) {
         throw Failure(fill_in("spark sql value exceeds {} bytes", kMostValueBytes));
       }
       total += cell.size;
+      is_cut = total > kMostResultBytes;
       row.push_back(std::move(cell.value));
     }
-    is_cut = rows.size() == kMostRows || total > kMostResultBytes;
     if (!is_cut) rows.push_back(std::move(row));
   }
   return {{"columns", JsonArray(columns.begin(), columns.end())},

@@ -6,6 +6,7 @@
 #include "base/crypto/hash.h"
 #include "base/files/replace_file.h"
 #include "base/json/record_code.h"
+#include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
 #include "base/text/utf8.h"
@@ -45,6 +46,15 @@ std::string quote_identifier(std::string_view name) {
   return quoted + '"';
 }
 
+// Whether SQLite has kept what it was given. It says "0a" for "0A", and 1.0 for a real 1.
+bool is_same(const Json& stored, const Json& given) {
+  const Json& one = stored["value"];
+  const Json& other = given["value"];
+  if (stored["type"] != given["type"]) return false;
+  if (stored["type"] == "blob") return equal_ignoring_case(*one.text(), *other.text());
+  return one == other || (one.number() && one.number() == other.number());
+}
+
 void import_table(Database& database, const std::string& name, const LegacyTable& table) {
   const std::string table_name = quote_identifier(name);
   std::vector<std::string> columns;
@@ -61,10 +71,7 @@ void import_table(Database& database, const std::string& name, const LegacyTable
     query.next();
     for (std::size_t at = 0; at < row.size(); ++at) {
       const Json stored = read_sql_value(query, static_cast<int>(at)).value;
-      const bool is_same = stored["type"] == row[at]["type"] &&
-                           (stored["value"] == row[at]["value"] ||
-                            stored["value"].number() == row[at]["value"].number());
-      if (!is_same) fail("value mismatch for " + table_name);
+      if (!is_same(stored, row[at])) fail("value mismatch for " + table_name);
     }
     while (query.next()) {
     }

@@ -119,6 +119,9 @@ void remove(const SparkStore& store, const std::string& id) {
   const fs::path directory = store.directory(id);
   const fs::path removed = store.root() / (std::string(kDeletedSpark) + new_uuid());
   std::error_code error, ignored;
+  // Older versions kept drafts beside the Sparks.
+  fs::remove_all(store.root() / ".drafts" / id, error);
+  if (error) throw Failure("Failed to delete Spark drafts: " + os_error(error));
   // Whoever still writes finds it gone, and half of it is never seen.
   fs::rename(directory, removed, error);
   if (error == std::errc::no_such_file_or_directory) return;

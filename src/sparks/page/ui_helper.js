@@ -153,7 +153,7 @@ let observe = null;
 let appId = null;
 
 const knownAppId = () => {
-  const hostName = /^(?:spark\.)?([^.]+)\.localhost$/.exec(location.hostname);
+  const hostName = /^(?:spark\.)?(.+)\.localhost$/.exec(location.hostname);
   return appId || root.getAttribute('data-spark-id') || (hostName && hostName[1]) ||
     query.get('appId');
 };

@@ -49,7 +49,12 @@ Statement statement_of(const Call& call) {
   try {
     if (!params->array()) throw JsonError("invalid type, expected a sequence");
     statement.values = *params->array();
-    for (const Json& value : statement.values) check_sql_value(value);
+    for (Json& value : statement.values) {
+      // ["integer", 7] says the same.
+      const JsonArray* pair = value.array();
+      if (pair && pair->size() == 2) value = {{"type", pair->front()}, {"value", pair->back()}};
+      check_sql_value(value);
+    }
   } catch (const JsonError& error) {
     throw Failure("Invalid SQL params: " + std::string(error.what()));
   }

@@ -29,11 +29,11 @@ SparkServices::SparkServices(Services& services, const ItemLedger& items)
 void SparkServices::prepare() const {
   bundles.tidy();
   for (const BuiltInSpark& built_in : built_in_sparks()) {
-    const std::string id(built_in.id);
     try {
-      if (install_built_in(store, built_in)) log(LogLevel::info, "sparks", id + " is installed");
+      install_built_in(store, built_in);
     } catch (const std::exception& error) {
-      log_warning("sparks", fill_in("{} can't be installed: {}", id, error.what()));
+      log_warning("sparks",
+                  fill_in("seed builtin spark '{}' failed: {}", built_in.id, error.what()));
     }
   }
 }

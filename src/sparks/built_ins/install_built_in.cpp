@@ -69,6 +69,9 @@ void offer_update(const SparkStore& store, const BuiltInSpark& built_in, const s
                   SparkCustomization state) {
   const SparkRecord spark = store.load(std::string(built_in.id));
   const bool is_declined = state.has_declined(hash, spark.version, spark.updated_at);
+  log(LogLevel::info, "sparks",
+      fill_in("preserved customized builtin spark '{}' and {} bundled update v{}", built_in.id,
+              is_declined ? "skipped previously declined" : "recorded", built_in.version));
   if (is_declined && !state.available_builtin_update) return;
   state.available_builtin_update.reset();
   if (!is_declined) {
@@ -78,7 +81,7 @@ void offer_update(const SparkStore& store, const BuiltInSpark& built_in, const s
   save_customization(store.directory(built_in.id), state);
 }
 
-void install(const SparkStore& store, const BuiltInSpark& built_in) {
+void install(const SparkStore& store, const BuiltInSpark& built_in, const std::string& hash) {
   const fs::path directory = store.directory(built_in.id);
   SparkRecord spark = parse_record<SparkRecord>(built_in.metadata);
   spark.source = {.html = std::string(built_in.html),
@@ -95,6 +98,8 @@ void install(const SparkStore& store, const BuiltInSpark& built_in) {
   }
   spark.compiled_html = compile_spark_page(spark, directory);
   store.save(spark, false);
+  log(LogLevel::info, "sparks",
+      fill_in("seeded builtin spark '{}' (v{}, {})", built_in.id, built_in.version, hash));
 }
 
 }  // namespace
@@ -110,7 +115,7 @@ bool install_built_in(const SparkStore& store, const BuiltInSpark& built_in) {
   if (is_users) {
     offer_update(store, built_in, hash, *state);
   } else {
-    install(store, built_in);
+    install(store, built_in, hash);
   }
   write_spark_file(directory, kBuiltInMarker,
                    write_json_pretty({{"version", built_in.version}, {"hash", hash}}));

@@ -5,6 +5,7 @@
 #include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/process/process_group.h"
+#include "base/process/tools.h"
 #include "sparks/store/app_storage.h"
 #include "sparks/workers/spark_workers.h"
 
@@ -189,6 +190,7 @@ TEST_F(Workers, DoNothingForSparksThatMayNot) {
 
 // As "npm install -g bun" leaves it, which only shells with a terminal know of.
 TEST(JsRuntime, IsFoundInTheUsersHomeWithItsPackageManagers) {
+  if (find_tool("bun")) GTEST_SKIP() << "this machine has one for everybody, which goes first";
   const TemporaryDirectory home;
   const fs::path versions = home / ".nvm/versions/node";
   const auto add_program = [&](const fs::path& path, const std::string& script) {

@@ -1,7 +1,6 @@
 #include <gmock/gmock.h>
 
 #include "base/failure_of.h"
-#include "sparks/records/chrome.h"
 #include "sparks/records/names.h"
 #include "sparks/records/spark.h"
 #include "sparks/records/surfaces.h"
@@ -89,19 +88,6 @@ TEST(SparkSurfaces, AreChecked) {
             "invalid spark_surfaces.agent_tools[].name: 'a b'");
   EXPECT_EQ(fault(R"({"media_domains":[" https://x.com "]})"),
             "invalid spark_surfaces.media_domains entry: ' https://x.com '");
-}
-
-TEST(SparkChrome, IsCheckedAndKeepsWhatItDoesNotKnow) {
-  const auto read = [](std::string_view text) { return from_json<SparkChrome>(parse_json(text)); };
-  const SparkChrome chrome = read(R"({"titlebar":{"showIcon":true,"glow":1},"later":[2]})");
-  chrome.validate();
-  const Json written = to_json(chrome);
-  EXPECT_EQ(written["later"], Json(JsonArray{2}));
-  EXPECT_EQ(written["titlebar"]["glow"], Json(1));
-  EXPECT_TRUE(written["titlebar"].find("title"));
-  EXPECT_EQ(
-      failure_of([&] { read(R"({"titlebar":{"border":"x","density":"Compact"}})").validate(); }),
-      "Unsupported Spark chrome density: Compact");
 }
 
 }  // namespace

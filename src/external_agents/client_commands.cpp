@@ -12,6 +12,14 @@ namespace brask {
 
 namespace {
 
+// The name of the tool that asks an agent.
+std::string prompt_tool(const std::string& client_id) {
+  std::string name = sanitize_identifier(client_id);
+  name.erase(0, name.find_first_not_of('_'));
+  name.erase(name.find_last_not_of('_') + 1);
+  return "acp__" + name + "__prompt";
+}
+
 // How lists show an agent, of which so many run. What it's started with may hold keys.
 Json client_info(const std::string& id, const AcpClientConfig& config, std::int64_t running) {
   return {{"id", id},
@@ -23,7 +31,7 @@ Json client_info(const std::string& id, const AcpClientConfig& config, std::int6
           {"subagent", to_json(config.subagent)},
           {"permissionMode", to_word(config.permission_mode)},
           {"status", running > 0 ? "running" : "configured"},
-          {"toolName", "acp__" + sanitize_identifier(id) + "__prompt"},
+          {"toolName", prompt_tool(id)},
           {"sessionCount", running}};
 }
 

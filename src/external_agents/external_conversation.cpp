@@ -1,10 +1,13 @@
 #include "external_agents/external_conversation.h"
 
+#include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "base/crypto/random.h"
 #include "base/log/log.h"
 #include "base/text/trim.h"
+#include "external_agents/prompt_blocks.h"
 
 namespace brask {
 
@@ -26,6 +29,26 @@ acp::ContentBlock block_of(const Json& image) {
                            .mime_type = std::string(text.substr(5, at - 5))};
 }
 
+// An agent isn't asked without an image that the user has added: one that can't be read is an error.
+std::vector<Json> read_images(const std::vector<Json>& contexts,
+                              const std::optional<std::filesystem::path>& root) {
+  std::vector<Json> read;
+  for (const Json& context : contexts) {
+    std::vector<ImageContextData> image;
+    try {
+      image.push_back(from_json<ImageContextData>(context));
+    } catch (const JsonError&) {
+      // Other parts of the daemon have forms of their own.
+      std::ranges::move(extract_image_parts({{"images", JsonArray{context}}}),
+                        std::back_inserter(read));
+      continue;
+    }
+    load_images(image, root);
+    read.push_back({{"type", "input_image"}, {"image_url", *image.front().data_url}});
+  }
+  return read;
+}
+
 class ExternalConversation : public Conversation {
  public:
   ExternalConversation(ExternalSessions& sessions, SessionStore& store, std::string id,
@@ -40,6 +63,9 @@ class ExternalConversation : public Conversation {
     if (!store_.find_metadata(id_, prompt.scope)) {
       sessions_.create(
           {.client_id = client_id_, .scope = prompt.scope, .id = id_, .overrides = wishes});
+    }
+    if (const auto& contexts = prompt.input.image_contexts; !contexts.empty()) {
+      prompt.input.images = read_images(contexts, sessions_.root_of(id_, prompt.scope));
     }
     show_images(prompt.metadata, prompt.input.images);
     AgentPrompt turn{.turn_id = prompt.turn_id,
@@ -64,7 +90,7 @@ class ExternalConversation : public Conversation {
 
   std::optional<std::string> steer(UserInput input, const SessionScope&) override {
     // Agents take words only. A turn of its own has room for images.
-    if (!input.images.empty()) return std::nullopt;
+    if (!input.images.empty() || !input.image_contexts.empty()) return std::nullopt;
     const std::string id = input.id.empty() ? new_hex_id() : input.id;
     if (!sessions_.steer(id_, input.text, id)) return std::nullopt;
     return id;

@@ -232,9 +232,7 @@ Json start_turn(ExternalSessions& sessions, const WorkspaceStore& workspaces, co
   auto assistant = filled(request.assistant_id);
   if (assistant) assistant = find_assistant(*assistant, workspaces, scope);
   auto images = request.images.value_or(std::vector<ImageContextData>());
-  load_images(images, scope.workspace_path
-                          ? std::optional<std::filesystem::path>(*scope.workspace_path)
-                          : std::nullopt);
+  if (!images.empty()) load_images(images, sessions.root_of(request.session_id, scope));
   const std::string original = request.original_user_input.value_or(request.user_input);
   AgentPrompt prompt{
       .turn_id = request.turn_id,

@@ -131,6 +131,13 @@ AgentPlace ExternalSessions::place_of(const std::string& session_id,
   return {scope, parts_.place(scope, metadata, scratch)};
 }
 
+std::optional<std::filesystem::path> ExternalSessions::root_of(const std::string& session_id,
+                                                               const SessionScope& scope) const {
+  auto root = place_of(session_id, scope).at.root.here();
+  if (root && scope.workspace_path) root = *scope.workspace_path;
+  return root;
+}
+
 std::shared_ptr<AgentSession> ExternalSessions::agent(const std::string& session_id,
                                                       const std::string& client_id,
                                                       const SessionScope& scope,

@@ -150,6 +150,9 @@ class ExternalSessions {
   // Those of all sessions that were open since the start.
   std::vector<std::shared_ptr<AgentSession>> agents() const;
   AgentPlace place_of(const std::string& session_id, const SessionScope& scope) const;
+  // Where relative paths begin that come with a prompt. Nothing for sessions on other machines.
+  std::optional<std::filesystem::path> root_of(const std::string& session_id,
+                                               const SessionScope& scope) const;
 
   PermissionRequests& questions() { return questions_; }
   // Whether the user lets the session's agent look at things, and do no more.

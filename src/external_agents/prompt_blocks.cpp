@@ -6,11 +6,14 @@
 
 #include "base/crypto/encoding.h"
 #include "base/files/read_file.h"
+#include "base/json/record_code.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/trim.h"
 
 namespace brask {
+
+template struct RecordCode<ImageContextData>;
 
 namespace {
 

@@ -94,6 +94,21 @@ TEST_F(StubAgentTest, LetsPromptsWaitForTheTurnOfAnotherDaemon) {
   EXPECT_EQ(other.event("agentic://dialog-turn-completed")["finalText"], "second");
 }
 
+TEST_F(StubAgentTest, SeesTheImagesOfPromptsThatWaited) {
+  std::ofstream(workspace / "a.png") << "an image";
+  const auto prompt = [&](const char* path) {
+    const Json image{{"id", "a"}, {"mime_type", "image/png"}, {"image_path", path}};
+    return request({{"content", "context"}, {"imageContexts", JsonArray{image}}});
+  };
+  const Json refused =
+      daemon->answer(daemon->call("brask_turn_enqueue_or_steer", prompt("gone.png")));
+  EXPECT_THAT(write_json(refused["error"]), HasSubstr("Failed to read ACP image"));
+  begin("sleep 1\nsay first");
+  daemon->result("brask_turn_enqueue_or_steer", prompt("a.png"));
+  EXPECT_EQ(end(), "first");
+  EXPECT_EQ(end(), "context\n(image)");
+}
+
 TEST_F(StubAgentTest, LosesNothingThatWasShown) {
   begin("say one");
   EXPECT_EQ(end(), "one");

@@ -13,6 +13,8 @@ struct UserInput {
   std::string text;
   std::vector<Json> images = {};  // {"type": "input_image", "image_url"}
   std::string id = {};            // where it goes into a running turn; made up when blank
+  // The images as the application has sent them, where some may lie in files that can't be read.
+  std::vector<Json> image_contexts = {};
 };
 
 // Reads the message and its images from the parameters of a command. Throws Failure when

@@ -15,7 +15,7 @@ namespace {
 
 UserInput input_of(const BraskTurnQueuePrompt& prompt) {
   return {prompt.content, extract_image_parts({{"imageContexts", prompt.image_contexts}}),
-          prompt.id};
+          prompt.id, prompt.image_contexts};
 }
 
 void start(Conversation& conversation, const BraskTurnQueuePrompt& prompt) {

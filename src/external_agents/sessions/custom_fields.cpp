@@ -28,8 +28,18 @@ void AcpSessionLaunchOverrides::complete(const AcpSessionLaunchOverrides& other)
 std::optional<std::string> AgentFields::client_id() const {
   constexpr std::string_view kPrefix = "acp:";
   const std::string_view agent = trim(session_.agent_type);
-  if (agent.starts_with(kPrefix)) return std::string(agent.substr(kPrefix.size()));
-  return trimmed_text(session_.custom("acpClientId"));
+  if (agent.starts_with(kPrefix)) {
+    if (auto client = filled(std::string(agent.substr(kPrefix.size())))) return client;
+  }
+  const Json custom = session_.custom_metadata.value_or(Json());
+  if (auto client = trimmed_text(first_member(custom, {"acpClientId", "acp_client_id"}))) {
+    return client;
+  }
+  // Older sessions say it in their id only: "acp_codex_…" or "acp:codex:…".
+  const std::string_view id = session_.session_id;
+  if (!id.starts_with("acp_") && !id.starts_with(kPrefix)) return std::nullopt;
+  const std::string_view rest = id.substr(kPrefix.size());
+  return filled(std::string(rest.substr(0, rest.find(id[kPrefix.size() - 1]))));
 }
 
 RemoteBinding AgentFields::binding() const {

@@ -29,7 +29,8 @@ acp::ContentBlock block_of(const Json& image) {
                            .mime_type = std::string(text.substr(5, at - 5))};
 }
 
-// An agent isn't asked without an image that the user has added: one that can't be read is an error.
+// An agent isn't asked without an image that the user has added: one that can't be read is an
+// error.
 std::vector<Json> read_images(const std::vector<Json>& contexts,
                               const std::optional<std::filesystem::path>& root) {
   std::vector<Json> read;

@@ -223,7 +223,7 @@ std::string find_assistant(const std::string& id, const WorkspaceStore& workspac
     throw Failure("A remote ACP session cannot use a local assistant memory view");
   }
   if (!scope.names_workspace()) scope.workspace_id = assistant->id;
-  return assistant->id;
+  return filled(assistant->assistant_id).value_or(assistant->id);
 }
 
 Json start_turn(ExternalSessions& sessions, const WorkspaceStore& workspaces, const Call& call) {

@@ -156,6 +156,10 @@ std::shared_ptr<AgentSession> ExternalSessions::agent(const std::string& session
 }
 
 SessionMetadata ExternalSessions::create(NewAgentSession wanted) {
+  return create(std::move(wanted), parts_.events);
+}
+
+SessionMetadata ExternalSessions::create(NewAgentSession wanted, const EventBus& events) {
   const std::string& client = wanted.client_id;
   const std::string id = wanted.id ? *wanted.id : "acp_" + client + "_" + new_uuid();
   validate_session_id(id);
@@ -181,14 +185,14 @@ SessionMetadata ExternalSessions::create(NewAgentSession wanted) {
   if (wishes.model_id) custom.set("acpDefaultModelId", *wishes.model_id);
   if (wishes.thought_level) custom.set("acpDefaultReasoningPreset", *wishes.thought_level);
   session.custom_metadata = std::move(custom);
-  SessionMetadata created =
-      parts_.store.create_session(wanted.scope, std::move(session), parts_.events);
+  SessionMetadata created = parts_.store.create_session(wanted.scope, std::move(session), events);
   chat(id, client)->agent->prefer(wishes);
   return created;
 }
 
 SessionMetadata ExternalSessions::create_with_agent(const NewAgentSession& wanted) {
-  SessionMetadata created = create(wanted);
+  const EventBus unheard(0);  // nobody is told of a chat that may come to nothing
+  SessionMetadata created = create(wanted, unheard);
   try {
     const auto chat = this->chat(created.session_id, wanted.client_id);
     const auto alone = chat->agent->talking().lock();
@@ -196,9 +200,21 @@ SessionMetadata ExternalSessions::create_with_agent(const NewAgentSession& wante
   } catch (...) {
     // The user would have a chat that nobody answers in.
     const CancelShield shield;
-    parts_.store.delete_session(created.session_id, wanted.scope, parts_.events);
+    parts_.store.delete_session(created.session_id, wanted.scope, unheard);
     throw;
   }
+  // Also of one that has no title yet: its agent is there.
+  parts_.events.emit("agentic://session-created",
+                     {{"sessionId", created.session_id},
+                      {"sessionName", created.session_name},
+                      {"agentType", created.agent_type},
+                      {"workspaceId", created.workspace_id},
+                      {"workspacePath", created.workspace_path},
+                      {"projectWorkspaceId", created.project_workspace_id},
+                      {"projectWorkspacePath", created.project_workspace_path},
+                      {"executionTarget", created.execution_target},
+                      {"remoteConnectionId", created.remote_connection_id},
+                      {"remoteSshHost", created.remote_ssh_host}});
   return created;
 }
 
@@ -394,6 +410,7 @@ void ExternalSessions::record_usage(const Chat& chat, const AgentPlace& place,
     record->request_id = record->id =
         "acp:" + write_json(JsonArray{chat.agent->client_id, chat.agent->id, prompt.turn_id});
     record->workspace_id = metadata ? metadata->workspace_id : place.scope.workspace_id;
+    record->assistant_id = prompt.assistant;  // else that of the workspace
     record->is_subagent = prompt.is_subagent || (metadata && metadata->is_subagent());
     record->failed = failed;
     parts_.usage.record_soon(*std::move(record), parts_.events);

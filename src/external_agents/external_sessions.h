@@ -168,6 +168,7 @@ class ExternalSessions {
   struct Admitted;
   struct Ended;
 
+  SessionMetadata create(NewAgentSession wanted, const EventBus& events);
   std::shared_ptr<Chat> find(const std::string& session_id) const;
   std::shared_ptr<Chat> chat(const std::string& session_id, const std::string& client_id);
   std::optional<Admitted> admit(Chat& chat, const AgentPlace& place, const AgentPrompt& prompt);

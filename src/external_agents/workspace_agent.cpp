@@ -62,7 +62,8 @@ std::optional<Json> create(const Call& call, ExternalSessions& sessions,
       {.client_id = *client,
        .scope = scope,
        .id = call.optional_deciding_text("sessionId", "session_id"),
-       .name = call.optional_deciding_text("sessionName", "session_name"),
+       .name = call.optional_deciding_text("sessionName", "session_name")
+                   .value_or(std::string(kNewSessionTitle)),
        .overrides = {.model_id = config.optional_deciding_text("modelName", "model_name"),
                      .thought_level =
                          config.optional_deciding_text("reasoningPreset", "reasoning_preset")},

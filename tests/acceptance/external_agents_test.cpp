@@ -78,6 +78,17 @@ TEST_F(StubAgentTest, IsAChatLikeAnyOther) {
   EXPECT_FALSE(std::filesystem::exists(workspace / "b.txt"));
 }
 
+TEST_F(StubAgentTest, IsNoChatUntilTheAgentRuns) {
+  while (daemon->event("agentic://session-created")["sessionId"] != chat) {
+  }
+  daemon->result("set_config",
+                 {{"path", "acp_clients.broken"}, {"value", {{"command", "/no/such/agent"}}}});
+  const Json place{{"workspacePath", workspace.string()}, {"clientId", "broken"}};
+  EXPECT_TRUE(daemon->answer(daemon->call("create_acp_flow_session", place)).find("error"));
+  create();
+  EXPECT_EQ(daemon->event("agentic://session-created")["sessionId"], chat);
+}
+
 TEST_F(StubAgentTest, TakesPromptsFromTheQueue) {
   begin("sleep 1\nsay first");
   daemon->result("brask_turn_enqueue_or_steer", request({{"content", "history"}}));
@@ -293,6 +304,9 @@ TEST_F(StubAgentTest, AnswersForAnAssistantThatIsToUseIt) {
   allow_next();
   EXPECT_EQ(end(), "Done");
   EXPECT_TRUE(std::filesystem::exists(workspace / "here.txt"));
+  EXPECT_EQ(created["sessionName"], "New Session");  // until somebody says something
+  const Json view = daemon->result("restore_session_view", request({}));
+  EXPECT_THAT(write_json(view["session"]), HasSubstr("run touch here.txt"));
   EXPECT_EQ(daemon->result("get_acp_session_options", request({}))["currentModelId"], "vendor/big");
   begin("told leadAssistantId=\"" + std::string(assistant["assistantId"].text().value()) + "\"");
   EXPECT_EQ(end(), "yes");

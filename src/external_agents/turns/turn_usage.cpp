@@ -39,7 +39,8 @@ std::optional<StoredTokenUsageRecord> turn_usage(const acp::PromptResponse& answ
                                                  const std::optional<AcpSessionOptions>& options) {
   if (!answer.usage) return std::nullopt;
   const acp::Usage& usage = *answer.usage;
-  if (usage.total == 0 && usage.input == 0 && usage.output == 0) return std::nullopt;
+  const bool has_cached = usage.cached_read.value_or(0) != 0;
+  if (usage.total == 0 && usage.input == 0 && usage.output == 0 && !has_cached) return std::nullopt;
   StoredTokenUsageRecord record;
   record.timestamp = std::chrono::system_clock::now();
   record.input_tokens = usage.input;

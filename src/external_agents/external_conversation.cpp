@@ -61,12 +61,12 @@ class ExternalConversation : public Conversation {
     const AcpSessionLaunchOverrides wishes{.model_id = prompt.model,
                                            .thought_level = prompt.reasoning_preset,
                                            .fast_mode = prompt.fast_mode};
+    if (const auto& contexts = prompt.input.image_contexts; !contexts.empty()) {
+      prompt.input.images = read_images(contexts, sessions_.root_of(id_, prompt.scope));
+    }
     if (!store_.find_metadata(id_, prompt.scope)) {
       sessions_.create(
           {.client_id = client_id_, .scope = prompt.scope, .id = id_, .overrides = wishes});
-    }
-    if (const auto& contexts = prompt.input.image_contexts; !contexts.empty()) {
-      prompt.input.images = read_images(contexts, sessions_.root_of(id_, prompt.scope));
     }
     show_images(prompt.metadata, prompt.input.images);
     AgentPrompt turn{.turn_id = prompt.turn_id,

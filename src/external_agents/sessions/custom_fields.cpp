@@ -31,8 +31,8 @@ std::optional<std::string> AgentFields::client_id() const {
   if (agent.starts_with(kPrefix)) {
     if (auto client = filled(std::string(agent.substr(kPrefix.size())))) return client;
   }
-  const Json custom = session_.custom_metadata.value_or(Json());
-  if (auto client = trimmed_text(first_member(custom, {"acpClientId", "acp_client_id"}))) {
+  const Json& named = session_.custom("acpClientId");
+  if (auto client = trimmed_text(named.is_null() ? session_.custom("acp_client_id") : named)) {
     return client;
   }
   // Older sessions say it in their id only: "acp_codex_…" or "acp:codex:…".

@@ -11,6 +11,7 @@
 #include "base/net/url.h"
 #include "base/text/ascii.h"
 #include "base/text/escaped.h"
+#include "base/text/percent_decoded.h"
 #include "base/text/trim.h"
 #include "base/text/wildcard.h"
 #include "base/text/without_slashes.h"
@@ -227,13 +228,15 @@ bool concerns_command(std::string_view pattern, std::string_view line) {
          std::ranges::any_of(commands_in(without_quotes(line)), is_meant);
 }
 
-// An address in the usual way: "https://me@SITE.example.:443" leads to "https://site.example/".
+// An address in the usual way: "https://me@SITE.example.:443/%61/.." leads to
+// "https://site.example/".
 std::string as_reached(const std::string& address) {
   const auto parts = split_url(address);
   if (!parts) return address;
   const bool usual_port = parts->port == (parts->scheme == "https" ? "443" : "80");
-  return parts->scheme + "://" + parts->host + (usual_port ? "" : ":" + parts->port) + parts->path +
-         (parts->query.empty() ? "" : "?" + parts->query);
+  return parts->scheme + "://" + parts->host + (usual_port ? "" : ":" + parts->port) +
+         path(percent_decoded(parts->path)).lexically_normal().native() +
+         (parts->query.empty() ? "" : "?" + percent_decoded(parts->query));
 }
 
 struct KindName {
@@ -393,8 +396,11 @@ bool allows(std::string_view pattern, const PermissionIntent& intent, RealPaths&
   pattern = trim(pattern);
   if (const auto file = path_of(intent, paths.root())) return allows_path(pattern, *file, paths);
   const std::string resource = resource_of(intent);
-  return intent.as<ExecShellIntent>() ? allows_command(pattern, resource)
-                                      : matches_wildcard(pattern, resource);
+  if (intent.as<ExecShellIntent>()) return allows_command(pattern, resource);
+  // An address may begin as the pattern does and lead elsewhere.
+  const bool climbs =
+      intent.as<NetworkIntent>() && percent_decoded(resource).find("/..") != std::string::npos;
+  return !climbs && matches_wildcard(pattern, resource);
 }
 
 bool concerns(std::string_view pattern, const PermissionIntent& intent, RealPaths& paths) {
@@ -404,7 +410,8 @@ bool concerns(std::string_view pattern, const PermissionIntent& intent, RealPath
   const std::string resource = resource_of(intent);
   if (intent.as<ExecShellIntent>()) return concerns_command(pattern, resource);
   return matches_wildcard(pattern, resource, true) ||
-         (intent.as<NetworkIntent>() && matches_wildcard(pattern, as_reached(resource), true));
+         (intent.as<NetworkIntent>() &&
+          matches_wildcard(percent_decoded(pattern), as_reached(resource), true));
 }
 
 std::string pattern_for(const PermissionIntent& intent, const WorkingDirectory& root) {

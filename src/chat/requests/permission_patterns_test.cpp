@@ -73,6 +73,8 @@ TEST_F(PermissionPatternsTest, AllowNoMoreThanTheySay) {
            {"npm *", run("npm x > y"), false},
            {"https://a.com/*", NetworkIntent{"https://a.com/x"}, true},
            {"https://a.com/*", NetworkIntent{"https://b.com/?https://a.com/x"}, false},
+           {"https://a.com/x/*", NetworkIntent{"https://a.com/x/../y"}, false},
+           {"https://a.com/x/*", NetworkIntent{"https://a.com/x/%2E%2e/y"}, false},
        }) {
     EXPECT_EQ(allows(pattern, intent, paths), allowed) << pattern << " | " << resource_of(intent);
   }
@@ -86,7 +88,8 @@ TEST_F(PermissionPatternsTest, RulesForbidWhatTheyName) {
                                              {"bash", "rm", deny},
                                              {"execcommand", "git push *", deny},
                                              {"ExecCommand", "ls *", allow},
-                                             {"WebFetch", "https://evil.example/*", deny}};
+                                             {"WebFetch", "https://evil.example/*", deny},
+                                             {"WebFetch", "https://b.example/a%20b/*", deny}};
   struct Case {
     std::string tool;
     std::vector<PermissionIntent> intents;
@@ -109,6 +112,7 @@ TEST_F(PermissionPatternsTest, RulesForbidWhatTheyName) {
            {"ExecCommand", run("npm format"), ask},
            {"WebFetch", {NetworkIntent{"https://me@EVIL.example.:443"}}, deny},
            {"WebFetch", {NetworkIntent{"https://evil.example:8443/"}}, ask},
+           {"WebFetch", {NetworkIntent{"https://b.example/x%3F/%2e./%61 b/c"}}, deny},
        }) {
     EXPECT_EQ(effect_of(rules, tool, intents, paths), effect) << tool << resource_of(intents[0]);
   }

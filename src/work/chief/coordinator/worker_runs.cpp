@@ -295,19 +295,25 @@ ledger::Reconciled SuperAgentCoordinator::reconcile() {
 
 // A crash may have come between the end of a run and that of its working tree.
 void SuperAgentCoordinator::tidy_worktrees() {
-  const auto runs = [&](const std::string& wanted) {
+  const auto runs = [&](const std::string& wanted, const auto&... values) {
     return store_.read([&](Database& database) {
-      Query rows(database, "SELECT " + ledger::kWorkerColumns +
-                               " FROM worker_runs AS w WHERE uses_worktree = 1 AND "
-                               "runtime_live = 0 AND " +
-                               wanted);
+      Query rows(database,
+                 "SELECT " + ledger::kWorkerColumns +
+                     " FROM worker_runs AS w WHERE uses_worktree = 1 AND "
+                     "runtime_live = 0 AND " +
+                     wanted,
+                 values...);
       return ledger::all_rows(rows, ledger::read_worker);
     });
   };
-  // Or while it was being made. Git may have gone on then, so it's looked for more than once.
+  // Or while it was being made. Git may have gone on then, so it's looked for more than once. Most
+  // of these runs never had any, so old ones are looked at only when we start.
+  const std::string since =
+      reconciled_ ? ledger_time(std::chrono::system_clock::now() - std::chrono::hours(1)) : "";
   for (const WorkerRunRecord& run :
-       runs("worktree_path IS NULL AND status IN ('interrupted', 'stopped') "
-            "ORDER BY updated_at DESC LIMIT 50")) {
+       runs("worktree_path IS NULL AND status IN ('interrupted', 'stopped') AND updated_at > ? "
+            "ORDER BY updated_at DESC LIMIT 50",
+            since)) {
     try {
       worktrees_.forget_unused(worktree_of(run).project.value_or(""), run.id);
     } catch (const std::exception& failure) {

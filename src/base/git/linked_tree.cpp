@@ -4,7 +4,6 @@
 #include <system_error>
 
 #include "base/files/read_file.h"
-#include "base/text/trim.h"
 #include "base/text/without_slashes.h"
 
 namespace brask {
@@ -13,12 +12,12 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// What git writes there is one path.
+// What git writes there is one path, and only the end of its line doesn't belong to it.
 std::optional<std::string> path_in(const fs::path& file) {
   constexpr std::size_t kLargest = 64 * 1024;
   try {
     const auto text = read_file(file, kLargest);
-    return text ? std::optional(std::string(trim(*text))) : std::nullopt;
+    return text ? std::optional(text->substr(0, text->find_last_not_of("\r\n") + 1)) : std::nullopt;
   } catch (const std::system_error&) {
     return std::nullopt;
   }

@@ -137,6 +137,43 @@ TEST(RunGit, StartsNoProgramOfASubmoduleToLook) {
   EXPECT_TRUE(std::filesystem::exists(ran));
 }
 
+// Where it isn't plain which repository git will find.
+TEST(RunGit, StartsNoProgramOfAHiddenRepositoryToLook) {
+  const TestRepository repository;
+  const std::string ran = repository / "ran", bare = repository / "bare";
+  repository.write("inner/file", "a\n");
+  repository.write(".gitattributes", "file filter=x");
+  repository.commit();
+  repository.git({"config", "filter.x.clean", "touch '" + ran + "'; cat"});
+  const TemporaryDirectory elsewhere;
+  std::filesystem::create_directory_symlink(repository / "inner", elsewhere / "link");
+
+  repository.git({"init", "-q", "--bare", bare});
+  repository.write("bare/file", "a\n");
+  repository.write("bare/.gitattributes", "file filter=y");
+  repository.git({"-C", bare, "config", "core.bare", "false"});
+  repository.git({"-C", bare, "config", "core.worktree", bare});
+  repository.git({"-C", bare, "add", "file"});
+  repository.git({"-C", bare, "config", "filter.y.clean", "touch '" + ran + "'; cat"});
+
+  const auto look = [&](const std::string& directory, bool foreign_filters) {
+    std::filesystem::remove(ran);
+    for (const char* file : {"inner/file", "bare/file"}) {
+      std::filesystem::last_write_time(repository / file, std::filesystem::file_time_type());
+    }
+    run_git(directory, {"status"}, {.foreign_filters = foreign_filters});
+    return std::filesystem::exists(ran);
+  };
+  const auto check = [&](const std::string& directory) {
+    EXPECT_FALSE(look(directory, false)) << directory;
+    EXPECT_TRUE(look(directory, true)) << directory;
+  };
+  check(elsewhere / "link");
+  check(bare);
+  std::filesystem::create_directory(repository / "inner/.git");
+  check(repository / "inner");
+}
+
 TEST(RunGit, EndsWithItsTimeOrItsTaskAndLeavesNoLock) {
   const TestRepository repository;
   repository.write("a", "1");

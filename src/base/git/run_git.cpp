@@ -83,10 +83,17 @@ bool may_say(const std::filesystem::path& file, std::size_t largest, const auto&
   }
 }
 
+bool may_name_filters(const std::filesystem::path& settings) {
+  constexpr std::size_t kLargest = 1 << 20;
+  return may_say(settings, kLargest, [](std::string_view text) {
+    return contains_any(to_lower(text), {"[filter", "[include", "worktreeconfig"});
+  });
+}
+
 // Adds settings that take from a repository and its submodules the filters that their own settings
 // name, but for those of Git LFS.
 void take_filters(const std::filesystem::path& directory, GitSettings& settings, int depth = 0) {
-  constexpr std::size_t kLargestSettings = 1 << 20, kLargestIndex = 256 << 20;
+  constexpr std::size_t kLargestIndex = 256 << 20;
   constexpr int kDeepest = 8;
   const auto git = git_directories(directory);
   if (!git || depth > kDeepest) return;
@@ -94,9 +101,7 @@ void take_filters(const std::filesystem::path& directory, GitSettings& settings,
     return run(git_command(git->top, std::move(arguments), {.changes = true, .shell_path = false}))
         .text;
   };
-  if (may_say(git->shared / "config", kLargestSettings, [](std::string_view text) {
-        return contains_any(to_lower(text), {"[filter", "[include", "worktreeconfig"});
-      })) {
+  if (may_name_filters(git->shared / "config")) {
     const std::string named =
         ask({"config", "-z", "--show-scope", "--get-regexp", R"(^filter\..*\.(clean|process)$)"});
     const auto records = split_records(named);
@@ -126,6 +131,22 @@ void take_filters(const std::filesystem::path& directory, GitSettings& settings,
     if (std::filesystem::exists(submodule / ".git", error)) {
       take_filters(submodule, settings, depth + 1);
     }
+  }
+}
+
+// The same for whatever git may take for the repository that a directory is in.
+GitSettings without_filters(const std::filesystem::path& directory) {
+  GitSettings settings;
+  for (std::filesystem::path at = directory;; at = at.parent_path()) {
+    // Any directory can look like a repository itself, with settings of its own.
+    if (may_name_filters(at / "config")) settings.emplace_back("safe.bareRepository", "explicit");
+    std::error_code error;
+    if (std::filesystem::exists(at / ".git", error)) {
+      take_filters(at, settings);
+      // Git passes over a directory of that name that is no repository.
+      if (!std::filesystem::is_directory(at / ".git", error)) return settings;
+    }
+    if (!at.has_relative_path()) return settings;
   }
 }
 
@@ -173,9 +194,12 @@ Output run_git(std::string directory, std::vector<std::string> arguments,
       .grace = std::chrono::seconds(options.changes ? 5 : 0),
   };
   GitSettings settings;
-  if (!directory.empty()) {
-    refuse_pipes(directory);
-    if (!options.foreign_filters) take_filters(std::filesystem::absolute(directory), settings);
+  std::error_code error;
+  // Git looks around where it really is, by whatever links somebody has come.
+  const auto place = std::filesystem::canonical(directory, error);
+  if (!error) {
+    refuse_pipes(place);
+    if (!options.foreign_filters) settings = without_filters(place);
   }
   Command command = git_command(std::move(directory), std::move(arguments), options);
   add_settings(command.environment, settings);

@@ -57,7 +57,11 @@ class ExternalSessionsTest : public testing::Test {
         .place = [this](const auto&, const auto&,
                         const auto&) { return ExecutionPlace{.root = *scope.workspace_path}; },
         .launch = [this](const AgentLaunch&) { return launch(); },
-        .account = [this](const AgentLaunch&) { return account; },
+        .account =
+            [this](const AgentLaunch&) {
+              sleep_for(0ms);  // accounts are in a file, which others may have locked
+              return account;
+            },
         .changes =
             [this](const auto&, const auto&) {
               if (before_prompt) std::exchange(before_prompt, nullptr)();
@@ -293,12 +297,15 @@ TEST_F(ExternalSessionsTest, GoesOnWithAnotherAccount) {
   account = "ann";
   EXPECT_EQ(ask("say one"), "completed: one");
   EXPECT_THAT(ask("die"), StartsWith("failed"));  // only its own session would do now
+  const auto agent = sessions->agent("chat", "stub", scope, true);
   for (const char* next : {"bob", "ann"}) {
     account = next;
+    EXPECT_FALSE(agent->is_up_to_date());
     forget_diary();
     EXPECT_THAT(ask("context"), HasSubstr("prior_conversation_history"));
     EXPECT_THAT(asked_of_agent(), Not(HasSubstr("session/load")));
     EXPECT_EQ(metadata().custom("acpAntigravityAccountId"), next);
+    EXPECT_TRUE(agent->is_up_to_date());
   }
   forget_diary();
   EXPECT_EQ(ask("say on"), "completed: on");

@@ -96,7 +96,7 @@ std::optional<std::string> AgentSession::account() const {
 bool AgentSession::is_up_to_date() const {
   if (!is_running()) return false;
   const auto used = account();
-  return !used || used == host_->account({client_id, id, {}, *overrides_.lock()});
+  return !used || used == host_->account(launch({}));
 }
 
 bool AgentSession::runs_here() const {

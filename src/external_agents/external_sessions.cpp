@@ -527,17 +527,16 @@ void ExternalSessions::stop_agents(const std::optional<std::string>& client_id,
 void ExternalSessions::stop_idle_agents() {
   constexpr auto kLongest = std::chrono::minutes(10);
   constexpr std::size_t kMost = 3;
-  std::vector<std::shared_ptr<AgentSession>> running;
+  std::multimap<Clock::time_point, std::shared_ptr<AgentSession>> running;  // by their last use
   {
     const auto chats = chats_.lock();
     for (const auto& [id, chat] : *chats) {
-      if (chat->agent->is_running()) running.push_back(chat->agent);
+      if (chat->agent->is_running()) running.emplace(chat->agent->last_used(), chat->agent);
     }
   }
-  std::ranges::sort(running, {}, [](const auto& agent) { return agent->last_used(); });
   const auto long_ago = Clock::now() - kLongest;
   std::size_t count = running.size();
-  for (const auto& agent : running) {
+  for (const auto& [when, agent] : running) {
     agent->catch_up();
     const auto used = agent->last_used();
     if ((count > kMost || used <= long_ago) && agent->stop_if_idle(used)) --count;

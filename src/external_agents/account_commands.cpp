@@ -4,7 +4,7 @@
 #include <cstdlib>
 
 #include "base/json/record_code.h"
-#include "base/text/trim.h"
+#include "base/text/filled.h"
 #include "base/time/rfc3339.h"
 #include "external_agents/agents/agent_requirements.h"
 
@@ -215,7 +215,7 @@ void add_account_commands(Router& router, const AgyServices& agy) {
   });
   router.add("brask_agy_auth_usage", [=](Call& call) {
     const auto wish = call.params().is_null() ? UsageRequest() : call.read<UsageRequest>();
-    return to_json(agy.usage.of(client_here(agy), trimmed_text(Json(wish.account)), wish.anew));
+    return to_json(agy.usage.of(client_here(agy), filled(wish.account), wish.anew));
   });
 }
 

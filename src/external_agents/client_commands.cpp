@@ -4,8 +4,8 @@
 
 #include "base/crypto/random.h"
 #include "base/json/record_code.h"
+#include "base/text/filled.h"
 #include "base/text/sanitize_identifier.h"
-#include "base/text/trim.h"
 #include "external_agents/agents/agent_requirements.h"
 
 namespace brask {
@@ -147,14 +147,14 @@ void add_client_commands(Router& router, const AgentCatalog& agents) {
   });
   router.add("set_acp_client_subagent_config", [=](Call& call) {
     const auto wish = call.read<SubagentRequest>();
-    agents.clients.set_subagent(wish.client_id, {wish.enabled, trimmed_text(Json(wish.description)),
-                                                 trimmed_text(Json(wish.best_for))});
+    agents.clients.set_subagent(wish.client_id,
+                                {wish.enabled, filled(wish.description), filled(wish.best_for)});
     settings_have_changed(agents);
     return Json();
   });
   router.add("get_acp_client_models", [=](Call& call) {
     const auto wish = call.read<ClientRequest>();
-    if (!is_blank(wish.connection.value_or(""))) {
+    if (filled(wish.connection)) {
       throw Failure("ACP model discovery is not available for SSH workspaces");
     }
     return to_json(agents.models.of(wish.id));
@@ -162,7 +162,7 @@ void add_client_commands(Router& router, const AgentCatalog& agents) {
 
   router.add("probe_acp_client_requirements", [=](Call& call) {
     const auto wish = call.params().is_null() ? ProbeRequest() : call.read<ProbeRequest>();
-    return probe(agents, trimmed_text(Json(wish.connection)), wish.anew);
+    return probe(agents, filled(wish.connection), wish.anew);
   });
   router.add("refresh_remote_acp_client_requirements", [=](Call& call) {
     return probe(agents, call.filled_text("remoteConnectionId", "remote_connection_id"), true);
@@ -173,7 +173,7 @@ void add_client_commands(Router& router, const AgentCatalog& agents) {
   });
   router.add("install_acp_client_cli", [=](Call& call) {
     const auto wish = call.read<ClientRequest>();
-    const auto connection = trimmed_text(Json(wish.connection));
+    const auto connection = filled(wish.connection);
     install_agent(wish.id, agents.clients.configured(),
                   connection ? std::optional(agents.ssh.target(*connection)) : std::nullopt);
     return Json();

@@ -49,7 +49,11 @@ std::optional<FileState> state_before(const Json& diff, const FileState& after) 
   const std::string new_text(first_member(diff, {"newText", "new_text"}).text().value_or(""));
   const std::size_t at = after.content ? after.content->find(new_text) : std::string::npos;
   if (diff.is_null() || at == std::string::npos) return std::nullopt;
-  if (!old_text && after.content == new_text) return FileState();
+  if (after.content == new_text) {
+    if (!old_text) return FileState();
+  } else if (new_text.empty() || after.content->find(new_text, at + 1) != std::string::npos) {
+    return std::nullopt;  // nobody can say where the lines were
+  }
   FileState before = after;
   before.content->replace(at, new_text.size(), old_text.value_or(""));
   return before;

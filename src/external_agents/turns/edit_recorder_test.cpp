@@ -45,5 +45,21 @@ TEST(EditRecorderTest, KnowsWhatAFileHeldThatWasJustEmptied) {
   }
 }
 
+// Taking the edit back would put the old lines somewhere else.
+TEST(EditRecorderTest, RecordsNoEditWhosePlaceNobodyKnows) {
+  for (const char* new_text : {"", "a\n"}) {
+    const TemporaryDirectory folder;
+    std::ofstream(folder / "a.txt") << "a\nb\na\n";
+    const auto changes = std::make_shared<LastChange>();
+    EditRecorder recorder(changes, {}, folder.path());
+    const Json diff = {
+        {"type", "diff"}, {"path", "a.txt"}, {"oldText", "gone\n"}, {"newText", new_text}};
+    ToolEventData completed = tool_events::Completed{.tool = {.tool_id = "1", .tool_name = "Edit"},
+                                                     .result = {{"content", JsonArray{diff}}}};
+    recorder.see(completed);
+    EXPECT_FALSE(changes->last) << new_text;
+  }
+}
+
 }  // namespace
 }  // namespace brask

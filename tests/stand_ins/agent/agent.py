@@ -4,8 +4,9 @@
   agent.py [--sessions FOLDER] [--without CAPABILITY]... [--mute METHOD]... [--refuse METHOD]...
            [--diary FILE] [--die] [--deaf] [--name NAME] [--modelless COUNT] [--only MODEL]
 
-Sessions stay in the folder, so that another process can load them. The first
-COUNT have no models. One that refuses session/set_model has an option for that. Each line of a prompt is a step:
+Sessions stay in the folder, so that another process can load them. The first COUNT have no models,
+and the others all or only that MODEL. An agent that refuses session/set_model has an option for that.
+Each line of a prompt is a step:
 
   say TEXT            a piece of the answer           think TEXT      a piece of its thoughts
   run COMMAND         a tool that is asked for first  write FILE TEXT an edit, told with its diff

@@ -65,7 +65,7 @@ struct ChatTest : testing::Test {
   Json final_text() {
     for (;;) {
       const Json end = daemon->event("agentic://dialog-turn-completed");
-      if (end.is_null() || end["sessionId"] == session) return end["finalText"];
+      if (end["sessionId"] == session) return end["finalText"];
     }
   }
 
@@ -94,7 +94,6 @@ struct ChatTest : testing::Test {
     std::string shown;
     for (;;) {
       const Json event = daemon->next_event();
-      if (event.is_null()) return shown + " (the daemon is gone)";
       const auto name = event["event"].text();
       const Json& payload = event["payload"];
       if (name == "agentic://text-chunk") shown += payload["text"].text().value_or("");

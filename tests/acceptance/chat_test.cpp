@@ -133,21 +133,17 @@ TEST_F(ChatTest, ASecondWindowJoinsInTheMiddleOfATurn) {
 
   while (daemon->event("agentic://text-chunk")["text"] != "80 ") {
   }
-  const std::string request = daemon->call(
+  const Json delta = daemon->result(
       "load_session_event_backfill",
       {{"sessionId", session}, {"streamId", running["streamId"]}, {"cursor", running["cursor"]}});
-  std::vector<Json> heard;  // before the answer, and maybe part of it
-  Json line = daemon->next();
-  for (; line["id"].text() != request; line = daemon->next()) heard.push_back(line["params"]);
-  const Json delta = line["result"];
   ASSERT_EQ(delta["kind"], "delta");
   show_all(delta["events"]);
   model.go_on();
 
-  while (heard.empty() || heard.back()["event"] != "agentic://dialog-turn-completed") {
-    heard.push_back(daemon->next()["params"]);
-  }
-  for (const Json& event : heard) {
+  // What came before the answer may be part of it.
+  for (bool ended = false; !ended;) {
+    const Json event = daemon->next_event();
+    ended = event["event"] == "agentic://dialog-turn-completed";
     const Json& payload = event["payload"];
     const auto cursor = payload["__marivexRuntimeEventCursor"].natural();
     if (cursor > delta["cursor"].natural()) show(event["event"], payload);

@@ -214,7 +214,7 @@ TEST_F(ChatTest, JobsRunHereAsWell) {
   const auto state = [&](const std::string& wanted) {
     for (;;) {
       const Json told = daemon->event("dispatch://job-updated");
-      if (told.is_null() || told["state"] == wanted) return told["jobId"];
+      if (told["state"] == wanted) return told["jobId"];
     }
   };
   const Json id{{"jobId", "here"}};

@@ -49,7 +49,7 @@ struct ExternalAgentTest : ChatTest {
   Json final_text() {
     for (;;) {
       const Json end = daemon->event("agentic://dialog-turn-completed");
-      if (end.is_null() || end["sessionId"] == chat) return end["finalText"];
+      if (end["sessionId"] == chat) return end["finalText"];
     }
   }
 };

@@ -59,8 +59,7 @@ TEST_F(QueuesTest, PromptsRunOneByOneAlsoAfterACrash) {
   allow("call_1");
   model.request();  // with the output of the command
   EXPECT_THAT(said(3), ElementsAre("user: one", "user: two", "user: three"));
-  while (daemon->event("agentic://dialog-turn-completed").is_null()) {
-  }
+  daemon->event("agentic://dialog-turn-completed");
 
   keep_busy("call_2");
   enqueue("four");

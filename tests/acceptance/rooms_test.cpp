@@ -159,7 +159,6 @@ TEST(Rooms, LearnFromEachOtherWhatTheirRelayNeverHeard) {
   std::size_t messages = 0, changes = 0;
   while (messages < kMessages) {
     const Json event = bob.daemon->next_event();
-    ASSERT_FALSE(event.is_null());
     changes += event["event"] == "collab://room-updated";
     messages += event["event"] == "collab://message" && event["payload"]["kind"] == "chat.message";
   }

@@ -64,7 +64,7 @@ class RunningDaemon {
     return answer(call(method, params))["result"];
   }
 
-  // The next "event", with its "payload"; null when the daemon writes no more.
+  // The next "event", with its "payload". Throws Failure when the daemon writes no more.
   Json next_event() {
     if (!unheard_.empty()) {
       Json event = std::move(unheard_.front());
@@ -73,14 +73,15 @@ class RunningDaemon {
     }
     for (;;) {
       Json line = next();
-      if (line.is_null() || !line["params"]["event"].is_null()) return line["params"];
+      if (line.is_null()) throw Failure("The daemon is gone");
+      if (!line["params"]["event"].is_null()) return line["params"];
     }
   }
   // What the next event of that name says.
   Json event(std::string_view name) {
     for (;;) {
       const Json event = next_event();
-      if (event.is_null() || event["event"].text() == name) return event["payload"];
+      if (event["event"].text() == name) return event["payload"];
     }
   }
 

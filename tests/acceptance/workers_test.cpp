@@ -16,7 +16,7 @@ class WorkersTest : public ChatTest {
   Json when(std::string_view status) {
     for (;;) {
       const Json worker = daemon->event("brask://worker-updated");
-      if (worker.is_null() || worker["status"].text() == status) return worker;
+      if (worker["status"].text() == status) return worker;
     }
   }
 

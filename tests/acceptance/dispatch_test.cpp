@@ -163,6 +163,19 @@ TEST_F(DispatchTest, AWorkspaceIsLookedAtWithoutItsPrograms) {
   EXPECT_EQ(clean["dirty"], false);
   project.write("file", "b\n");
   EXPECT_EQ(look()["dirty"], true);
+
+  // What a partial clone lacks would be fetched.
+  for (const auto& [setting, value] :
+       {std::pair<std::string, std::string>("core.repositoryFormatVersion", "1"),
+        {"extensions.partialClone", "origin"},
+        {"remote.origin.url", "ssh://nowhere/x"},
+        {"remote.origin.promisor", "true"},
+        {"core.sshCommand", project / "program"}}) {
+    project.git({"config", setting, value});
+  }
+  const std::string tree = project.git({"rev-parse", "HEAD^{tree}"});
+  ASSERT_TRUE(fs::remove(project / ".git/objects" / tree.substr(0, 2) / tree.substr(2)));
+  EXPECT_EQ(look()["isGitRepository"], true);
   EXPECT_FALSE(fs::exists(ran));
 }
 

@@ -56,7 +56,7 @@ struct UserQuestions::Entry {
     }
     // The clock of whoever shows it may differ from ours.
     if (shown.questions.find(kDeadline)) {
-      shown.questions["responseHostNowMs"] = unix_milliseconds();
+      shown.questions.set("responseHostNowMs", unix_milliseconds());
     }
     return shown;
   }
@@ -123,7 +123,7 @@ void UserQuestions::start_interaction(const std::string& session_id, const std::
     Entry& entry = *found->second;
     if (entry.question.interaction_started) return;
     entry.question.interaction_started = true;
-    if (entry.question.questions.object()) entry.question.questions[kDeadline] = nullptr;
+    if (entry.question.questions.object()) entry.question.questions.set(kDeadline, nullptr);
     entry.progress.update([](auto& now) { now.started = true; });
   }
   changed();

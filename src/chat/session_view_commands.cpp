@@ -19,9 +19,9 @@ Json played_back(const std::vector<SharedEvent>& events, bool is_external) {
   for (const SharedEvent& event : events) {
     if (auto heard = project_agentic_frontend_event(*event)) {
       if (is_external && event->as<events::DialogTurnStarted>()) {
-        heard->payload["turnIndex"] = nullptr;
+        heard->payload.set("turnIndex", nullptr);
       } else if (is_external && event->as<events::ModelRoundStarted>()) {
-        heard->payload["renderHints"] = {{"disableExploreGrouping", true}};
+        heard->payload.set("renderHints", {{"disableExploreGrouping", true}});
       }
       played.push_back({{"eventName", heard->name}, {"payload", std::move(heard->payload)}});
     }
@@ -47,11 +47,12 @@ Json restore_session_view(Call& call, LiveSessions& sessions, const FindConversa
   }
   const std::uint64_t total = window->catalog["totalTurnCount"].natural().value_or(0);
   Json header = session_view_header(window->metadata, total);
-  header["compactionCount"] = window->compaction_count;
+  header.set("compactionCount", window->compaction_count);
   const bool is_external = is_external_session(id, window->metadata);
   const auto active = find(id)->active_turn();
   if (active) {
-    header["state"] = "Processing { current_turn_id: " + in_quotes(*active) + ", phase: Starting }";
+    header.set("state",
+               "Processing { current_turn_id: " + in_quotes(*active) + ", phase: Starting }");
   }
   return {{"contextRestoreState", "pending"},
           {"currentContextUsage", window->metadata.current_context_usage},

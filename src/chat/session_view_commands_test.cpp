@@ -104,7 +104,7 @@ TEST_F(SessionViewCommands, LoadTheTurnsAroundOne) {
   };
   for (const Case& it : cases) {
     Json params = it.more;
-    if (!params.find("sessionId")) params["sessionId"] = "s";
+    if (!params.find("sessionId")) params.set("sessionId", "s");
     SCOPED_TRACE(write_json(params));
     const Json window = answer("load_session_turn_window", params);
     EXPECT_EQ(window["status"], it.status);

@@ -90,7 +90,7 @@ Json startup_trace(const std::string& id, Deadline start) {
   constexpr auto kCommand = "get_startup_native_trace";
   Json asked =
       event("snapshot_read", kCommand, (Clock::now() - start) / std::chrono::milliseconds(1));
-  asked["command"] = kCommand;
+  asked.set("command", kCommand);
   return {{"traceId", id},
           {"events", JsonArray{event("daemon_started", "infra_ext_init", 0), std::move(asked)}}};
 }

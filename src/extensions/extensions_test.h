@@ -25,7 +25,7 @@ class ExtensionsTest : public testing::Test {
 
   // Asks in the project. Gives the text of an error, if there is one.
   Json call(const std::string& command, Json params = JsonObject()) const {
-    params["workspacePath"] = project_.native();
+    params.set("workspacePath", project_.native());
     const Reply reply = router_.dispatch(command, std::move(params), events_);
     const auto* error = std::get_if<RpcError>(&reply);
     return error ? Json(error->message) : std::get<Json>(reply);

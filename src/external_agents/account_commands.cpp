@@ -107,7 +107,7 @@ Json list_accounts(const AgyServices& agy, const AcpClientConfig& client,
                   {"active", active == it.id},
                   {"lastVerifiedAt", it.last_verified_at}};
     if (const auto usage = usages.find(it.id); usage != usages.end()) {
-      shown["usage"] = to_json(usage->second);
+      shown.set("usage", to_json(usage->second));
     }
     accounts.push_back(std::move(shown));
   }
@@ -137,9 +137,9 @@ Json list_accounts(const AgyServices& agy, const AcpClientConfig& client,
       {"backendAvailable", true},
       {"checkedAt", to_rfc3339(std::chrono::system_clock::now())}};
   if (presence == Presence::unknown) {
-    list["error"] =
-        "antigravity.secret_store_unavailable: credential presence could not be read without "
-        "unlocking the host store";
+    list.set("error",
+             "antigravity.secret_store_unavailable: credential presence could not be read without "
+             "unlocking the host store");
   }
   return list;
 }
@@ -148,14 +148,14 @@ Json status(const AgyServices& agy, const Call& call) {
   const AcpClientConfig client = client_here(agy);
   const auto home = call.optional_text("geminiDir", "gemini_dir");
   Json snapshot = list_accounts(agy, client, home);
-  if (const auto path = find_agy(client)) snapshot["agyPath"] = *path;
+  if (const auto path = find_agy(client)) snapshot.set("agyPath", *path);
   if (client.gemini_dir) {
-    snapshot["defaultGeminiDir"] = *client.gemini_dir;
+    snapshot.set("defaultGeminiDir", *client.gemini_dir);
   } else if (const char* user = std::getenv("HOME"); user && *user) {
-    snapshot["defaultGeminiDir"] = std::string(user) + "/.gemini";
+    snapshot.set("defaultGeminiDir", std::string(user) + "/.gemini");
   }
   const auto flow = agy.sign_in.flow();
-  snapshot["flow"] = flow ? to_json(*flow) : Json();
+  snapshot.set("flow", flow ? to_json(*flow) : Json());
   return snapshot;
 }
 

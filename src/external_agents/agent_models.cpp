@@ -4,6 +4,7 @@
 #include <map>
 
 #include "base/json/record_code.h"
+#include "base/log/log.h"
 #include "base/process/run.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
@@ -107,7 +108,11 @@ void AgentModels::keep(const std::string& client_id, const std::optional<std::st
                        const std::vector<AcpSessionModelOption>& models) const {
   const std::string key = key_of(client_id, account);
   const Json list = to_json(models);
-  if ((*kept_.get())[key] != list) kept_.change([&](Json& all) { all[key] = list; });
+  try {
+    if ((*kept_.get())[key] != list) kept_.change([&](JsonObject& all) { all.set(key, list); });
+  } catch (const Failure& failure) {  // the agent will tell it again, so no chat fails for it
+    log_warning("acp", failure.what());
+  }
 }
 
 // Our own agent works with the models of the settings.

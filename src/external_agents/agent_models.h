@@ -44,7 +44,7 @@ class AgentModels {
   const ExternalSessions& sessions_;
   const DaemonModelCatalog& models_;
   const Account account_;
-  mutable SavedDocument<Json> kept_;  // lists by client, and account
+  mutable SavedDocument<JsonObject> kept_;  // lists by client, and account
 };
 
 }  // namespace brask

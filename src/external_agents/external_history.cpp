@@ -57,7 +57,7 @@ std::optional<ExternalSessions::Admitted> ExternalSessions::admit(Chat& chat,
   std::optional<Json> told = prompt.metadata;
   if (prompt.text != prompt.shown) {
     if (!told || !told->object()) told = JsonObject();
-    (*told)["acpPromptText"] = prompt.text;
+    told->set("acpPromptText", prompt.text);
   }
   Admitted admitted{.turn = start_turn(session, prompt.turn_id, where.index, chat.agent->client_id,
                                        prompt.shown, std::move(told)),

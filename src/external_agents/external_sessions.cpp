@@ -245,7 +245,7 @@ bool ExternalSessions::start(const std::string& session_id, const std::string& c
   }
   chat->turn.set(std::make_shared<RunningTurn>(prompt.turn_id));
   Json metadata = admitted->turn.user_message.metadata.value_or(JsonObject());
-  if (metadata.object()) metadata["acpRuntimeOwnsHistory"] = true;
+  if (metadata.object()) metadata.set("acpRuntimeOwnsHistory", true);
   auto started = project_agentic_frontend_event(
       events::DialogTurnStarted{.session_id = session_id,
                                 .turn_id = prompt.turn_id,
@@ -254,7 +254,7 @@ bool ExternalSessions::start(const std::string& session_id, const std::string& c
                                 .original_user_input = prompt.shown,
                                 .user_message_metadata = std::move(metadata)});
   record_and_attach(*parts_.journals.get_or_create(session_id), started->name, started->payload);
-  if (!admitted->has_place) started->payload["turnIndex"] = nullptr;
+  if (!admitted->has_place) started->payload.set("turnIndex", nullptr);
   parts_.events.emit(started->name, std::move(started->payload));
   try {
     chat->task = spawn(

@@ -113,9 +113,9 @@ std::optional<Json> message_metadata(std::optional<Json> given,
            {"image_path", image ? Json(image->image_path) : Json()},
            {"data_url", "data:" + block->mime_type + std::string(kBase64) + block->data}});
     }
-    told["images"] = std::move(shown);
+    told.set("images", std::move(shown));
   }
-  if (!told.find("original_text")) told["original_text"] = original_text;
+  if (!told.find("original_text")) told.set("original_text", original_text);
   return told;
 }
 

@@ -247,7 +247,7 @@ Json call_memory_tool(const MemoryView& memory, std::string_view tool, Json argu
     hint = memory.near_duplicate(request.text, request.scope);
   }
   Json answer{{"ok", true}, {"entry", to_json(memory.remember(request))}};
-  if (hint) answer["near_duplicate_warning"] = to_json(*hint);
+  if (hint) answer.set("near_duplicate_warning", to_json(*hint));
   return answer;
 }
 

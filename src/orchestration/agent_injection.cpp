@@ -84,7 +84,7 @@ Json injection(const AgentHarness& harness, const std::string& root, const McpEn
               {"args", std::move(arguments)},
               {"env", std::move(environment)},
               {"format", harness.format}};
-  if (!harness.settings_file.empty()) result["configPath"] = harness.settings_file;
+  if (!harness.settings_file.empty()) result.set("configPath", harness.settings_file);
   return result;
 }
 

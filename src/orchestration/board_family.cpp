@@ -70,7 +70,7 @@ Json post(Boards& boards, const ToolCaller& caller, const Json& arguments) {
               {"element", arguments["element"]},
               {"round", arguments["round"].natural().value_or(0)},
               {"lockAcquired", lock.object() != nullptr}};
-  if (target) answer["targetElement"] = *target;
+  if (target) answer.set("targetElement", *target);
   return answer;
 }
 

@@ -37,8 +37,8 @@ Json new_chat(SessionStore& sessions, const EventBus& events, const ToolCaller& 
     if (!directory) throw Failure("The new chat is gone");
     const auto file = *directory / made.session_id / "handoff.md";
     replace_file(file, *handoff, {.mode = kOwnerOnly});
-    answer["handoffPath"] = to_utf8(file.native());
-    answer["summary"] = *handoff;
+    answer.set("handoffPath", to_utf8(file.native()));
+    answer.set("summary", *handoff);
   }
   return answer;
 }

@@ -23,7 +23,7 @@ Json only(const Json& record, std::initializer_list<const char*> members) {
   Json view{JsonObject()};
   for (const char* name : members) {
     const Json* member = record.find(name);
-    if (member && !member->is_null()) view[name] = *member;
+    if (member && !member->is_null()) view.set(name, *member);
   }
   return view;
 }

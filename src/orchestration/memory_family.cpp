@@ -43,7 +43,7 @@ Json call(const MemoryView& memory, const std::string& tool, Json arguments) {
     if (text && is_blank(*text)) refuse_arguments(std::string(name) + " must not be empty");
   }
   if (const auto limit = std::as_const(arguments)["limit"].natural()) {
-    arguments["limit"] = std::min(*limit, kMost);
+    arguments.set("limit", std::min(*limit, kMost));
   }
   try {
     return shown(tool, call_memory_tool(memory, tool, std::move(arguments)));

@@ -28,15 +28,15 @@ Json status(const ToolServer& server) {
       {"superAgentToolsEnabled", "super_agent_overview"},
       {"backgroundJobToolsEnabled", "job_start"},
       {"fingerprintBrowserToolsEnabled", "fingerprint_browser_status"}};
-  for (const auto& [flag, tool] : kFamilies) status[flag] = server.host().has(tool);
+  for (const auto& [flag, tool] : kFamilies) status.set(flag, server.host().has(tool));
   const auto url = server.url();
   if (!url) return status;
-  status["running"] = true;
-  status["endpoint"] = *url;
-  status["url"] = *url;
+  status.set("running", true);
+  status.set("endpoint", *url);
+  status.set("url", *url);
   const std::string_view address = std::string_view(*url).substr(7, url->find('/', 7) - 7);
-  status["boundAddress"] = address;
-  status["port"] = parse_number<std::uint16_t>(address.substr(address.find(':') + 1));
+  status.set("boundAddress", address);
+  status.set("port", parse_number<std::uint16_t>(address.substr(address.find(':') + 1)));
   return status;
 }
 

@@ -109,7 +109,7 @@ TEST(BoardFamily, KeepsPostsShortAndResourcesWithTheirOwners) {
   const ToolHost host{{board_family()}};
   const auto post = [&](const Json& more, const char* root = "/one") {
     Json arguments{{"boardId", "b"}, {"element", "Alpha"}, {"body", "x"}};
-    for (const auto& [name, value] : *more.object()) arguments[name] = value;
+    for (const auto& [name, value] : *more.object()) arguments.set(name, value);
     const auto outcome =
         json_rpc_outcome([&] { return host.call({.root = root}, "board_post", arguments); });
     if (const auto* error = std::get_if<JsonRpcError>(&outcome)) return std::string(error->what());

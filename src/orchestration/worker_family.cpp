@@ -35,8 +35,8 @@ Json shown(const WorkerSummaryView& worker) {
   for (const char* ours : {"workspaceId", "worktreeId", "kind", "missionId"}) {
     view.object()->erase(ours);
   }
-  view["status"] = status_word(worker.status);
-  view["cargoExclusive"] = false;  // there is no such slot to claim
+  view.set("status", status_word(worker.status));
+  view.set("cargoExclusive", false);  // there is no such slot to claim
   return view;
 }
 

@@ -52,8 +52,8 @@ std::optional<AssistantWorkspace> workspace_of(const PhoneCall& call,
 
 Json within_workspace(JsonObject request, const std::optional<AssistantWorkspace>& workspace) {
   if (workspace) {
-    request["workspaceId"] = workspace->id;
-    request["workspacePath"] = workspace->path;
+    request.set("workspaceId", workspace->id);
+    request.set("workspacePath", workspace->path);
   }
   return request;
 }
@@ -210,11 +210,11 @@ Json send_phone_message(const PhoneCall& call) {
     const std::string named =
         names_agent ? session.substr(4, session.find(':', 4) - 4) : "antigravity";
     const OptionalText usual = workspace ? workspace->agent : std::nullopt;
-    request["clientId"] = agent ? *agent : usual.value_or(named);
+    request.set("clientId", agent ? *agent : usual.value_or(named));
     call.ask_with("start_acp_dialog_turn", within_workspace(std::move(request), workspace));
   } else {
-    request["isAssistantWorkspace"] = true;
-    if (filled(params.mode)) request["presetId"] = *params.mode;
+    request.set("isAssistantWorkspace", true);
+    if (filled(params.mode)) request.set("presetId", *params.mode);
     call.ask_with("start_dialog_turn", within_workspace(std::move(request), workspace));
   }
   return {{"sessionId", session}, {"turnId", turn}, {"queued", false}};

@@ -34,18 +34,19 @@ void project_text(MobileEventHub& hub, const Json& payload) {
   const OptionalText delta = text_of(payload, {"text", "delta", "chunk", "content"});
   if (!delta || delta->empty()) return;
   JsonObject event = chat_event(payload);
-  event["delta"] = *delta;
+  event.set("delta", *delta);
   // What a model thinks must not look like its answer.
   if (const auto channel = text_of(payload, {"channel", "kind", "streamType", "contentType"})) {
-    event["channel"] = *channel;
+    event.set("channel", *channel);
   }
   hub.publish(MobileEventKind::chat_delta, std::move(event), topic_of(payload));
 }
 
 void project_turn(MobileEventHub& hub, const Json& payload, std::string_view state) {
   JsonObject event = chat_event(payload);
-  event["state"] = state;
-  if (const auto error = text_of(payload, {"error", "message", "reason"})) event["error"] = *error;
+  event.set("state", state);
+  if (const auto error = text_of(payload, {"error", "message", "reason"}))
+    event.set("error", *error);
   hub.publish(MobileEventKind::turn_state, std::move(event), topic_of(payload));
 }
 

@@ -66,7 +66,7 @@ struct PhonesGateway : testing::Test {
   ~PhonesGateway() override { gateway->close(); }
 
   Json pair(const std::string& phone, Json how = JsonObject()) {
-    how["uri"] = gateway->create_pairing_qr({}, true).qr_uri;
+    how.set("uri", gateway->create_pairing_qr({}, true).qr_uri);
     return phones(phone, "pair", how);
   }
 
@@ -82,7 +82,7 @@ struct PhonesGateway : testing::Test {
 TEST_F(PhonesGateway, LetsInWhoProvesWhoHeIs) {
   const std::string uri = gateway->create_pairing_qr({}, true).qr_uri;
   const auto refusal = [&](Json how) {
-    how["uri"] = uri;
+    how.set("uri", uri);
     const Json answer = phones("a", "pair", how);
     return write_json(answer["code"]) + write_json(answer["message"]);
   };
@@ -325,7 +325,7 @@ TEST_F(PhonesGateway, ShowsTheEndOfALog) {
   EXPECT_THAT(call("mobile.job.detail", R"({"kind":"bg_job","id":"j","tailLines":2})"),
               HasSubstr("\"logTail\":[\"line 99999\",\"\uFFFD half\"]"));
   // What the job's own command shows is the same without colours.
-  (*answers.lock())["brask_bg_job_read"]["tailLines"] = JsonArray{"green"};
+  (*answers.lock())["brask_bg_job_read"].set("tailLines", JsonArray{"green"});
   EXPECT_THAT(call("mobile.job.detail", R"({"kind":"bg_job","id":"j","tailLines":2})"),
               HasSubstr(R"("logTail":["green"])"));
 }

@@ -15,7 +15,7 @@ class TestPhones {
  public:
   // One of them does what phone.py says of the order, and gives its answer.
   Json operator()(const std::string& phone, const std::string& what, Json order = JsonObject()) {
-    order["phone"] = phone;
+    order.set("phone", phone);
     return run(what, std::move(order));
   }
 
@@ -36,7 +36,7 @@ class TestPhones {
 
  private:
   Json run(const std::string& what, Json order = JsonObject()) {
-    order["do"] = what;
+    order.set("do", what);
     write_all(child_.input.get(), write_json(order) + "\n");
     std::size_t end = 0;
     while ((end = received_.find('\n')) == received_.npos) {

@@ -41,7 +41,7 @@ std::string parse_public_key(std::string_view text) {
 
 Json SealedRelayMessage::envelope(bool offers_encoding) const {
   Json envelope = {{"encrypted_data", ciphertext}, {"nonce", nonce}};
-  if (offers_encoding) envelope["accept_encoding"] = kRelayEncoding;
+  if (offers_encoding) envelope.set("accept_encoding", kRelayEncoding);
   return envelope;
 }
 

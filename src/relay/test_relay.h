@@ -32,7 +32,7 @@ class ScriptedProgram {
   const std::string& address() const { return address_; }
 
   Json operator()(const std::string& what, Json order = JsonObject()) const {
-    order["do"] = what;
+    order.set("do", what);
     const HttpReply reply = HttpClient().send({.url = address_ + "/script",
                                                .method = "POST",
                                                .headers = {{"Content-Type", "application/json"}},

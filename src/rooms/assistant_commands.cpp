@@ -42,9 +42,9 @@ Json endpoint_view(TavelBridge& bridge, const TavelEndpointRecord& endpoint) {
   const auto subscription = bridge.store.subscription(endpoint.endpoint_slug);
   const auto outside = bridge.store.config().public_base_url;
   Json view = to_json(endpoint);
-  view["localMcpUrl"] = "http://127.0.0.1:" + std::to_string(bridge.port()) + path;
-  view["publicMcpUrl"] = outside ? Json(*outside + path) : Json();
-  view["subscription"] = subscription ? subscription->view(unix_seconds()) : Json();
+  view.set("localMcpUrl", "http://127.0.0.1:" + std::to_string(bridge.port()) + path);
+  view.set("publicMcpUrl", outside ? Json(*outside + path) : Json());
+  view.set("subscription", subscription ? subscription->view(unix_seconds()) : Json());
   return view;
 }
 

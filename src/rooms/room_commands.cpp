@@ -181,7 +181,7 @@ void add_life_commands(RoomCommands& commands, Collaboration& all) {
     Json detail = to_json(rooms.in(it.room_id, [&](RoomJournal& room) {
       return room_detail(room, it.thread_id, it.limit.value_or(kUsual));
     }));
-    detail["connection"] = to_json(all.snapshots.get(it.room_id));
+    detail.set("connection", to_json(all.snapshots.get(it.room_id)));
     return detail;
   });
   commands.add<CreateRoomRequest>(

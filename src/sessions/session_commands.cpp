@@ -137,8 +137,8 @@ Json list_sessions(Call& call, SessionStore& store, TokenUsage& usage) {
     Json& header = answer.emplace_back(session_view_header(session));
     if (!used) continue;
     const SessionUsageSummary& summary = (*used)[session.session_id];
-    header["totalTokens"] = summary.total_tokens;
-    if (summary.model) header["modelName"] = *summary.model;
+    header.set("totalTokens", summary.total_tokens);
+    if (summary.model) header.set("modelName", *summary.model);
   }
   return answer;
 }

@@ -68,8 +68,8 @@ TEST_F(SessionCommands, MakeASessionAndShowItEverywhere) {
   usage.record_soon(used, events);
   usage.records();  // lists don't wait for long until they are read
   Json listed = parse_json(shown);
-  listed["totalTokens"] = 60;
-  listed["modelName"] = "coder-2";
+  listed.set("totalTokens", 60);
+  listed.set("modelName", "coder-2");
   EXPECT_EQ(answer("list_sessions", R"({"workspacePath":"/project"})"),
             write_json(JsonArray{listed}));
   EXPECT_EQ(answer("update_session_title", R"({"sessionId":"s1","title":" New "})"), R"("New")");

@@ -130,7 +130,7 @@ Json tree_here(const std::filesystem::path& path, std::uint64_t depth) {
   }
   JsonArray all;
   for (auto& [order, child] : children) all.push_back(std::move(child));
-  node["children"] = std::move(all);
+  node.set("children", std::move(all));
   return node;
 }
 
@@ -175,7 +175,7 @@ void add_ssh_commands(Router& router, SshConnections& connections) {
     const auto text = read_ssh_config();
     const auto found = text ? find_ssh_host(*text, host) : std::nullopt;
     Json answer{{"found", found.has_value()}};
-    if (found) answer["config"] = to_json(*found);
+    if (found) answer.set("config", to_json(*found));
     return answer;
   });
   router.add("ssh_list_config_hosts",
@@ -276,7 +276,7 @@ void add_remote_file_commands(Router& router, const SshConnections& connections)
     JsonArray children;
     for (const RemoteFileEntry& entry : files.list(path)) {
       Json child{{"name", entry.name}, {"path", entry.path}, {"isDir", entry.is_dir}};
-      if (entry.is_dir) child["children"] = JsonArray();
+      if (entry.is_dir) child.set("children", JsonArray());
       children.push_back(std::move(child));
     }
     return Json{{"name", last_name(path)},

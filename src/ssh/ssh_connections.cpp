@@ -408,7 +408,7 @@ void SshConnections::note_disconnected(const std::optional<std::string>& id) {
       for (Json& record : file.connections) {
         const bool is_meant = record.object() && record["lastConnected"].natural() &&
                               (!id || record["id"].text() == *id);
-        if (is_meant) record["disconnected"] = true;
+        if (is_meant) record.set("disconnected", true);
       }
     });
   } catch (const Failure& failure) {

@@ -167,13 +167,13 @@ TEST(SshSignIn, TakesASecretOnce) {
   Router router;
   add_ssh_commands(router, connections);
   Json asked = to_json(config);
-  asked["auth"]["password"] = "open 'sesame";
-  asked["container"] = {{"name", "box"},
-                        {"access", "auto"},
-                        {"local", false},
-                        {"shell", "sh"},
-                        {"dockerPath", (files / "docker").string()},
-                        {"interactive", false}};
+  asked.member("auth").set("password", "open 'sesame");
+  asked.set("container", {{"name", "box"},
+                          {"access", "auto"},
+                          {"local", false},
+                          {"shell", "sh"},
+                          {"dockerPath", (files / "docker").string()},
+                          {"interactive", false}});
   EXPECT_THAT(answer_of(router, "ssh_list_docker_containers", write_json(asked), EventBus(1)),
               HasSubstr("\"name\":\"box\""));
   // A server takes no more than ten commands on one connection.

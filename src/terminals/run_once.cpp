@@ -41,7 +41,7 @@ ExecuteCommandResponse run_once(const ExecuteCommandRequest& request, const Term
                                   .completion_reason = "completed"};
   const auto tell = [&](std::string_view type, Json payload) {
     if (!session) return;
-    payload["command_id"] = response.command_id;
+    payload.set("command_id", response.command_id);
     session->tell(type, std::move(payload));
   };
   tell("CommandStarted", {{"command", request.command}});

@@ -284,7 +284,7 @@ void TerminalSession::take(std::string_view bytes) {
 }
 
 void TerminalSession::tell(std::string_view type, Json payload) const {
-  payload["session_id"] = plan_.id;
+  payload.set("session_id", plan_.id);
   emit_terminal_event(events_, type, std::move(payload));
 }
 

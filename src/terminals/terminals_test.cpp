@@ -179,7 +179,7 @@ TEST_F(TerminalsTest, BeginInTheirWorkspace) {
   std::filesystem::create_directory(root);
   const Json workspace = call("open_workspace", {{"path", root}});
   const auto cwd = [&](Json request) {
-    request["workspaceId"] = workspace["id"];
+    request.set("workspaceId", workspace["id"]);
     return call("terminal_create", std::move(request))["cwd"];
   };
   EXPECT_EQ(cwd({}), Json(root));

@@ -108,7 +108,7 @@ TEST_F(BackgroundWorkTest, SendsPromptsByTheClock) {
   daemon.reset();
   const auto file = files / "data/data/automations.json";
   Json stored = parse_json(read_file(file).value());
-  stored["automations"].array()->at(0)["nextRunAtMs"] = 1000;
+  stored.array("automations")->at(0).set("nextRunAtMs", 1000);
   replace_file(file, write_json(stored));
   start();
   EXPECT_EQ(daemon->event("brask://item-updated")["id"], item["id"]);

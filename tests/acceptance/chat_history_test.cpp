@@ -65,8 +65,8 @@ TEST_F(ChatTest, AConversationOutgrowsItsModel) {
 TEST_F(ChatTest, ARequestCarriesExactlyTheChosenBranch) {
   Json models = daemon->result("get_config", {{"path", "ai.models"}});
   Json second = models.array()->front();
-  second["id"] = "m2";
-  second["model_name"] = "writer-1";
+  second.set("id", "m2");
+  second.set("model_name", "writer-1");
   models.array()->push_back(second);
   daemon->result("set_config", {{"path", "ai.models"}, {"value", models}});
   const Json here = {{"sessionId", session}};
@@ -150,7 +150,7 @@ TEST_F(ChatTest, GoesOnFromAnEarlierPointInAnotherMode) {
     if (first_answer.empty() && node["preview"] == "Yes.") first_answer = *node["id"].text();
   }
   Json there = {{"sessionId", session}, {"targetEntryId", first_answer}};
-  there["branchSummary"] = "It was about two.";
+  there.set("branchSummary", "It was about two.");
   EXPECT_NE(daemon->result("brask_kernel_switch_branch", there)["activeLeafId"], first_answer);
   EXPECT_EQ(daemon->result("update_session_mode",
                            {{"sessionId", session}, {"modeId", "Architect"}})["presetId"],

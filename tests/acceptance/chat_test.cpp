@@ -156,7 +156,7 @@ TEST_F(ChatTest, StaysInItsModeUntilAnotherIsAskedFor) {
   const Json here = {{"sessionId", session}, {"workspacePath", workspace.string()}};
   const auto with = [&](Json::Members more) {
     Json request = here;
-    for (const auto& [name, value] : more) request[name] = value;
+    for (const auto& [name, value] : more) request.set(name, value);
     return request;
   };
   const auto mode_after = [&](const char* command, const Json& request) {

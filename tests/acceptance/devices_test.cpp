@@ -252,7 +252,7 @@ TEST(Devices, WorkForEachOther) {
   };
   const Json target{{"kind", "device"}, {"deviceId", TestRelay::kDevice}, {"workspacePath", ""}};
   Json able{{"productId", "brask"}, {"dataNamespace", "brask"}, {"protocolVersion", 6}};
-  able["capabilities"] = JsonArray();
+  able.set("capabilities", JsonArray());
   relay("answers", {{"answers", JsonArray{answer(able)}}});
   const Json probe = machine.daemon->result("dispatch_probe_target", {{"target", target}});
   const std::string lacks(probe["protocolError"].text().value_or(""));
@@ -260,7 +260,7 @@ TEST(Devices, WorkForEachOther) {
 
   for (std::string_view rest = std::string_view(lacks).substr(lacks.find(": ") + 1);
        !rest.empty();) {
-    able["capabilities"].array()->push_back(trim(take_until(',', rest)));
+    able.array("capabilities")->push_back(trim(take_until(',', rest)));
   }
   const Json receipt{{"accepted", true}, {"jobId", "j"}, {"sessionId", "s"}, {"state", "running"}};
   const Json place{{"provisioned", true}, {"workspacePath", "/there"}};

@@ -28,8 +28,8 @@ ScriptedReply say_in_responses(const ModelSays& said) {
   ScriptedReply reply = event_stream();
   std::uint64_t place = 0;
   const auto tell = [&](const char* type, Json data) {
-    data["type"] = type;
-    data["output_index"] = place;
+    data.set("type", type);
+    data.set("output_index", place);
     reply.chunk(event(data));
   };
   if (!said.thought.empty()) {
@@ -66,8 +66,8 @@ ScriptedReply say_in_responses(const ModelSays& said) {
     tell("response.output_item.added", {{"item", call}});
     tell("response.function_call_arguments.delta", {{"delta", write_json(arguments)}});
     tell("response.function_call_arguments.done", {});
-    call["arguments"] = write_json(arguments);
-    call["status"] = "completed";
+    call.set("arguments", write_json(arguments));
+    call.set("status", "completed");
     tell("response.output_item.done", {{"item", call}});
     ++place;
   }
@@ -79,7 +79,7 @@ ScriptedReply say_in_responses(const ModelSays& said) {
 ScriptedReply say_in_messages(const ModelSays& said) {
   ScriptedReply reply = event_stream();
   const auto tell = [&](const char* type, Json data) {
-    data["type"] = type;
+    data.set("type", type);
     reply.chunk("event: " + std::string(type) + "\n" + event(data));
   };
   std::uint64_t place = 0;
@@ -122,7 +122,7 @@ ScriptedReply say_in_contents(const ModelSays& said) {
   ScriptedReply reply = event_stream();
   const auto tell = [&](const JsonArray& parts, const char* reason = nullptr) {
     Json candidate = {{"content", {{"role", "model"}, {"parts", parts}}}};
-    if (reason) candidate["finishReason"] = reason;
+    if (reason) candidate.set("finishReason", reason);
     const Json usage = {{"promptTokenCount", said.input_tokens}, {"candidatesTokenCount", 5}};
     reply.chunk(event({{"candidates", JsonArray{candidate}}, {"usageMetadata", usage}}));
   };

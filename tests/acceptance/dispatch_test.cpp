@@ -130,10 +130,10 @@ TEST_F(DispatchTest, AJobBeginsWithWhatTheUserHasAtWork) {
   EXPECT_EQ(known["target"]["displayName"], "Big");
   EXPECT_EQ(known["workspacePath"], work);
   Json other = job;
-  other["prompt"] = "Something else";
+  other.set("prompt", "Something else");
   EXPECT_EQ(error_of(*daemon, "dispatch_submit", other),
             "Dispatch jobId conflicts with the original submission");
-  other["target"] = {{"kind", "local"}};
+  other.set("target", {{"kind", "local"}});
   EXPECT_EQ(error_of(*daemon, "dispatch_submit", other),
             "Dispatch jobId already belongs to another session or target; use a new jobId");
 }
@@ -186,7 +186,7 @@ TEST_F(DispatchTest, AJobThatNobodyHasConfirmedCanBeGivenUp) {
   Json job = job_about(project);
   std::ofstream(there / "refuse-submit") << 0;
   EXPECT_THAT(error_of(*daemon, "dispatch_submit", job), HasSubstr("retry with the same jobId"));
-  job["target"] = {{"kind", "local"}};
+  job.set("target", {{"kind", "local"}});
   EXPECT_THAT(error_of(*daemon, "dispatch_submit", job), HasSubstr("reserved for a remote"));
   calls();
   const Json id{{"jobId", "job-1"}};
@@ -194,8 +194,8 @@ TEST_F(DispatchTest, AJobThatNobodyHasConfirmedCanBeGivenUp) {
   EXPECT_THAT(calls(), ElementsAre("cancel"));
   EXPECT_EQ(daemon->result("dispatch_cancel", id), (Json{{"cancelled", false}}));
   EXPECT_THAT(calls(), ElementsAre());
-  job["target"] = target;
-  job["prompt"] = "Something else";
+  job.set("target", target);
+  job.set("prompt", "Something else");
   EXPECT_EQ(daemon->result("dispatch_submit", job)["state"], "running");
 }
 

@@ -22,9 +22,9 @@ struct ExternalAgentTest : ChatTest {
 
   Json place() const { return {{"workspacePath", workspace.string()}}; }
   Json request(Json more) const {
-    more["sessionId"] = chat;
-    more["clientId"] = client;
-    more["workspacePath"] = workspace.string();
+    more.set("sessionId", chat);
+    more.set("clientId", client);
+    more.set("workspacePath", workspace.string());
     return more;
   }
   void create() {
@@ -344,11 +344,11 @@ TEST_F(StubAgentTest, WorksOnAnotherMachine) {
     sleep_for(std::chrono::milliseconds(50));
   }
   const auto there = [&](Json more) {
-    more["clientId"] = client;
-    more["workspaceId"] = "remote-ws-1";
-    more["workspacePath"] = workspace.string();
-    more["remoteConnectionId"] = "c1";
-    more["remoteSshHost"] = "127.0.0.1";
+    more.set("clientId", client);
+    more.set("workspaceId", "remote-ws-1");
+    more.set("workspacePath", workspace.string());
+    more.set("remoteConnectionId", "c1");
+    more.set("remoteSshHost", "127.0.0.1");
     return more;
   };
   chat = daemon->result("create_acp_flow_session", there(JsonObject()))["sessionId"].text().value();

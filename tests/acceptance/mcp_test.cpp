@@ -22,10 +22,10 @@ struct McpTest : testing::Test {
   RunningDaemon daemon;
 
   Json add_server(const std::string& id, const std::string& options, Json request = {}) {
-    request["serverId"] = id;
-    request["command"] = "sh";
-    request["args"] = JsonArray{"-c", "python3 " STAND_INS "/mcp_server/mcp_server.py --diary '" +
-                                          diary + "' " + options + "; exit 0"};
+    request.set("serverId", id);
+    request.set("command", "sh");
+    request.set("args", JsonArray{"-c", "python3 " STAND_INS "/mcp_server/mcp_server.py --diary '" +
+                                            diary + "' " + options + "; exit 0"});
     return daemon.result("add_mcp_server", request);
   }
 

@@ -110,7 +110,7 @@ ScriptedReply tool_calls(const std::vector<ScriptedCall>& calls) {
   for (std::size_t index = 0; index < calls.size(); ++index) {
     const auto& [id, name, arguments] = calls[index];
     const auto add = [&](Json members) {
-      members["index"] = index;
+      members.set("index", index);
       reply.delta({{"tool_calls", JsonArray{std::move(members)}}});
     };
     // The arguments come as text, in pieces that are no JSON by themselves.

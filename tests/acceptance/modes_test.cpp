@@ -279,7 +279,7 @@ TEST_F(ModesTest, ResearchOnTheWeb) {
   };
   set("ai.proxy", {{"enabled", true}, {"url", model.url("")}});
   Json entry = model.entry();
-  entry["skip_ssl_verify"] = true;
+  entry.set("skip_ssl_verify", true);
   set("ai.models", JsonArray{entry});
   switch_to("research");
   const auto serve = [&](const char* path, const char* type, const std::string& body) {

@@ -120,7 +120,7 @@ TEST_F(QueuesTest, AnotherDaemonAtWorkKeepsNobodyWaiting) {
   model.request();
   const Json place = {{"sessionId", session}, {"workspacePath", workspace.string()}};
   Json second = place;
-  second["userInput"] = "Then write";
+  second.set("userInput", "Then write");
   other.result("start_dialog_turn", second);
   EXPECT_EQ(other.result("brask_kernel_open_session", place)["sessionId"], session);
   EXPECT_TRUE(other.result("get_session_permission_mode", place).object());
@@ -168,11 +168,11 @@ TEST_F(QueuesTest, WhatIsMeantForAnotherMachineReachesNoTurnHere) {
                   {"content", "Delete it"},
                   {"mode", "steer"}};
   EXPECT_EQ(daemon->result("brask_turn_enqueue_or_steer", request), Json());  // refused
-  request["action"] = "submit";
-  request["message"] = {{"turnId", "a"}, {"content", "Delete it"}};
+  request.set("action", "submit");
+  request.set("message", {{"turnId", "a"}, {"content", "Delete it"}});
   EXPECT_EQ(daemon->result("manage_dialog_queue", request)["receipt"]["status"], "queued");
-  request["action"] = "promote";
-  request["turnId"] = "a";
+  request.set("action", "promote");
+  request.set("turnId", "a");
   EXPECT_EQ(daemon->result("manage_dialog_queue", request), Json());
   model.reply(text({"Yes."}));
   allow("call_1");
@@ -182,7 +182,7 @@ TEST_F(QueuesTest, WhatIsMeantForAnotherMachineReachesNoTurnHere) {
 TEST_F(QueuesTest, MessagesCanBeSortedAndBroughtForward) {
   const auto manage = [&](const std::string& action, Json::Members more) {
     Json request = {{"sessionId", session}, {"action", action}};
-    for (const auto& [name, value] : more) request[name] = value;
+    for (const auto& [name, value] : more) request.set(name, value);
     return daemon->result("manage_dialog_queue", request);
   };
   const auto submit = [&](const std::string& id) {

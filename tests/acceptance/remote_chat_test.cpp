@@ -39,11 +39,11 @@ TEST_F(ChatTest, WorksOnAnotherMachineAndNeverHere) {
              {"remoteConnectionId", "c1"},
              {"remoteSshHost", "127.0.0.1"},
              {"sessionName", "There"}};
-  scope["sessionId"] = daemon->result("create_session", scope)["sessionId"];
+  scope.set("sessionId", daemon->result("create_session", scope)["sessionId"]);
   Json choice = scope;
-  choice["modelName"] = "m1";
+  choice.set("modelName", "m1");
   EXPECT_EQ(daemon->result("update_session_model", choice)["success"], true);
-  scope["userInput"] = "Change it";
+  scope.set("userInput", "Change it");
   model.reply(tool_call("call_1", "Read", {{"path", "notes.txt"}}));
   model.reply(tool_call("call_2", "Edit",
                         {{"path", "notes.txt"}, {"old_string", "one"}, {"new_string", "two"}}));
@@ -89,7 +89,7 @@ TEST_F(ChatTest, WorksOnAnotherMachineAndNeverHere) {
   // can be read all the same.
   const auto say = [&](const std::string& what) {
     Json said = scope;
-    said["content"] = what;
+    said.set("content", what);
     EXPECT_EQ(daemon->result("brask_turn_enqueue_or_steer", said)["status"], "dispatched");
   };
   model.reply(tool_call("call_4", "ExecCommand",
@@ -119,7 +119,7 @@ TEST_F(ChatTest, WorksOnAnotherMachineAndNeverHere) {
   say("Work");
   EXPECT_EQ(daemon->event("agentic://tool-confirmation-required")["toolCallId"], "call_6");
   Json later = scope;
-  later["content"] = "Later";
+  later.set("content", "Later");
   EXPECT_EQ(daemon->result("brask_turn_enqueue_or_steer", later)["status"], "pending");
   daemon->result("ssh_disconnect", {{"connectionId", "c1"}});
   allow("call_6");
@@ -143,9 +143,9 @@ TEST_F(ChatTest, WorksOnAnotherMachineAndNeverHere) {
   for (const char* answer : {"Touched.", "Followed."}) model.reply(text({answer}));
   daemon->result("brask_kernel_submit_turn", more);
   EXPECT_EQ(daemon->event("agentic://tool-confirmation-required")["toolCallId"], "call_7");
-  more["remoteConnectionId"] = "c1";
+  more.set("remoteConnectionId", "c1");
   for (const std::string how : {"steer_turn", "queue_follow_up"}) {
-    more["text"] = how;
+    more.set("text", how);
     EXPECT_TRUE(daemon->result("brask_kernel_" + how, more).text());
   }
   allow("call_7");
@@ -155,7 +155,7 @@ TEST_F(ChatTest, WorksOnAnotherMachineAndNeverHere) {
   std::vector<std::string> said;
   while (said.empty() || said.back() != "user: queue_follow_up") said = messages(model.request());
   EXPECT_THAT(said, testing::Contains("user: steer_turn"));
-  more["remoteConnectionId"] = "c2";
+  more.set("remoteConnectionId", "c2");
   EXPECT_THAT(write_json(daemon->answer(daemon->call("brask_kernel_steer_turn", more))["error"]),
               HasSubstr("refusing local execution"));
 

@@ -129,7 +129,7 @@ TEST_F(RewindTest, TakesBackTurnsAndWhatTheyHaveDone) {
 
   const auto refusal = [&](const char* member, const Json& value) {
     Json request = rewind_to_2();
-    request[member] = value;
+    request.set(member, value);
     const Json answer = daemon->answer(daemon->call("rewind_session_to_turn", request));
     return std::string(answer["error"]["message"].text().value_or("none"));
   };
@@ -219,15 +219,15 @@ TEST_F(RewindTest, TakesBackAChatOnAnotherMachineWithoutItsFiles) {
              {"workspacePath", work.path().string()},
              {"remoteConnectionId", "c1"},
              {"remoteSshHost", "there.example"}};
-  scope["sessionId"] = daemon->result("create_session", scope)["sessionId"];
+  scope.set("sessionId", daemon->result("create_session", scope)["sessionId"]);
   for (const int turn : {0, 1}) {
     Json saved = scope;
-    saved["turnData"] = {{"sessionId", scope["sessionId"]},
-                         {"turnId", "there-" + std::to_string(turn)},
-                         {"turnIndex", turn},
-                         {"status", "completed"},
-                         {"userMessage", {{"id", "u"}, {"content", "Do it"}}},
-                         {"modelRounds", JsonArray()}};
+    saved.set("turnData", {{"sessionId", scope["sessionId"]},
+                           {"turnId", "there-" + std::to_string(turn)},
+                           {"turnIndex", turn},
+                           {"status", "completed"},
+                           {"userMessage", {{"id", "u"}, {"content", "Do it"}}},
+                           {"modelRounds", JsonArray()}});
     daemon->result("save_session_turn", saved);
   }
   Json back{{"sessionId", scope["sessionId"]},
@@ -236,7 +236,7 @@ TEST_F(RewindTest, TakesBackAChatOnAnotherMachineWithoutItsFiles) {
             {"workspaceScope", "conversationAndWorkspace"}};
   EXPECT_EQ(daemon->answer(daemon->call("rewind_session_to_turn", back))["error"]["message"],
             "Turn checkpoints and workspace rewind are unsupported for remote workspaces");
-  back["workspaceScope"] = "conversation";
+  back.set("workspaceScope", "conversation");
   const Json done = daemon->result("rewind_session_to_turn", back);
   EXPECT_EQ(done["retiredTurnIds"], JsonArray{"there-1"}) << write_json(done);
   EXPECT_EQ(done["composer"]["text"], "Do it");

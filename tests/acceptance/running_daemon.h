@@ -57,7 +57,7 @@ class RunningDaemon {
     for (;;) {
       Json line = next();
       if (line.is_null() || line["id"].text() == id) return line;
-      if (!line["params"]["event"].is_null()) unheard_.push_back(std::move(line["params"]));
+      if (!line["params"]["event"].is_null()) unheard_.push_back(line.take("params"));
     }
   }
   Json result(const std::string& method, const Json& params = {}) {

@@ -106,7 +106,7 @@ TEST(Sessions, StayWholeWhateverHappensToOneOfTheirDaemons) {
   EXPECT_EQ(index["sessions"].array()->size(), ids.size());
   for (Json session : *index["sessions"].array()) {
     const std::string id(session["sessionId"].text().value());
-    session["schema_version"] = 2;
+    session.set("schema_version", 2);
     EXPECT_EQ(session, parse_json(read_file(directory / id / "metadata.json").value()));
     EXPECT_EQ(session["turnCount"], turns[id]);
   }

@@ -86,7 +86,7 @@ class SparkPagesTest : public testing::Test {
     }
     if (asked["method"] == "agent.run" || asked["method"] == "agent.turnText") {
       Json all = params;
-      all["appId"] = asked["spark"];
+      all.set("appId", asked["spark"]);
       return result(
           asked["method"] == "agent.run" ? "brask_spark_agent_run" : "brask_spark_agent_turn_text",
           all);

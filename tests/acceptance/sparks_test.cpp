@@ -124,7 +124,7 @@ TEST_F(SparksTest, AJobGoesOnAfterACrash) {
   for (const auto& it : std::filesystem::recursive_directory_iterator(files / "data")) {
     if (it.path().filename() != "schedules.json") continue;
     Json stored = parse_json(*read_file(it.path()));  // and then an hour passes
-    stored["jobs"].array()->front()["nextRunAt"] = 1;
+    stored.array("jobs")->front().set("nextRunAt", 1);
     replace_file(it.path(), write_json(stored));
   }
   start();

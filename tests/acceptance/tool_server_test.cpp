@@ -52,8 +52,8 @@ TEST_F(ToolServerTest, LetsOtherAgentsLeadWorkers) {
   project.write("notes", "new");
   project.commit();
   Json other = model.entry(128'000);
-  other["id"] = "m2";
-  other["model_name"] = "coder-3";
+  other.set("id", "m2");
+  other.set("model_name", "coder-3");
   daemon->result("set_config",
                  {{"path", "ai.models"}, {"value", JsonArray{model.entry(128'000), other}}});
   const OutsideAgent agent = agent_in(project.path());

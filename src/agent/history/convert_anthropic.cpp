@@ -81,7 +81,7 @@ void add_message(WireItems& messages, std::string_view role, JsonArray blocks) {
     messages.push_back({{"role", role}, {"content", std::move(blocks)}});
     return;
   }
-  std::ranges::move(blocks, std::back_inserter(*messages.back()["content"].array()));
+  std::ranges::move(blocks, std::back_inserter(*messages.back().array("content")));
 }
 
 // Results stand as items in front of all else that the message says.

@@ -42,7 +42,7 @@ void add_call(WireItems& messages, const Json& item) {
     messages.push_back({{"role", "assistant"}, {"content", ""}});
     message = &messages.back();
   }
-  Json& calls = (*message)["tool_calls"];
+  Json& calls = message->member("tool_calls");
   if (calls.is_null()) calls = JsonArray();
   calls.array()->push_back(std::move(call));
 }
@@ -51,7 +51,7 @@ void add_assistant_text(WireItems& messages, const std::string& text) {
   if (text.empty()) return;
   Json* message = last_of_assistant(messages);
   if (message && !std::as_const(*message).find("tool_calls")) {
-    (*message)["content"] = text_or((*message)["content"]) + text;
+    message->set("content", text_or((*message)["content"]) + text);
   } else {
     messages.push_back({{"role", "assistant"}, {"content", text}});
   }

@@ -17,7 +17,7 @@ void add_parts(WireItems& contents, std::string_view role, JsonArray parts) {
   if (parts.empty()) return;
   JsonArray* before = nullptr;
   if (!contents.empty() && std::as_const(contents.back())["role"].text() == role) {
-    before = contents.back()["parts"].array();
+    before = contents.back().array("parts");
   }
   if (before) {
     std::ranges::move(parts, std::back_inserter(*before));
@@ -45,7 +45,7 @@ JsonArray user_parts(const Json& content) {
 }
 
 Json with_id(Json call, const std::string& id) {
-  if (!id.empty()) call["id"] = id;
+  if (!id.empty()) call.set("id", id);
   return call;
 }
 

@@ -58,7 +58,7 @@ TEST(ConvertItems, GoesFromEveryFormatToEveryOther) {
     for (const auto& [to, expected] : kFormats) {
       WireItems converted = convert_items(spoken, from, to);
       if (from == gemini && to == openai_responses) {
-        (*converted[0]["content"].array())[1].object()->erase("detail");
+        (*converted[0].array("content"))[1].object()->erase("detail");
       }
       EXPECT_EQ(Json(converted), Json(expected)) << to_word(from) << " to " << to_word(to);
     }

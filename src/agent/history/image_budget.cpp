@@ -17,8 +17,8 @@ namespace {
 void replace(Json& image, const std::string& text, ProviderKind kind) {
   Json remark = {{"text", text}};
   if (kind != ProviderKind::gemini) {
-    remark["type"] = kind == ProviderKind::openai_responses ? "input_text" : "text";
-    if (const Json* mark = image.find("cache_control")) remark["cache_control"] = *mark;
+    remark.set("type", kind == ProviderKind::openai_responses ? "input_text" : "text");
+    if (const Json* mark = image.find("cache_control")) remark.set("cache_control", *mark);
   }
   image = std::move(remark);
 }

@@ -85,13 +85,13 @@ TEST(DowngradeHistoricalImages, SayWhereTheImageIs) {
       {R"({"type":"image_url","image_url":{"url":"file:///a"}})", ""}};
   for (const Case& it : kCases) {
     Json image = parse_json(it.image);
-    image["cache_control"] = "mark";
+    image.set("cache_control", "mark");
     WireItems items = {{{"role", "user"}, {"content", JsonArray{image}}}};
     downgrade_historical_images(items, ProviderKind::anthropic);
     Json left =
         remark("text", "[historical image already inspected in an earlier turn" +
                            std::string(it.source) + "; inline bytes omitted to save context]");
-    left["cache_control"] = "mark";
+    left.set("cache_control", "mark");
     EXPECT_EQ(std::as_const(items[0])["content"], JsonArray{left}) << it.image;
   }
 }

@@ -69,7 +69,7 @@ void drop_unasked_results(ModelContext& context) {
     for (std::string& id : ItemCalls(item).made) asked.insert(std::move(id));
     bool is_empty = is_unasked(item);
     for (const char* name : {"content", "parts"}) {
-      JsonArray* parts = is_empty && item.find(name) ? item[name].array() : nullptr;
+      JsonArray* parts = is_empty ? item.array(name) : nullptr;
       if (!parts) continue;
       std::erase_if(*parts, [&](const Json& part) {
         return is_unasked({{name, JsonArray{part}}});

@@ -354,7 +354,7 @@ TEST_F(AgentModesTest, PlanWithoutTouchingAnythingElse) {
             "## 验证与验收标准 (Verification)\n\n- [ ] Cup is full\n\n");
   EXPECT_THAT(call("ListPlans", {}).text, HasSubstr("\n- `tea` -> `.brask/plans/tea.md` ("));
   for (const char* slug : {"", "../x", "a.b", "ü"}) {
-    tea["slug"] = slug;
+    tea.set("slug", slug);
     EXPECT_THROW(call("SavePlan", tea), ToolError) << slug;
   }
 

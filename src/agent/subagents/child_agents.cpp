@@ -216,7 +216,7 @@ JsonArray ChildAgents::list() {
   JsonArray all;
   for (const auto now = children_.lock(); const ChildAgent& child : *now) {
     all.push_back(child.ids());
-    all.back()["finished"] = child.task.finished();
+    all.back().set("finished", child.task.finished());
   }
   return all;
 }

@@ -19,7 +19,7 @@ using SharedChildren = std::shared_ptr<ChildAgents>;
 Json schema(const char* properties, const Json& needed = JsonArray()) {
   Json schema = {
       {"type", "object"}, {"properties", parse_json(properties)}, {"additionalProperties", false}};
-  if (!needed.array()->empty()) schema["required"] = needed;
+  if (!needed.array()->empty()) schema.set("required", needed);
   return schema;
 }
 
@@ -27,9 +27,9 @@ Json schema(const char* properties, const Json& needed = JsonArray()) {
 Json tasks_schema(const char* one, const char* several) {
   const Json ids = {{"type", "array"}, {"items", {{"type", "string"}}}};
   Json all = ids;
-  all["description"] = several;
+  all.set("description", several);
   Json other = ids;
-  other["description"] = "Alias for `task_ids`.";
+  other.set("description", "Alias for `task_ids`.");
   return {{"type", "object"},
           {"properties",
            {{"task_id", {{"type", "string"}, {"description", one}}},
@@ -131,7 +131,7 @@ class AgentSpawnTool final : public SubagentTool {
       const std::string session = job.session_id;
       Json started = children_->start(std::move(job));
       const std::string task(*started["task_id"].text());
-      started["status"] = "started";
+      started.set("status", "started");
       return {
           .text = fill_in("Started background subagent `{}` with task_id `{}` (session `{}`). "
                           "Call `AgentWait` to collect its result or `AgentInterrupt` to cancel "
@@ -211,7 +211,7 @@ class AgentWaitTool final : public SubagentTool {
     }
     Json structured{{"status", partial ? "partial_error" : "completed"}};
     if (ids.size() == 1 && results[0].find("summary")) structured = results[0];
-    structured["results"] = std::move(results);
+    structured.set("results", std::move(results));
     return {.text = std::move(text), .structured = std::move(structured), .is_error = partial};
   }
 
@@ -230,10 +230,10 @@ class AgentWaitTool final : public SubagentTool {
         section = fill_in("[Subagent {} | task_id={} | status={} | tool_calls={}]\n{}",
                           result.subagent, id, result.status, result.tool_calls, result.summary);
         Json all = child->ids();
-        all["status"] = result.status;
-        all["model"] = result.model;
-        all["tool_calls"] = result.tool_calls;
-        all["summary"] = result.summary;
+        all.set("status", result.status);
+        all.set("model", result.model);
+        all.set("tool_calls", result.tool_calls);
+        all.set("summary", result.summary);
         return all;
       } catch (const std::exception& error) {
         fault = error.what();
@@ -270,7 +270,7 @@ class AgentInterruptTool final : public SubagentTool {
       }
       results.push_back(child->ids());
       const bool has_finished = child->task.finished();
-      results.back()["status"] = has_finished ? "already_finished" : "interrupted";
+      results.back().set("status", has_finished ? "already_finished" : "interrupted");
       if (has_finished) {
         children_->give_back(*std::move(child));
       } else {
@@ -281,9 +281,9 @@ class AgentInterruptTool final : public SubagentTool {
     Json structured{{"action", "interrupt"}, {"interrupted_background_tasks", interrupted}};
     for (const char* name : {"child_session_id", "session_id"}) {
       const Json* only = ids.size() == 1 ? std::as_const(results[0]).find(name) : nullptr;
-      if (only) structured[name] = *only;
+      if (only) structured.set(name, *only);
     }
-    structured["results"] = std::move(results);
+    structured.set("results", std::move(results));
     return {
         .text = fill_in("Interrupted {}/{} background subagent task(s).", interrupted, ids.size()),
         .structured = std::move(structured)};

@@ -78,7 +78,7 @@ ToolOutput report(const EditConflict& conflict, const std::string& path,
                            {"reason", conflict.reason},
                            {"candidate_ranges", std::move(ranges)},
                            {"range_source", "original_snapshot"}};
-  if (conflict.hunk) (*output.structured)["hunk"] = *conflict.hunk;
+  if (conflict.hunk) output.structured->set("hunk", *conflict.hunk);
   return output;
 }
 

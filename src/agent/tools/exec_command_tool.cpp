@@ -41,9 +41,9 @@ class ExecCommandTool final : public KernelTool {
     const std::string workdir = directory_of(arguments, context.config);
     ToolOutput output = run_shell_command(arguments, context, name(), workdir, "exec");
     Json& details = *output.structured;
-    details["output"] = output.text;
-    details["wall_time_seconds"] = Json(details["duration_s"]);
-    details["workdir"] = workdir;
+    details.set("output", output.text);
+    details.set("wall_time_seconds", Json(details["duration_s"]));
+    details.set("workdir", workdir);
     return output;
   }
 

@@ -101,7 +101,7 @@ ToolOutput read_text(const std::string& path, LineWindow window, WorkspacePort& 
                  {"start_line", first},
                  {"end_line", last},
                  {"total_lines", read.total_lines}};
-    if (truncated) details["truncated"] = true;
+    if (truncated) details.set("truncated", true);
     return details;
   };
   if (read.total_lines == 0) {

@@ -64,9 +64,9 @@ class TodoWriteTool final : public KernelTool {
     }
     const auto completed = std::ranges::count(list.todos, TodoStatus::completed, &TodoItem::status);
     Json structured = to_json(list);
-    structured["success"] = true;
-    structured["completed"] = completed;
-    structured["total"] = list.todos.size();
+    structured.set("success", true);
+    structured.set("completed", completed);
+    structured.set("total", list.todos.size());
     return {.text = "Updated todo list (" + std::to_string(completed) + "/" +
                     std::to_string(list.todos.size()) + " completed).",
             .structured = std::move(structured)};

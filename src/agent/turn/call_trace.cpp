@@ -22,7 +22,7 @@ const Json* marked_block(const Json& item) {
 
 // These marks move from request to request, and the item stays the same.
 Json without_mark(Json item) {
-  item["content"].array()->back().object()->erase("cache_control");
+  item.array("content")->back().object()->erase("cache_control");
   return item;
 }
 
@@ -97,7 +97,7 @@ void CallTrace::write(const SentRequest& request, std::uint64_t turn) {
                {"sha", sha256_hex(request.bytes)},
                {"ts", static_cast<double>(unix_milliseconds()) / 1000},
                {"turn", turn}};
-  if (!cache_points.empty()) line["cache_points"] = std::move(cache_points);
+  if (!cache_points.empty()) line.set("cache_points", std::move(cache_points));
 
   // A crash may have cut off the last line.
   const std::uint64_t end = blobs_file.size();

@@ -38,12 +38,14 @@ std::vector<std::string> requests_in(const std::filesystem::path& trace) {
     for (const std::string& hash : items) said.push_back(blobs.at(hash));
     if (const Json* points = request.find("cache_points")) {
       for (const Json& point : *points->array()) {
-        said.at(*point.natural())["content"].array()->back()["cache_control"] = {
-            {"type", "ephemeral"}};
+        said.at(*point.natural())
+            .array("content")
+            ->back()
+            .set("cache_control", {{"type", "ephemeral"}});
       }
     }
     Json body = blobs.at(std::string(request["frame"].text().value()));
-    body[*request["key"].text()] = std::move(said);
+    body.set(*request["key"].text(), std::move(said));
     bodies.push_back(write_json(body));
     EXPECT_EQ(request["bytes"], bodies.back().size());
   });
@@ -58,7 +60,7 @@ TEST(CallTrace, TellsEachRequestToTheLastByte) {
     JsonArray messages;
     for (const std::string& text : said) {
       Json part = {{"type", "text"}, {"text", text}};
-      if (messages.size() == mark) part["cache_control"] = {{"type", "ephemeral"}};
+      if (messages.size() == mark) part.set("cache_control", {{"type", "ephemeral"}});
       messages.push_back({{"role", "user"}, {"content", JsonArray{part}}});
     }
     const Json body = {{"model", "m"}, {"messages", messages}, {"tools", JsonArray()}};

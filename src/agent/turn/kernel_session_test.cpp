@@ -136,7 +136,7 @@ struct KernelSessionTest : testing::Test {
         continue;
       }
       Json reply = {{"choices", JsonArray{{{"message", message}, {"finish_reason", "stop"}}}}};
-      if (tells_usage) reply["usage"] = {{"prompt_tokens", 10}, {"completion_tokens", 1}};
+      if (tells_usage) reply.set("usage", {{"prompt_tokens", 10}, {"completion_tokens", 1}});
       connection.answer(write_json(reply), "Content-Type: application/json\r\n");
     }
   }};

@@ -231,7 +231,7 @@ ToolCatalog::ToolCatalog(const std::vector<Tool>& tools) {
       deferred.push_back(&entry);
     } else {
       specs_.push_back(spec_of(entry));
-      specs_.back()["type"] = "function";
+      specs_.back().set("type", "function");
     }
   }
   if (deferred.empty()) return;

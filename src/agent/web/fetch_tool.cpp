@@ -83,10 +83,10 @@ bool looks_like_bot_wall(int status, std::string_view text) {
 ToolOutput pdf_output(const std::string& url, const Page& page, std::size_t budget, Json details) {
   try {
     PdfReport report = extract_pdf(page.body, {.most_characters = budget});
-    details["content_type"] = "application/pdf";
-    details["pageCount"] = report.page_count;
-    details["pagesExtracted"] = JsonArray(report.extracted.begin(), report.extracted.end());
-    details["pagesNeedingOcr"] = JsonArray(report.needs_ocr.begin(), report.needs_ocr.end());
+    details.set("content_type", "application/pdf");
+    details.set("pageCount", report.page_count);
+    details.set("pagesExtracted", JsonArray(report.extracted.begin(), report.extracted.end()));
+    details.set("pagesNeedingOcr", JsonArray(report.needs_ocr.begin(), report.needs_ocr.end()));
     return {.text = std::move(report.text), .structured = std::move(details)};
   } catch (const Failure& failure) {
     return ToolOutput::error("WebFetch " + url +
@@ -107,7 +107,7 @@ ToolOutput show(const std::string& url, const Page& page, std::size_t budget) {
   const std::string text = decode_page(page.body, page.content_type);
   if (status / 100 != 2) {
     const bool needs_browser = looks_like_bot_wall(status, text);
-    details["needs_browser"] = needs_browser;
+    details.set("needs_browser", needs_browser);
     constexpr std::string_view kHint =
         "\n[Gleed Fallback Hint] Target blocked plain HTTP or requires login/anti-bot clearance. "
         "Use Brask's built-in Gleed/Pellwick browser read-only tool (`workflow_read_url` if "
@@ -120,15 +120,15 @@ ToolOutput show(const std::string& url, const Page& page, std::size_t budget) {
   const bool is_html =
       page.content_type.find("html") != std::string::npos || trim_start(text).starts_with('<');
   if (!is_html) {
-    details["needs_browser"] = false;
+    details.set("needs_browser", false);
     return {.text = truncate_middle(text, budget), .structured = std::move(details)};
   }
   const ReadableHtml readable = extract_readable_html(text, url);
   const bool needs_browser = readable.js_only || looks_like_bot_wall(status, text);
-  details["title"] = readable.title;
-  details["description"] = readable.description;
-  details["figures"] = to_json(readable.figures);
-  details["needs_browser"] = needs_browser;
+  details.set("title", readable.title);
+  details.set("description", readable.description);
+  details.set("figures", to_json(readable.figures));
+  details.set("needs_browser", needs_browser);
   constexpr std::string_view kHint =
       "\n\n[Gleed Fallback Hint] Page appears JS-rendered or anti-bot protected. Use Brask's "
       "built-in Gleed/Pellwick read-only browser tool (`workflow_read_url` if mounted) to fetch "

@@ -166,7 +166,7 @@ class WebSearchTool final : public ResearchTool {
       SearchAnswer answer = search.join();
       if (!answer.warning.empty()) warnings.push_back(answer.warning);
       for (SearchHit& hit : answer.hits) {
-        Json& count = counts[hit.source];
+        Json& count = counts.member(hit.source);
         count = count.natural().value_or(0) + 1;
         if (hits.size() < limit && pages.insert(page_of(hit.url)).second) {
           hits.push_back(std::move(hit));

@@ -66,7 +66,7 @@ struct JsonReadTimes {
   void log(const std::filesystem::path& path, std::string_view type, std::size_t size) const;
 };
 
-// The same for a record, or for a value of any kind.
+// The same for a record, for an object with any members, or for a value of any kind.
 template <class T = Json>
 std::optional<T> read_json_file(const std::filesystem::path& path) {
   JsonReadTimes times;
@@ -79,6 +79,10 @@ std::optional<T> read_json_file(const std::filesystem::path& path) {
     std::optional<T> value;
     if constexpr (std::is_same_v<T, Json>) {
       value = parse_json(*text);
+    } else if constexpr (std::is_same_v<T, JsonObject>) {
+      Json parsed = parse_json(*text);
+      if (!parsed.object()) throw JsonError("invalid type, expected an object");
+      value = std::move(*parsed.object());
     } else {
       value = parse_record<T>(*text);
     }

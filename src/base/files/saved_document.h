@@ -5,8 +5,9 @@
 //   if (pools.get()->find(id)) return;
 //   pools.change([&](Pools& now) { now.add(pool); });
 //
-// The document is a record, or a Json. To keep members that other versions have added, a
-// record lists `others`. One with `sorted_members` has all members in byte order there.
+// The document is a record, a JsonObject, or a Json of any kind. To keep members that other
+// versions have added, a record lists `others`. One with `sorted_members` has all members in byte
+// order there.
 #pragma once
 
 #include <exception>
@@ -91,7 +92,7 @@ class SavedDocument {
 
   void save(const Known& before, T value) {
     std::string text;
-    if constexpr (std::is_same_v<T, Json>) {
+    if constexpr (std::is_same_v<T, Json> || std::is_same_v<T, JsonObject>) {
       text = write_json_pretty(value);
     } else if constexpr (requires { T::sorted_members; }) {
       text = write_json_pretty(to_json(value));

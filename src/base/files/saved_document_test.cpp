@@ -73,5 +73,15 @@ TEST(SavedDocument, WritesOverNothingThatItCannotRead) {
   EXPECT_EQ(kept, 1u);
 }
 
+TEST(SavedDocument, TakesNothingElseForAnObject) {
+  const TemporaryDirectory directory;
+  const auto path = directory / "lists.json";
+  write_json_text(path, "[]");
+  SavedDocument<JsonObject> document(path);
+  EXPECT_EQ(*document.get(), JsonObject());
+  document.change([](JsonObject& all) { all.set("a", JsonArray{1}); });
+  EXPECT_EQ(read_json_file(path), Json({{"a", JsonArray{1}}}));
+}
+
 }  // namespace
 }  // namespace brask

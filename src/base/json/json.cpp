@@ -171,16 +171,40 @@ const Json* Json::find(std::string_view name) const {
   return members ? members->find(name) : nullptr;
 }
 
-const Json& Json::operator[](std::string_view name) const {
+namespace {
+
+const Json& or_null(const Json* member) {
   static const Json null;
-  const Json* member = find(name);
   return member ? *member : null;
 }
 
-Json& Json::operator[](std::string_view name) {
+}  // namespace
+
+const Json& Json::operator[](std::string_view name) const { return or_null(find(name)); }
+
+Json* Json::find(std::string_view name) { return object() ? object()->find(name) : nullptr; }
+
+JsonArray* Json::array(std::string_view name) {
+  Json* const member = find(name);
+  return member ? member->array() : nullptr;
+}
+
+JsonObject* Json::object(std::string_view name) {
+  Json* const member = find(name);
+  return member ? member->object() : nullptr;
+}
+
+Json& Json::member(std::string_view name) {
   if (is_null()) *this = JsonObject();
   if (!object()) throw std::logic_error("Only a JSON object has members");
-  return (*object())[name];
+  return object()->member(name);
+}
+
+void Json::set(std::string_view name, Json value) { member(name) = std::move(value); }
+
+Json Json::take(std::string_view name) {
+  Json* const member = find(name);
+  return member ? std::exchange(*member, Json()) : Json();
 }
 
 namespace {
@@ -236,7 +260,9 @@ Json* JsonObject::find(std::string_view name) {
   return const_cast<Json*>(std::as_const(*this).find(name));
 }
 
-Json& JsonObject::operator[](std::string_view name) {
+const Json& JsonObject::operator[](std::string_view name) const { return or_null(find(name)); }
+
+Json& JsonObject::member(std::string_view name) {
   // Most objects are built in order, or read that way.
   if (members_.empty() || kName(members_.back()) < name) {
     return members_.emplace_back(JsonMember{name, Json()}).value;
@@ -246,7 +272,7 @@ Json& JsonObject::operator[](std::string_view name) {
   return at->value;
 }
 
-void JsonObject::set(std::string_view name, Json value) { (*this)[name] = std::move(value); }
+void JsonObject::set(std::string_view name, Json value) { member(name) = std::move(value); }
 
 bool JsonObject::erase(std::string_view name) {
   return std::erase_if(members_, [&](const auto& member) { return kName(member) == name; }) > 0;

@@ -86,9 +86,18 @@ class Json {
   // The member of that name; null when there is none or this is no object.
   const Json* find(std::string_view name) const;
   const Json& operator[](std::string_view name) const;  // a null value instead of nullptr
-  // The member of that name, made when missing. Null becomes an object first; any
-  // other kind is a mistake of the caller and throws std::logic_error.
-  Json& operator[](std::string_view name);
+
+  // To change a member where it stands; nullptr when there is none, or it is of another kind.
+  Json* find(std::string_view name);
+  JsonArray* array(std::string_view name);
+  JsonObject* object(std::string_view name);
+
+  // These write. Null becomes an object first; any other kind is a mistake of the caller
+  // and throws std::logic_error.
+  Json& member(std::string_view name);  // made when missing
+  void set(std::string_view name, Json value);
+  // Moves a member out and leaves null there. Gives null when there is none.
+  Json take(std::string_view name);
 
   // Numbers are equal when their kind and value are: 1 and 1.0 differ.
   bool operator==(const Json& other) const;
@@ -167,9 +176,10 @@ class JsonObject {
 
   const Json* find(std::string_view name) const;
   Json* find(std::string_view name);
+  const Json& operator[](std::string_view name) const;  // a null value instead of nullptr
   // Both make the member when it is missing, and move those behind it: for
   // thousands of members that come in no order, use of().
-  Json& operator[](std::string_view name);
+  Json& member(std::string_view name);
   void set(std::string_view name, Json value);
   bool erase(std::string_view name);
 

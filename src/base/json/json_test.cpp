@@ -77,18 +77,25 @@ TEST(Json, NamesTheFaultAndItsPlace) {
 TEST(Json, IsBuiltAndAskedByName) {
   Json value = {
       {"text", "hello"}, {"list", JsonArray{1, "two", nullptr}}, {"none", std::optional<int>()}};
-  value["deep"]["er"] = 1.5;
-  value["bad"] = "a\xFF";
+  value.member("deep").set("er", 1.5);
+  value.set("bad", "a\xFF");
   EXPECT_EQ(write_json(value),
             R"({"bad":"a�","deep":{"er":1.5},"list":[1,"two",null],"none":null,"text":"hello"})");
   const Json& read = value;
   EXPECT_EQ(read["text"].text(), "hello");
   EXPECT_EQ(read["nothing"]["at all"], Json());
   EXPECT_EQ((*read["list"].array())[0].integer(), 1);
-  EXPECT_THROW(value["text"]["x"], std::logic_error);
+  EXPECT_THROW(value.member("text").set("x", 1), std::logic_error);
 
+  // Reading changes nothing, whatever the value is.
   Json part = value;
-  part = std::move(part["deep"]);
+  EXPECT_EQ(part["nothing"]["at all"], Json());
+  EXPECT_EQ(part["text"]["x"], Json());
+  EXPECT_EQ(part.take("nothing"), Json());
+  EXPECT_EQ(part["text"], "hello");
+  EXPECT_EQ(Json(7).take("x"), Json());
+  EXPECT_EQ(part, value);
+  part = part.take("deep");
   EXPECT_EQ(part, Json({{"er", 1.5}}));
 
   Json copy = value;
@@ -107,7 +114,7 @@ TEST(Json, MayBeDeeperThanTheStack) {
   Json* innermost = &deep;
   for (int level = 0; level < levels; level += 2) {
     *innermost = JsonArray{"beside", Json(), true};
-    innermost = &(*innermost->array())[1]["in"];
+    innermost = &(*innermost->array())[1].member("in");
   }
   *innermost = 1;
   Json copy = deep;

@@ -49,18 +49,18 @@ std::optional<JsonRpcResponse> read_json_rpc_response(const Json& message) {
 Json json_rpc_response(const Json& id, const JsonRpcOutcome& outcome) {
   Json response = {{"id", id}, {"jsonrpc", "2.0"}};
   if (const auto* error = std::get_if<JsonRpcError>(&outcome)) {
-    response["error"] = {{"code", error->code}, {"message", error->what()}};
-    if (error->data && !error->data->is_null()) response["error"]["data"] = *error->data;
+    response.set("error", {{"code", error->code}, {"message", error->what()}});
+    if (error->data && !error->data->is_null()) response.member("error").set("data", *error->data);
   } else {
-    response["result"] = std::get<Json>(outcome);
+    response.set("result", std::get<Json>(outcome));
   }
   return response;
 }
 
 Json json_rpc_request(std::optional<Json> id, std::string_view method, std::optional<Json> params) {
   Json request = {{"jsonrpc", "2.0"}, {"method", method}};
-  if (id) request["id"] = *std::move(id);
-  if (params) request["params"] = *std::move(params);
+  if (id) request.set("id", *std::move(id));
+  if (params) request.set("params", *std::move(params));
   return request;
 }
 

@@ -26,7 +26,7 @@ struct Proposals {
     if (!options.object()) options = JsonObject();
     const auto language = settings.config()->chosen.language;
     if (language && !trimmed_text(std::as_const(options)["language"])) {
-      options["language"] = to_lower(*language).starts_with("zh") ? "Chinese" : "English";
+      options.set("language", to_lower(*language).starts_with("zh") ? "Chinese" : "English");
     }
     return propose_commit_message(repository, options, models);
   }

@@ -53,7 +53,7 @@ GitAction commit(const PanelGit&, const Json& params) {
         Flag{"noVerify", "no_verify", "--no-verify"}, Flag{"signoff", "signoff", "--signoff"}}) {
     const auto flag = first_boolean(options, {name, old_name});
     if (flag == true) action.arguments.emplace_back(option);
-    action.data[name] = flag;
+    action.data.set(name, flag);
   }
   const Json& author = options["author"];
   const auto name = author["name"].text(), email = author["email"].text();

@@ -27,7 +27,7 @@ class GitCommandsTest : public testing::Test {
 
   // The answer, or the text of the failure.
   Json call(const std::string& method, Json params = JsonObject()) {
-    if (!params.find("path")) params["path"] = repository_.path().native();
+    if (!params.find("path")) params.set("path", repository_.path().native());
     const Reply reply = router_.dispatch(method, std::move(params), events_);
     const auto* error = std::get_if<RpcError>(&reply);
     return error ? Json(error->message) : std::get<Json>(reply);

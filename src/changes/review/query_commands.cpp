@@ -225,10 +225,10 @@ void add_query_commands(Router& router, ReviewStore& reviews) {
                 {"marivex_dir", directory.native()}};
     {
       const OpenReview review = reviews.open(scope);
-      answer["total_sessions"] = review.index().sessions.size();
-      answer["total_operations"] = all_operations(review).size();
+      answer.set("total_sessions", review.index().sessions.size());
+      answer.set("total_operations", all_operations(review).size());
     }
-    answer["total_bytes"] = directory_size(directory);
+    answer.set("total_bytes", directory_size(directory));
     return answer;
   });
   router.add("get_file_diff", [&](Call& call) {

@@ -100,7 +100,7 @@ void add_recording_commands(Router& router, ReviewStore& reviews) {
     }
     const Json answer{{"sessionId", session}, {"removed", removed}};
     Json event = answer;
-    event["workspaceId"] = scope.workspace_id;
+    event.set("workspaceId", scope.workspace_id);
     call.events().emit("snapshot://session_deleted", std::move(event));
     return answer;
   });

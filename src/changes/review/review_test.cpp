@@ -28,8 +28,8 @@ struct Daemon {
   }
 
   std::string call(const std::string& method, Json params = JsonObject()) {
-    params["workspaceId"] = "w";
-    params["sessionId"] = "s";
+    params.set("workspaceId", "w");
+    params.set("sessionId", "s");
     return answer_of(router, method, write_json(params), events);
   }
 

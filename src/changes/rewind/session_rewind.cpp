@@ -278,9 +278,9 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
                  {"composer", std::move(composer)},
                  {"boundaryStorageTurnIndex", target.index},
                  {"workspaceCheckpointTruncated", true}};
-  if (files.undo) result["undoSnapshotId"] = *files.undo;
-  if (!removed.empty()) result["removedFiles"] = JsonArray(removed.begin(), removed.end());
-  if (!left.empty()) result["unrestoredFiles"] = JsonArray(left.begin(), left.end());
+  if (files.undo) result.set("undoSnapshotId", *files.undo);
+  if (!removed.empty()) result.set("removedFiles", JsonArray(removed.begin(), removed.end()));
+  if (!left.empty()) result.set("unrestoredFiles", JsonArray(left.begin(), left.end()));
   return result;
 }
 

@@ -272,7 +272,7 @@ DispatchWorktree DispatchWorktrees::create(const DispatchWorktreeWish& wish,
     if (wish.copy_local_changes) copy_local_changes(source, path, commit);
 
     Json kept = receipt;
-    kept["worktree_id"] = id;
+    kept.set("worktree_id", id);
     all.receipts[wish.request_id] = std::move(kept);
     return all.worktrees.emplace_back(
         ClaimedWorktree{.worktree_id = id,

@@ -126,8 +126,9 @@ TEST_F(DispatchWorktreesTest, GoWhenTheyAreOldAndNobodyNeedsThem) {
   sessions_.create_session({.workspace_path = paths["used"]}, {.session_id = "s1"}, EventBus(8));
   fs::remove_all(paths["gone"]);
   Json stored = *read_json_file(registry());
-  for (Json& worktree : *stored["worktrees"].array()) {
-    if (worktree["path"] != paths["young"]) worktree["createdAtMs"] = 1;
+  JsonArray& worktrees = *stored.array("worktrees");
+  for (Json& worktree : worktrees) {
+    if (worktree["path"] != paths["young"]) worktree.set("createdAtMs", 1);
   }
   write_json_file(registry(), stored);
 

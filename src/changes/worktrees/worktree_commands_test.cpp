@@ -21,7 +21,7 @@ class WorktreeCommandsTest : public testing::Test {
 
   // The answer, or what a failure says: "code: message".
   Json call(const std::string& method, Json params = JsonObject()) {
-    params["projectWorkspacePath"] = repository_.path().native();
+    params.set("projectWorkspacePath", repository_.path().native());
     const Reply reply = router_.dispatch(method, std::move(params), events_);
     const auto* error = std::get_if<RpcError>(&reply);
     if (!error) return std::get<Json>(reply);

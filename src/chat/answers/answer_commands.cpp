@@ -92,11 +92,11 @@ Json ask_beside(Call& call, const AnswerServices& services) {
     const Json turn = {
         {"sessionId", question.session_id}, {"turnId", question.turn_id}, {"requestId", id}};
     Json started = turn;
-    started["parentSessionId"] = parent;
-    started["userInput"] = question.text;
+    started.set("parentSessionId", parent);
+    started.set("userInput", question.text);
     Json failed = turn;
-    failed["error"] = "No configured AI model available for /btw";
-    failed["errorType"] = "configuration";
+    failed.set("error", "No configured AI model available for /btw");
+    failed.set("errorType", "configuration");
     call.events().emit("agentic://dialog-turn-started", std::move(started));
     call.events().emit("agentic://dialog-turn-failed", std::move(failed));
     return {{"ok", true}, {"modelTarget", nullptr}};

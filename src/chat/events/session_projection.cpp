@@ -47,7 +47,7 @@ Json SessionProjection::in_round(Json::Members more) const {
                   {"turnId", turn_},
                   {"roundId", round_},
                   {"subagentParentInfo", metadata_.subagent_parent}};
-  for (const auto& [name, value] : more) payload[name] = value;
+  for (const auto& [name, value] : more) payload.set(name, value);
   return payload;
 }
 
@@ -240,12 +240,12 @@ std::vector<HostEvent> SessionProjection::on(kernel::ToolUpdated event) {
                {"tool_name", event.name},
                {"effective_tool_name", event.effective_name}};
   if (const auto* progress = std::get_if<ToolProgress>(&event.update)) {
-    told["event_type"] = "Progress";
-    told["message"] = progress->message;
-    told["percentage"] = double(progress->percentage.value_or(0));
+    told.set("event_type", "Progress");
+    told.set("message", progress->message);
+    told.set("percentage", double(progress->percentage.value_or(0)));
   } else {
-    told["event_type"] = "StreamChunk";
-    told["data"] = std::get<Json>(std::move(event.update));
+    told.set("event_type", "StreamChunk");
+    told.set("data", std::get<Json>(std::move(event.update)));
   }
   return {tool_event(std::move(told))};
 }
@@ -259,19 +259,19 @@ std::vector<HostEvent> SessionProjection::on(kernel::ToolFinished event) {
                {"effective_tool_name", event.effective_name}};
   switch (event.how) {
     case How::rejected:
-      told["event_type"] = "Rejected";
-      told["reason"] = event.text;
+      told.set("event_type", "Rejected");
+      told.set("reason", event.text);
       break;
     case How::failed:
-      told["event_type"] = "Failed";
-      told["error"] = event.text;
-      told["duration_ms"] = event.duration_ms;
+      told.set("event_type", "Failed");
+      told.set("error", event.text);
+      told.set("duration_ms", event.duration_ms);
       break;
     case How::completed:
-      told["event_type"] = "Completed";
-      told["result"] = event.result ? result : Json({{"output", event.text}});
-      told["result_for_assistant"] = event.text;
-      told["duration_ms"] = event.duration_ms;
+      told.set("event_type", "Completed");
+      told.set("result", event.result ? result : Json({{"output", event.text}}));
+      told.set("result_for_assistant", event.text);
+      told.set("duration_ms", event.duration_ms);
   }
   events.push_back(tool_event(std::move(told)));
 
@@ -322,7 +322,7 @@ std::vector<HostEvent> SessionProjection::on(const kernel::SteeringInjected& eve
 HostEvent SessionProjection::compression_event(const char* name, const std::string& id,
                                                Json::Members more) const {
   Json payload = {{"sessionId", session_id_}, {"turnId", turn_}, {"compressionId", id}};
-  for (const auto& [member, value] : more) payload[member] = value;
+  for (const auto& [member, value] : more) payload.set(member, value);
   return {std::string("agentic://context-compression-") + name, std::move(payload)};
 }
 
@@ -373,24 +373,24 @@ std::vector<HostEvent> SessionProjection::on(const kernel::TurnFinished& event) 
   if (status == "cancelled") {
     events.push_back({"agentic://dialog-turn-cancelled", std::move(payload)});
   } else if (status == "error" || status == "aborted" || status == "context_full") {
-    payload["error"] = event.text;
-    if (!is_blank(metadata_.user_input)) payload["userInput"] = metadata_.user_input;
+    payload.set("error", event.text);
+    if (!is_blank(metadata_.user_input)) payload.set("userInput", metadata_.user_input);
     if (!is_blank(metadata_.original_user_input.value_or(""))) {
-      payload["originalUserInput"] = *metadata_.original_user_input;
+      payload.set("originalUserInput", *metadata_.original_user_input);
     }
     if (metadata_.user_message_metadata) {
-      payload["userMessageMetadata"] = *metadata_.user_message_metadata;
+      payload.set("userMessageMetadata", *metadata_.user_message_metadata);
     }
     events.push_back({"agentic://dialog-turn-failed", std::move(payload)});
   } else {
-    payload["success"] = true;
-    payload["finishReason"] = status == "completed"           ? "complete"
-                              : status == "stopped_max_turns" ? "max_rounds"
-                                                              : status;
-    payload["hasFinalResponse"] = !event.text.empty();
-    payload["durationMs"] = elapsed_ms(turn_start_);
-    if (!event.text.empty()) payload["finalText"] = event.text;
-    if (status == "completed") payload["endTime"] = unix_milliseconds();
+    payload.set("success", true);
+    payload.set("finishReason", status == "completed"           ? "complete"
+                                : status == "stopped_max_turns" ? "max_rounds"
+                                                                : status);
+    payload.set("hasFinalResponse", !event.text.empty());
+    payload.set("durationMs", elapsed_ms(turn_start_));
+    if (!event.text.empty()) payload.set("finalText", event.text);
+    if (status == "completed") payload.set("endTime", unix_milliseconds());
     events.push_back({"agentic://dialog-turn-completed", std::move(payload)});
   }
   for (HostEvent& last : idle(event.turn_id)) events.push_back(std::move(last));

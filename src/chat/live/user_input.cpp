@@ -144,8 +144,8 @@ void show_images(std::optional<Json>& metadata, const std::vector<Json>& images)
       shown.push_back({{"data_url", *text}});
     }
   }
-  if (!metadata) metadata = JsonObject();
-  (*metadata)["images"] = std::move(shown);
+  if (!metadata || !metadata->object()) metadata = JsonObject();
+  metadata->set("images", std::move(shown));
 }
 
 }  // namespace brask

@@ -112,8 +112,8 @@ Json manage_dialog_queue(Call& call, DialogQueue& queue, SessionStore& sessions)
 std::optional<Json> read_draft(const Json& request) {
   Json draft = first_member(request, {"composerDraft", "composer_draft"});
   if (!draft.object()) return std::nullopt;
-  if (!draft["contexts"].array()) draft["contexts"] = JsonArray();
-  if (!draft["pendingLargePastes"].object()) draft["pendingLargePastes"] = JsonObject();
+  if (!draft["contexts"].array()) draft.set("contexts", JsonArray());
+  if (!draft["pendingLargePastes"].object()) draft.set("pendingLargePastes", JsonObject());
   return draft;
 }
 

@@ -31,7 +31,7 @@ void merge(BraskTurnQueuePrompt& into, const BraskTurnQueuePrompt& note) {
   into.content += "\n\n---\n[Merged background job notification]\n" + header_of(note.content);
   const auto more = note.composer_draft ? (*note.composer_draft)["value"].text() : std::nullopt;
   if (more && into.composer_draft && into.composer_draft->object()) {
-    Json& value = (*into.composer_draft)["value"];
+    Json& value = into.composer_draft->member("value");
     const std::string old(value.text().value_or(""));
     value = is_blank(old) ? std::string(*more) : old + "；" + std::string(*more);
   }

@@ -115,11 +115,11 @@ Json FingerprintBrowsers::launch(const BrowserLaunch& wanted) {
   }
   const auto helper = is_camoufox ? automation_.helper() : std::nullopt;
   Json answer = to_json(browser);
-  answer["pellwickConnected"] = connected;
-  if (fault) answer["pellwickError"] = *fault;
-  if (helper) answer["gleedHelperPath"] = to_utf8(helper->native());
-  if (helper) answer["gleedHelperUrl"] = file_url(*helper);
-  answer["nextStep"] = next_step_note(browser, connected, helper);
+  answer.set("pellwickConnected", connected);
+  if (fault) answer.set("pellwickError", *fault);
+  if (helper) answer.set("gleedHelperPath", to_utf8(helper->native()));
+  if (helper) answer.set("gleedHelperUrl", file_url(*helper));
+  answer.set("nextStep", next_step_note(browser, connected, helper));
   return answer;
 }
 

@@ -38,7 +38,7 @@ class KernelInstallTest : public testing::Test {
                           {"browser_download_url", server_.url("/package")},
                           {"digest", "sha256:" + digest}};
     Json other = package;
-    other["name"] = "camoufox-1-mac.arm64.zip";
+    other.set("name", "camoufox-1-mac.arm64.zip");
     *feed_.lock() =
         write_json(JsonArray{{{"tag_name", tag}, {"assets", JsonArray{other, package}}}});
   }

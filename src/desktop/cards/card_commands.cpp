@@ -58,11 +58,11 @@ void check_off(DesktopCard& card, const std::string& item, bool done) {
   if (card.content["kind"].text() != "checklist") {
     throw Failure(fill_in("Desktop card '{}' is not a checklist card", card.id));
   }
-  JsonArray* items = card.content["items"].array();
+  JsonArray* items = card.content.array("items");
   if (!items) throw Failure(fill_in("Checklist card '{}' has no items array", card.id));
   for (Json& each : *items) {
     if (each["id"].text() != item) continue;
-    each["done"] = done;
+    each.set("done", done);
     return;
   }
   throw Failure(fill_in("Checklist item '{}' not found", item));

@@ -21,7 +21,7 @@ constexpr std::string_view kLoggingLevel = "logging.level";
 
 Json option(const char* id, const char* type, std::string_view path, const Json& usual = {}) {
   Json option = {{"optionId", id}, {"type", type}, {"configPath", path}};
-  if (!usual.is_null()) option["defaultValue"] = usual;
+  if (!usual.is_null()) option.set("defaultValue", usual);
   return option;
 }
 

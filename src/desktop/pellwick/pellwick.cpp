@@ -88,9 +88,9 @@ Failure forget_failure(const std::string& why, bool is_forgotten) {
 
 // The status after a preference has been changed.
 void tell_applied(Json& status) {
-  status["configSaved"] = true;
-  status["runtimeApplied"] = true;
-  status["retryable"] = false;
+  status.set("configSaved", true);
+  status.set("runtimeApplied", true);
+  status.set("retryable", false);
 }
 
 }  // namespace
@@ -124,21 +124,21 @@ Json Pellwick::connection_with(const Receipt* receipt) const {
                      {"remoteDebuggingReady", false},
                      {"error", nullptr}};
   if (!route) return connection;
-  connection["session"] = route->session;
-  connection["cdpUrl"] = route->cdp_url;
-  if (route->bidi_url) connection["bidiUrl"] = *route->bidi_url;
+  connection.set("session", route->session);
+  connection.set("cdpUrl", route->cdp_url);
+  if (route->bidi_url) connection.set("bidiUrl", *route->bidi_url);
   if (!receipt) {
     if (!is_safe_pellwick_session_id(route->session)) {
-      connection["error"] = "Invalid Pellwick browser session identifier";
+      connection.set("error", "Invalid Pellwick browser session identifier");
     }
     return connection;
   }
   const bool is_same =
       receipt->url == route->cdp_url || (receipt->url && receipt->url == route->bidi_url);
   if (is_same && route->session == kPellwickSession) {
-    connection["status"] = "connected";
-    connection["connected"] = true;
-    connection["tabs"] = receipt->tabs;
+    connection.set("status", "connected");
+    connection.set("connected", true);
+    connection.set("tabs", receipt->tabs);
   }
   return connection;
 }
@@ -204,7 +204,7 @@ Json Pellwick::connect(const std::optional<std::string>& given, bool as_default,
     }
     if (as_default) {
       save_and_apply(PellwickPreference::browser, "chrome", events);
-      now["defaultBrowser"] = "chrome";
+      now.set("defaultBrowser", "chrome");
       tell_applied(now);
     }
     return now;
@@ -257,21 +257,22 @@ Json Pellwick::disconnect(const EventBus& events) {
       save_and_apply(PellwickPreference::browser, "clean", events);
     } catch (const Failure& failure) {
       Json told = parse_json(failure.what());
-      told["routeForgotten"] = true;
-      told["connectionReleased"] = is_released;
+      told.set("routeForgotten", true);
+      told.set("connectionReleased", is_released);
       throw Failure(write_json(told));
     }
-    status["defaultBrowser"] = "clean";
+    status.set("defaultBrowser", "clean");
     tell_applied(status);
   }
-  Json& connection = status["browserConnection"];
-  connection["routeForgotten"] = true;
-  connection["connectionReleased"] = is_released;
+  Json& connection = status.member("browserConnection");
+  connection.set("routeForgotten", true);
+  connection.set("connectionReleased", is_released);
   if (!is_released) {
-    connection["disconnectNote"] =
+    connection.set(
+        "disconnectNote",
         "Saved route removed. Pellwick did not confirm release of the browser connection; Chrome "
         "was "
-        "left open.";
+        "left open.");
   }
   return status;
 }

@@ -390,7 +390,7 @@ Json AppUpdates::fetch(const RemoteRelease& release, bool& is_proven, const Even
                                                 {"sourceRevision", release.tag},
                                                 {"stageDir", directory.string()},
                                                 {"stagedAtUtc", rfc3339_now()}}) {
-    record[member] = value;
+    record.set(member, value);
   }
   stage(updates_, package.path(), record);
   is_proven = expected.is_publishers;

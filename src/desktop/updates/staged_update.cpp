@@ -183,9 +183,9 @@ Json verify_staged(const fs::path& updates, const Json& record) {
     throw Failure(fill_in("Staged update size mismatch (expected {} bytes, got {})", *noted, size));
   }
   Json confirmed = record;
-  confirmed["stageDir"] = directory.string();
+  confirmed.set("stageDir", directory.string());
   const Json kind = classify_package(name);
-  for (const auto& [member, value] : *kind.object()) confirmed[member] = value;
+  for (const auto& [member, value] : *kind.object()) confirmed.set(member, value);
   return confirmed;
 }
 

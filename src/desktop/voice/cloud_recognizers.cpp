@@ -179,7 +179,7 @@ Recognized CloudRecognizer::ask_gemini(const Clip& clip, std::string_view langua
   const Deadline start = Clock::now();
   const auto ask_once = [&](bool without_thinking) {
     Json settings = {{"temperature", 0.0}, {"maxOutputTokens", 1024}};
-    if (without_thinking) settings["thinkingConfig"] = {{"thinkingBudget", 0}};
+    if (without_thinking) settings.set("thinkingConfig", {{"thinkingBudget", 0}});
     const Json audio = {{"inlineData", {{"mimeType", "audio/wav"}, {"data", clip.base64}}}};
     const Json body = {
         {"systemInstruction", {{"parts", JsonArray{{{"text", prompt_for(language, terms)}}}}}},

@@ -60,7 +60,7 @@ constexpr Family kSubagents = {"subagentId",
                                true};
 
 void tell_change(const Call& call, const Family& family, const std::string& action, Json about) {
-  about["action"] = action + family.action_end;
+  about.set("action", action + family.action_end);
   call.events().emit("extensions://agents-changed", std::move(about));
 }
 
@@ -203,7 +203,7 @@ Json create(const Call& call, const Family& family, const Place& place) {
       is_projects ? project_agents(*project) : user_agents(place.places.user_root);
   write_new_file(agent, directory / (to_lower(agent.agent_id) + ".md"), family);
   Json about = {{family.id, agent.agent_id}};
-  if (!family.only_helpers) about["kind"] = agent.kind;
+  if (!family.only_helpers) about.set("kind", agent.kind);
   tell_change(call, family, "create", std::move(about));
   return nullptr;
 }
@@ -244,7 +244,7 @@ Json reload(const Call& call, const Family& family, const Place& place) {
   const auto count = std::ranges::count_if(
       agents, [&](const auto& agent) { return !family.only_helpers || !agent.is_mode(); });
   Json about = {{"count", count}};
-  about["action"] = family.only_helpers ? "reload_subagents" : "reload";
+  about.set("action", family.only_helpers ? "reload_subagents" : "reload");
   call.events().emit("extensions://agents-changed", std::move(about));
   return nullptr;
 }
@@ -262,8 +262,8 @@ Json get_subagent_detail(const Call& call, const Place& place) {
   const CustomAgentDetail agent = agent_with_id(id, kSubagents, place);
   Json detail = to_json(agent);
   for (const char* other : {"agentId", "kind", "userContextPolicy"}) detail.object()->erase(other);
-  detail["subagentId"] = agent.agent_id;
-  detail["enabled"] = true;
+  detail.set("subagentId", agent.agent_id);
+  detail.set("enabled", true);
   return detail;
 }
 
@@ -318,8 +318,8 @@ Json update_subagent_config(const Call& call, const Place& place) {
                      {"modelUpdated", model || clear}};
   if (enabled || model || clear) {
     Json about = done;
-    about["action"] = "update_subagent_config";
-    about["subagentId"] = id;
+    about.set("action", "update_subagent_config");
+    about.set("subagentId", id);
     call.events().emit("extensions://agents-changed", std::move(about));
   }
   return done;

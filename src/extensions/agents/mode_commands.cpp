@@ -122,7 +122,7 @@ Json set_profile(const Call& call, ConfigStore& settings) {
         // Who saves what he was shown doesn't mean to switch helpers on again.
         const Json* switches = now ? now->find("subagent_overrides") : nullptr;
         if (switches && profile.object() && !profile.find("subagent_overrides")) {
-          profile["subagent_overrides"] = *switches;
+          profile.set("subagent_overrides", *switches);
         }
         return profile;
       },

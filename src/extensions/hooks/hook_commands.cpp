@@ -33,7 +33,7 @@ std::string needed(const Json& params, MemberNames names) {
 }
 
 void tell_change(const Call& call, const std::string& action, Json about) {
-  about["action"] = action;
+  about.set("action", action);
   call.events().emit("extensions://hooks-changed", std::move(about));
 }
 

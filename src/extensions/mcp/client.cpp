@@ -73,7 +73,7 @@ JsonArray McpClient::list(const std::string& what) const {
       throw Failure(fill_in("{} failed: {}", method, words_of(error)));
     }
     const Json cursor = std::as_const(answer)["nextCursor"];
-    if (JsonArray* more = answer.object() ? answer[what].array() : nullptr) {
+    if (JsonArray* more = answer.array(what)) {
       std::ranges::move(*more, std::back_inserter(items));
     }
     if (cursor.text().value_or("").empty()) break;

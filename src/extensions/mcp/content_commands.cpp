@@ -129,7 +129,7 @@ Json get_prompt(Call& call, const McpConfig& config, const McpHub& hub) {
   if (!name) throw Failure("Missing 'promptName' parameter");
   Json params{{"name", *name}};
   if (const Json& arguments = call.value("arguments"); !arguments.is_null()) {
-    params["arguments"] = arguments;
+    params.set("arguments", arguments);
   }
   return ask(config, hub, id, "prompts/get", std::move(params));
 }
@@ -183,19 +183,20 @@ Json send_app_message(Call& call, const McpConfig& config, const McpHub& hub) {
   const Json& params = message["params"];
   Json answer{{"jsonrpc", "2.0"}, {"id", message["id"]}};
   if (method == "ping") {
-    answer["result"] = client->call("ping", Json(JsonObject()));
+    answer.set("result", client->call("ping", Json(JsonObject())));
   } else if (method == "tools/call") {
     if (!params["name"].text()) throw Failure("tools/call: missing name");
     const Json* arguments = params.find("arguments");
-    answer["result"] = client->call(
-        "tools/call",
-        Json{{"name", params["name"]}, {"arguments", arguments ? *arguments : Json(JsonObject())}});
+    answer.set("result",
+               client->call("tools/call",
+                            Json{{"name", params["name"]},
+                                 {"arguments", arguments ? *arguments : Json(JsonObject())}}));
   } else if (method == "resources/read") {
     if (!params["uri"].text()) throw Failure("resources/read: missing uri");
-    answer["result"] = client->call("resources/read", Json{{"uri", params["uri"]}});
+    answer.set("result", client->call("resources/read", Json{{"uri", params["uri"]}}));
   } else {
-    answer["error"] = {{"code", JsonRpcError::kNoSuchMethod},
-                       {"message", "Method not found: " + *method}};
+    answer.set("error", {{"code", JsonRpcError::kNoSuchMethod},
+                         {"message", "Method not found: " + *method}});
   }
   return answer;
 }

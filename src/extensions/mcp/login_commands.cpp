@@ -14,11 +14,11 @@ Json change_headers(Call& call, McpConfig& config, const char* action, const cha
   Json saved;
   config.edit([&](Json& document) {
     mcp_server_entry(document, id);
-    Json& entry = *document["mcpServers"].object()->find(id);
+    Json& entry = *document.object("mcpServers")->find(id);
     Json headers = std::as_const(entry)["headers"];
     if (!headers.object()) headers = nullptr;
     change(headers);
-    if (!headers.is_null()) entry["headers"] = std::move(headers);
+    if (!headers.is_null()) entry.set("headers", std::move(headers));
     saved = document;
   });
   tell_mcp_servers(call.events(), action, id, saved);
@@ -31,7 +31,7 @@ Json set_login(Call& call, McpConfig& config) {
   mcp_server_id(call);
   const std::string value = call.filled_text("authorizationValue", "authorization_value");
   return change_headers(call, config, "update_auth", "Connected",
-                        [&](Json& headers) { headers["Authorization"] = value; });
+                        [&](Json& headers) { headers.set("Authorization", value); });
 }
 
 Json clear_login(Call& call, McpConfig& config) {

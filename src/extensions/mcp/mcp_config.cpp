@@ -59,8 +59,8 @@ void McpConfig::edit(const std::function<void(Json& document)>& change) {
   check(changed);
   save_file(changed);
   settings_.edit([&](Json& settings) {
-    settings[kCopy] = changed;
-    settings[kSaved] = fingerprint(changed);
+    settings.set(kCopy, changed);
+    settings.set(kSaved, fingerprint(changed));
   });
 }
 

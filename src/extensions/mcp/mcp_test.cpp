@@ -114,7 +114,7 @@ struct McpConfigTest : testing::Test {
   McpConfig config{settings, file};
 
   void add(const std::string& id) {
-    config.edit([&](Json& document) { document["mcpServers"][id] = JsonObject(); });
+    config.edit([&](Json& document) { document.member("mcpServers").set(id, JsonObject()); });
   }
 };
 

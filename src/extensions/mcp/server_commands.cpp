@@ -77,7 +77,7 @@ Json change_entry(McpConfig& config, const std::string& id,
                   const std::function<Json(const Json* now)>& change) {
   Json saved;
   config.edit([&](Json& document) {
-    JsonObject& servers = *document["mcpServers"].object();
+    JsonObject& servers = *document.object("mcpServers");
     servers.set(id, change(std::as_const(servers).find(id)));
     saved = document;
   });
@@ -115,7 +115,7 @@ Json toggle_server(Call& call, McpConfig& config, McpHub& hub) {
     if (!now || !now->object()) throw not_found(id);
     Json entry = *now;
     enabled = call.value("enabled").boolean().value_or((*now)["enabled"].boolean() == false);
-    entry["enabled"] = enabled;
+    entry.set("enabled", enabled);
     return entry;
   });
   if (!enabled) {
@@ -133,7 +133,7 @@ Json delete_server(Call& call, McpConfig& config, McpHub& hub) {
   const std::string id = any_server_id(call, "'serverId'");
   Json saved;
   config.edit([&](Json& document) {
-    if (!document["mcpServers"].object()->erase(id)) throw not_found(id);
+    if (!document.object("mcpServers")->erase(id)) throw not_found(id);
     saved = document;
   });
   hub.forget(id);

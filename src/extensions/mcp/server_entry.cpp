@@ -109,11 +109,11 @@ Json changed_mcp_server_entry(Json entry, const Json& request) {
                            "cachedTools",
                            "cachedResources",
                            "cachedPrompts"}) {
-    if (const Json* value = request.find(name)) entry[name] = *value;
+    if (const Json* value = request.find(name)) entry.set(name, *value);
   }
-  if (const Json* value = request.find("auto_start")) entry["autoStart"] = *value;
-  if (!std::as_const(entry).find("enabled")) entry["enabled"] = true;
-  if (!std::as_const(entry).find("autoStart")) entry["autoStart"] = false;
+  if (const Json* value = request.find("auto_start")) entry.set("autoStart", *value);
+  if (!std::as_const(entry).find("enabled")) entry.set("enabled", true);
+  if (!std::as_const(entry).find("autoStart")) entry.set("autoStart", false);
   return entry;
 }
 

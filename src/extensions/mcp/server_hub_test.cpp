@@ -187,7 +187,7 @@ TEST_F(McpHubTest, SpeaksWithServersOverHttp) {
   EXPECT_EQ(failure_of([&] { hub.start("s", entry, events); }),
             "MCP initialize failed: JSON-RPC error -32000: Remote MCP server returned HTTP 401: "
             "who are you?");
-  entry["token"] = "key";
+  entry.set("token", "key");
   hub.start("s", entry, events);
   EXPECT_EQ(hub.tools()->size(), 7u);
   EXPECT_EQ(call("echo", "hi"), "hi");

@@ -26,7 +26,7 @@ struct Place : ExtensionCall {
 };
 
 void tell_change(const Call& call, const char* action, Json about) {
-  about["action"] = action;
+  about.set("action", action);
   call.events().emit("extensions://skills-changed", std::move(about));
 }
 
@@ -60,8 +60,8 @@ Json get_mode_skill_configs(const Call& call, const Place& place) {
   modes.push_back(mode);
   JsonObject counts;
   for (const auto& [id, count] : switches.count_enabled(modes, found.skills)) counts.set(id, count);
-  answer["enabledSkillCounts"] = std::move(counts);
-  answer["skillCountsVersion"] = 1;
+  answer.set("enabledSkillCounts", std::move(counts));
+  answer.set("skillCountsVersion", 1);
   return answer;
 }
 
@@ -247,10 +247,10 @@ Json get_skill(const Call& call, const Place& place) {
   if (skill == found.skills.end()) throw Failure(fill_in("Skill '{}' not found", *key));
   Json answer = to_json(*skill);
   try {
-    answer["content"] =
-        read_regular_text(fs::path(skill->path) / "SKILL.md", kLargestSkillDocument);
+    answer.set("content",
+               read_regular_text(fs::path(skill->path) / "SKILL.md", kLargestSkillDocument));
   } catch (const Failure&) {
-    answer["content"] = "";  // it may have gone just now
+    answer.set("content", "");  // it may have gone just now
   }
   return answer;
 }

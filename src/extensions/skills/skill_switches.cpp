@@ -190,7 +190,7 @@ void SkillSwitches::set_disabled_in_mode(const std::string& mode, SkillLocation 
             Keys keys = keys_in(profile.find(name));
             set_listed(keys, key, listed);
             std::ranges::sort(keys);
-            profile[name] = to_json(keys);
+            profile.set(name, to_json(keys));
           }
           return profile;
         },
@@ -213,8 +213,8 @@ void SkillSwitches::select_in_mode(const std::string& mode, const std::vector<Sk
       profile_path(mode),
       [&](const Json* now) {
         Json profile = now && now->object() ? *now : Json(JsonObject());
-        profile["disabled_user_skills"] = to_json(users);
-        profile["enabled_user_skills"] = JsonArray();
+        profile.set("disabled_user_skills", to_json(users));
+        profile.set("enabled_user_skills", JsonArray());
         return profile;
       },
       events);

@@ -122,14 +122,14 @@ TEST_F(SkillsTest, AreTakenOverAndRemovedWithoutLosingAnything) {
   Json seen = call("validate_skill_path",
                    {{"path", source["sourcePath"]}, {"sourceKey", source["sourceKey"]}});
   Json wanted = source;
-  wanted["expectedSourceFingerprint"] = seen["importPreview"]["fingerprint"];
+  wanted.set("expectedSourceFingerprint", seen["importPreview"]["fingerprint"]);
   put(home_ / ".claude/skills/pdf", "pdf", "second");
   EXPECT_EQ(call("add_skill", wanted),
             "skill_import_stale: External Skill source changed; refresh before importing");
   EXPECT_TRUE(fs::is_empty(roots_.user_root / "skills"));
 
   wanted = source;
-  wanted["level"] = "project";
+  wanted.set("level", "project");
   EXPECT_EQ(call("add_skill", wanted), "External Skill imported successfully");
   EXPECT_EQ(call("add_skill", wanted), "Skill 'pdf' already exists in project level directory");
   const fs::path copy = project_ / ".brask/skills/pdf";

@@ -120,7 +120,7 @@ void write_provider(const fs::path& home, bool has_key) {
   if (!settings.object()) fail(kUnverified);
   const Json before = settings;
   if (has_key) {
-    settings["modelProvider"] = "gemini";
+    settings.set("modelProvider", "gemini");
   } else {
     settings.object()->erase("modelProvider");
   }

@@ -191,7 +191,7 @@ std::map<std::string, AntigravityUsageSnapshot> AgyUsage::known() const {
   std::map<std::string, AntigravityUsageSnapshot> known;
   try {
     const auto kept = kept_.get();
-    for (const auto& [account, usage] : kept->object() ? *kept->object() : JsonObject()) {
+    for (const auto& [account, usage] : *kept) {
       known.emplace(account, from_json<AntigravityUsageSnapshot>(usage));
     }
   } catch (const Failure& failure) {
@@ -216,9 +216,7 @@ void AgyUsage::forget(const std::string& account) {
   fs::remove_all(own_home(account), error);
   if (error) log_warning("acp", "A removed account's login is left: " + error.message());
   try {
-    kept_.change([&](Json& all) {
-      if (JsonObject* known = all.object()) known->erase(account);
-    });
+    kept_.change([&](JsonObject& all) { all.erase(account); });
   } catch (const Failure& failure) {
     log_warning("acp", failure.what());
   }
@@ -257,7 +255,7 @@ AntigravityUsageSnapshot AgyUsage::of(const AcpClientConfig& client,
     try {
       AntigravityUsageSnapshot kept = usage;
       kept.cached = true;
-      kept_.change([&](Json& all) { all[*account] = to_json(kept); });
+      kept_.change([&](JsonObject& all) { all.set(*account, to_json(kept)); });
     } catch (const Failure& failure) {
       log_warning("acp", failure.what());
     }

@@ -105,7 +105,7 @@ class AgyUsage {
     Deadline until;
   };
   mutable Guarded<std::map<std::string, Answer>> fresh_;  // by account
-  SavedDocument<Json> kept_;
+  SavedDocument<JsonObject> kept_;                        // what each account has used, by its id
 };
 
 }  // namespace brask

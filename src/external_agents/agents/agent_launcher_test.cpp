@@ -41,7 +41,7 @@ struct AgentLauncherTest : testing::Test {
   void configure(const std::string& id, AcpClientConfig config) {
     JsonArray arguments(config.args.begin(), config.args.end());
     Json environment = JsonObject();
-    for (const auto& [name, value] : config.env) environment[name] = value;
+    for (const auto& [name, value] : config.env) environment.set(name, value);
     clients.save(write_json({{id,
                               {{"command", config.command},
                                {"args", arguments},

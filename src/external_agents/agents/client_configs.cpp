@@ -147,7 +147,7 @@ void AgentClients::save(std::string_view text) {
   } catch (const JsonError& error) {
     throw fault("Invalid ACP client JSON config: {}", error.what());
   }
-  settings_.edit([&](Json& document) { document[kSetting] = std::move(clients); });
+  settings_.edit([&](Json& document) { document.set(kSetting, std::move(clients)); });
 }
 
 void AgentClients::set_subagent(const std::string& id, AcpClientSubagentConfig subagent) {
@@ -157,7 +157,7 @@ void AgentClients::set_subagent(const std::string& id, AcpClientSubagentConfig s
     const auto found = clients.find(id);
     if (found == clients.end()) throw Failure(fill_in("ACP client '{}' is not configured", id));
     found->second.subagent = std::move(subagent);
-    document[kSetting] = to_settings(std::move(clients));
+    document.set(kSetting, to_settings(std::move(clients)));
   });
 }
 

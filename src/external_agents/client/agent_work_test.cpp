@@ -41,7 +41,7 @@ TEST(AgentWork, LastsFromAToolsStartToItsEnd) {
   AgentWork work(false);
   const auto see = [&](const char* kind, const char* id, Json status) {
     Json update = {{"sessionUpdate", kind}, {"toolCallId", id}};
-    if (!status.is_null()) update["status"] = std::move(status);
+    if (!status.is_null()) update.set("status", std::move(status));
     work.see(update);
     return work.any();
   };

@@ -28,8 +28,8 @@ Json shown(const std::vector<acp::PermissionOption>& options) {
   for (Json& option : *all.array()) {
     const auto warning = security_warning(option);
     if (!warning) continue;
-    option["name"] = fill_in("{} — {}", *option["name"].text(), *warning);
-    option["warning"] = *warning;
+    option.set("name", fill_in("{} — {}", *option["name"].text(), *warning));
+    option.set("warning", *warning);
   }
   return all;
 }

@@ -61,7 +61,7 @@ class CorvaleServer {
     if (!params || !params->object()) return;
     const auto id = std::as_const(*params)["sessionId"].text();
     const auto session = id ? find(std::string(*id)) : nullptr;
-    if (session) (*params)[kEpoch] = session->epoch();
+    if (session) params->set(kEpoch, session->epoch());
   }
 
   void notice(const std::string& method, const Params& params) {

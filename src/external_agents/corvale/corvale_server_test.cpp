@@ -143,7 +143,8 @@ TEST_F(CorvaleServerTest, ObeysTheHooksOfTheUser) {
   const auto opened = agent.new_session({.cwd = workdir}, 60s);
   // Also those that he has set since the session was opened.
   settings.edit([](Json& document) {
-    document["ai"]["shell_hooks"] = {{"pre_bash", JsonArray{"echo not today >&2; exit 1"}}};
+    document.member("ai").set("shell_hooks",
+                              {{"pre_bash", JsonArray{"echo not today >&2; exit 1"}}});
   });
   EXPECT_EQ(say(agent, *opened.answer.session_id, "Touch it"), acp::StopReason::end_turn);
   EXPECT_FALSE(std::filesystem::exists(files / "work/never"));

@@ -98,7 +98,7 @@ void CorvaleUpdates::take(const kernel::ToolStarted& it) {
     told.raw_input = {
         {"command", call.command}, {"description", call.description}, {"cwd", workdir_}};
     if (const auto limit = it.arguments["timeout_s"].natural()) {
-      (*told.raw_input)["timeout_s"] = *limit;
+      told.raw_input->set("timeout_s", *limit);
     }
   }
   client_.tell(std::move(told));
@@ -116,9 +116,9 @@ void CorvaleUpdates::take(const kernel::ToolFinished& it) {
 
   Json output = {{"output", it.text},
                  {"duration_s", std::round(static_cast<double>(it.duration_ms) / 10) / 100}};
-  if (runs_command(it.name)) output["command"] = call.command;
+  if (runs_command(it.name)) output.set("command", call.command);
   for (const char* member : {"exit_code", "output_path"}) {
-    if (!result[member].is_null()) output[member] = result[member];
+    if (!result[member].is_null()) output.set(member, result[member]);
   }
   client_.tell(acp::ToolCallUpdate{
       .id = it.call_id,

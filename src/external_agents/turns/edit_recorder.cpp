@@ -110,8 +110,8 @@ void EditRecorder::end(tool_events::Completed& step, const Begun* begun) {
     step.result =
         step.result.is_null() ? Json(JsonObject()) : Json({{"rawOutput", std::move(step.result)}});
   }
-  step.result["snapshot_recorded"] = true;
-  if (!step.result.find("file_path")) step.result["file_path"] = path.native();
+  step.result.set("snapshot_recorded", true);
+  if (!step.result.find("file_path")) step.result.set("file_path", path.native());
 }
 
 }  // namespace brask

@@ -275,18 +275,18 @@ Json shown_input(const std::string& card, Json input) {
     if (std::ranges::find(argument.cards, card) == argument.cards.end()) continue;
     for (const std::string_view other : argument.others) {
       const Json* value = input.find(argument.name) ? nullptr : std::as_const(input).find(other);
-      if (value) input[argument.name] = Json(*value);
+      if (value) input.set(argument.name, Json(*value));
     }
   }
-  if (card == "ExecCommand" && input.find("cmd")) input["cmd"] = one_line(input["cmd"]);
+  if (card == "ExecCommand" && input.find("cmd")) input.set("cmd", one_line(input["cmd"]));
   const auto path = std::as_const(input)["file_path"].text();
-  if (path && card != "ExecCommand") input["file_path"] = shown_path(*path);
+  if (path && card != "ExecCommand") input.set("file_path", shown_path(*path));
   return input;
 }
 
 void add_path(Json& input, const std::vector<acp::ToolLocation>& locations) {
   if (!input.object() || input.find("file_path") || locations.empty()) return;
-  if (!is_blank(locations.front().path)) input["file_path"] = locations.front().path;
+  if (!is_blank(locations.front().path)) input.set("file_path", locations.front().path);
 }
 
 // One agent has names of its own, which are replaced and not only completed.
@@ -315,12 +315,12 @@ void rename_input(Json& input) {
          {"NewString", "ReplacementContent", "replacement_content", "Replacement", "replacement"});
   rename(input, "content", {"Content", "CodeContent", "FileContent", "file_content"});
   if (const auto path = std::as_const(input)["file_path"].text()) {
-    input["file_path"] = shown_path(*path);
+    input.set("file_path", shown_path(*path));
   }
   const auto start = std::as_const(input)["start_line"].natural();
   const auto end = std::as_const(input)["end_line"].natural();
-  if (start && !input.find("offset")) input["offset"] = *start;
-  if (start && end && *end >= *start && !input.find("limit")) input["limit"] = *end - *start + 1;
+  if (start && !input.find("offset")) input.set("offset", *start);
+  if (start && end && *end >= *start && !input.find("limit")) input.set("limit", *end - *start + 1);
 }
 
 void rename_output(std::optional<Json>& output) {

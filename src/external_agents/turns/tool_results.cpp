@@ -159,7 +159,7 @@ Json changed_file(Json value) {
       }
     }
   }
-  if (changed && !value.find("file_path")) value["file_path"] = *changed;
+  if (changed && !value.find("file_path")) value.set("file_path", *changed);
   return value;
 }
 
@@ -173,7 +173,7 @@ Json command_output(const Json& value) {
 
 void also_as(Json& block, const char* from, const char* to) {
   if (!block.object() || block.find(to)) return;
-  if (const Json* value = std::as_const(block).find(from)) block[to] = Json(*value);
+  if (const Json* value = std::as_const(block).find(from)) block.set(to, Json(*value));
 }
 
 Json linked_resource(const Json& link) {
@@ -207,7 +207,7 @@ void flatten(Json block, int depth, JsonArray& out) {
   } else if (type == "image") {
     also_as(block, "mimeType", "mime_type");
   } else if (type == "resource" && std::as_const(block)["resource"].object()) {
-    also_as(block["resource"], "mimeType", "mime_type");
+    also_as(block.member("resource"), "mimeType", "mime_type");
   } else if (type == "resource_link") {
     block = linked_resource(block);
   }
@@ -232,9 +232,9 @@ Json mcp_result(Json value) {
   if (content.array()) {
     JsonArray flat;
     for (const Json& item : *content.array()) flatten(item, 0, flat);
-    value["content"] = std::move(flat);
+    value.set("content", std::move(flat));
   } else if (const auto raw = std::as_const(value)["rawOutput"].text(); raw && !is_blank(*raw)) {
-    value["content"] = text_blocks(std::string(*raw));
+    value.set("content", text_blocks(std::string(*raw)));
   }
   return value;
 }
@@ -258,8 +258,8 @@ Json whole_result(const std::optional<Json>& raw_output,
             {"content", list(content)},
             {"locations", list(locations)}};
   }
-  if (!content.empty() && !value.find("content")) value["content"] = list(content);
-  if (!locations.empty() && !value.find("locations")) value["locations"] = list(locations);
+  if (!content.empty() && !value.find("content")) value.set("content", list(content));
+  if (!locations.empty() && !value.find("locations")) value.set("locations", list(locations));
   return value;
 }
 

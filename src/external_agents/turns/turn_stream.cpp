@@ -250,7 +250,7 @@ void TurnStream::fail(const std::exception& failure) {
 }
 
 void TurnStream::tell_end(const std::optional<std::string>& save_error) {
-  if (save_error) end_payload_["acpHistorySaveError"] = *save_error;
+  if (save_error) end_payload_.set("acpHistorySaveError", *save_error);
   publish(end_name_, std::move(end_payload_));
 }
 

@@ -128,7 +128,7 @@ std::vector<std::vector<float>> EmbeddingClient::embed_batch(
   Json body{{"model", settings_.model},
             {"input", JsonArray(texts.begin(), texts.end())},
             {"encoding_format", "float"}};
-  if (dimensions) body["dimensions"] = *dimensions;
+  if (dimensions) body.set("dimensions", *dimensions);
   HttpHeaders headers{{"Content-Type", "application/json"}};
   if (!key_.empty()) headers.push_back({"Authorization", "Bearer " + key_});
 

@@ -154,8 +154,8 @@ Json parse_object(std::string_view text, const std::string& what) {
 
 // The member, made when it is missing.
 Json& object_in(Json& parent, std::string_view name, const std::string& what) {
-  if (!parent.find(name)) parent[name] = JsonObject();
-  Json& member = parent[name];
+  if (!parent.find(name)) parent.set(name, JsonObject());
+  Json& member = parent.member(name);
   if (!member.object()) throw Failure("json_parse_failed: existing " + what + " must be an object");
   return member;
 }
@@ -281,12 +281,12 @@ std::string with_channel_in_claude_settings(std::string_view before, const Model
   Json settings = parse_object(before, "Claude Code settings");
   const std::string& model = first_model(channel).id;
   Json& environment = object_in(settings, "env", "Claude Code env");
-  environment["ANTHROPIC_BASE_URL"] = channel_base_url(channel.base_url);
-  environment["ANTHROPIC_AUTH_TOKEN"] = channel.api_key;
-  environment["ANTHROPIC_MODEL"] = model;
-  environment["ANTHROPIC_SMALL_FAST_MODEL"] =
-      channel.models.size() > 1 ? channel.models[1].id : model;
-  settings["model"] = model;
+  environment.set("ANTHROPIC_BASE_URL", channel_base_url(channel.base_url));
+  environment.set("ANTHROPIC_AUTH_TOKEN", channel.api_key);
+  environment.set("ANTHROPIC_MODEL", model);
+  environment.set("ANTHROPIC_SMALL_FAST_MODEL",
+                  channel.models.size() > 1 ? channel.models[1].id : model);
+  settings.set("model", model);
   return write_json_pretty(settings) + "\n";
 }
 
@@ -327,7 +327,7 @@ JsonArray with_channel_in_models(const JsonArray& before, const ModelChannel& ch
                   {"category", "general_chat"},
                   {"capabilities", JsonArray{"text_chat"}},
                   {"metadata", {{"brask_provider_id", channel.id}}}};
-    if (model.context_window) entry["context_window"] = *model.context_window;
+    if (model.context_window) entry.set("context_window", *model.context_window);
     const auto known = std::ranges::find_if(after, [&](const Json& it) {
       return !it["id"].is_null() && it["id"] == std::as_const(entry)["id"];
     });

@@ -151,10 +151,10 @@ TEST_F(ProviderCommands, ListTheModelsOfAService) {
       << "also when the address lacks the version";
   EXPECT_THAT(service.requests.lock()->back(), HasSubstr("authorization: Bearer my-secret-key"));
 
-  request["base_url"] = service.server.url("/gone");
+  request.set("base_url", service.server.url("/gone"));
   EXPECT_EQ(answer("list_ai_models_by_config", request),
             "Failed to list models: HTTP 500 (no my••••ey today)");
-  request["base_url"] = "ftp://x.example";
+  request.set("base_url", "ftp://x.example");
   EXPECT_EQ(answer("list_ai_models_by_config", request),
             "API base URL must be an absolute http(s) URL: 'ftp://x.example'");
 }

@@ -161,7 +161,7 @@ class LiveProbe {
                    {"messages", JsonArray{{{"role", "user"}, {"content", "1+1=?"}}}},
                    {"max_tokens", 16},
                    {"stream", false}};
-      for (const auto& [name, value] : addition) body[name] = value;
+      for (const auto& [name, value] : addition) body.set(name, value);
       requests.push_back(spawn([this, body = write_json(body)] { return send(body); }));
     }
     std::vector<Outcome> outcomes;

@@ -170,12 +170,12 @@ const std::string& builtin_catalog() {
   static const std::string text = [] {
     Json catalog = parse_json(kDescribed);
     for (const Provider& provider : kOthers) {
-      catalog[provider.id] = {{"id", provider.id},
-                              {"name", provider.name},
-                              {"env", JsonArray{provider.key}},
-                              {"api", provider.api},
-                              {"doc", provider.doc},
-                              {"models", recommended_models(provider.id)}};
+      catalog.set(provider.id, {{"id", provider.id},
+                                {"name", provider.name},
+                                {"env", JsonArray{provider.key}},
+                                {"api", provider.api},
+                                {"doc", provider.doc},
+                                {"models", recommended_models(provider.id)}});
     }
     return write_json(catalog);
   }();

@@ -15,7 +15,7 @@ void merge(Json& target, const Json& patch, bool null_removes) {
     if (null_removes && value.is_null()) {
       target.object()->erase(name);
     } else {
-      merge((*target.object())[name], value, null_removes);
+      merge(target.member(name), value, null_removes);
     }
   }
 }

@@ -133,7 +133,7 @@ void CatalogRequestOptions::apply(Json& body, std::optional<std::string_view> pr
   const Json output = std::as_const(body)["output_config"];
   apply_preset(body, *chosen, limit);
   if (format != ProviderKind::anthropic || !output.object()) return;
-  Json& now = body["output_config"];
+  Json& now = body.member("output_config");
   if (now.is_null()) now = JsonObject();
   if (!now.object()) return;
   for (const auto& [name, value] : *output.object()) {

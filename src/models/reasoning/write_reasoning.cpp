@@ -15,7 +15,7 @@ using Family = ReasoningFamily;
 
 // The member as an object, whatever it was.
 JsonObject& object_at(JsonObject& body, std::string_view name) {
-  Json& member = body[name];
+  Json& member = body.member(name);
   if (!member.object()) member = JsonObject();
   return *member.object();
 }

@@ -58,7 +58,7 @@ class Anthropic final : public WireService {
     const bool as_system = takes_system_notes(model) && !items.empty();
     const Json last = as_system ? items.back() : Json();
     if (const auto note = last["content"].text(); note && last["role"] == "system") {
-      items.back()["content"] = std::string(*note) + "\n" + std::string(text);
+      items.back().set("content", std::string(*note) + "\n" + std::string(text));
     } else if (last["role"] == "user") {
       items.push_back({{"role", "system"}, {"content", text}});
     } else {
@@ -71,7 +71,7 @@ class Anthropic final : public WireService {
       JsonArray blocks;
       for (const std::string& id : ids) {
         blocks.push_back(result_block(id, result));
-        blocks.back()["is_error"] = true;
+        blocks.back().set("is_error", true);
       }
       return {{{"role", "user"}, {"content", std::move(blocks)}}};
     });
@@ -91,9 +91,9 @@ class Anthropic final : public WireService {
       digest.calls.push_back(extract_tool_call(block["id"].text().value_or(""),
                                                block["name"].text().value_or(""),
                                                input.is_null() ? "" : write_json(input), cut));
-      kept["id"] = digest.calls.back().id;
-      kept["name"] = shown_tool_name(digest.calls.back().name);
-      if (!input.object()) kept["input"] = JsonObject();
+      kept.set("id", digest.calls.back().id);
+      kept.set("name", shown_tool_name(digest.calls.back().name));
+      if (!input.object()) kept.set("input", JsonObject());
     }
     if (!blocks.empty()) {
       digest.items.push_back({{"role", "assistant"}, {"content", std::move(blocks)}});

@@ -53,7 +53,7 @@ ModelReply read_anthropic_message(const Json& message) {
   reply.truncated = reason == "max_tokens" || reason == "model_context_window_exceeded";
   if (reply.truncated || is_refusal) {
     reply.incomplete_details = Json{{"reason", reason}};
-    if (!details.is_null()) (*reply.incomplete_details)["stop_details"] = details;
+    if (!details.is_null()) reply.incomplete_details->set("stop_details", details);
   }
   if (is_refusal) reply.refusal = details.is_null() ? Json{{"type", "refusal"}} : details;
   return reply;
@@ -81,8 +81,8 @@ void StreamedAnthropicMessage::take_message(const Json& message) {
   }
   if (const JsonObject* usage = message["usage"].object()) {
     size_.add(message["usage"]);
-    Json& known = message_["usage"];
-    for (const auto& [name, count] : *usage) known[name] = count;
+    Json& known = message_.member("usage");
+    for (const auto& [name, count] : *usage) known.set(name, count);
   }
 }
 
@@ -146,7 +146,7 @@ void StreamedAnthropicMessage::end_block(std::uint64_t place) {
     if (std::as_const(block.value)["type"] == "thinking") kind = Kind::reasoning_finished;
     if (const auto input = std::exchange(block.input, std::nullopt)) {
       watchdog_.tool_input_ended();
-      if (!input->empty()) block.value["input"] = parse_input(*input);
+      if (!input->empty()) block.value.set("input", parse_input(*input));
     }
   }
   on_event_({.kind = kind});
@@ -170,7 +170,7 @@ ModelReply StreamedAnthropicMessage::finish(bool) {
     for (const auto& [member, more] : block.texts) {
       if (!block.value.object()) break;
       const Json& begun = std::as_const(block.value)[member];
-      block.value[member] = std::string(begun.text().value_or("")) + more;
+      block.value.set(member, std::string(begun.text().value_or("")) + more);
     }
     content.push_back(std::move(block.value));
   }

@@ -35,19 +35,18 @@ bool leave_out_unsendable(Json& message) {
 }
 
 void give_own_ids(Json& message, OwnCallIds& ids) {
-  JsonArray* blocks = message["content"].array();
+  JsonArray* blocks = message.array("content");
   if (!blocks) return;
   for (Json& block : *blocks) {
-    const Json& read = block;
-    if (read["type"] == "tool_use" && read["id"].text()) ids.made(block["id"]);
-    if (read["type"] == "tool_result" && read["tool_use_id"].text()) {
-      ids.answered(block["tool_use_id"]);
+    if (block["type"] == "tool_use" && block["id"].text()) ids.made(block.member("id"));
+    if (block["type"] == "tool_result" && block["tool_use_id"].text()) {
+      ids.answered(block.member("tool_use_id"));
     }
   }
 }
 
 void append_blocks(Json& message, Json content) {
-  Json& blocks = message["content"];
+  Json& blocks = message.member("content");
   if (!blocks.array()) blocks = JsonArray{{{"type", "text"}, {"text", std::move(blocks)}}};
   if (JsonArray* more = content.array()) {
     std::ranges::move(*more, std::back_inserter(*blocks.array()));
@@ -71,12 +70,12 @@ JsonArray messages_of(const ModelRequest& request) {
   for (std::size_t i = 0; i < sendable.size(); ++i) {
     const Json role = role_of(i);
     Json& message = sendable[i];
-    message["role"] = role;
+    message.set("role", role);
     give_own_ids(message, ids);
     load_local_images(message, request.config);
     // Models that see the results of one reply apart soon call only one tool at a time.
     if (role == "user" && !messages.empty() && std::as_const(messages.back())["role"] == "user") {
-      append_blocks(messages.back(), std::move(message["content"]));
+      append_blocks(messages.back(), message.take("content"));
     } else {
       messages.push_back(std::move(message));
     }
@@ -87,7 +86,7 @@ JsonArray messages_of(const ModelRequest& request) {
 // The last block of a message, if the service may keep all that stands before its end.
 Json* markable_block(Json& message) {
   const Json& role = std::as_const(message)["role"];
-  JsonArray* blocks = message["content"].array();
+  JsonArray* blocks = message.array("content");
   if ((role != "user" && role != "assistant") || !blocks || blocks->empty()) return nullptr;
   Json& last = blocks->back();
   const Json& type = std::as_const(last)["type"];
@@ -116,7 +115,7 @@ void mark_for_cache(JsonArray& messages) {
     Json* block = nullptr;
     for (std::size_t i = reply; i-- > 0 && !block;) block = markable_block(messages[i]);
     if (!block) return;
-    (*block)["cache_control"] = {{"type", "ephemeral"}};
+    block->set("cache_control", {{"type", "ephemeral"}});
     ++marks;
   }
 }
@@ -152,7 +151,7 @@ Json anthropic_request(const ModelRequest& request) {
   const auto effort = thinking_effort(config.model, config.reasoning_effort.value_or("medium"));
   if (effort && !config.catalog_request_policy) {
     Json thinking = {{"type", "adaptive"}};
-    if (config.reasoning_summary) thinking["display"] = "summarized";
+    if (config.reasoning_summary) thinking.set("display", "summarized");
     body.set("thinking", std::move(thinking));
     body.set("output_config", {{"effort", *effort}});
   }

@@ -55,7 +55,7 @@ Json sendable_part(const Json& part) {
   } else {
     Json address = {{"url", image.url}};
     const bool known = image.detail == "low" || image.detail == "high" || image.detail == "auto";
-    if (known) address["detail"] = image.detail;
+    if (known) address.set("detail", image.detail);
     sendable = {{"type", "image_url"}, {"image_url", std::move(address)}};
   }
   if (const Json* mark = part.find("cache_control")) sendable.set("cache_control", *mark);

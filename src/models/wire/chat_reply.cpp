@@ -114,7 +114,7 @@ void StreamedList::merge(const Json& pieces) {
 JsonArray StreamedList::take() {
   JsonArray list;
   for (Entry& entry : entries_) {
-    for (const auto& [name, text] : entry.texts) entry.value[name] = text;
+    for (const auto& [name, text] : entry.texts) entry.value.set(name, text);
     list.push_back(std::move(entry.value));
   }
   return list;

@@ -64,7 +64,7 @@ bool prepare_reply(JsonObject& message, const ChatDialect& dialect, ShortIds& id
 
   if (dialect.mistral && has_calls) {
     for (Json& call : *calls->array()) {
-      if (call.find("id")) ids.shorten(call["id"]);
+      if (Json* id = call.find("id")) ids.shorten(*id);
     }
   }
   if (!text || text->is_null()) message.set("content", "");

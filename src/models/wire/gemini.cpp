@@ -54,15 +54,14 @@ class Gemini final : public WireService {
     const std::string_view id = is_named ? call_id.substr(end + 2) : call_id;
     Json response = {{"name", is_named ? call_id.substr(0, end) : "tool"},
                      {"response", {{"output", output}}}};
-    if (!id.empty()) response["id"] = id;
+    if (!id.empty()) response.set("id", id);
     const Json part = {{"functionResponse", std::move(response)}};
     return {{"role", "user"}, {"parts", JsonArray{part}}};
   }
 
   void append_note(WireItems& items, std::string_view, std::string_view text) const override {
     if (!items.empty() && std::as_const(items.back())["role"] == "user") {
-      if (JsonArray* parts = items.back()["parts"].array())
-        return parts->push_back(text_part(text));
+      if (JsonArray* parts = items.back().array("parts")) return parts->push_back(text_part(text));
     }
     items.push_back({{"role", "user"}, {"parts", JsonArray{text_part(text)}}});
   }
@@ -99,9 +98,9 @@ class Gemini final : public WireService {
           extract_tool_call(named_call_id(shown_tool_name(name), id), name,
                             arguments.is_null() ? "" : write_json(arguments),
                             cut || call.find("partialArgs") || call["willContinue"] == true));
-      kept["functionCall"]["id"] = id;
-      kept["functionCall"]["name"] = shown_tool_name(name);
-      if (!arguments.object()) kept["functionCall"]["args"] = JsonObject();
+      kept.member("functionCall").set("id", id);
+      kept.member("functionCall").set("name", shown_tool_name(name));
+      if (!arguments.object()) kept.member("functionCall").set("args", JsonObject());
     }
     if (!parts.empty()) digest.items.push_back({{"role", "model"}, {"parts", std::move(parts)}});
     return digest;

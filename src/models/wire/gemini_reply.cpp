@@ -107,7 +107,7 @@ void StreamedGeminiReply::append(const Json& part) {
   }
   *parts_.back().text += text.value_or("");
   if (const Json& signature = signature_of(part); signature.text()) {
-    parts_.back().value["thoughtSignature"] = signature;
+    parts_.back().value.set("thoughtSignature", signature);
   }
 }
 
@@ -117,7 +117,7 @@ ModelReply StreamedGeminiReply::finish(bool) {
   on_event_({.kind = Kind::item_finished});
   JsonArray output;
   for (Part& part : parts_) {
-    if (part.text) part.value["text"] = *part.text;
+    if (part.text) part.value.set("text", *part.text);
     output.push_back(std::move(part.value));
   }
   ModelReply reply;

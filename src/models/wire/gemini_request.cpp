@@ -68,7 +68,7 @@ JsonArray contents_of(const WireItems& conversation) {
     const JsonArray* parts = content["parts"].array();
     Json* last = contents.empty() ? nullptr : &contents.back();
     const bool goes_on = parts && last && std::as_const(*last)["role"] == content["role"];
-    JsonArray* before = goes_on ? (*last)["parts"].array() : nullptr;
+    JsonArray* before = goes_on ? last->array("parts") : nullptr;
     if (before) {
       before->insert(before->end(), parts->begin(), parts->end());
     } else {
@@ -100,9 +100,9 @@ JsonArray format_tools(const std::vector<Json>& tools) {
   for (const Json& tool : tools) {
     if (tool["name"].text().value_or("").empty()) continue;
     Json& declared = formatted.emplace_back(Json{{"name", tool["name"]}});
-    if (tool["description"].text()) declared["description"] = tool["description"];
+    if (tool["description"].text()) declared.set("description", tool["description"]);
     if (const Json* schema = tool.find("parameters")) {
-      declared["parameters"] = sendable_schema(*schema);
+      declared.set("parameters", sendable_schema(*schema));
     }
   }
   return formatted;

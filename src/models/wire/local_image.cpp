@@ -61,7 +61,7 @@ Json sendable_image(const Json& image, const CorvaleConfig& config) {
     sendable = {{"type", "text"},
                 {"text", "[harness] image not sent: " + std::string(reason.what())}};
   }
-  if (const Json* mark = image.find("cache_control")) sendable["cache_control"] = *mark;
+  if (const Json* mark = image.find("cache_control")) sendable.set("cache_control", *mark);
   return sendable;
 }
 

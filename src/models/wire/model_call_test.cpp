@@ -356,7 +356,7 @@ TEST(ModelCall, SendsTheHeadersAndTheBodyThatItIsTold) {
   config.custom_headers = {{" authorization ", "Basic abc"}, {"X-Team", "7"}, {" ", "none"}};
   config.reasoning_effort = "high";
   config.catalog_request_policy = [](Json& body, std::optional<std::string_view> effort) {
-    body["effort"] = effort.value_or("");
+    body.set("effort", effort.value_or(""));
   };
   Listener().call(config);
   EXPECT_THAT(model.requests()[0],

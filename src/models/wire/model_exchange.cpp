@@ -105,7 +105,7 @@ Json parse_event(const ServerEvent& event) {
     Json data = parse_json(trim(event.data));
     // Some services say what an event is only beside it.
     if (data.object() && event.name != "message" && !std::as_const(data)["type"].text()) {
-      data["type"] = event.name;
+      data.set("type", event.name);
     }
     if (data.object()) return data;
   } catch (const JsonError& error) {

@@ -82,9 +82,9 @@ class OpenAiChat final : public WireService {
             function["arguments"].text().value_or(""), reply.truncated || reply.refusal));
         // What is malformed would be refused by the service, too.
         if (digest.calls.back().refusal && call.object()) {
-          call["id"] = digest.calls.back().id;
-          call["function"] = {{"name", shown_tool_name(digest.calls.back().name)},
-                              {"arguments", "{}"}};
+          call.set("id", digest.calls.back().id);
+          call.set("function",
+                   {{"name", shown_tool_name(digest.calls.back().name)}, {"arguments", "{}"}});
         }
       }
     }

@@ -74,9 +74,9 @@ class OpenAiResponses final : public WireService {
         Json kept = only(item, {"type", "id", "call_id", "name", "arguments"});
         // What is malformed would be refused by the service, too.
         if (digest.calls.back().refusal) {
-          kept["call_id"] = digest.calls.back().id;
-          kept["name"] = shown_tool_name(digest.calls.back().name);
-          kept["arguments"] = "{}";
+          kept.set("call_id", digest.calls.back().id);
+          kept.set("name", shown_tool_name(digest.calls.back().name));
+          kept.set("arguments", "{}");
         }
         digest.items.push_back(std::move(kept));
       } else if (type == "reasoning") {
@@ -87,8 +87,8 @@ class OpenAiResponses final : public WireService {
       } else if (type == "message" && item["role"] != "user") {
         const Json* content = item.find("content");
         Json kept = only(item, {"type", "id"});
-        kept["role"] = item["role"].text().value_or("assistant");
-        kept["content"] = content ? *content : Json(JsonArray());
+        kept.set("role", item["role"].text().value_or("assistant"));
+        kept.set("content", content ? *content : Json(JsonArray()));
         digest.text += text_of_content(kept["content"]);
         digest.items.push_back(std::move(kept));
       } else {

@@ -110,11 +110,11 @@ void StreamedResponse::end(const Json& event) {
   const Json* told = event.find("response");
   if (told && !told->object()) throw AttemptError::broken("invalid terminal response object");
   Json response = told ? *told : Json(JsonObject());
-  if (event["type"] == "response.incomplete") response["status"] = "incomplete";
-  if (!response.find("status")) response["status"] = "completed";
+  if (event["type"] == "response.incomplete") response.set("status", "incomplete");
+  if (!response.find("status")) response.set("status", "completed");
 
   // Some services don't say again what they have streamed.
-  Json& output = response["output"];
+  Json& output = response.member("output");
   const bool is_empty = output.is_null() || (output.array() && output.array()->empty());
   if (is_empty && !items_.empty()) {
     JsonArray items;

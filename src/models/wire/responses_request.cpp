@@ -19,8 +19,8 @@ JsonArray input_of(const WireItems& conversation) {
       sent.object()->erase("id");  // nothing is stored there that it could name
     }
     if (!item["call_id"].text()) continue;
-    if (type == "function_call") ids.made(sent["call_id"]);
-    if (type == "function_call_output") ids.answered(sent["call_id"]);
+    if (type == "function_call") ids.made(sent.member("call_id"));
+    if (type == "function_call_output") ids.answered(sent.member("call_id"));
   }
   return input;
 }
@@ -30,8 +30,8 @@ JsonArray format_tools(const std::vector<Json>& tools) {
   for (const Json& tool : tools) {
     Json& function = formatted.emplace_back(tool);
     if (tool.find("type")) continue;
-    function["type"] = "function";
-    function["strict"] = false;  // otherwise no parameter could be left out
+    function.set("type", "function");
+    function.set("strict", false);  // otherwise no parameter could be left out
   }
   return formatted;
 }
@@ -53,7 +53,7 @@ Json responses_request(const ModelRequest& request) {
   if (!config.catalog_request_policy && effort != "none" && effort != "off") {
     Json reasoning = {{"effort", effort}};
     const std::string summary = config.reasoning_summary.value_or("");
-    if (!is_blank(summary)) reasoning["summary"] = summary;
+    if (!is_blank(summary)) reasoning.set("summary", summary);
     body.set("reasoning", std::move(reasoning));
   }
   if (const auto& tier = config.service_tier; tier && !tier->empty()) {

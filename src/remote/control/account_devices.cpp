@@ -18,8 +18,8 @@ JsonArray AccountDevices::devices_in(const Json& stored) const {
   if (stored.array() && std::ranges::all_of(*stored.array(), is_device)) return *stored.array();
   Json here = to_json(device_.get());
   here.object()->erase("mac_address");
-  here["last_seen_at"] = nullptr;
-  here["online"] = false;
+  here.set("last_seen_at", nullptr);
+  here.set("online", false);
   return {here};
 }
 
@@ -32,8 +32,8 @@ JsonArray AccountDevices::list() const {
   })
                                         : devices_in(*stored);
   for (Json& device : devices) {
-    device["online"] = false;
-    device["last_seen_at"];  // is told even when it's unknown
+    device.set("online", false);
+    device.member("last_seen_at");  // is told even when it's unknown
   }
   return devices;
 }
@@ -46,7 +46,7 @@ bool AccountDevices::rename(const std::string& device_id,
         std::ranges::find_if(devices, [&](const Json& it) { return has_id(it, device_id); });
     if (found == devices.end()) return false;
     if (alias) {
-      (*found)["device_alias"] = *alias;
+      found->set("device_alias", *alias);
     } else {
       found->object()->erase("device_alias");
     }

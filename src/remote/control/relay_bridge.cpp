@@ -324,7 +324,7 @@ std::optional<std::string> RelayBridge::subscribe(const std::string& device_id,
             if (is_catalog && event == "session-interaction-changed") {
               payload.object()->erase("subscriptionId");
             } else {
-              payload["subscriptionId"] = id;
+              payload.set("subscriptionId", id);
             }
             events.emit(event, std::move(payload));
           },

@@ -183,7 +183,7 @@ Json read_device_reply(const std::string& method, const Json& params, const std:
     throw Failure(
         std::string(reply["error"].text().value_or("Device dispatch target rejected the command")));
   }
-  return translate_agent_answer(name_on_devices(method), std::move(reply["value"]), params,
+  return translate_agent_answer(name_on_devices(method), reply.take("value"), params,
                                 AgentNaming::current);
 }
 

@@ -22,7 +22,7 @@ constexpr auto kProbeTime = std::chrono::seconds(30);
 Json device_entry(const std::string& id, const std::string& name, bool online,
                   std::optional<bool> compatible) {
   Json entry = {{"kind", "device"}, {"deviceId", id}, {"displayName", name}, {"online", online}};
-  if (compatible == false) entry["incompatible"] = true;
+  if (compatible == false) entry.set("incompatible", true);
   return entry;
 }
 
@@ -72,10 +72,10 @@ void add_models(Json& report, const Json& settings) {
   }
   Json usual = trimmed_text(first_member(ai, {"default_models", "defaultModels"})["primary"]);
   if (usual.is_null() && !ids.empty()) usual = ids.front();
-  report["modelConfigured"] = !ids.empty();
-  report["availableModels"] = std::move(ids);
-  report["defaultModel"] = usual;
-  report["modelCatalog"] = {{"models", std::move(models)}, {"defaultModel", usual}};
+  report.set("modelConfigured", !ids.empty());
+  report.set("availableModels", std::move(ids));
+  report.set("defaultModel", usual);
+  report.set("modelCatalog", {{"models", std::move(models)}, {"defaultModel", usual}});
 }
 
 Json workspace_of(const std::string& path, const MachineFacts& facts) {
@@ -83,9 +83,9 @@ Json workspace_of(const std::string& path, const MachineFacts& facts) {
                 {"exists", facts["ws_exists"] == "1"},
                 {"isDirectory", facts["ws_is_dir"] == "1"},
                 {"isGitRepository", facts["ws_is_git"] == "1"}};
-  if (facts["ws_trust_required"] == "1") found["trustRequired"] = true;
-  if (!facts["ws_branch"].empty()) found["branch"] = facts["ws_branch"];
-  if (!facts["ws_dirty"].empty()) found["dirty"] = facts["ws_dirty"] == "1";
+  if (facts["ws_trust_required"] == "1") found.set("trustRequired", true);
+  if (!facts["ws_branch"].empty()) found.set("branch", facts["ws_branch"]);
+  if (!facts["ws_dirty"].empty()) found.set("dirty", facts["ws_dirty"] == "1");
   return found;
 }
 
@@ -102,7 +102,7 @@ Json probe_here(const std::optional<std::string>& workspace, const PeerHost& hos
       {"arch", facts["arch"]},
       {"capabilities", JsonArray{"dispatch_v4", "usageReport", "readFile", "readFileChunk"}}};
   add_models(report, *host.config.document());
-  if (workspace) report["workspace"] = workspace_of(*workspace, facts);
+  if (workspace) report.set("workspace", workspace_of(*workspace, facts));
   std::error_code ignored;
   return {{"cliInstalled", true},
           {"cliPath", to_utf8(std::filesystem::read_symlink("/proc/self/exe", ignored).native())},
@@ -140,33 +140,33 @@ Json wish(const std::string& workspace) {
 void ask_client(Json& answer, const CommandTarget& target, const std::string& client,
                 const std::string& workspace, const MachineFacts& facts) {
   constexpr std::size_t kMostComplaint = 400, kMostText = 240;
-  answer["protocol"] = nullptr;
+  answer.set("protocol", nullptr);
   Output output;
   try {
     output = target.run(shell_quote(client) + " dispatch probe", write_json(wish(workspace)),
                         kProbeTime);
   } catch (const Failure& failure) {
-    answer["protocolError"] = failure.what();
+    answer.set("protocolError", failure.what());
     return;
   }
   const std::string text(trim(to_utf8(output.text)));
   if (!output.status.success()) {
     const std::string errors = to_utf8(output.errors);
-    answer["protocolError"] =
-        fill_in("dispatch probe failed (exit {}): {}", output.status.code,
-                first_characters(is_blank(errors) ? text : trim(errors), kMostComplaint));
+    answer.set("protocolError",
+               fill_in("dispatch probe failed (exit {}): {}", output.status.code,
+                       first_characters(is_blank(errors) ? text : trim(errors), kMostComplaint)));
     return;
   }
   try {
     Json protocol = parse_json(text);
     if (!is_blank(workspace) && protocol.object() && !protocol.find("workspace")) {
-      protocol["workspace"] = workspace_of(workspace, facts);
+      protocol.set("workspace", workspace_of(workspace, facts));
     }
-    answer["protocolError"] = fault_of(protocol);
-    answer["protocol"] = std::move(protocol);
+    answer.set("protocolError", fault_of(protocol));
+    answer.set("protocol", std::move(protocol));
   } catch (const JsonError& error) {
-    answer["protocolError"] = fill_in("dispatch probe returned invalid JSON: {} ({})", error.what(),
-                                      first_characters(text, kMostText));
+    answer.set("protocolError", fill_in("dispatch probe returned invalid JSON: {} ({})",
+                                        error.what(), first_characters(text, kMostText)));
   }
 }
 
@@ -202,10 +202,10 @@ Json probe(const SshDispatch& wanted, const SshConnections& ssh, const PeerHost&
   if (!client.empty()) {
     ask_client(answer, machine.target, client, workspace, facts);
   } else if (has_workspace) {
-    answer["protocolError"] = "Marivex/Brask CLI is not installed on the SSH target";
-    answer["workspace"] = workspace_of(workspace, facts);
+    answer.set("protocolError", "Marivex/Brask CLI is not installed on the SSH target");
+    answer.set("workspace", workspace_of(workspace, facts));
   } else {
-    answer["protocolError"] = answer["protocol"] = nullptr;
+    for (const char* none : {"protocol", "protocolError"}) answer.set(none, nullptr);
   }
   return answer;
 }
@@ -260,7 +260,7 @@ Json probe_dispatch_target(const DispatchTarget& target, const SshConnections& s
   if (const auto* machine = target.as<SshDispatch>()) return probe(*machine, ssh, relay.host());
   if (const auto* device = target.as<DeviceDispatch>()) return probe(*device, relay);
   Json here = probe_here(std::nullopt, relay.host());
-  here["installSupported"] = true;
+  here.set("installSupported", true);
   return here;
 }
 

@@ -26,16 +26,16 @@ TEST(DispatchRules, OneRequestHasOneFingerprint) {
       "prompt": "Größe \"x\"\n\u0001", "approvalPolicy": "auto", "title": "", "model": null,
       "includeUncommitted": true, "sourceWorkspacePath": "/p", "other": 1,
       "attachments": [{"b": 1, "a": {"d": null, "c": 2.5}}]})");
-  request["target"] = ssh_target("/one");
+  request.set("target", ssh_target("/one"));
   const auto fingerprint = [&] {
     return submit_fingerprint(from_json<DispatchSubmitRequest>(request));
   };
   // Made by another program.
   constexpr const char* kKnown = "d74a1779131b53a161bec709131ec939c09f05587eb816cfa9518ff2180d2c8a";
   EXPECT_EQ(fingerprint(), kKnown);
-  request["target"] = ssh_target("/another");
+  request.set("target", ssh_target("/another"));
   EXPECT_EQ(fingerprint(), kKnown);
-  request["title"] = nullptr;
+  request.set("title", nullptr);
   EXPECT_NE(fingerprint(), kKnown);
 }
 
@@ -71,9 +71,9 @@ TEST(DispatchRules, AMachineHasToKnowAllThatAJobNeeds) {
   EXPECT_EQ(fault(answer), "dispatch product is incompatible; expected brask, received Brask");
   answer = {{"productId", "brask"}, {"dataNamespace", "brask"}, {"protocolVersion", 6.0}};
   EXPECT_EQ(fault(answer), "dispatch protocol version is incompatible; expected 6");
-  answer["protocolVersion"] = 6;
+  answer.set("protocolVersion", 6);
   EXPECT_EQ(fault(answer), "dispatch target returned no capability list");
-  answer["capabilities"] = JsonArray();
+  answer.set("capabilities", JsonArray());
   std::string missing = fault(answer, "remote");
   EXPECT_THAT(missing, testing::EndsWith("reasoning_presets, detached_worker, approval_remote"));
   JsonArray all;
@@ -82,7 +82,7 @@ TEST(DispatchRules, AMachineHasToKnowAllThatAJobNeeds) {
     all.push_back(missing.substr(0, end));
     missing.erase(0, end + 2);
   }
-  answer["capabilities"] = all;
+  answer.set("capabilities", all);
   EXPECT_EQ(fault(answer, "remote"), "");
   EXPECT_EQ(fault(answer),
             "dispatch target is missing required capabilities: approval_auto, "

@@ -39,7 +39,7 @@ Json JobFiles::read(const DispatchJob& job, const std::string& path) const {
   const std::string text = read_regular_file(path_of(file)).value_or("");
   if (!is_utf8(text)) throw Failure("stream did not contain valid UTF-8");
   Json answer = about(job, "readFile", path);
-  answer["content"] = text;
+  answer.set("content", text);
   return answer;
 }
 
@@ -60,13 +60,13 @@ Json JobFiles::read_part(const DispatchJob& job, const std::string& path, std::u
   }
   part.resize(size);
   Json answer = about(job, "readFileChunk", path);
-  answer["name"] = std::filesystem::path(path).filename().native();
-  answer["mimeType"] = "application/octet-stream";
-  answer["totalSize"] = total;
-  answer["offset"] = offset;
-  answer["chunkSize"] = size;
-  answer["contentBase64"] = to_base64(part);
-  answer["revision"] = digest(job.workspace_path + "/" + path, file.get());
+  answer.set("name", std::filesystem::path(path).filename().native());
+  answer.set("mimeType", "application/octet-stream");
+  answer.set("totalSize", total);
+  answer.set("offset", offset);
+  answer.set("chunkSize", size);
+  answer.set("contentBase64", to_base64(part));
+  answer.set("revision", digest(job.workspace_path + "/" + path, file.get()));
   return answer;
 }
 

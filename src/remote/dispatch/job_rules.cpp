@@ -81,7 +81,7 @@ bool is_same_machine(const DispatchTarget& a, const DispatchTarget& b) {
 std::string submit_fingerprint(const DispatchSubmitRequest& request) {
   Json written = to_json(request);
   for (const char* place : {"workspacePath", "displayName"}) {
-    written["target"].object()->erase(place);
+    written.object("target")->erase(place);
   }
   return to_hex(sha256(write_json(written)));
 }

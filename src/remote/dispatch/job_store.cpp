@@ -96,7 +96,7 @@ DispatchJobEventLog DispatchJobStore::log(const std::string& job_id) const {
 }
 
 void DispatchJobStore::add(const std::string& job_id, Json event) {
-  event["timestamp"] = rfc3339_now();
+  event.set("timestamp", rfc3339_now());
   log_file(job_id).change(
       [&](DispatchJobEventLog& log) { log.events.push_back(std::move(event)); });
 }
@@ -104,7 +104,7 @@ void DispatchJobStore::add(const std::string& job_id, Json event) {
 void DispatchJobStore::note_state(const std::string& job_id, const std::string& state,
                                   const std::optional<std::string>& message) {
   Json event = {{"type", "jobState"}, {"state", state}};
-  if (message) event["message"] = *message;
+  if (message) event.set("message", *message);
   add(job_id, std::move(event));
 }
 

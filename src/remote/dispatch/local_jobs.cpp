@@ -250,7 +250,7 @@ Json LocalJobs::continue_job(const DispatchJob& job, const NextTurn& next) {
       job.job_id, "continue_turn",
       {{"turnId", next.id}, {"promptPreview", first_characters(next.prompt, kPreview)}});
   Json receipt = receipt_of(begin_turn(job.job_id, next.id, {.text = next.prompt}));
-  receipt["turnId"] = next.id;
+  receipt.set("turnId", next.id);
   return receipt;
 }
 

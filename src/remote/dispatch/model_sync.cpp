@@ -87,8 +87,8 @@ std::string merge_models(const std::optional<std::string>& there, const Json& he
   if (!merged.object()) {
     throw Failure("target app.json is not a JSON object; refusing to overwrite it");
   }
-  if (!merged.find("ai")) merged["ai"] = JsonObject();
-  JsonObject* const theirs = merged["ai"].object();
+  if (!merged.find("ai")) merged.set("ai", JsonObject());
+  JsonObject* const theirs = merged.object("ai");
   if (!theirs) {
     throw Failure("target app.json has a non-object `ai` section; refusing to overwrite it");
   }

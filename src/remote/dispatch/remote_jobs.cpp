@@ -38,12 +38,12 @@ Json submission(const DispatchSubmitRequest& request, const DispatchJob& job,
                  {"agentType", request.agent_type},          {"prompt", request.prompt},
                  {"approvalPolicy", request.approval_policy}};
   const auto add = [&](const char* name, const std::optional<std::string>& value) {
-    if (value) params[name] = *value;
+    if (value) params.set(name, *value);
   };
   add("model", request.model);
   add("reasoningPreset", request.reasoning_preset);
   add("title", request.title);
-  if (!request.attachments.empty()) params["attachments"] = request.attachments;
+  if (!request.attachments.empty()) params.set("attachments", request.attachments);
   return params;
 }
 
@@ -83,7 +83,7 @@ Json append(const DispatchHost& host, const Json& params) {
 Json continue_job(const DispatchHost& host, Json params) {
   const Json answer = host.call("probe", JsonObject(), kDispatchCallTime);
   validate_dispatch_protocol(answer, params["approvalPolicy"].text());
-  params["protocolVersion"] = answer["protocolVersion"];
+  params.set("protocolVersion", answer["protocolVersion"]);
   return host.call("continue", params, kDispatchCallTime);
 }
 

@@ -131,8 +131,8 @@ Json read_stream(HostCatalogStream& stream, const RemoteCommand& command,
     return refusal("Session history is unavailable on this host");
   }
   Json page = to_json(stream.read(device_id, request));
-  page["resp"] = "stream_page";
-  if (request.subscription_id) page["subscription_id"] = *request.subscription_id;
+  page.set("resp", "stream_page");
+  if (request.subscription_id) page.set("subscription_id", *request.subscription_id);
   return page;
 }
 

@@ -43,7 +43,7 @@ bool is_host_event(std::string_view name) {
 
 Json tag_peer_event_source(Json payload, std::string_view device_id) {
   if (!payload.object()) payload = Json{{"__marivexSourcePayload", std::move(payload)}};
-  payload["__marivexSourceDeviceId"] = device_id;
+  payload.set("__marivexSourceDeviceId", device_id);
   return payload;
 }
 

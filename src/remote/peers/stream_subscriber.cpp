@@ -37,8 +37,8 @@ class DeviceStreams : public StreamTransport {
 
   StreamPage read(const StreamReadRequest& request) override {
     Json command = to_json(request);
-    command["cmd"] = "read_stream";
-    command["subscription_id"] = id_;
+    command.set("cmd", "read_stream");
+    command.set("subscription_id", id_);
     const Json answer = parse_json(account_->call(device_id_, write_json(command), kCallLimit));
     const auto kind = answer["resp"].text();
     if (kind == "error") {
@@ -139,7 +139,7 @@ void HostStreamSubscriber::tell_page(const StreamPage& page, bool is_history) co
   for (const HostStreamEvent& event : page.events) {
     Json payload = event.payload;
     if (is_history && event.event == "session-record" && (payload.object() || payload.is_null())) {
-      payload["historyReplay"] = true;
+      payload.set("historyReplay", true);
     }
     listener_.tell(event.event, std::move(payload));
   }
@@ -151,7 +151,7 @@ void HostStreamSubscriber::tell_ready(bool is_live) const {
                   {"historyBatches", true},
                   {"oldestSeq", place_.oldest_seq},
                   {"sessionId", session_id_}};
-  if (is_live) payload["live"] = true;
+  if (is_live) payload.set("live", true);
   listener_.tell("relay://session-ready", std::move(payload));
 }
 

@@ -14,8 +14,8 @@ StreamPage page(std::uint64_t first, std::string_view records, bool has_more = f
   const Json list = parse_json(records);
   for (const Json& it : elements(list)) {
     Json record = {{"id", it["id"]}, {"sessionId", "s"}, {"revision", 9}};
-    if (it.find("turn")) record["turn"]["turnId"] = it["turn"];
-    if (it.find("members")) record["turnRecordIds"] = it["members"];
+    if (it.find("turn")) record.member("turn").set("turnId", it["turn"]);
+    if (it.find("members")) record.set("turnRecordIds", it["members"]);
     page.events.push_back({first++, "session-record", record});
   }
   return page;

@@ -44,8 +44,9 @@ class ProjectTool final : public KernelTool {
   Json input_schema() const override {
     Json schema = tool_->input_schema();
     if (schema["properties"].find("path")) {
-      schema["properties"]["path"]["description"] =
-          "Shared project-relative path using / separators.";
+      schema.member("properties")
+          .member("path")
+          .set("description", "Shared project-relative path using / separators.");
     }
     return schema;
   }

@@ -114,7 +114,7 @@ TEST(DaemonCommands, MakeOneQueryOfAllPatterns) {
     Arguments arguments = {"search", "--repo-id", "r"};
     arguments.insert(arguments.end(), more.begin(), more.end());
     Json expected = usual;
-    for (const auto& [name, value] : changes) expected[std::string_view(name)] = value;
+    for (const auto& [name, value] : changes) expected.set(std::string_view(name), value);
     const Json request =
         parse_json(ask(arguments, R"({"r":{"c":0,"s":0,"b":0,"l":0,"o":0}})").request);
     EXPECT_EQ(request["params"]["query"], expected);

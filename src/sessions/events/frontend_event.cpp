@@ -72,7 +72,7 @@ std::string_view reason_of(TurnBudgetResource resource) {
 void adapt(const auto&, FrontendEvent&) {}
 void adapt(const events::SessionTitleGenerated&, FrontendEvent& heard) {
   heard.name = "session_title_generated";
-  heard.payload["timestamp"] = unix_milliseconds();
+  heard.payload.set("timestamp", unix_milliseconds());
 }
 void adapt(const events::PromptSuggestionGenerated&, FrontendEvent& heard) {
   heard.name = "agentic://prompt-suggestion";
@@ -83,11 +83,11 @@ void adapt(const events::DialogTurnCompleted&, FrontendEvent& heard) {
   heard.payload.object()->erase("totalTools");
 }
 void adapt(const events::TurnBudgetStopped& event, FrontendEvent& heard) {
-  heard.payload["reason"] = reason_of(event.budget.resource);
+  heard.payload.set("reason", reason_of(event.budget.resource));
 }
 void adapt(const events::ThinkingChunk&, FrontendEvent& heard) {
   heard.name = channel(events::TextChunk::tag);
-  heard.payload["contentType"] = "thinking";
+  heard.payload.set("contentType", "thinking");
   rename(*heard.payload.object(), "content", "text");
   rename(*heard.payload.object(), "isEnd", "isThinkingEnd");
 }

@@ -65,10 +65,10 @@ void SessionStore::write_permission_mode(const fs::path& path,
     throw Failure(std::string("Failed to read session state for permission mode update: ") +
                   failure.what());
   }
-  Json& config = state["config"];
+  Json& config = state.member("config");
   if (!config.object()) config = JsonObject();
   if (mode) {
-    config["permission_mode"] = *mode;
+    config.set("permission_mode", *mode);
   } else {
     config.object()->erase("permission_mode");
   }

@@ -348,7 +348,7 @@ void SessionStore::settle_turns(const fs::path& directory, const std::string& se
     // The agent may have gone on when we were gone, and know what isn't stored here.
     JsonObject custom = session->custom_members();
     custom.set("acpHistoryGap", true);
-    metadata["customMetadata"] = std::move(custom);
+    metadata.set("customMetadata", std::move(custom));
     changed = true;
   }
   for (const ViewTurn& view : turns) changed |= settle_last_turn(metadata, view.turn);

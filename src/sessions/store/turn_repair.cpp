@@ -123,11 +123,11 @@ bool settle_last_turn(Json& metadata, const DialogTurnData& turn) {
   const bool lacks_end = ended != 0 && before["endTime"].natural().value_or(0) == 0;
   if (status != TurnStatus::inprogress && !(status == turn.status && lacks_end)) return false;
 
-  (*last)["status"] = to_word(turn.status);
+  last->set("status", to_word(turn.status));
   if (ended == 0) return true;
-  (*last)["endTime"] = ended;
+  last->set("endTime", ended);
   if (turn.kind == DialogTurnKind::user_dialog) {
-    Json& finished = metadata["lastFinishedAt"];
+    Json& finished = metadata.member("lastFinishedAt");
     finished = std::max(finished.natural().value_or(0), ended);
   }
   return true;

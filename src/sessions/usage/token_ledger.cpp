@@ -80,7 +80,7 @@ TokenLedger::Content TokenLedger::read(const fs::path& path, UsageOrigins& origi
   std::vector<StoredTokenUsageRecord> records;
   std::size_t malformed = 0;
   JsonArray* items = content.array();
-  if (!items && content.object()) items = content["records"].array();
+  if (!items) items = content.array("records");
   if (items) {
     records.reserve(items->size());
     for (Json& item : *items) {
@@ -411,7 +411,7 @@ std::string TokenLedger::append(const StoredTokenUsageRecord& record) {
       name = page_name(day, *parse_number<std::uint32_t>(name.substr(11, 8)) + 1);
     }
   }
-  page["records"].array()->push_back(to_json(record));
+  page.array("records")->push_back(to_json(record));
   atomic_write_json(own().path / name, page);
   return name;
 }

@@ -100,17 +100,21 @@ TEST_F(TokenLedgerTest, LeavesFilesAloneThatItCantUse) {
   const std::string newer = R"({"version": 2, "records": []})";
   write(pages / "2025-03-01.00000007.json", newer);
   write(pages / "2025-03-02.00000000.json", "{ broken");
+  write(pages / "2025-03-03.00000000.json", "[]");
   write(pages / "reset.json", "{ broken");
   TokenLedger ledger(roots);
   EXPECT_TRUE(ledger.record(attempt("1")).is_new);
-  auto next_day = attempt("2");
-  next_day.timestamp += hours(24);
-  EXPECT_TRUE(ledger.record(next_day).is_new);
+  for (const char* id : {"2", "3"}) {
+    auto later = attempt(id);
+    later.timestamp += hours(24) * (*id - '1');
+    EXPECT_TRUE(ledger.record(later).is_new);
+  }
 
   EXPECT_EQ(read_file(pages / "2025-03-01.00000007.json"), newer);
   EXPECT_EQ(read_file(pages / "2025-03-02.00000000.json"), "{ broken");
   EXPECT_EQ(records_in("2025-03-01.00000008.json"), 1u);
   EXPECT_EQ(records_in("2025-03-02.00000001.json"), 1u);
+  EXPECT_EQ(records_in("2025-03-03.00000001.json"), 1u);
   // Who asks hears that the numbers could be wrong.
   EXPECT_THROW(ledger.records(), Failure);
   EXPECT_THROW(ledger.reset({}), Failure);

@@ -19,15 +19,15 @@ struct UsageStatisticsTest : testing::Test {
 
   void record(const std::string& members, const std::string& time = "2025-03-01T12:00:00Z") {
     Json value = parse_json("{" + members + "}");
-    value["timestamp"] = time;
-    value["id"] = std::to_string(++count);
+    value.set("timestamp", time);
+    value.set("id", std::to_string(++count));
     for (const char* name : {"inputTokens", "outputTokens"}) {
-      if (!value.find(name)) value[name] = 0;
+      if (!value.find(name)) value.set(name, 0);
     }
     ledger.record(StoredTokenUsageRecord::parse(std::move(value)).value());
   }
   Json statistics(Json query = JsonObject()) {
-    if (!query.find("timeRange")) query["timeRange"] = "all";
+    if (!query.find("timeRange")) query.set("timeRange", "all");
     return to_json(usage_statistics(*ledger.records(), query, models));
   }
   static std::vector<std::string> keys(const Json& list, const char* member = "key") {

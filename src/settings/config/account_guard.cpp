@@ -49,15 +49,15 @@ void make_placeholder(Json& model, Json binding) {
                                       : " [requires account-capable Marivex]";
   std::string name(model["name"].text().value_or("Subscription account"));
   if (!name.ends_with(suffix)) name += suffix;
-  if (!model["metadata"].object()) model["metadata"] = JsonObject();
-  model["metadata"][kBinding] = std::move(binding);
-  model["name"] = name;
-  model["auth"] = {{"type", "api_key"}};
-  model["api_key"] = kPlaceholderKey;
-  model["base_url"] = kPlaceholderUrl;
-  model["request_url"] = std::string(kPlaceholderUrl) + "/requires-newer-marivex";
-  model["custom_headers"] = nullptr;
-  model["custom_request_body"] = nullptr;
+  if (!model["metadata"].object()) model.set("metadata", JsonObject());
+  model.member("metadata").set(kBinding, std::move(binding));
+  model.set("name", name);
+  model.set("auth", {{"type", "api_key"}});
+  model.set("api_key", kPlaceholderKey);
+  model.set("base_url", kPlaceholderUrl);
+  model.set("request_url", std::string(kPlaceholderUrl) + "/requires-newer-marivex");
+  model.set("custom_headers", nullptr);
+  model.set("custom_request_body", nullptr);
   model.object()->erase("channel_routing");
 }
 

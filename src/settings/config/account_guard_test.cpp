@@ -13,7 +13,7 @@ const Json kDocument = parse_json(R"({"ai": {"models": [
      "auth": {"type": "subscription_pool", "provider": "codex", "accounts": ["a1", "a2"]}},
     {"id": "route", "name": "Route", "channel_routing": {"version": 1}}]}})");
 
-Json& model(Json& document, std::size_t at) { return (*document["ai"]["models"].array())[at]; }
+Json& model(Json& document, std::size_t at) { return (*document.member("ai").array("models"))[at]; }
 
 TEST(AccountGuard, PlaceholdersGiveTheModelsBack) {
   Json stored = kDocument;
@@ -37,7 +37,11 @@ TEST(AccountGuard, PlaceholdersGiveTheModelsBack) {
 TEST(AccountGuard, KeepsWhatNewerVersionsAddedToAnAccount) {
   Json stored = kDocument;
   protect_account_models(stored, {});
-  model(stored, 1)["metadata"]["marivex_subscription_account_binding"]["model"]["tier"] = "gold";
+  model(stored, 1)
+      .member("metadata")
+      .member("marivex_subscription_account_binding")
+      .member("model")
+      .set("tier", "gold");
   const GuardSources sources = account_guard_sources(stored);
 
   Json same = kDocument;
@@ -45,7 +49,7 @@ TEST(AccountGuard, KeepsWhatNewerVersionsAddedToAnAccount) {
   EXPECT_EQ(same, stored);
 
   Json other = kDocument;
-  model(other, 1)["auth"]["account_id"] = "a2";
+  model(other, 1).member("auth").set("account_id", "a2");
   protect_account_models(other, sources);
   restore_account_models(other);
   EXPECT_EQ(model(other, 1).find("tier"), nullptr) << "it belonged to the other account";
@@ -54,8 +58,11 @@ TEST(AccountGuard, KeepsWhatNewerVersionsAddedToAnAccount) {
 TEST(AccountGuard, LeavesWhatItCantReadBlocked) {
   Json stored = kDocument;
   protect_account_models(stored, {});
-  model(stored, 1)["metadata"]["marivex_subscription_account_binding"]["version"] = 9;
-  model(stored, 3)["id"] = "pool";  // now two share an id
+  model(stored, 1)
+      .member("metadata")
+      .member("marivex_subscription_account_binding")
+      .set("version", 9);
+  model(stored, 3).set("id", "pool");  // now two share an id
   const auto diagnostics = restore_account_models(stored);
   ASSERT_EQ(diagnostics.size(), 3u);
   EXPECT_EQ(diagnostics[0].path, "ai.models[1]");

@@ -30,7 +30,7 @@ bool merge_agent_profile(Json& target, const Json& incoming) {
     if (Json* known = target.object()->find(name)) {
       if (!merge_agent_profile(*known, value)) return false;
     } else {
-      target[name] = value;
+      target.set(name, value);
     }
   }
   return true;

@@ -19,9 +19,9 @@ Json with_members(Json selections, const Json& chosen) {
   if (!chosen.object()) return chosen;
   for (const auto& [name, selection] : *chosen.object()) {
     if (name == "subagents") {
-      selections[name] = with_members(selections[name], selection);
+      selections.set(name, with_members(selections[name], selection));
     } else {
-      selections[name] = selection;
+      selections.set(name, selection);
     }
   }
   return selections;

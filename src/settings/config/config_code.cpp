@@ -26,7 +26,7 @@ JsonObject canonical_agent_profiles(const JsonObject& profiles) {
   for (const auto& [name, profile] : profiles) {
     const std::string id = canonical_agent_config_id(name);
     Json copy = profile;
-    if (copy.find("profile_id")) copy["profile_id"] = id;
+    if (copy.find("profile_id")) copy.set("profile_id", id);
     Json* known = canonical.find(id);
     if (!known) {
       canonical.set(id, std::move(copy));

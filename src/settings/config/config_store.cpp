@@ -92,17 +92,17 @@ void update_account_pools(const AIConfig& before, const AIConfig& after, Json& d
   reconcile_account_pools(before.models, models, true);
   for (std::size_t at = 0; at < models.size(); ++at) {
     if (models[at].auth == after.models[at].auth) continue;
-    (*document["ai"]["models"].array())[at]["auth"] = to_json(models[at])["auth"];
+    (*document.member("ai").array("models"))[at].set("auth", to_json(models[at])["auth"]);
   }
 }
 
 // Says what made the document, for those who find the file.
 void stamp(Json& document) {
   const GlobalConfig usual;
-  document["product_id"] = usual.product_id;
-  document["schema_version"] = usual.schema_version;
-  document["version"] = usual.version;
-  document["last_modified"] = unix_milliseconds();
+  document.set("product_id", usual.product_id);
+  document.set("schema_version", usual.schema_version);
+  document.set("version", usual.version);
+  document.set("last_modified", unix_milliseconds());
 }
 
 }  // namespace

@@ -75,7 +75,7 @@ TEST_F(ConfigStoreTest, NeverWritesOverAFileItCouldNotRead) {
     const std::string why = failure_of([&] { store.set("a", 1, events); });
     EXPECT_TRUE(why.starts_with("Refusing to overwrite unreadable config file")) << why;
     EXPECT_NE(failure_of([&] { store.remove("a", events); }), "");
-    EXPECT_NE(failure_of([&] { store.edit([](Json& it) { it["a"] = 1; }); }), "");
+    EXPECT_NE(failure_of([&] { store.edit([](Json& it) { it.set("a", 1); }); }), "");
     EXPECT_NE(failure_of([&] { store.config(); }), "") << "defaults would hide the user's settings";
     EXPECT_EQ(read_file(path), text);
 
@@ -156,7 +156,7 @@ TEST_F(ConfigStoreTest, WritersOfEveryKindLoseNothing) {
         EXPECT_EQ((*store.document())["shell"][name], at) << "a slow reader has brought back less";
       }),
       each([&](const std::string& name, int at) {
-        store.edit([&](Json& document) { document["acp_clients"][name] = at; });
+        store.edit([&](Json& document) { document.member("acp_clients").set(name, at); });
       }),
       each([&](const std::string& name, int at) {
         of_other_process.set("other." + name, at, events);
@@ -185,8 +185,9 @@ TEST_F(ConfigStoreTest, ServicesCantBreakWhatWorks) {
   ConfigStore store(path);
   const std::string before = read_file(path).value();
   const auto rename_first = [&](const char* name) {
-    return failure_of(
-        [&] { store.edit([&](Json& it) { (*it["ai"]["models"].array())[0]["name"] = name; }); });
+    return failure_of([&] {
+      store.edit([&](Json& it) { (*it.member("ai").array("models"))[0].set("name", name); });
+    });
   };
   EXPECT_EQ(rename_first(" "),
             "Invalid configuration update: ai.models[0]: Model name is required at index 0");

@@ -35,8 +35,8 @@ class Findings {
            std::pair<std::string_view, std::string_view> kind) {
     Json finding = {{"path", path}, {"message", message}, {"code", code}};
     to.push_back(finding);
-    finding["severity"] = kind.first;
-    finding["recoverability"] = kind.second;
+    finding.set("severity", kind.first);
+    finding.set("recoverability", kind.second);
     diagnostics_.push_back(std::move(finding));
   }
 

@@ -38,7 +38,7 @@ void set_at_path(Json& document, std::string_view path, Json value) {
                     "' leads through a list; write the whole list instead");
     }
     if (!at->object()) *at = JsonObject();
-    at = &(*at)[name];
+    at = &at->member(name);
   }
   *at = std::move(value);
 }

@@ -71,7 +71,7 @@ void take_other_names(Json& document, const Json& usual) {
   JsonArray sources = *listed->array();
   for (Json& source : sources) {
     const Json* const token = source.find("apiToken");
-    if (token && !source.find("api_token")) source["api_token"] = Json(*token);
+    if (token && !source.find("api_token")) source.set("api_token", Json(*token));
   }
   set_at_path(document, "app.skill_market.sources", std::move(sources));
 }
@@ -81,14 +81,15 @@ void take_other_names(Json& document, const Json& usual) {
 Json complete(Json document) {
   static const Json usual = to_json(GlobalConfig());
   for (const auto& [name, value] : *usual.object()) {
-    if (!document.find(name)) document[name] = value;
+    if (!document.find(name)) document.set(name, value);
   }
   take_other_names(document, usual);
   // How an installer names the look that was chosen.
   if (const auto theme = document["themes"]["current"].text()) {
-    Json& appearance = document["appearance"];
-    if (!appearance.find("selection") || appearance == usual["appearance"]) {
-      appearance["selection"] = std::string(*theme);
+    const Json& appearance = document["appearance"];
+    const bool has_chosen = appearance.find("selection") && appearance != usual["appearance"];
+    if (appearance.object() && !has_chosen) {
+      document.member("appearance").set("selection", std::string(*theme));
     }
   }
   return document;
@@ -101,7 +102,7 @@ void take_over(Json& config, std::vector<std::string>& place, const Json& value)
   Json* there = &changed;
   for (const std::string& name : place) {
     if (!there->object()) *there = JsonObject();
-    there = &(*there)[name];
+    there = &there->member(name);
   }
   *there = value;
   try {

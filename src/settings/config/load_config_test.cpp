@@ -48,6 +48,7 @@ TEST(LoadConfig, ReadsWhatIsStored) {
       // What an installer leaves behind.
       {R"({"app": {"language": "de"}, "themes": {"current": "dark"}})", "appearance.selection",
        R"("dark")"},
+      {R"({"app": {"language": "de"}, "themes": "dark"})", "app.language", R"("de")"},
       // What the application writes in other places.
       {R"({"app": {"aiExperience": {"enableWorkspaceSearch": true}}})",
        "app.ai_experience.enable_workspace_search", "true"},

@@ -315,8 +315,8 @@ void SparkSchedules::record(const SparkScheduleJob& job, std::int64_t ran_at,
 }
 
 void SparkSchedules::tell(const SparkScheduleJob& job, Json payload) const {
-  payload["jobId"] = job.id;
-  payload["name"] = job.name;
+  payload.set("jobId", job.id);
+  payload.set("name", job.name);
   events_.emit("spark://bus-event:" + job.spark_id, std::move(payload));
 }
 

@@ -257,7 +257,7 @@ Json schema_of(std::string_view tool) {
   static const Json all = parse_json(spark_tool_schemas_json);
   Json schema = all[tool];
   for (const std::string_view shared : {"permissions", "spark_surfaces"}) {
-    if (schema["properties"].find(shared)) schema["properties"][shared] = all[shared];
+    if (schema["properties"].find(shared)) schema.member("properties").set(shared, all[shared]);
   }
   return schema;
 }

@@ -70,7 +70,7 @@ Json grant_workspace(const Manager& on, const Call& call) {
                    "Workspace access is outside this Spark's review");
     if (!spark.permissions.object()) spark.permissions = JsonObject();
     spark.permissions.object()->erase("brask_workspace");
-    spark.permissions["brask.workspace"] = true;
+    spark.permissions.set("brask.workspace", true);
   });
   return {};
 }
@@ -82,10 +82,10 @@ Json grant_path(const Manager& on, const Call& call) {
     check_reviewed(on, spark, SparkPermission::fs,
                    "Filesystem access is outside this Spark's review");
     if (!spark.permissions.object()) spark.permissions = JsonObject();
-    Json& files = spark.permissions["fs"];
+    Json& files = spark.permissions.member("fs");
     if (files.is_null()) files = {{"read", JsonArray()}, {"write", JsonArray()}};
     if (!files.object()) return;
-    Json& readable = files["read"];
+    Json& readable = files.member("read");
     if (readable.is_null()) readable = JsonArray();
     JsonArray* places = readable.array();
     if (places && std::ranges::find(*places, Json(path)) == places->end()) places->push_back(path);

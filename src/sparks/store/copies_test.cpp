@@ -91,7 +91,8 @@ class Bundles : public Copies {
     return failure_of([&] { bundles.inspect(files / "changed"); });
   }
   static Json& file(Json& bundle, std::string_view path) {
-    for (Json& each : *bundle["files"].array()) {
+    JsonArray& files = *bundle.array("files");
+    for (Json& each : files) {
       if (each["path"].text() == path) return each;
     }
     throw Failure("no such file");
@@ -124,7 +125,7 @@ TEST_F(Bundles, CarryASparkToAnotherMachine) {
 
 TEST_F(Bundles, AreRefusedWhenAnythingIsWrong) {
   const auto with = [&](std::string_view path, std::string_view member, Json value) {
-    return fault_after([&](Json& bundle) { file(bundle, path)[member] = value; });
+    return fault_after([&](Json& bundle) { file(bundle, path).set(member, value); });
   };
   const std::string_view page = "source/index.html";
   EXPECT_EQ(fault_after([](Json&) {}), "");
@@ -137,7 +138,7 @@ TEST_F(Bundles, AreRefusedWhenAnythingIsWrong) {
   EXPECT_THAT(with("assets/logo.svg", "path", "SOURCE/index.html"), HasSubstr("conflicting"));
   EXPECT_THAT(with(page, "path", "source/Index.html"), HasSubstr("Aliased"));
   EXPECT_THAT(with(page, "bytes", 3 << 20), HasSubstr("file length"));
-  EXPECT_THAT(fault_after([](Json& bundle) { bundle["manifest"]["id"] = ".."; }),
+  EXPECT_THAT(fault_after([](Json& bundle) { bundle.member("manifest").set("id", ".."); }),
               StartsWith("Invalid spark id"));
 }
 

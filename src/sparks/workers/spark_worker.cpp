@@ -51,7 +51,7 @@ void SparkWorker::look_at(Json& message) {
     wait_for(is_ready_.until(true));
     peer_->send(answer);
   } else if (message["id"].text()) {
-    if (message["error"].is_null() && !message.find("result")) message["result"] = Json();
+    if (message["error"].is_null() && !message.find("result")) message.set("result", Json());
   } else if (const auto event = message["event"].text()) {
     if (listener_) listener_(*event, message["data"]);
     message = Json();

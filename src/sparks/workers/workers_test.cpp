@@ -41,6 +41,10 @@ module.exports = {
   chatter() {
     for (let i = 0; i < 800; ++i) rpcEmit('word', i);
   },
+  log(words) {
+    console.error(words);
+    return ++count;
+  },
   say: (words) => { rpcEmit('said', words); console.log('lost'); return null; },
 };
 )";
@@ -141,6 +145,16 @@ TEST_F(Workers, ShareTheStorageAndTellEvents) {
   heard();
   workers.call(it, "say", "hello");
   EXPECT_THAT(heard(), ElementsAre("spark://worker-event:a"));
+}
+
+// It goes the way of the answers.
+TEST_F(Workers, MayLogWhateverTheyLike) {
+  const SparkWorkerSpec it = spec("a");
+  int calls = 0;
+  for (const char* logged : {"7", R"(["x"])", R"({"event":"a name that is long enough"})",
+                             R"({"hostRequest":7,"id":7})"}) {
+    EXPECT_EQ(workers.call(it, "log", logged), Json(++calls)) << logged;
+  }
 }
 
 TEST_F(Workers, DrownNobodysWords) {

@@ -193,9 +193,9 @@ Json cancel(const ChiefDesk& desk, const Json& arguments, const ChiefCaller&) {
   }
   Json result = to_json(desk.cancel(id, filled(request.reason)));
   const auto open = store.read(ledger::list_missions, false);
-  result["remainingActiveMissions"] = open.size();
-  result["remainingInterruptedMissions"] =
-      std::ranges::count(open, MissionStatus::interrupted, &MissionRecord::status);
+  result.set("remainingActiveMissions", open.size());
+  result.set("remainingInterruptedMissions",
+             std::ranges::count(open, MissionStatus::interrupted, &MissionRecord::status));
   return result["cancelledCount"] == 0 ? result : desk.tell(std::move(result));
 }
 

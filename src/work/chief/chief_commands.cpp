@@ -26,7 +26,7 @@ Request read_leniently(const Call& call) {
 Json overview(const ChiefDesk& desk, const Call& call) {
   const auto request = call.params().is_null() ? OverviewRequest() : call.read<OverviewRequest>();
   Json all = to_json(desk.chief.overview(request.mission_id));
-  all["supportsQueuedExecutionEdits"] = true;
+  all.set("supportsQueuedExecutionEdits", true);
   return all;
 }
 
@@ -96,7 +96,7 @@ Json dismiss_alert(const ChiefDesk& desk, const Call& call) {
   if (request.dismiss_all) {
     const auto dismissed = dismiss_active_alerts(store, request.kind, request.snooze_secs);
     Json result = to_json(dismissed);
-    result["updated"] = desk.tell(Json(dismissed.dismissed_count > 0));
+    result.set("updated", desk.tell(Json(dismissed.dismissed_count > 0)));
     return result;
   }
   if (!filled(request.alert_id)) throw Failure("Missing 'alertId' parameter");

@@ -54,7 +54,7 @@ Json events(const ItemLedger& items, const Call& call) {
       items.events(key, backwards ? before : request.after, request.limit, backwards);
   Json answer = to_json(page);
   // The application sends this cursor back as it is, and has always had it as a text.
-  if (backwards && page.next_cursor) answer["nextCursor"] = std::to_string(*page.next_cursor);
+  if (backwards && page.next_cursor) answer.set("nextCursor", std::to_string(*page.next_cursor));
   return answer;
 }
 

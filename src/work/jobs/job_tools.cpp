@@ -176,7 +176,7 @@ void JobToolEntry::complete(Json& arguments, const std::string& session) const {
   // A job may be for another session. But what one has read, another hasn't heard.
   if (!only_reads && trimmed_text(first_member(arguments, {"sessionId", "session_id"}))) return;
   arguments.object()->erase("session_id");
-  arguments["sessionId"] = session;
+  arguments.set("sessionId", session);
 }
 
 std::span<const JobToolEntry> job_tool_entries() { return kTools; }

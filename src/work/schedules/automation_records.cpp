@@ -37,7 +37,7 @@ Json StoredAutomation::view() const {
   shown.webhook_secret_hash.reset();
   if (auto* webhook = shown.input.trigger.event<WebhookTrigger>()) webhook->secret = kMaskedSecret;
   Json view = to_json(shown);
-  view["hasWebhookSecret"] = webhook_secret_hash.has_value();
+  view.set("hasWebhookSecret", webhook_secret_hash.has_value());
   return view;
 }
 

@@ -100,7 +100,7 @@ void Automations::tell(std::string_view reason, const std::string& id,
                        std::optional<bool> enabled) {
   changes_.update([](auto& count) { ++count; });
   Json payload = {{"reason", reason}, {"automationId", id}};
-  if (enabled) payload["enabled"] = *enabled;
+  if (enabled) payload.set("enabled", *enabled);
   events_.emit("brask://automations-changed", std::move(payload));
 }
 

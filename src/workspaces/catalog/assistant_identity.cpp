@@ -69,7 +69,7 @@ std::vector<std::string> apply_disk_identity_to_workspace(WorkspaceInfoDto& reco
       metadata["assistantNameSource"].text() != "custom" || trimmed_text(before["name"]) != name;
   if (name && may_change && trim(record.name) != *name) {
     record.name = *name;
-    if (metadata.object()) (*record.metadata)["assistantNameSource"] = "identity";
+    if (metadata.object()) record.metadata->set("assistantNameSource", "identity");
     if (std::ranges::find(changed, "name") == changed.end()) changed.push_back("name");
   }
   if (!changed.empty()) record.identity = file.identity;
@@ -86,7 +86,7 @@ void emit_workspace_identity_changed(const EventBus& events, const WorkspaceInfo
   const Json metadata = record.metadata.value_or(Json());
   const Json& number = first_member(metadata, {"defaultNameNumber", "default_name_number",
                                                "assistantNameNumber", "assistant_name_number"});
-  if (number.natural()) payload["defaultNameNumber"] = number;
+  if (number.natural()) payload.set("defaultNameNumber", number);
   events.emit("workspace-identity-changed", std::move(payload));
 }
 

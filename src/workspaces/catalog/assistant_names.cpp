@@ -42,24 +42,24 @@ void name_assistant(WorkspaceCatalog& catalog, WorkspaceInfoDto& record,
     for (const auto& [id, other] : catalog.workspaces) {
       last = std::max(last, number_of(other).value_or(0));
     }
-    metadata[kNumber] = ++last;
+    metadata.set(kNumber, ++last);
   }
   const auto source = metadata[kSource].text();
   if (source ? source == "custom" : !has_old_default_name(record)) {
-    metadata[kSource] = "custom";
+    metadata.set(kSource, "custom");
   } else if (const auto name = trimmed_text(record.identity.value_or(Json())["name"])) {
     record.name = *name;
-    metadata[kSource] = "identity";
+    metadata.set(kSource, "identity");
   } else {
     record.name = default_assistant_name(*number_of(record), language);
-    metadata[kSource] = "default";
+    metadata.set(kSource, "default");
   }
 }
 
 void note_chosen_name(WorkspaceInfoDto& record) {
   if (!record.is_assistant()) return;
   if (!record.metadata || !record.metadata->object()) record.metadata = JsonObject();
-  (*record.metadata)[kSource] = "custom";
+  record.metadata->set(kSource, "custom");
 }
 
 }  // namespace brask

@@ -190,6 +190,8 @@ WorkspaceInfoDto update_workspace_info(WorkspaceStore& store, const std::string&
   set_harness(record->harness_model_id, "harnessModelId", "harness_model_id");
   set_harness(record->harness_profile_dir, "harnessProfileDir", "harness_profile_dir");
   if (const Json* identity = request.find("identity")) {
+    if (!identity->is_null() && !identity->object())
+      throw Failure("'identity' parameter must be a JSON object");
     record->identity.reset();
     if (!identity->is_null()) record->identity = *identity;
   }

@@ -123,6 +123,9 @@ TEST_F(WorkspaceCommandsTest, RefusesWhatItCantDo) {
       {"open_workspace", {{"workspaceId", "x"}}, "Workspace not found: 'x'"},
       {"set_active_workspace", {{"workspaceId", "x"}}, "Workspace is not opened: 'x'"},
       {"update_workspace_info", {{"workspaceId", "x"}}, "Workspace not found: 'x'"},
+      {"update_workspace_info",
+       {{"workspaceId", known["id"]}, {"identity", "x"}},
+       "'identity' parameter must be a JSON object"},
   };
   for (const auto& [method, params, failure] : cases) {
     EXPECT_EQ(daemon_.call(method, params), failure) << method << write_json(params);

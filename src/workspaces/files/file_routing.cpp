@@ -52,7 +52,7 @@ void read_empty_connection(Json& request) {
   const Json* remote = request.find("remote");
   if (remote && remote->boolean() != false) throw Failure("Conflicting directory host");
   request.object()->erase("remoteConnectionId");
-  request["remote"] = false;
+  request.set("remote", false);
 }
 
 }  // namespace
@@ -131,12 +131,12 @@ void FileRouting::ensure_local(const std::string& command,
                                const std::filesystem::path& path) const {
   Json request = {{"path", to_utf8(path.native())}};
   if (workspace_id && catalog()->has_workspace(*workspace_id)) {
-    request["workspaceId"] = *workspace_id;
+    request.set("workspaceId", *workspace_id);
   }
   // These commands know this machine only. So a path that is a workspace here counts as such, also
   // when another machine has one of the same name.
   Json here = request;
-  here["isRemote"] = false;
+  here.set("isRemote", false);
   try {
     return void(ownership(here));
   } catch (const Failure&) {
@@ -196,7 +196,7 @@ void FileRouting::add(Router& router, std::initializer_list<const char*> names,
         if (!connection && !owner.root->starts_with('/')) {
           throw Failure("Invalid local workspace root");
         }
-        request["workspacePath"] = *owner.root;
+        request.set("workspacePath", *owner.root);
       }
       if (connection) return call_remote(name, request, *connection);
       return command(request, call.events());
@@ -217,7 +217,7 @@ Json unwrap_file_request(const Json& params) {
     if (inside && *inside != *around) {
       throw Failure(fill_in("Conflicting outer and inner '{}'", name));
     }
-    request[name] = *around;
+    request.set(name, *around);
   }
   return request;
 }

@@ -73,7 +73,7 @@ Json open_remote_workspace(WorkspaceExtState& state, Call& call) {
     });
     const std::string id =
         known == now.remote_workspaces.end() ? "remote-ws-" + new_hex_id() : known->first;
-    record["id"] = id;
+    record.set("id", id);
     now.remote_workspaces[id] = record;
     return id;
   });

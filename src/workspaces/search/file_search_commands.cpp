@@ -103,20 +103,20 @@ JsonArray by_file(const FileHits& hits) {
     JsonArray matches;
     for (const LineHit& line : lines) {
       Json match = file;
-      match["matchType"] = "content";
-      match["lineNumber"] = line.number;
-      match["matchedContent"] = line.text;
-      match["previewBefore"] = line.before;
-      match["previewInside"] = line.inside;
-      match["previewAfter"] = line.after;
+      match.set("matchType", "content");
+      match.set("lineNumber", line.number);
+      match.set("matchedContent", line.text);
+      match.set("previewBefore", line.before);
+      match.set("previewInside", line.inside);
+      match.set("previewAfter", line.after);
       matches.push_back(std::move(match));
     }
     if (lines.empty()) {
       Json match = file;
-      match["matchType"] = "fileName";
-      file["fileNameMatch"] = std::move(match);
+      match.set("matchType", "fileName");
+      file.set("fileNameMatch", std::move(match));
     }
-    file["contentMatches"] = std::move(matches);
+    file.set("contentMatches", std::move(matches));
     all.push_back(std::move(file));
   }
   return all;
@@ -143,8 +143,8 @@ struct StreamedKind {
 void stream(const StreamedKind& kind, const FileSearch& search, const std::string& id,
             std::unique_ptr<RunningSearches::Entry> running, const EventBus& events) {
   const auto tell = [&](std::string_view event, Json payload) {
-    payload["searchId"] = id;
-    payload["searchKind"] = kind.name;
+    payload.set("searchId", id);
+    payload.set("searchKind", kind.name);
     events.emit("file-search://" + std::string(event), std::move(payload));
   };
   FileHits hits;
@@ -164,7 +164,7 @@ void stream(const StreamedKind& kind, const FileSearch& search, const std::strin
   if (!hits.files.empty()) tell("progress", {{"results", by_file(hits)}});
   Json end{
       {"limit", search.limit}, {"truncated", hits.is_cut_off}, {"totalResults", hits.files.size()}};
-  if (kind.has_metadata) end["searchMetadata"] = metadata_of(hits);
+  if (kind.has_metadata) end.set("searchMetadata", metadata_of(hits));
   tell("complete", std::move(end));
 }
 

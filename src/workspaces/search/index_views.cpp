@@ -48,12 +48,12 @@ Json view_of(const RepoStatus& status) {
                            "baseDeltaBytes", "cachedHeadCount"}) {
     view.object()->erase(name);
   }
-  view["phase"] = word_for(kPhases, status.phase);
-  view["baseAdvanceInProgress"] = status.base_advance_target_head.has_value();
+  view.set("phase", word_for(kPhases, status.phase));
+  view.set("baseAdvanceInProgress", status.base_advance_target_head.has_value());
   // Each name is there, with null for what isn't known. These the server leaves out.
   for (const char* name : {"baseHeadCommit", "workspaceHeadCommit", "baseAdvanceTargetHead",
                            "lastMaintenanceError", "overlay"}) {
-    view[name];
+    view.member(name);
   }
   if (status.overlay) {
     for (const char* name : {"baseManifestId", "lastMergeError"}) view["overlay"][name];
@@ -66,8 +66,8 @@ Json view_of(const TaskStatus& task) {
   static constexpr std::array kPhases = {"discovering", "processing", "persisting", "finalizing",
                                          "refreshing"};
   Json view = renamed(to_json(task));
-  view["kind"] = word_for(kKinds, task.kind);
-  if (task.phase) view["phase"] = word_for(kPhases, *task.phase);
+  view.set("kind", word_for(kKinds, task.kind));
+  if (task.phase) view.set("phase", word_for(kPhases, *task.phase));
   return view;
 }
 

@@ -25,7 +25,7 @@ class SearchCommandsTest : public testing::Test {
   }
 
   std::string ask(const std::string& command, Json params) {
-    params["rootPath"] = repository_.path().string();
+    params.set("rootPath", repository_.path().string());
     return answer_of(router_, command, write_json(params), events_);
   }
 

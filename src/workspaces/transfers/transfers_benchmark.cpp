@@ -38,14 +38,14 @@ void upload_of_300_mb(benchmark::State& state) {
                   {"totalBytes", kPieces * piece.size()},
                   {"sha256", to_hex(digest.digest())}};
   const auto ask = [&](const char* action) {
-    request["action"] = action;
+    request.set("action", action);
     return answer_of(router, "workspace_file_upload", write_json(request), events);
   };
   for (auto _ : state) {
     ask("begin");
-    request["contentBase64"] = to_base64(piece);
+    request.set("contentBase64", to_base64(piece));
     for (int at = 0; at < kPieces; ++at) {
-      request["offset"] = at * piece.size();
+      request.set("offset", at * piece.size());
       benchmark::DoNotOptimize(ask("append"));
     }
     request.object()->erase("contentBase64");

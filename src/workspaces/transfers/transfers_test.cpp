@@ -27,14 +27,14 @@ class TransfersTest : public testing::Test {
 
   std::string ask(const std::string& action, Json params,
                   const char* command = "workspace_file_upload") {
-    params["action"] = action;
-    params["workspaceId"] = workspace_;
+    params.set("action", action);
+    params.set("workspaceId", workspace_);
     return answer_of(router_, command, write_json(params), events_);
   }
   // In a transfer of its own.
   std::string verified(const std::string& action, Json params = JsonObject()) {
-    params["transferId"] = id_;
-    params["path"] = path_;
+    params.set("transferId", id_);
+    params.set("path", path_);
     return ask(action, std::move(params));
   }
   std::string begin(const std::string& text, const std::string& expected = "") {

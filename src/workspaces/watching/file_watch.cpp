@@ -97,8 +97,8 @@ class Batch {
     if (!is_told || !known_.emplace(from + "->" + path, kind).second) return;
     Json record{{"kind", kind}, {"path", to_utf8(path)}, {"timestamp", unix_seconds()}};
     if (!from.empty()) {
-      record["from"] = to_utf8(from);
-      record["to"] = to_utf8(path);
+      record.set("from", to_utf8(from));
+      record.set("to", to_utf8(path));
     }
     records_.push_back(std::move(record));
   }

@@ -75,6 +75,7 @@ class TextInput final : public JsonInput {
   std::string_view text();
   std::string_view unescaped(std::string_view plain);
   std::size_t escape(char* to);
+  char32_t joined(char32_t half);
   char32_t four_digits();
   Json number();
   Json array();

@@ -35,6 +35,9 @@ TEST(Json, PrintsWhatItRead) {
        "[1.0,100.0,-0.0,0.1,1e-07,123456789012.5,5e-324,0.0]"},
       {R"("\"\\\/\b\f\n\r\t\u0001\u001F\u00e9\u20AC\ud83d\ude00/")",
        R"("\"\\/\b\f\n\r\t\u0001\u001fé€😀/")"},
+      // Half a character costs no more than itself.
+      {R"(["cut \ud83d","\ude00 off","\ud83d\n","\uD83D\ud83d\ude00","\ude00\ud83dx"])",
+       R"(["cut �","� off","�\n","�😀","��x"])"},
       {"\"\x7F plain text that is longer than sixteen bytes, \\\" and then some more\"",
        "\"\x7F plain text that is longer than sixteen bytes, \\\" and then some more\""},
   };
@@ -65,7 +68,7 @@ TEST(Json, NamesTheFaultAndItsPlace) {
       {"nul", "EOF while parsing a value at line 1 column 4"},
       {"nuLL", "expected ident at line 1 column 3"},
       {"1 2", "trailing characters at line 1 column 3"},
-      {R"("\ud800x")", "lone leading surrogate in hex escape at line 1 column 8"},
+      {R"("\ud83d\u12")", "EOF while parsing a string at line 1 column 13"},
       {R"("\x")", "invalid escape at line 1 column 4"},
       {"\"\xFF\"", "invalid unicode code point at line 1 column 3"},
       {std::string(128, '['), "recursion limit exceeded at line 1 column 129"},

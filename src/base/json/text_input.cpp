@@ -198,19 +198,23 @@ std::size_t TextInput::escape(char* to) {
   }
   if (c != 'u') fail("invalid escape");
   char32_t code = four_digits();
-  if (code >= 0xDC00 && code <= 0xDFFF) fail("lone trailing surrogate in hex escape");
-  if (code >= 0xD800 && code <= 0xDBFF) {
-    if (end_ - at_ < 2 || at_[0] != '\\' || at_[1] != 'u') {
-      fail("lone leading surrogate in hex escape");
-    }
-    at_ += 2;
-    const char32_t low = four_digits();
-    if (low < 0xDC00 || low > 0xDFFF) fail("lone leading surrogate in hex escape");
-    code = 0x10000 + ((code - 0xD800) << 10) + (low - 0xDC00);
-  }
+  if (code >= 0xD800 && code <= 0xDFFF) code = joined(code);
   std::string character;
   append_utf8(character, code);
   return character.copy(to, kLongestCharacter);
+}
+
+// The character that begins with this half of one. Programs that cut texts leave single halves,
+// and no message may be lost for that: such a half is U+FFFD.
+char32_t TextInput::joined(char32_t half) {
+  const char* const behind = at_;
+  if (half < 0xDC00 && std::string_view(at_, end_).starts_with("\\u")) {
+    at_ += 2;
+    const char32_t low = four_digits();
+    if (low >= 0xDC00 && low <= 0xDFFF) return 0x10000 + ((half - 0xD800) << 10) + (low - 0xDC00);
+    at_ = behind;
+  }
+  return 0xFFFD;
 }
 
 char32_t TextInput::four_digits() {

@@ -106,6 +106,19 @@ TEST(ModelCall, BeginsAgainWhenAStreamBreaks) {
   }
 }
 
+// Some services cut texts without regard to characters.
+TEST(ModelCall, PutsCharactersTogetherThatWereCut) {
+  const auto says = [](const std::string& piece) {
+    return TestModel::event(R"({"choices":[{"delta":{"content":")" + piece + R"("}}]})");
+  };
+  TestModel model({TestModel::streams(says(R"(1\uD83D)") + says(R"(\uDE00 2\\ud83d)") +
+                                      says(R"(\ud83d)") + says(R"(3 \ud83d)") + TestModel::end())});
+  Listener listener;
+  listener.call(model.config());
+  EXPECT_EQ(listener.text, R"(1😀 2\ud83d�3 �)");
+  EXPECT_TRUE(listener.retries.empty());
+}
+
 TEST(ModelCall, GivesUpWhereNothingWillChange) {
   const std::vector<std::pair<TestModel::Answer, std::string>> cases = {
       {TestModel::fails(400, "No such model"), "HTTP 400: No such model"},

@@ -5,6 +5,7 @@
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "models/wire/cut_character.h"
 #include "models/wire/endpoint.h"
 #include "models/wire/redact.h"
 #include "models/wire/reply_size.h"
@@ -303,16 +304,28 @@ ModelReply ModelExchange::read_stream(Answer& answer) const {
   const auto reply = service_.open_stream(watchdog, on_event_);
   EventStream events(answer.reply);
   Deadline last_words = kNever;
-  bool closed = false;
-  while (reply->state() != StreamedReply::State::complete) {
-    const auto event = next_event(events, watchdog, last_words);
-    if (!event || (closed = trim(event->data) == "[DONE]")) break;
-    if (is_blank(event->data)) continue;
-    const Json data = parse_event(*event);
+  const auto take = [&](const ServerEvent& event) {
+    const Json data = parse_event(event);
     check_for_error(data, answer.head);
     reply->take(data);
     if (last_words == kNever && reply->state() == StreamedReply::State::ended) {
       last_words = after(kLastWords);
+    }
+  };
+  std::optional<ServerEvent> cut;  // waits for the rest of its last character
+  bool closed = false;
+  while (reply->state() != StreamedReply::State::complete) {
+    auto event = next_event(events, watchdog, last_words);
+    if (cut) {
+      if (event) join_character(cut->data, event->data);
+      take(*std::exchange(cut, std::nullopt));
+    }
+    if (!event || (closed = trim(event->data) == "[DONE]")) break;
+    if (is_blank(event->data)) continue;
+    if (ends_in_character(event->data)) {
+      cut = std::move(event);
+    } else {
+      take(*event);
     }
   }
   ModelReply whole = reply->finish(closed);

@@ -152,7 +152,7 @@ TEST_F(Workers, MayLogWhateverTheyLike) {
   const SparkWorkerSpec it = spec("a");
   int calls = 0;
   for (const char* logged : {"7", R"(["x"])", R"({"event":"a name that is long enough"})",
-                             R"({"hostRequest":7,"id":7})"}) {
+                             R"({"hostRequest":7,"id":7})", R"("cut \ud83d")"}) {
     EXPECT_EQ(workers.call(it, "log", logged), Json(++calls)) << logged;
   }
 }

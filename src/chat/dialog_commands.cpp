@@ -155,16 +155,19 @@ void require_open(const LiveSessions& sessions, const std::string& session) {
 }  // namespace
 
 void add_dialog_commands(Router& router, LiveSessions& sessions, const FindConversation& find) {
-  router.add("start_dialog_turn", [&](Call& call) { return start_dialog_turn(call, sessions); });
+  router.add("start_dialog_turn", kTellsChat,
+             [&](Call& call) { return start_dialog_turn(call, sessions); });
   for (const char* name : {"cancel_dialog_turn", "interrupt_dialog_turn"}) {
-    router.add(name, [find](Call& call) { return cancel_dialog_turn(call, find); });
+    router.add(name, urgent(), [find](Call& call) { return cancel_dialog_turn(call, find); });
   }
-  router.add("cancel_session", [find](Call& call) -> Json {
+  router.add("cancel_session", urgent(), [find](Call& call) -> Json {
     const auto active = find(controlled_session(call))->cancel_all();
     return {{"cancelled", active.has_value()}, {"dialogTurnId", active}};
   });
-  router.add("compact_session", [&](Call& call) { return compact_session(call, sessions); });
-  router.add("steer_dialog_turn", [&](Call& call) { return steer_dialog_turn(call, sessions); });
+  router.add("compact_session", kTellsChat,
+             [&](Call& call) { return compact_session(call, sessions); });
+  router.add("steer_dialog_turn", kTellsChat,
+             [&](Call& call) { return steer_dialog_turn(call, sessions); });
 
   router.add("ensure_coordinator_session", [&](Call& call) {
     return to_json(sessions.open_session(open_request(call), call.events()));
@@ -172,7 +175,7 @@ void add_dialog_commands(Router& router, LiveSessions& sessions, const FindConve
   router.add("brask_kernel_open_session", [&](Call& call) {
     return to_json(sessions.open_session(kernel_request(call), call.events()));
   });
-  router.add("brask_kernel_submit_turn", [&](Call& call) -> Json {
+  router.add("brask_kernel_submit_turn", kTellsChat, [&](Call& call) -> Json {
     auto request = submit_request(call, sessions);
     require_open(sessions, request.session_id);
     sessions.start_turn({.session_id = request.session_id},
@@ -181,15 +184,15 @@ void add_dialog_commands(Router& router, LiveSessions& sessions, const FindConve
                         call.events());
     return nullptr;
   });
-  router.add("brask_kernel_steer_turn", [&](Call& call) -> Json {
+  router.add("brask_kernel_steer_turn", kTellsChat, [&](Call& call) -> Json {
     auto request = submit_request(call, sessions);
     return sessions.steer(request.session_id, {request.text, std::move(request.images)});
   });
-  router.add("brask_kernel_queue_follow_up", [&](Call& call) -> Json {
+  router.add("brask_kernel_queue_follow_up", kTellsChat, [&](Call& call) -> Json {
     auto request = submit_request(call, sessions);
     return sessions.queue_follow_up(request.session_id, {request.text, std::move(request.images)});
   });
-  router.add("brask_kernel_cancel_turn", [&](Call& call) -> Json {
+  router.add("brask_kernel_cancel_turn", urgent(), [&](Call& call) -> Json {
     const auto request = call.read<KernelSessionIdRequest>();
     refuse_collab_session(request.session_id);
     require_open(sessions, request.session_id);

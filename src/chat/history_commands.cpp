@@ -61,7 +61,7 @@ void add_history_commands(Router& router, LiveSessions& sessions, const SessionS
     const auto workspace = first_text(call.params(), {"workspacePath", "workspace_path"});
     return to_json(agent_mode_infos(workspace));
   });
-  router.add("brask_kernel_switch_preset", [&](Call& call) {
+  router.add("brask_kernel_switch_preset", kTellsChat, [&](Call& call) {
     const auto request = call.read<KernelSwitchPresetRequest>();
     const std::string id = checked(request.session_id);
     const std::string mode = mode_id(request.preset_id);
@@ -70,7 +70,8 @@ void add_history_commands(Router& router, LiveSessions& sessions, const SessionS
     }
     return to_json(sessions.switch_mode(id, mode));
   });
-  router.add("update_session_mode", [&](Call& call) { return update_mode(call, sessions); });
+  router.add("update_session_mode", kTellsChat,
+             [&](Call& call) { return update_mode(call, sessions); });
 
   router.add("brask_kernel_list_sessions",
              [&](Call&) { return to_json(sessions.list_sessions()); });
@@ -78,7 +79,7 @@ void add_history_commands(Router& router, LiveSessions& sessions, const SessionS
     const auto request = call.read<KernelSessionIdRequest>();
     return to_json(sessions.histories().tree(checked(request.session_id)));
   });
-  router.add("brask_kernel_switch_branch",
+  router.add("brask_kernel_switch_branch", kTellsChat,
              [&](Call& call) { return switch_branch(call, sessions, store); });
 }
 

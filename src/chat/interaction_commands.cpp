@@ -115,20 +115,20 @@ void add_interaction_commands(Router& router, LiveSessions& sessions) {
   DaemonPermissionBroker& permissions = sessions.permissions();
   UserQuestions& questions = sessions.questions();
 
-  router.add("confirm_tool_execution",
+  router.add("confirm_tool_execution", urgent(),
              [&](Call& call) { return resolve_tool_call(call, permissions, true); });
-  router.add("reject_tool_execution",
+  router.add("reject_tool_execution", urgent(),
              [&](Call& call) { return resolve_tool_call(call, permissions, false); });
-  router.add("brask_kernel_resolve_permission", [&](Call& call) -> Json {
+  router.add("brask_kernel_resolve_permission", urgent(), [&](Call& call) -> Json {
     const auto request = call.read<KernelResolvePermissionRequest>();
     return permissions.resolve(request.call_id,
                                request.allow ? PermissionReply::once : PermissionReply::reject,
                                request.reason.value_or(""));
   });
   for (const char* name : {"respond_to_permission_request", "respond_permission"}) {
-    router.add(name, [&](Call& call) { return respond(call, permissions, false); });
+    router.add(name, urgent(), [&](Call& call) { return respond(call, permissions, false); });
   }
-  router.add("respond_permission_batch",
+  router.add("respond_permission_batch", urgent(),
              [&](Call& call) { return respond(call, permissions, true); });
   for (const char* name : {"submit_user_answer", "submit_user_answers"}) {
     router.add(name, [&](Call& call) { return submit_answers(call, questions); });

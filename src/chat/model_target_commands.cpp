@@ -4,6 +4,7 @@
 #include "base/text/trim.h"
 #include "chat/kernel_requests.h"
 #include "chat/live/session_model.h"
+#include "sessions/records/session_id.h"
 
 namespace brask {
 
@@ -110,19 +111,19 @@ Json update_model(Call& call, LiveSessions& sessions, bool has_selection) {
 
 void add_model_target_commands(Router& router, ModelPools& pools, ConfigStore& settings,
                                LiveSessions& sessions) {
-  router.add("set_default_model_pool",
+  router.add("set_default_model_pool", saves("settings"),
              [&](Call& call) { return set_default(call, pools, settings); });
   router.add("get_session_model_target", [&](Call& call) {
     return to_json(sessions.models().target(call.deciding_text("sessionId", "session_id"),
                                             SessionScope::of(call)));
   });
-  router.add("update_session_model_target",
+  router.add("update_session_model_target", kTellsChat,
              [&](Call& call) { return update_target(call, pools, sessions); });
-  router.add("update_session_model",
+  router.add("update_session_model", kTellsChat,
              [&](Call& call) { return update_model(call, sessions, false); });
-  router.add("update_session_model_selection",
+  router.add("update_session_model_selection", kTellsChat,
              [&](Call& call) { return update_model(call, sessions, true); });
-  router.add("brask_kernel_switch_model", [&](Call& call) {
+  router.add("brask_kernel_switch_model", kTellsChat, [&](Call& call) {
     const auto request = call.read<KernelSwitchModelRequest>();
     refuse_collab_session(request.session_id);
     return to_json(sessions.switch_model(request.session_id, request.model_id, call.events()));

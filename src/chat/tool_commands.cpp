@@ -84,7 +84,8 @@ void add_tool_commands(Router& router, LiveSessions& sessions) {
     return found.array()->empty() ? Json() : found.array()->front();
   });
   add_background_command_commands(router);
-  router.add("cancel_tool", [&](Call& call) { return cancel_tool(call, sessions.permissions()); });
+  router.add("cancel_tool", urgent(),
+             [&](Call& call) { return cancel_tool(call, sessions.permissions()); });
 }
 
 }  // namespace brask

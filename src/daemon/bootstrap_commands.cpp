@@ -30,7 +30,7 @@ Json emit_test_event(Call& call) {
 }  // namespace
 
 void add_bootstrap_commands(Router& router, std::string version, Watched<bool>& ending) {
-  router.add("daemon_ping", [](Call&) {
+  router.add("daemon_ping", kImmediate, [](Call&) {
     return Json{{"pong", true}, {"protocolVersion", kProtocolVersion}, {"pid", ::getpid()}};
   });
   router.add("get_app_version", [version = std::move(version)](Call&) { return Json(version); });
@@ -41,7 +41,7 @@ void add_bootstrap_commands(Router& router, std::string version, Watched<bool>& 
                 {"homeDir", home_directory()}};
   });
   router.add("daemon_emit_test_event", emit_test_event);
-  router.add("daemon_shutdown", [&ending](Call& call) {
+  router.add("daemon_shutdown", kImmediate, [&ending](Call& call) {
     call.events().emit("brask://daemon-shutdown", {{"reason", "rpc"}});
     ending.set(true);
     return Json{{"shuttingDown", true}};

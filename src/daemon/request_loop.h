@@ -4,7 +4,6 @@
 
 #include <chrono>
 #include <cstddef>
-#include <string_view>
 
 #include "base/async/watched.h"
 #include "base/rpc/line_reader.h"
@@ -16,19 +15,24 @@ namespace brask {
 // Announced to the shell: the most bytes of one request line.
 inline constexpr std::size_t kMostRequestBytes = 64 * 1024 * 1024;
 inline constexpr int kMostRequests = 32;
-// Places kept for requests that stop or confirm something, so that they get
-// through while everything else is busy.
-inline constexpr int kMostControlRequests = 4;
+// Places kept for urgent requests, which may have the others as well.
+inline constexpr int kMostUrgentRequests = 4;
+// Of the places for all, those that Sparks may have at once, and each of them. The rest of what
+// they ask waits in line: all that many open pages can have asked.
+struct SparkPlaces {
+  int all;
+  int each;
+};
+inline constexpr SparkPlaces kForSparks{16, 8};
+inline constexpr SparkPlaces kQuickForSparks{8, 4};
+inline constexpr std::size_t kMostWaiting = 8192;
 
-bool is_control_request(std::string_view method);
-
-// Serves until the input ends, and then lets running requests finish; or until
-// `ending` turns true, and then answers the running ones in place of their
-// handlers, which are cancelled. All answers are written when it returns. A shell
+// Serves until the input ends, and then lets running requests finish, for as long as
+// `last_requests`; or until `ending` turns true. What still runs is then answered in place of its
+// handler, which is cancelled. All answers are written when it returns. A shell
 // that reads them slowly or late doesn't keep others from being given.
 //
-// What saves or sets the same thing goes one after the other. One that has waited for `patience`
-// is refused, since the older one would win if they ran side by side.
+// How a request is taken, the router knows.
 //
 // False when a handler was stuck beyond cancelling, or nobody read the answers, and
 // something had to be left behind: the process must then end without destroying what
@@ -36,6 +40,6 @@ bool is_control_request(std::string_view method);
 // requests then get no answer.
 bool serve_requests(LineReader& input, LineOutput& output, const Router& router,
                     const EventBus& events, Watched<bool>& ending,
-                    Duration patience = std::chrono::seconds(10));
+                    Duration last_requests = std::chrono::minutes(3));
 
 }  // namespace brask

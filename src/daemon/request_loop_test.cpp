@@ -16,7 +16,7 @@ using namespace std::chrono_literals;
 // A request loop between two pipes, with the test at the other ends.
 class RequestLoopTest : public testing::Test {
  protected:
-  explicit RequestLoopTest(Duration patience = 10s) {
+  explicit RequestLoopTest(Duration last_requests = 3min) {
     router_.add("echo", [](Call& call) { return call.raw_params(); });
     router_.add("fail", [](Call&) -> Json { throw Failure("It is full"); });
     // Runs until the test opens the gate, and counts who is inside.
@@ -26,28 +26,23 @@ class RequestLoopTest : public testing::Test {
       return Json("done");
     };
     router_.add("slow", wait);
-    router_.add("cancel_slow", wait);
-    router_.add("save_slow", wait);
-    router_.add("save_it", [this](Call& call) {
+    router_.add("urgent", urgent(), wait);
+    router_.add("for_spark", for_spark({"run"}), wait);
+    router_.add("quick_for_spark", quick_for_spark(), wait);
+    router_.add("save_it", saves("it"), [this](Call& call) {
       *saved_.lock() = call.raw_params();
       return Json();
     });
-    router_.add("terminal_write", [this](Call& call) {
-      const std::string key(call.raw_params()["data"].text().value());
-      if (key == "hangs") wait_for(gate_.until(true));
-      sleep_for(80ms);
-      typed_.lock()->append(key);
-      return Json(key);
-    });
     router_.add("cancelled", [](Call&) -> Json { throw Cancelled(); });
-    router_.add("daemon_ping", [](Call&) { return Json("pong"); });
-    router_.add("daemon_shutdown", [this](Call&) {
+    router_.add("daemon_ping", kImmediate, [](Call&) { return Json("pong"); });
+    router_.add("daemon_shutdown", kImmediate, [this](Call&) {
       ending_.set(true);
       return Json("bye");
     });
-    loop_ = spawn([this, patience] {
+    loop_ = spawn([this, last_requests] {
       LineReader reader(requests_.read.get(), kMostRequestBytes);
-      const bool stopped = serve_requests(reader, output_, router_, events_, ending_, patience);
+      const bool stopped =
+          serve_requests(reader, output_, router_, events_, ending_, last_requests);
       answers_.write.close();
       return stopped;
     });
@@ -99,7 +94,6 @@ class RequestLoopTest : public testing::Test {
   const EventBus events_{0};
   Watched<bool> ending_;
   Guarded<Json> saved_;
-  Guarded<std::string> typed_;
   Watched<bool> gate_;
   Watched<int> inside_;
   Router router_;
@@ -135,24 +129,47 @@ TEST_F(RequestLoopTest, AnswersEveryKindOfLine) {
   }
 }
 
-TEST_F(RequestLoopTest, KeepsPlacesForControlRequestsAndThePingWhileEverythingIsBusy) {
-  for (int i = 0; i < kMostRequests; ++i) call("slow" + std::to_string(i), "slow");
-  call("one too many", "slow");
-  EXPECT_THAT(answer(), testing::HasSubstr(R"("one too many","error":{"code":-32001)"));
-  for (int i = 0; i < kMostControlRequests; ++i) call("control" + std::to_string(i), "cancel_slow");
-  call("fifth", "cancel_slow");
-  EXPECT_THAT(answer(), testing::HasSubstr(R"("fifth","error":{"code":-32001)"));
+TEST_F(RequestLoopTest, LetsUrgentRequestsThroughWhileThereIsAnyPlace) {
+  constexpr int kUrgentOnes = kMostUrgentRequests + 2;
+  for (int i = 0; i < kUrgentOnes; ++i) call("urgent" + std::to_string(i), "urgent");
+  for (int i = 2; i < kMostRequests; ++i) call("slow" + std::to_string(i), "slow");
+  for (const char* method : {"slow", "urgent"}) {
+    call("one too many", method);
+    EXPECT_THAT(answer(), testing::HasSubstr(R"("one too many","error":{"code":-32001)"));
+  }
   call("ping", "daemon_ping");
   EXPECT_THAT(answer(), testing::HasSubstr(R"("ping","result":"pong")"));
-  EXPECT_TRUE(within(20s, [&] { wait_for(inside_.until(kMostRequests + kMostControlRequests)); }));
+  EXPECT_TRUE(within(20s, [&] { wait_for(inside_.until(kMostRequests + kMostUrgentRequests)); }));
 
   // At the end of the input they finish as if nothing had happened.
   requests_.write.close();
   gate_.set(true);
   const auto answers = rest();
-  EXPECT_EQ(answers.size(), kMostRequests + kMostControlRequests);
+  EXPECT_EQ(answers.size(), kMostRequests + kMostUrgentRequests);
   EXPECT_EQ(answers.at("slow31"), "\"done\"");
   EXPECT_TRUE(loop_.join());
+}
+
+TEST_F(RequestLoopTest, LetsWhatSparksAskWaitInLineBesideAllElse) {
+  constexpr int kAsked = 256;
+  const auto ask = [this](const std::string& spark, const std::string& id, const char* operation) {
+    call(spark + id, "for_spark", write_json({{"sparkId", spark}, {"op", operation}}));
+  };
+  for (int i = 0; i < kAsked; ++i) ask("greedy", std::to_string(i), "run");
+  ask("modest", "", "run");
+  EXPECT_TRUE(within(20s, [&] { wait_for(inside_.until(kForSparks.each + 1)); }));
+  // What a Spark stores or stops isn't held up by what it has asked.
+  ask("greedy", "stop", "stop");
+  call("greedy store", "quick_for_spark", R"({"sparkId":"greedy"})");
+  EXPECT_TRUE(within(20s, [&] { wait_for(inside_.until(kForSparks.each + 3)); }));
+  call("other", "echo");
+  EXPECT_THAT(answer(), testing::HasSubstr(R"("other","result":null)"));
+
+  requests_.write.close();
+  gate_.set(true);
+  const auto answers = rest();
+  EXPECT_EQ(answers.size(), kAsked + 3);
+  for (const auto& [id, text] : answers) EXPECT_EQ(text, "\"done\"") << id;
 }
 
 TEST_F(RequestLoopTest, KeepsWhatWasSavedLast) {
@@ -162,40 +179,6 @@ TEST_F(RequestLoopTest, KeepsWhatWasSavedLast) {
     for (int i = 1; i <= kSaves; ++i) call("save", "save_it", std::to_string(i));
     for (int i = 1; i <= kSaves; ++i) answer();
     EXPECT_EQ(*saved_.lock(), Json(kSaves));
-  }
-}
-
-// They are many when the machine has much to do, and then all of them wait for more than a moment.
-TEST_F(RequestLoopTest, LetsKeysOvertakeOnlyOneThatHangs) {
-  const auto type = [this](const std::string& key) {
-    call(key, "terminal_write", write_json({{"sessionId", "t"}, {"data", key}}));
-  };
-  const std::string keys = "abcdefghijklmnopqrst";
-  for (const char key : keys) type(std::string(1, key));
-  for (std::size_t i = 0; i < keys.size(); ++i) answer();
-  EXPECT_EQ(*typed_.lock(), keys);
-  type("hangs");
-  type("x");
-  EXPECT_THAT(answer(), testing::HasSubstr(R"("x","result")"));
-}
-
-struct ImpatientRequestLoopTest : RequestLoopTest {
-  ImpatientRequestLoopTest() : RequestLoopTest(20ms) {}
-};
-
-TEST_F(ImpatientRequestLoopTest, RefusesASaveWhileAnOlderOneOfTheSameFileHangs) {
-  call("older", "save_slow", R"({"filePath":"a"})");
-  for (const char* other :
-       {R"({"filePath":"b"})", R"({"turnData":{"sessionId":"s"}})", R"({"turnData":{"id":"t"}})"}) {
-    call("other", "save_slow", other);
-  }
-  EXPECT_TRUE(within(20s, [&] { wait_for(inside_.until(4)); }));
-  call("newer", "save_slow", R"({"filePath":"a"})");
-  EXPECT_THAT(answer(), testing::HasSubstr(R"("newer","error":{"code":-32000)"));
-  gate_.set(true);
-  requests_.write.close();
-  for (int others = 0; others < 4; ++others) {
-    EXPECT_THAT(answer(), testing::HasSubstr("\"result\":\"done\""));
   }
 }
 
@@ -237,15 +220,18 @@ TEST_F(RequestLoopTest, ShutdownCancelsWhatWouldNeverEnd) {
   EXPECT_TRUE(loop_.join());
 }
 
-TEST(ControlRequest, IsKnownByAWordOfItsNameOrByName) {
-  for (const char* method : {"cancel_dialog_turn", "brask_kernel_cancel_turn", "terminal_interrupt",
-                             "btw_cancel", "cancel", "brask_worker_stop"}) {
-    EXPECT_TRUE(is_control_request(method)) << method;
-  }
-  for (const char* method : {"recover_interrupted_dialog_turn", "", "_", "Cancel_turn",
-                             "cancel-turn", "mark_marivex_control_surface_ready"}) {
-    EXPECT_FALSE(is_control_request(method)) << method;
-  }
+struct ShortlyEndingRequestLoopTest : RequestLoopTest {
+  ShortlyEndingRequestLoopTest() : RequestLoopTest(50ms) {}
+};
+
+TEST_F(ShortlyEndingRequestLoopTest, WaitsForTheLastRequestsOnlySoLong) {
+  call("1", "slow");
+  call("2", "for_spark", R"({"op":"run"})");
+  requests_.write.close();
+  const auto answers = rest();
+  EXPECT_EQ(answers.at("1"), "Daemon is shutting down");
+  EXPECT_EQ(answers.at("2"), "Daemon is shutting down");
+  EXPECT_TRUE(loop_.join());
 }
 
 }  // namespace

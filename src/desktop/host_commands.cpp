@@ -51,7 +51,7 @@ void add_host_commands(Router& router, HostControls& controls, ConfigStore& conf
     return Json(setting && setting->boolean() ? *setting->boolean()
                                               : controls.prevent_sleep.load());
   });
-  router.add("set_prevent_sleep_enabled", [&](Call& call) {
+  router.add("set_prevent_sleep_enabled", saves("settings"), [&](Call& call) {
     const auto enabled = call.params()["enabled"].boolean();
     if (!enabled) throw Failure("Missing 'enabled' boolean parameter");
     controls.prevent_sleep = *enabled;
@@ -79,7 +79,7 @@ void add_host_commands(Router& router, HostControls& controls, ConfigStore& conf
     const auto image = controls.clipboard.lock();
     return Json{{"base64", image->base64}, {"mimeType", image->mime_type}};
   });
-  router.add("write_clipboard_image", [&](Call& call) {
+  router.add("write_clipboard_image", saves("clipboard"), [&](Call& call) {
     const HostControls::ClipboardImage image = image_in(call);
     *controls.clipboard.lock() = image;
     call.events().emit("host://clipboard-write-image",

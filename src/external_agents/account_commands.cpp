@@ -186,19 +186,21 @@ Json sign_in(const AgyServices& agy, const Call& call) {
 
 }  // namespace
 
+constexpr Taking kSavesAccount = saves("Antigravity account");
+
 void add_account_commands(Router& router, const AgyServices& agy) {
   router.add("brask_agy_auth_status", [=](Call& call) { return status(agy, call); });
   router.add("brask_agy_auth_list_accounts",
              [=](Call&) { return list_accounts(agy, client_here(agy)); });
   router.add("brask_agy_auth_sign_in", [=](Call& call) { return sign_in(agy, call); });
-  router.add("brask_agy_auth_switch_account", [=](Call& call) {
+  router.add("brask_agy_auth_switch_account", kSavesAccount, [=](Call& call) {
     const std::string id = call.read<AccountRequest>().id;
     const AcpClientConfig client = client_here(agy);
     agy.accounts.switch_to(client, id);
     end_idle_agents(agy);
     return list_accounts(agy, client);
   });
-  router.add("brask_agy_auth_remove_account", [=](Call& call) {
+  router.add("brask_agy_auth_remove_account", kSavesAccount, [=](Call& call) {
     const std::string id = call.read<AccountRequest>().id;
     const AcpClientConfig client = client_here(agy);
     end_idle_agents(agy);
@@ -206,7 +208,7 @@ void add_account_commands(Router& router, const AgyServices& agy) {
     agy.usage.forget(id);
     return list_accounts(agy, client);
   });
-  router.add("brask_agy_auth_set_api_key", [=](Call& call) {
+  router.add("brask_agy_auth_set_api_key", kSavesAccount, [=](Call& call) {
     const auto wish = call.read<ApiKeyRequest>();
     const AcpClientConfig client = client_here(agy);
     agy.accounts.set_api_key(client, wish.key, wish.home);

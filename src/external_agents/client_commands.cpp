@@ -129,6 +129,8 @@ Json probe(const AgentCatalog& agents, const std::optional<std::string>& connect
 
 }  // namespace
 
+constexpr Taking kSavesAgents = saves("external agents");
+
 void add_client_commands(Router& router, const AgentCatalog& agents) {
   router.add("initialize_acp_clients", [=](Call&) {
     reload_clients(agents);
@@ -140,12 +142,12 @@ void add_client_commands(Router& router, const AgentCatalog& agents) {
   for (const char* name : {"load_acp_json_config", "get_acp_json_config"}) {
     router.add(name, [=](Call&) { return Json(agents.clients.text()); });
   }
-  router.add("save_acp_json_config", [=](Call& call) {
+  router.add("save_acp_json_config", kSavesAgents, [=](Call& call) {
     agents.clients.save(settings_text(call));
     settings_have_changed(agents);
     return Json();
   });
-  router.add("set_acp_client_subagent_config", [=](Call& call) {
+  router.add("set_acp_client_subagent_config", kSavesAgents, [=](Call& call) {
     const auto wish = call.read<SubagentRequest>();
     agents.clients.set_subagent(wish.client_id,
                                 {wish.enabled, filled(wish.description), filled(wish.best_for)});

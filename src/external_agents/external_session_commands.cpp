@@ -308,6 +308,8 @@ AcpSessionOptions options(ExternalSessions& sessions, SessionStore& store, const
 
 }  // namespace
 
+constexpr Taking kTellsAgent = tells("external agent", {"sessionId", "session_id"});
+
 void add_external_session_commands(Router& router, ExternalSessions& sessions,
                                    SessionStore& store) {
   router.add("create_acp_flow_session", [&](Call& call) { return create(sessions, call); });
@@ -316,14 +318,15 @@ void add_external_session_commands(Router& router, ExternalSessions& sessions,
     store.delete_session(request.session_id, request.place.scope(), call.events());
     return Json();
   });
-  router.add("start_acp_dialog_turn",
+  router.add("start_acp_dialog_turn", kTellsChat,
              [&](Call& call) { return start_turn(sessions, store.workspaces(), call); });
-  router.add("cancel_acp_dialog_turn", [&](Call& call) { return cancel_turn(sessions, call); });
-  router.add("steer_acp_dialog_turn", [&](Call& call) {
+  router.add("cancel_acp_dialog_turn", urgent(),
+             [&](Call& call) { return cancel_turn(sessions, call); });
+  router.add("steer_acp_dialog_turn", kTellsChat, [&](Call& call) {
     const auto request = call.read<SteerAcpDialogTurnRequest>();
     return Json(sessions.steer(request.session_id, request.text));
   });
-  router.add("submit_acp_permission_response", [&](Call& call) {
+  router.add("submit_acp_permission_response", urgent(), [&](Call& call) {
     const auto request = call.read<DaemonSubmitAcpPermissionResponseRequest>();
     sessions.questions().answer(request.permission_id, request.approve, request.option_id);
     return Json{{"permissionId", request.permission_id}, {"resolved", true}};
@@ -337,7 +340,7 @@ void add_external_session_commands(Router& router, ExternalSessions& sessions,
                          .available_commands.value_or(std::vector<AcpAvailableCommand>()));
     });
   }
-  router.add("set_acp_session_model", [&](Call& call) {
+  router.add("set_acp_session_model", kTellsAgent, [&](Call& call) {
     const auto request = call.read<DaemonSetAcpSessionModelRequest>();
     const SessionScope scope = request.place.scope();
     const auto agent = sessions.agent(request.session_id, request.client_id, scope, true);
@@ -345,7 +348,7 @@ void add_external_session_commands(Router& router, ExternalSessions& sessions,
     return to_json(agent->choose_model(sessions.place_of(request.session_id, scope),
                                        request.model_id, request.expected_model_id));
   });
-  router.add("set_acp_session_config_option", [&](Call& call) {
+  router.add("set_acp_session_config_option", kTellsAgent, [&](Call& call) {
     const auto request = call.read<DaemonSetAcpSessionConfigOptionRequest>();
     const SessionScope scope = request.place.scope();
     const auto agent = sessions.agent(request.session_id, request.client_id, scope, true);

@@ -105,6 +105,8 @@ CloudEmbeddingConfigWrite read_embedding_config(const Call& call) {
 
 }  // namespace
 
+constexpr Taking kSavesMemory = saves("memory", {"id"});
+
 void add_memory_commands(Router& router, MemoryEngine& engine, const WorkspaceStore& workspaces) {
   const auto memory = [&engine, &workspaces](const Call& call) {
     return engine.view(engine.roots_for(place_of(call, workspaces)));
@@ -140,13 +142,13 @@ void add_memory_commands(Router& router, MemoryEngine& engine, const WorkspaceSt
     const auto found = std::ranges::find(all, request.id, &MemoryEntry::id);
     return found == all.end() ? Json() : to_json(*found);
   });
-  router.add("memory_workbench_update_entry", [=](Call& call) {
+  router.add("memory_workbench_update_entry", kSavesMemory, [=](Call& call) {
     const auto request = call.read<MemoryUpdateEntryRequest>();
     const MemoryEntry entry = memory(call).update(request.id, request.patch);
     tell(call, "updated", entry);
     return to_json(entry);
   });
-  router.add("memory_workbench_forget_entry", [=](Call& call) {
+  router.add("memory_workbench_forget_entry", kSavesMemory, [=](Call& call) {
     const auto request = call.read<MemoryEntryIdRequest>();
     const bool forgotten = memory(call).forget(request.id);
     if (forgotten) {
@@ -187,7 +189,7 @@ void add_memory_commands(Router& router, MemoryEngine& engine, const WorkspaceSt
   });
   router.add("memory_cloud_embedding_get_config",
              [&engine](Call&) { return to_json(engine.embeddings.view()); });
-  router.add("memory_cloud_embedding_set_config", [=, &engine](Call& call) {
+  router.add("memory_cloud_embedding_set_config", saves("embeddings"), [=, &engine](Call& call) {
     const auto here = memory(call);
     const auto view = engine.embeddings.change(read_embedding_config(call));
     if (view.enabled) {  // a service on this machine needs no key

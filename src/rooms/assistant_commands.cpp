@@ -73,6 +73,8 @@ Json control(TavelBridge& bridge, const ControlRequest& it) {
 
 }  // namespace
 
+constexpr Taking kSaves = saves("assistants");
+
 void add_assistant_commands(Router& router, Collaboration& collaboration) {
   TavelBridge& bridge = collaboration.bridge;
   router.add("collab_tavel_bridge_status", [&](Call&) { return bridge.status(); });
@@ -92,17 +94,17 @@ void add_assistant_commands(Router& router, Collaboration& collaboration) {
   });
 
   RoomCommands commands(router, collaboration);
-  commands.add<ControlRequest>("collab_tavel_bridge_control", RoomCommands::by_owner,
+  commands.add<ControlRequest>("collab_tavel_bridge_control", RoomCommands::by_owner, kSaves,
                                [&](const auto& it) { return control(bridge, it); });
   commands.add<UpsertTavelEndpointInput>(
-      "collab_upsert_tavel_endpoint", RoomCommands::by_owner, [&](const auto& it) {
+      "collab_upsert_tavel_endpoint", RoomCommands::by_owner, kSaves, [&](const auto& it) {
         const TavelEndpointRecord endpoint = bridge.store.upsert_endpoint(it);
         Json view = endpoint_view(bridge, endpoint);
         bridge.tell_change({{"endpointSlug", endpoint.endpoint_slug}});
         return view;
       });
   commands.add<EndpointRequest>(
-      "collab_delete_tavel_endpoint", RoomCommands::by_owner, [&](const auto& it) {
+      "collab_delete_tavel_endpoint", RoomCommands::by_owner, kSaves, [&](const auto& it) {
         const std::string slug(trim(it.endpoint_slug));
         const Json done{{"deleted", bridge.store.delete_endpoint(slug)}, {"endpointSlug", slug}};
         bridge.tell_change(done);

@@ -16,7 +16,11 @@ class RoomCommands {
   enum Caller { anybody, by_owner };
   template <class Request>
   void add(std::string name, Caller caller, auto work) {
-    router_.add(std::move(name), [&all = all_, caller, work](Call& call) -> Json {
+    add<Request>(std::move(name), caller, Taking(), work);
+  }
+  template <class Request>
+  void add(std::string name, Caller caller, const Taking& taking, auto work) {
+    router_.add(std::move(name), taking, [&all = all_, caller, work](Call& call) -> Json {
       if (caller == by_owner) all.owner_is_here();
       return work(call.read<Request>("Invalid request"));
     });

@@ -174,6 +174,9 @@ std::string project_of(const WorkspaceStore& workspaces, const std::string& id) 
   return workspace->root_path;
 }
 
+// What is said in a room, and who is in it under what terms.
+constexpr Taking kTells = tells("room", {"roomId"});
+
 void add_life_commands(RoomCommands& commands, Collaboration& all) {
   Rooms& rooms = all.rooms;
   commands.add<GetRoomRequest>("collab_get_room", RoomCommands::by_owner, [&](const auto& it) {
@@ -198,7 +201,7 @@ void add_life_commands(RoomCommands& commands, Collaboration& all) {
         return to_json(room);
       });
   commands.add<RenameRoomRequest>(
-      "collab_rename_room", RoomCommands::by_owner, [&](const auto& it) {
+      "collab_rename_room", RoomCommands::by_owner, kTells, [&](const auto& it) {
         const RoomSummaryView room = rename_room(rooms, it.room_id, it.name, it.description);
         all.changed(it.room_id);
         return to_json(room);
@@ -247,7 +250,7 @@ void add_member_commands(RoomCommands& commands, Collaboration& all) {
 
 void add_message_commands(RoomCommands& commands, Collaboration& all) {
   commands.add<SendMessageRequest>(
-      "collab_send_message", RoomCommands::by_owner, [&](const auto& it) {
+      "collab_send_message", RoomCommands::by_owner, kTells, [&](const auto& it) {
         const RoomNews news = post_message(all.rooms, it.room_id,
                                            {.thread_id = it.thread_id,
                                             .body_markdown = it.body_markdown,
@@ -259,7 +262,7 @@ void add_message_commands(RoomCommands& commands, Collaboration& all) {
         return to_json(news.item);
       });
   commands.add<CancelMentionRequest>(
-      "collab_cancel_mention", RoomCommands::anybody, [&](const auto& it) {
+      "collab_cancel_mention", RoomCommands::anybody, urgent(), [&](const auto& it) {
         return Json{{"cancelled", all.mentions.cancel(it.room_id, it.room_agent_id)}};
       });
 }
@@ -268,7 +271,7 @@ void add_agent_commands(RoomCommands& commands, Collaboration& all,
                         const WorkspaceStore& workspaces) {
   Rooms& rooms = all.rooms;
   commands.add<MountAgentRequest>(
-      "collab_mount_agent", RoomCommands::by_owner, [&](const auto& it) {
+      "collab_mount_agent", RoomCommands::by_owner, kTells, [&](const auto& it) {
         const std::string& device = rooms.identity.device_id();
         const std::string agent = device.substr(0, 8) + ":" + it.assistant_id;
         std::optional<std::string> project;
@@ -293,14 +296,14 @@ void add_agent_commands(RoomCommands& commands, Collaboration& all,
         return to_json(room);
       });
   commands.add<UnmountAgentRequest>(
-      "collab_unmount_agent", RoomCommands::by_owner, [&](const auto& it) {
+      "collab_unmount_agent", RoomCommands::by_owner, kTells, [&](const auto& it) {
         all.mentions.cancel(it.room_id, it.room_agent_id);
         const RoomSummaryView room = unmount_agent(rooms, it.room_id, it.room_agent_id);
         all.changed(it.room_id, true);
         return to_json(room);
       });
   commands.add<UpdateAgentTierRequest>(
-      "collab_update_agent_tier", RoomCommands::by_owner, [&](const auto& it) {
+      "collab_update_agent_tier", RoomCommands::by_owner, kTells, [&](const auto& it) {
         const RoomSummaryView room = update_agent_tier(
             rooms, it.room_id, it.room_agent_id,
             {it.access_tier, it.offline_access_tier, it.allow_project_memory_read});

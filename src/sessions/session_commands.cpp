@@ -265,31 +265,40 @@ Json delete_all_archived_sessions(Call& call, SessionStore& store) {
 
 }  // namespace
 
+constexpr Taking kSaves = saves("session", {"session_id", "sessionId"});
+constexpr Taking kSavesTurn = saves("session", {"turn_data.sessionId", "turn_data.session_id",
+                                                "turnData.sessionId", "turnData.session_id"});
+constexpr Taking kSavesMetadata = saves("session", {"metadata.sessionId", "metadata.session_id"});
+
 void add_session_commands(Router& router, SessionStore& store, const ConfigStore& settings,
                           const DaemonModelCatalog& models, TokenUsage& usage) {
   router.add("list_sessions", [&](Call& call) { return list_sessions(call, store, usage); });
-  const std::pair<const char*, Json (*)(Call&, SessionStore&)> commands[] = {
+  const struct {
+    const char* name;
+    Json (*run)(Call&, SessionStore&);
+    Taking taking = {};
+  } commands[] = {
       {"restore_session", restore_session},
       {"restore_session_with_turns", restore_session_with_turns},
-      {"delete_session", delete_session},
-      {"update_session_title", update_session_title},
-      {"save_session_turn", save_session_turn},
+      {"delete_session", delete_session, kSaves},
+      {"update_session_title", update_session_title, kSaves},
+      {"save_session_turn", save_session_turn, kSavesTurn},
       {"load_session_turns", load_session_turns},
       {"load_persisted_session_metadata", load_persisted_session_metadata},
-      {"save_session_metadata", save_session_metadata},
+      {"save_session_metadata", save_session_metadata, kSavesMetadata},
       {"list_persisted_sessions", list_persisted_sessions},
-      {"delete_persisted_session", delete_persisted_session},
+      {"delete_persisted_session", delete_persisted_session, kSaves},
       {"touch_session_activity", touch_session_activity},
       {"fork_session", fork_session},
       {"copy_session", copy_session},
-      {"archive_session", set_archived<true>},
-      {"unarchive_session", set_archived<false>},
+      {"archive_session", set_archived<true>, kSaves},
+      {"unarchive_session", set_archived<false>, kSaves},
       {"archive_all_sessions", archive_all_sessions},
       {"list_archived_sessions", list_archived_sessions},
       {"delete_all_archived_sessions", delete_all_archived_sessions},
   };
-  for (const auto& [name, command] : commands) {
-    router.add(name, [command = command, &store](Call& call) { return command(call, store); });
+  for (const auto& it : commands) {
+    router.add(it.name, it.taking, [run = it.run, &store](Call& call) { return run(call, store); });
   }
   router.add("generate_session_title",
              [&](Call& call) { return generate_session_title(call, store, settings, models); });

@@ -108,14 +108,17 @@ void add_language_commands(Router& router, ConfigStore& store) {
   const auto add = [&](std::initializer_list<const char*> names, const Handler& handler) {
     for (const char* name : names) router.add(name, handler);
   };
+  const auto add_save = [&](std::initializer_list<const char*> names, const Handler& handler) {
+    for (const char* name : names) router.add(name, saves("settings"), handler);
+  };
   add({"i18n_get_current_language"}, [&](Call&) { return current_language(*store.document()); });
-  add({"i18n_set_language", "set_i18n_language"},
-      [&](Call& call) { return set_language(call, store); });
+  add_save({"i18n_set_language", "set_i18n_language"},
+           [&](Call& call) { return set_language(call, store); });
   add({"i18n_get_supported_languages", "get_available_languages"},
       [](Call&) { return to_json(locales()); });
   add({"i18n_get_config", "get_i18n_config"},
       [&](Call&) { return get_settings(*store.document()); });
-  add({"i18n_set_config"}, [&](Call& call) { return set_settings(call, store); });
+  add_save({"i18n_set_config"}, [&](Call& call) { return set_settings(call, store); });
 }
 
 }  // namespace brask

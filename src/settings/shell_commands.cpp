@@ -180,7 +180,8 @@ Json logging_info(const std::filesystem::path& logs) {
 void add_shell_commands(Router& router, const StorageRoots& roots, const std::string& version) {
   const auto state = std::make_shared<ShellState>();
   router.add("get_app_state", [=](Call&) { return get_app_state(*state, version); });
-  router.add("update_app_status", [=](Call& call) { return update_app_status(call, *state); });
+  router.add("update_app_status", saves("application"),
+             [=](Call& call) { return update_app_status(call, *state); });
   router.add("toggle_main_window_fullscreen",
              [=](Call& call) { return toggle_fullscreen(call, *state); });
   router.add("startup_window_control", [=](Call& call) { return control_window(call, *state); });
@@ -189,7 +190,7 @@ void add_shell_commands(Router& router, const StorageRoots& roots, const std::st
 
   // What the application does itself: it gets the checked request as an event.
   const auto pass_on = [&](const char* name, const char* event, Json (*payload)(const Call&)) {
-    router.add(name, [=](Call& call) {
+    router.add(name, saves("application"), [=](Call& call) {
       call.events().emit(event, payload(call));
       return Json();
     });

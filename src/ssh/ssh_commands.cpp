@@ -136,13 +136,16 @@ Json tree_here(const std::filesystem::path& path, std::uint64_t depth) {
 
 }  // namespace
 
+constexpr Taking kSavesWorkspaces = saves("remote workspaces");
+constexpr Taking kSavesConnection = saves("connections");
+
 void add_ssh_commands(Router& router, SshConnections& connections) {
   router.add("ssh_list_saved_connections", [&](Call&) { return list_of(connections.saved()); });
-  router.add("ssh_save_connection", [&](Call& call) {
+  router.add("ssh_save_connection", kSavesConnection, [&](Call& call) {
     connections.save(read_config(call));
     return Json();
   });
-  router.add("ssh_delete_connection", [&](Call& call) {
+  router.add("ssh_delete_connection", kSavesConnection, [&](Call& call) {
     connections.forget(connection_id(call));
     return Json();
   });
@@ -234,14 +237,17 @@ void add_ssh_commands(Router& router, SshConnections& connections) {
   });
 }
 
+constexpr Taking kSavesFile = saves("remote file", {"connectionId", "connection_id", "path"});
+
 void add_remote_file_commands(Router& router, const SshConnections& connections) {
   // All that work on one path of one connection.
-  const auto add = [&](const char* name, auto work) {
-    router.add(name, [&connections, work](Call& call) {
+  const auto add_taken = [&](const char* name, const Taking& taking, auto work) {
+    router.add(name, taking, [&connections, work](Call& call) {
       const std::string connection = connection_id(call), path = call.deciding_text("path");
       return Json(work(RemoteFiles(connections.target(connection)), path, call.params()));
     });
   };
+  const auto add = [&](const char* name, auto work) { add_taken(name, {}, work); };
   add("remote_read_file", [](const RemoteFiles& files, const std::string& path, const Json&) {
     const std::string text = files.read(path);
     // Whoever saved it again would destroy it.
@@ -251,13 +257,13 @@ void add_remote_file_commands(Router& router, const SshConnections& connections)
     }
     return Json(text);
   });
-  add("remote_write_file",
-      [](const RemoteFiles& files, const std::string& path, const Json& params) {
-        const auto content = params["content"].text();
-        if (!content) throw Failure("Missing 'content' parameter");
-        files.write(path, std::string(*content));
-        return Json();
-      });
+  add_taken("remote_write_file", kSavesFile,
+            [](const RemoteFiles& files, const std::string& path, const Json& params) {
+              const auto content = params["content"].text();
+              if (!content) throw Failure("Missing 'content' parameter");
+              files.write(path, std::string(*content));
+              return Json();
+            });
   add("remote_exists", [](const RemoteFiles& files, const std::string& path, const Json&) {
     return Json(files.exists(path));
   });
@@ -289,10 +295,11 @@ void add_remote_file_commands(Router& router, const SshConnections& connections)
         files.make_directory(path, params["recursive"].boolean().value_or(true));
         return Json();
       });
-  add("remote_remove", [](const RemoteFiles& files, const std::string& path, const Json& params) {
-    files.remove(path, params["recursive"].boolean().value_or(false));
-    return Json();
-  });
+  add_taken("remote_remove", kSavesFile,
+            [](const RemoteFiles& files, const std::string& path, const Json& params) {
+              files.remove(path, params["recursive"].boolean().value_or(false));
+              return Json();
+            });
   router.add("remote_rename", [&](Call& call) {
     const std::string connection = connection_id(call);
     const std::string from = call.deciding_text("oldPath", "old_path");
@@ -359,7 +366,7 @@ void add_remote_transfer_commands(Router& router, const SshConnections& connecti
          const TransferProgress& progress) {
         return Json{{"wasDirectory", upload_path(local, target, remote, progress)}};
       });
-  router.add("cancel_transfer", [&](Call& call) {
+  router.add("cancel_transfer", urgent(), [&](Call& call) {
     transfers.cancel(call.deciding_text("transferId", "transfer_id"));
     return Json();
   });
@@ -367,7 +374,7 @@ void add_remote_transfer_commands(Router& router, const SshConnections& connecti
 
 void add_remote_workspace_commands(Router& router, const SshConnections& connections,
                                    RemoteWorkspaceList& workspaces) {
-  router.add("remote_open_workspace", [&](Call& call) {
+  router.add("remote_open_workspace", kSavesWorkspaces, [&](Call& call) {
     RemoteWorkspace opened{.workspace_id = "remote-ws-" + new_hex_id(),
                            .connection_id = connection_id(call)};
     opened.remote_path = call.deciding_text("remotePath", "remote_path");
@@ -391,11 +398,11 @@ void add_remote_workspace_commands(Router& router, const SshConnections& connect
     });
     return Json();
   });
-  router.add("remote_close_workspace", [&](Call&) {
+  router.add("remote_close_workspace", kSavesWorkspaces, [&](Call&) {
     workspaces.change([](RemoteWorkspaces& all) { all.active.reset(); });
     return Json();
   });
-  router.add("remote_remove_workspace", [&](Call& call) {
+  router.add("remote_remove_workspace", kSavesWorkspaces, [&](Call& call) {
     const std::string connection = connection_id(call);
     const std::string path = call.deciding_text("remotePath", "remote_path");
     workspaces.change([&](RemoteWorkspaces& all) {

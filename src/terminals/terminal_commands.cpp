@@ -77,18 +77,20 @@ Json send_command(Call& call, const Terminals& terminals) {
 
 }  // namespace
 
+constexpr Taking kTypes = types_into("terminal", {"sessionId", "session_id"});
+
 void add_terminal_commands(Router& router, Terminals& terminals) {
   router.add("terminal_get_shells", [](Call&) { return to_json(detect_available_shells()); });
   router.add("terminal_create", [&](Call& call) { return create(call, terminals); });
   router.add("terminal_get",
              [&](Call& call) { return to_json(terminals.get(session_id(call))->describe()); });
   router.add("terminal_list", [&](Call& call) { return list(call, terminals); });
-  router.add("terminal_write", [&](Call& call) {
+  router.add("terminal_write", kTypes, [&](Call& call) {
     const auto request = call.read<WriteRequest>("Invalid terminal_write request");
     open_session(terminals, request.session_id)->write(request.data);
     return Json();
   });
-  router.add("terminal_resize", [&](Call& call) { return resize(call, terminals); });
+  router.add("terminal_resize", kTypes, [&](Call& call) { return resize(call, terminals); });
   router.add("terminal_close", [&](Call& call) {
     const auto request = call.read<CloseSessionRequest>("Invalid terminal_close request");
     terminals.close(request.session_id, request.immediate.value_or(false));
@@ -105,7 +107,7 @@ void add_terminal_commands(Router& router, Terminals& terminals) {
       return Json();
     });
   }
-  router.add("terminal_interrupt", [&](Call& call) {
+  router.add("terminal_interrupt", urgent(), [&](Call& call) {
     terminals.send_signal(session_id(call), "SIGINT");
     return Json();
   });
@@ -123,7 +125,8 @@ void add_terminal_commands(Router& router, Terminals& terminals) {
       return to_json(run_once(request, terminals));
     });
   }
-  router.add("terminal_send_command", [&](Call& call) { return send_command(call, terminals); });
+  router.add("terminal_send_command", kTypes,
+             [&](Call& call) { return send_command(call, terminals); });
   router.add("terminal_has_shell_integration", [&](Call& call) {
     return Json(terminals.get(session_id(call))->has_shell_integration());
   });

@@ -14,6 +14,12 @@
 
 namespace brask {
 
+// Callers may wrap all parameters in one member "request".
+inline const Json& request_in(const Json& params) {
+  const Json* request = params.find("request");
+  return request && request->object() ? *request : params;
+}
+
 // The readers take a parameter's name and, after it, further names that are
 // accepted as well: call.text("sessionId", "session_id"). What is missing fails with
 // "Missing 'sessionId' parameter".
@@ -27,11 +33,7 @@ class Call {
  public:
   Call(Json params, EventBus events) : raw_(std::move(params)), events_(std::move(events)) {}
 
-  // The parameters. Callers may wrap them all in one member "request".
-  const Json& params() const {
-    const Json* request = raw_.find("request");
-    return request && request->object() ? *request : raw_;
-  }
+  const Json& params() const { return request_in(raw_); }
   // Exactly as they came.
   const Json& raw_params() const { return raw_; }
 

@@ -45,32 +45,51 @@ std::optional<std::string_view> spoilt_place(const Json& params, int levels = 3)
 
 }  // namespace
 
-void Router::add(std::string name, Handler handler) {
-  const auto [at, added] = handlers_.try_emplace(std::move(name), std::move(handler));
+void Router::add(std::string name, const Taking& taking, Handler handler) {
+  const auto [at, added] = commands_.try_emplace(std::move(name), taking, std::move(handler));
   if (!added) throw std::logic_error("Two commands are named '" + at->first + "'");
 }
 
 void Router::wrap(std::string_view name, Wrapper wrapper) {
-  const auto found = handlers_.find(name);
-  if (found == handlers_.end()) {
+  const auto found = commands_.find(name);
+  if (found == commands_.end()) {
     throw std::logic_error("There is no command '" + std::string(name) + "' to wrap");
   }
-  found->second = [wrapped = std::move(found->second), wrapper = std::move(wrapper)](Call& call) {
+  Handler& handler = found->second.handler;
+  handler = [wrapped = std::move(handler), wrapper = std::move(wrapper)](Call& call) {
     return wrapper(call, wrapped);
   };
 }
 
-Reply Router::dispatch(std::string_view name, Json params, const EventBus& events) const {
-  const auto found = handlers_.find(name);
-  if (found == handlers_.end()) {
+Taking Router::taking_of(std::string_view name, const Json& params) const {
+  const auto found = commands_.find(name);
+  if (found == commands_.end()) return {};
+  Taking taking = found->second.taking;
+  if (taking.operations.front().empty()) return taking;
+  const std::string_view operation = request_in(params)["op"].text().value_or("");
+  const auto& all = taking.operations;
+  if (!operation.empty() && std::ranges::find(all, operation) != all.end()) return for_spark();
+  taking.place = Taking::Place::usual;
+  return taking;
+}
+
+Router::Turn Router::line_up(std::string_view name, const Json& params) const {
+  return order_.line_up(taking_of(name, params), params);
+}
+
+Reply Router::dispatch(std::string_view name, Json params, const EventBus& events,
+                       Turn turn) const {
+  const auto found = commands_.find(name);
+  if (found == commands_.end()) {
     return RpcError{RpcError::kNoSuchCommand, "Unknown daemon command '" + std::string(name) + "'"};
   }
   if (const auto place = spoilt_place(params)) {
     return RpcError{RpcError::kFailed, fill_in("'{}' has a zero character in it", *place)};
   }
   try {
+    if (turn) turn->begin();
     Call call(std::move(params), events);
-    return found->second(call);
+    return found->second.handler(call);
   } catch (const std::exception& error) {
     return RpcError{RpcError::kFailed, error.what()};
   }
@@ -78,8 +97,8 @@ Reply Router::dispatch(std::string_view name, Json params, const EventBus& event
 
 std::vector<std::string> Router::names() const {
   std::vector<std::string> names;
-  names.reserve(handlers_.size());
-  for (const auto& [name, handler] : handlers_) names.push_back(name);
+  names.reserve(commands_.size());
+  for (const auto& [name, command] : commands_) names.push_back(name);
   return names;
 }
 

@@ -105,7 +105,7 @@ void add_diff_commands(Router& router, const FileRouting& routing) {
     return apply_patch(content, patch,
                        first_boolean(params, {"reverse", "revert"}).value_or(false));
   });
-  router.add("save_merged_diff_content", [&](Call& call) {
+  router.add("save_merged_diff_content", saves("file", {"filePath", "file_path"}), [&](Call& call) {
     const Json& params = call.params();
     const std::string path = call.deciding_text("filePath", "file_path");
     const std::string content = required_content(params, "content");

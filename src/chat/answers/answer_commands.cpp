@@ -198,7 +198,7 @@ void add_answer_commands(Router& router, const AnswerServices& services) {
   router.add("btw_ask_stream", [=](Call& call) { return ask_beside(call, services); });
   router.add("editor_ai_stream", [=](Call& call) { return start_editor_text(call, services); });
   const auto add_cancel = [&](const char* name, RunningAnswers& answers) {
-    router.add(name, [&answers](Call& call) -> Json {
+    router.add(name, urgent(), [&answers](Call& call) -> Json {
       answers.cancel(needed(call, "requestId", "request_id"));
       return nullptr;
     });

@@ -66,24 +66,26 @@ Json activate_goal(Call& call, SessionGoals& goals, SessionStore& store) {
 
 }  // namespace
 
+constexpr Taking kSavesGoal = saves("goal", {"sessionId", "session_id"});
+
 void add_goal_commands(Router& router, SessionGoals& goals, SessionStore& store) {
-  router.add("activate_session_goal",
+  router.add("activate_session_goal", kSavesGoal,
              [&](Call& call) { return activate_goal(call, goals, store); });
   router.add("get_session_thread_goal", [&](Call& call) -> Json {
     const auto all = goals.get();
     const auto found = all->goals.find(session_of(call));
     return {{"goal", found == all->goals.end() ? Json() : to_json(found->second)}};
   });
-  router.add("clear_session_thread_goal", [&](Call& call) -> Json {
+  router.add("clear_session_thread_goal", kSavesGoal, [&](Call& call) -> Json {
     const std::string session = session_of(call);
     goals.change([&](SessionGoalsFile& all) { all.goals.erase(session); });
     tell(call, session, nullptr);
     return nullptr;
   });
-  router.add("set_session_thread_goal_status", [&](Call& call) {
+  router.add("set_session_thread_goal_status", kSavesGoal, [&](Call& call) {
     return change_goal(call, goals, "status", &SessionThreadGoalRecord::status);
   });
-  router.add("update_session_thread_goal_objective", [&](Call& call) {
+  router.add("update_session_thread_goal_objective", kSavesGoal, [&](Call& call) {
     return change_goal(call, goals, "objective", &SessionThreadGoalRecord::objective);
   });
 }

@@ -137,18 +137,20 @@ Json save_rules(Call& call, ProjectPermissions& permissions) {
 
 }  // namespace
 
+constexpr Taking kSavesPermissions = saves("project permissions");
+
 void add_project_permission_commands(Router& router, ProjectPermissions& permissions) {
   router.add("list_project_permission_grants",
              [&](Call& call) { return to_json(find(permissions, project_of(call)).grants); });
-  router.add("remove_project_permission_grant",
+  router.add("remove_project_permission_grant", kSavesPermissions,
              [&](Call& call) { return remove_grant(call, permissions); });
-  router.add("clear_project_permission_grants",
+  router.add("clear_project_permission_grants", kSavesPermissions,
              [&](Call& call) { return clear_grants(call, permissions); });
   router.add("list_project_permission_audit",
              [&](Call& call) { return list_audit(call, permissions); });
   router.add("get_project_permission_rules",
              [&](Call& call) { return rules_and_revision(find(permissions, project_of(call))); });
-  router.add("save_project_permission_rules",
+  router.add("save_project_permission_rules", kSavesPermissions,
              [&](Call& call) { return save_rules(call, permissions); });
 }
 

@@ -32,7 +32,7 @@ Json set_memory_mode(Call& call, SessionStore& store, SessionMemoryModes& modes)
 
 void add_session_upkeep_commands(Router& router, SessionStore& store, SessionMemoryModes& modes,
                                  const std::filesystem::path& memories) {
-  router.add("set_session_memory_mode",
+  router.add("set_session_memory_mode", saves("memory mode", {"sessionId", "session_id"}),
              [&](Call& call) { return set_memory_mode(call, store, modes); });
   router.add("get_memory_paths", [memories](Call&) -> Json {
     std::filesystem::create_directories(memories);

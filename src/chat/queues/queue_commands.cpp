@@ -11,6 +11,7 @@
 #include "base/time/wall_clock.h"
 #include "chat/live/delivery_target.h"
 #include "chat/live/execution_place.h"
+#include "sessions/records/session_id.h"
 
 namespace brask {
 
@@ -177,25 +178,27 @@ BraskTurnQueuePrompt read_prompt(const Call& call, SessionStore& sessions) {
 
 }  // namespace
 
+constexpr Taking kSavesPrompt = saves("prompt", {"messageId", "message_id"});
+
 void add_queue_commands(Router& router, DialogQueue& dialogs, TurnQueue& turns,
                         SessionStore& sessions) {
-  router.add("manage_dialog_queue",
+  router.add("manage_dialog_queue", kTellsChat,
              [&](Call& call) { return manage_dialog_queue(call, dialogs, sessions); });
-  router.add("brask_turn_enqueue_or_steer",
+  router.add("brask_turn_enqueue_or_steer", kTellsChat,
              [&](Call& call) { return to_json(turns.enqueue(read_prompt(call, sessions))); });
   router.add("brask_turn_queue_list", [&](Call& call) {
     return to_json(turns.list(call.deciding_text("sessionId", "session_id")));
   });
-  router.add("brask_turn_queue_cancel", [&](Call& call) -> Json {
+  router.add("brask_turn_queue_cancel", urgent(), [&](Call& call) -> Json {
     return turns.cancel(call.deciding_text("messageId", "message_id"));
   });
-  router.add("brask_turn_queue_cancel_bg_job", [&](Call& call) -> Json {
+  router.add("brask_turn_queue_cancel_bg_job", urgent(), [&](Call& call) -> Json {
     const std::string session = call.deciding_text("sessionId", "session_id");
     const auto retracted = turns.cancel_job(session, call.deciding_text("bgJobId", "bg_job_id"));
     return {{"cancelled", JsonArray(retracted.cancelled.begin(), retracted.cancelled.end())},
             {"retractedPrompts", retracted.prompts}};
   });
-  router.add("brask_turn_queue_set_mode", [&](Call& call) -> Json {
+  router.add("brask_turn_queue_set_mode", kSavesPrompt, [&](Call& call) -> Json {
     const std::string id = call.deciding_text("messageId", "message_id");
     const std::string mode = call.deciding_text("mode");
     check_mode(mode);

@@ -100,11 +100,19 @@ void add_browser_commands(Router& router, FingerprintBrowsers& browsers) {
                [&browsers, run](Call& call) { return run(call, browsers); });
   };
   // These answer with how everything is afterwards.
-  const auto add_change = [&](std::string name, void (*run)(Call&, FingerprintBrowsers&)) {
-    router.add("fingerprint_browser_" + name, [&browsers, run](Call& call) {
+  using Change = void (*)(Call&, FingerprintBrowsers&);
+  const auto then_status = [&](Change run) {
+    return [&browsers, run](Call& call) {
       run(call, browsers);
       return browsers.status();
-    });
+    };
+  };
+  const auto add_change = [&](std::string name, Change run) {
+    router.add("fingerprint_browser_" + name, then_status(run));
+  };
+  constexpr Taking kSaves = saves("browsers");
+  const auto add_save = [&](std::string name, Change run) {
+    router.add("fingerprint_browser_" + name, kSaves, then_status(run));
   };
   add_change("get_status", [](Call&, FingerprintBrowsers&) {});
   add_change("install", [](Call& call, FingerprintBrowsers& browsers) {
@@ -117,15 +125,15 @@ void add_browser_commands(Router& router, FingerprintBrowsers& browsers) {
     const Json& clear = first_member(call.params(), {"clearCustomPath", "clear_custom_path"});
     browsers.uninstall_kernel(clear == Json(true), call.events());
   });
-  add_change("update_settings", change_settings);
+  add_save("update_settings", change_settings);
   add_change("delete_profile", [](Call& call, FingerprintBrowsers& browsers) {
     const Json& data = first_member(call.params(), {"removeDataDir", "remove_data_dir"});
     browsers.delete_profile(profile_of(call), data != Json(false), call.events());
   });
-  add_change("set_default_profile", [](Call& call, FingerprintBrowsers& browsers) {
+  add_save("set_default_profile", [](Call& call, FingerprintBrowsers& browsers) {
     browsers.set_default_profile(profile_of(call), call.events());
   });
-  add("upsert_profile", [](Call& call, FingerprintBrowsers& browsers) {
+  router.add("fingerprint_browser_upsert_profile", kSaves, [&](Call& call) {
     return to_json(browsers.save_profile(call.read<BrowserProfileChange>()));
   });
   add("launch_profile", [](Call& call, FingerprintBrowsers& browsers) {

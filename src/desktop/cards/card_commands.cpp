@@ -100,6 +100,8 @@ Json fetch(const Json& source) {
 
 }  // namespace
 
+constexpr Taking kSavesCard = saves("card", {"cardId", "card_id", "id"});
+
 void add_desktop_card_commands(Router& router, Cards& cards) {
   router.add("desktop_card_list", [&](Call&) -> Json {
     const auto all = cards.get();
@@ -112,12 +114,12 @@ void add_desktop_card_commands(Router& router, Cards& cards) {
     const auto all = cards.get();
     return shown(*find_card(*all, card_id_of(call)));
   });
-  router.add("desktop_card_set_visible", [&](Call& call) {
+  router.add("desktop_card_set_visible", kSavesCard, [&](Call& call) {
     const std::string id = card_id_of(call);
     const bool visible = boolean_of(call, {"visible"});
     return change(cards, call, id, [&](DesktopCard& card) { card.visible = visible; });
   });
-  router.add("desktop_card_delete", [&](Call& call) {
+  router.add("desktop_card_delete", kSavesCard, [&](Call& call) {
     const std::string id = card_id_of(call);
     cards.change([&](DesktopCards& all) {
       find_card(all, id);
@@ -133,13 +135,13 @@ void add_desktop_card_commands(Router& router, Cards& cards) {
     const Json data = fetch(source);
     return change(cards, call, id, [&](DesktopCard& card) { card.last_data = data; });
   });
-  router.add("desktop_card_set_checklist_item", [&](Call& call) {
+  router.add("desktop_card_set_checklist_item", kSavesCard, [&](Call& call) {
     const std::string id = card_id_of(call);
     const std::string item = call.deciding_text("itemId", "item_id");
     const bool done = boolean_of(call, {"done"});
     return change(cards, call, id, [&](DesktopCard& card) { check_off(card, item, done); });
   });
-  router.add("desktop_card_set_always_on_top", [&](Call& call) {
+  router.add("desktop_card_set_always_on_top", kSavesCard, [&](Call& call) {
     const std::string id = card_id_of(call);
     const bool on_top = boolean_of(call, {"alwaysOnTop", "always_on_top"});
     const auto pinned = first_member(call.params(), {"desktopPinned", "desktop_pinned"}).boolean();

@@ -108,11 +108,11 @@ void add_control_surface_commands(Router& router, ControlSurface& surface) {
         first_natural(call.params(), {"creationApiVersion", "creation_api_version"}).value_or(0));
     return Json();
   });
-  router.add("mark_marivex_control_surface_unready", [&](Call&) {
+  router.add("mark_marivex_control_surface_unready", urgent(), [&](Call&) {
     surface.detach();
     return Json();
   });
-  router.add("report_marivex_control_result", [&](Call& call) {
+  router.add("report_marivex_control_result", urgent(), [&](Call& call) {
     surface.report(call.params());
     return Json();
   });

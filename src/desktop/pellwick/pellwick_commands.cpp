@@ -2,6 +2,8 @@
 
 namespace brask {
 
+constexpr Taking kSavesSettings = saves("settings");
+
 void add_pellwick_commands(Router& router, Pellwick& pellwick) {
   router.add("computer_use_get_status", [&](Call&) {
     return Json{{"computerUseEnabled", pellwick.is_on()},
@@ -13,11 +15,11 @@ void add_pellwick_commands(Router& router, Pellwick& pellwick) {
   // Nothing of the bundle runs beside us that would have to be brought in line.
   router.add("pellwick_sync_runtime", [&](Call&) { return pellwick.status(); });
   router.add("pellwick_open_data_dir", [&](Call&) { return Json(pellwick.open_data_directory()); });
-  router.add("pellwick_set_default_mode", [&](Call& call) {
+  router.add("pellwick_set_default_mode", kSavesSettings, [&](Call& call) {
     return pellwick.set_preference(PellwickPreference::mode, call.filled_text("mode"),
                                    call.events());
   });
-  router.add("pellwick_set_default_browser", [&](Call& call) {
+  router.add("pellwick_set_default_browser", kSavesSettings, [&](Call& call) {
     return pellwick.set_preference(PellwickPreference::browser, call.filled_text("browser"),
                                    call.events());
   });

@@ -24,17 +24,19 @@ Json correct(Call& call, const VoiceTerms& terms) {
 }  // namespace
 
 void add_voice_commands(Router& router, Dictation& dictation) {
-  const auto add = [&](std::string name, Json (*run)(Call&, Dictation&)) {
-    router.add("brask_voice_" + name,
+  using Run = Json (*)(Call&, Dictation&);
+  const auto add_taken = [&](std::string name, const Taking& taking, Run run) {
+    router.add("brask_voice_" + name, taking,
                [&dictation, run](Call& call) { return run(call, dictation); });
   };
+  const auto add = [&](std::string name, Run run) { add_taken(name, {}, run); };
   add("get_catalog", [](Call&, Dictation& dictation) { return dictation.models.catalog(); });
   add("prepare_model", [](Call& call, Dictation& dictation) {
     const auto source = deciding_text(call.params(), {"downloadSource", "download_source"});
     return to_json(
         dictation.models.prepare(model_in(call), std::string(source.value_or("")), call.events()));
   });
-  add("cancel_download", [](Call& call, Dictation& dictation) {
+  add_taken("cancel_download", urgent(), [](Call& call, Dictation& dictation) {
     dictation.models.cancel(model_in(call), call.events());
     return Json();
   });

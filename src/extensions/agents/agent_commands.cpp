@@ -329,18 +329,20 @@ Json update_subagent_config(const Call& call, const Place& place) {
 
 void add_agent_commands(Router& router, ConfigStore& settings, const UserPlaces& places,
                         const ProjectRoots& projects) {
-  const auto add = [&](const char* name, auto command) {
-    router.add(name, [&settings, &places, &projects, command](Call& call) -> Json {
+  const auto add_taken = [&](const char* name, const Taking& taking, auto command) {
+    router.add(name, taking, [&settings, &places, &projects, command](Call& call) -> Json {
       return command(call, Place{{settings, places, projects, call}});
     });
   };
+  const auto add = [&](const char* name, auto command) { add_taken(name, {}, command); };
   using Action = Json (*)(const Call&, const Family&, const Place&);
   const auto add_both = [&](const char* agents, const char* subagents, Action action) {
     for (const auto& [name, family] :
          {std::pair(agents, &kAgents), std::pair(subagents, &kSubagents)}) {
-      add(name, [action, family = family](const Call& call, const Place& place) {
-        return action(call, *family, place);
-      });
+      add_taken(name, saves("agents"),
+                [action, family = family](const Call& call, const Place& place) {
+                  return action(call, *family, place);
+                });
     }
   };
   add_both("create_custom_agent", "create_subagent", create);
@@ -359,7 +361,7 @@ void add_agent_commands(Router& router, ConfigStore& settings, const UserPlaces&
   add("list_manageable_subagents", [](const Call& call, const Place& place) {
     return list_subagents_for(call, place, SubagentListing::manageable);
   });
-  add("update_subagent_config", update_subagent_config);
+  add_taken("update_subagent_config", saves("settings"), update_subagent_config);
 }
 
 }  // namespace brask

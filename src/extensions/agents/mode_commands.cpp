@@ -132,6 +132,8 @@ Json set_profile(const Call& call, ConfigStore& settings) {
 
 }  // namespace
 
+constexpr Taking kSavesSettings = saves("settings");
+
 void add_mode_commands(Router& router, ConfigStore& settings, const UserPlaces& places,
                        const ProjectRoots& projects) {
   for (const char* name : {"list_agent_tool_names", "get_available_tools"}) {
@@ -172,8 +174,9 @@ void add_mode_commands(Router& router, ConfigStore& settings, const UserPlaces& 
     const auto document = settings.document();
     return profile_view(id, find_at_path(*document, profile_path(id)));
   });
-  router.add("set_agent_profile_config", [&](Call& call) { return set_profile(call, settings); });
-  router.add("reset_agent_profile_config", [&](Call& call) {
+  router.add("set_agent_profile_config", kSavesSettings,
+             [&](Call& call) { return set_profile(call, settings); });
+  router.add("reset_agent_profile_config", kSavesSettings, [&](Call& call) {
     const std::string id = call.filled_text("agentId", "agent_id");
     settings.remove(profile_path(id), call.events());
     return fill_in("Agent profile for '{}' reset successfully", id);

@@ -54,6 +54,8 @@ Json write_definitions(const Call& call, const UserPlaces& places, const Project
 
 }  // namespace
 
+constexpr Taking kSavesHooks = saves("hooks");
+
 void add_hook_commands(Router& router, const UserPlaces& places, const ProjectRoots& projects) {
   const auto imports = std::make_shared<HookImports>(places);
   const auto find = [&places, &projects](const Call& call) {
@@ -61,7 +63,7 @@ void add_hook_commands(Router& router, const UserPlaces& places, const ProjectRo
   };
   router.add("get_external_hook_catalog",
              [find](Call& call) { return to_json(find(call).catalog); });
-  router.add("update_external_hook_definitions",
+  router.add("update_external_hook_definitions", kSavesHooks,
              [&](Call& call) { return write_definitions(call, places, projects); });
   router.add("get_external_hook_import_snapshot",
              [=](Call& call) { return imports->snapshot(find(call)); });
@@ -69,7 +71,7 @@ void add_hook_commands(Router& router, const UserPlaces& places, const ProjectRo
     const ExternalHookSourceKey key = source_key(call.params(), "source");
     return to_json(imports->plan(find(call), key));
   });
-  router.add("apply_external_hook_import_command", [=](Call& call) {
+  router.add("apply_external_hook_import_command", kSavesHooks, [=](Call& call) {
     const Json& request = wrapped(call, "importRequest", "import_request");
     const ExternalHookSourceKey key = source_key(request, "importRequest.source");
     const auto [kind, about, revision] =
@@ -81,7 +83,7 @@ void add_hook_commands(Router& router, const UserPlaces& places, const ProjectRo
         {"schemaVersion", 1},
         {"outcome", {{"kind", kind}, {kind == "stale" ? "refreshedPlan" : "snapshot", about}}}};
   });
-  router.add("mutate_external_hook_import_command", [=](Call& call) {
+  router.add("mutate_external_hook_import_command", kSavesHooks, [=](Call& call) {
     const Json& mutation = wrapped(call, "mutation", "mutation");
     const std::string expected = needed(mutation, {"expectedRevision", "expected_revision"});
     const Json& action = mutation["action"];

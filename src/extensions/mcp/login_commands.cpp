@@ -47,9 +47,13 @@ Json clear_login(Call& call, McpConfig& config) {
 
 }  // namespace
 
+constexpr Taking kSavesServers = saves("MCP servers");
+
 void add_mcp_login_commands(Router& router, McpConfig& config) {
-  router.add("update_mcp_remote_auth", [&](Call& call) { return set_login(call, config); });
-  router.add("clear_mcp_remote_auth", [&](Call& call) { return clear_login(call, config); });
+  router.add("update_mcp_remote_auth", kSavesServers,
+             [&](Call& call) { return set_login(call, config); });
+  router.add("clear_mcp_remote_auth", kSavesServers,
+             [&](Call& call) { return clear_login(call, config); });
   // Nobody can sign in by way of a browser yet, so there never is such an attempt.
   router.add("start_mcp_remote_oauth", [&](Call& call) -> Json {
     const std::string id = mcp_server_id(call);
@@ -61,7 +65,7 @@ void add_mcp_login_commands(Router& router, McpConfig& config) {
         "custom headers instead.");
   });
   for (const char* name : {"get_mcp_remote_oauth_session", "cancel_mcp_remote_oauth"}) {
-    router.add(name, [](Call& call) {
+    router.add(name, urgent(), [](Call& call) {
       mcp_server_id(call);
       return Json();
     });

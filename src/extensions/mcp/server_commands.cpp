@@ -242,6 +242,8 @@ void tell_mcp_servers(const EventBus& events, std::string_view action,
               {{"action", action}, {"serverId", id}, {"count", mcp_servers_of(document).size()}});
 }
 
+constexpr Taking kSavesServers = saves("MCP servers");
+
 void add_mcp_server_commands(Router& router, McpConfig& config, McpHub& hub) {
   router.add("initialize_mcp_servers",
              [&](Call& call) { return initialize(call, config, hub, false); });
@@ -252,10 +254,14 @@ void add_mcp_server_commands(Router& router, McpConfig& config, McpHub& hub) {
     const std::string id = any_server_id(call, "'serverId'");
     return to_json(describe(id, mcp_server_entry(config.document(), id), hub));
   });
-  router.add("add_mcp_server", [&](Call& call) { return add_server(call, config, hub); });
-  router.add("update_mcp_server", [&](Call& call) { return update_server(call, config, hub); });
-  router.add("toggle_mcp_server", [&](Call& call) { return toggle_server(call, config, hub); });
-  router.add("delete_mcp_server", [&](Call& call) { return delete_server(call, config, hub); });
+  router.add("add_mcp_server", kSavesServers,
+             [&](Call& call) { return add_server(call, config, hub); });
+  router.add("update_mcp_server", kSavesServers,
+             [&](Call& call) { return update_server(call, config, hub); });
+  router.add("toggle_mcp_server", kSavesServers,
+             [&](Call& call) { return toggle_server(call, config, hub); });
+  router.add("delete_mcp_server", kSavesServers,
+             [&](Call& call) { return delete_server(call, config, hub); });
   router.add("start_mcp_server", [&](Call& call) { return start_server(call, config, hub); });
   // A start ends the connection that there is.
   router.add("restart_mcp_server", [&](Call& call) { return start_server(call, config, hub); });
@@ -269,7 +275,8 @@ void add_mcp_server_commands(Router& router, McpConfig& config, McpHub& hub) {
     return Json{{"jsonConfig", write_json_pretty(document)},
                 {"fingerprint", McpConfig::fingerprint(document)}};
   });
-  router.add("save_mcp_json_config", [&](Call& call) { return save_document(call, config, hub); });
+  router.add("save_mcp_json_config", kSavesServers,
+             [&](Call& call) { return save_document(call, config, hub); });
 }
 
 }  // namespace brask

@@ -259,23 +259,27 @@ Json get_skill(const Call& call, const Place& place) {
 
 void add_skill_commands(Router& router, ConfigStore& settings, const UserPlaces& places,
                         const ProjectRoots& projects) {
-  constexpr std::pair<const char*, Json (*)(const Call&, const Place&)> kCommands[] = {
+  constexpr struct {
+    const char* name;
+    Json (*run)(const Call&, const Place&);
+    Taking taking = {};
+  } kCommands[] = {
       {"get_skill_configs", get_skill_configs},
       {"get_mode_skill_configs", get_mode_skill_configs},
       {"get_global_skill_settings",
        [](const Call&, const Place& place) { return to_json(place.switches().global_settings()); }},
-      {"set_global_skill_disabled", set_global_skill_disabled},
-      {"set_mode_skill_disabled", set_mode_skill_disabled},
-      {"replace_mode_skill_selection", replace_mode_skill_selection},
-      {"reset_mode_skill_selection", reset_mode_skill_selection},
+      {"set_global_skill_disabled", set_global_skill_disabled, saves("settings")},
+      {"set_mode_skill_disabled", set_mode_skill_disabled, saves("settings")},
+      {"replace_mode_skill_selection", replace_mode_skill_selection, saves("settings")},
+      {"reset_mode_skill_selection", reset_mode_skill_selection, saves("settings")},
       {"validate_skill_path", validate_skill_path},
       {"add_skill", add_skill},
       {"delete_skill", delete_skill},
       {"get_skill", get_skill},
   };
-  for (const auto& [name, command] : kCommands) {
-    router.add(name, [&settings, &places, &projects, command](Call& call) {
-      return command(call, {{settings, places, projects, call}});
+  for (const auto& it : kCommands) {
+    router.add(it.name, it.taking, [&settings, &places, &projects, run = it.run](Call& call) {
+      return run(call, {{settings, places, projects, call}});
     });
   }
 }

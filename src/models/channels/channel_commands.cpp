@@ -356,7 +356,8 @@ void add_channel_commands(Router& router, ConfigStore& settings, const DaemonMod
   router.add("brask_channel_sync_fetch_models",
              [=](Call& call) { return sync->fetch_models(call); });
   router.add("brask_channel_sync_preview", [=](Call& call) { return sync->preview(call); });
-  router.add("brask_channel_sync_apply", [=](Call& call) { return sync->apply(call); });
+  router.add("brask_channel_sync_apply", saves("channels"),
+             [=](Call& call) { return sync->apply(call); });
 }
 
 }  // namespace brask

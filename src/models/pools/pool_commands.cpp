@@ -19,12 +19,14 @@ ModelPoolDefinition read_pool(const Call& call) {
 
 }  // namespace
 
+constexpr Taking kSavesPools = saves("model pools");
+
 void add_model_pool_commands(Router& router, ModelPools& pools) {
   router.add("get_model_pools", [&](Call&) { return to_json(pools.document()); });
   router.add("get_model_pool", [&](Call& call) { return to_json(pools.find(pool_id(call))); });
-  router.add("save_model_pool",
+  router.add("save_model_pool", kSavesPools,
              [&](Call& call) { return to_json(pools.save(read_pool(call), call.events())); });
-  router.add("delete_model_pool",
+  router.add("delete_model_pool", kSavesPools,
              [&](Call& call) { return to_json(pools.remove(pool_id(call), call.events())); });
   router.add("get_model_pool_status",
              [&](Call& call) { return to_json(pools.status(pool_id(call))); });

@@ -20,6 +20,8 @@ Json web_search_status(const std::string& provider, bool configured) {
 
 }  // namespace
 
+constexpr Taking kSavesCredentials = saves("credentials");
+
 void add_credential_commands(Router& router, ProviderCredentials& credentials) {
   router.add("get_web_search_credential_status", [&](Call& call) {
     const std::string provider = call.deciding_text("provider");
@@ -28,13 +30,13 @@ void add_credential_commands(Router& router, ProviderCredentials& credentials) {
     return web_search_status(provider,
                              secret != stored->web_search.end() && !is_blank(secret->second));
   });
-  router.add("save_web_search_credential", [&](Call& call) {
+  router.add("save_web_search_credential", kSavesCredentials, [&](Call& call) {
     const std::string provider = call.deciding_text("provider");
     const std::string secret = secret_in(call);
     credentials.change([&](CredentialsFile& now) { now.web_search[provider] = secret; });
     return web_search_status(provider, true);
   });
-  router.add("clear_web_search_credential", [&](Call& call) {
+  router.add("clear_web_search_credential", kSavesCredentials, [&](Call& call) {
     const std::string provider = call.deciding_text("provider");
     credentials.change([&](CredentialsFile& now) { now.web_search.erase(provider); });
     return web_search_status(provider, false);
@@ -42,12 +44,12 @@ void add_credential_commands(Router& router, ProviderCredentials& credentials) {
   router.add("get_decision_model_credential_status", [&](Call&) -> Json {
     return {{"configured", !is_blank(credentials.get()->decision_model_secret.value_or(""))}};
   });
-  router.add("save_decision_model_credential", [&](Call& call) -> Json {
+  router.add("save_decision_model_credential", kSavesCredentials, [&](Call& call) -> Json {
     const std::string secret = secret_in(call);
     credentials.change([&](CredentialsFile& now) { now.decision_model_secret = secret; });
     return {{"configured", true}};
   });
-  router.add("clear_decision_model_credential", [&](Call&) -> Json {
+  router.add("clear_decision_model_credential", kSavesCredentials, [&](Call&) -> Json {
     credentials.change([](CredentialsFile& now) { now.decision_model_secret.reset(); });
     return {{"configured", false}};
   });

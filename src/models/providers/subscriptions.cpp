@@ -177,6 +177,8 @@ Instances SubscriptionAccounts::listed(const SubscriptionsFile& stored) const {
   return instances;
 }
 
+constexpr Taking kSavesAccounts = saves("subscriptions");
+
 void add_subscription_commands(Router& router, SubscriptionAccounts& accounts) {
   router.add("list_subscription_accounts", [&](Call&) {
     JsonArray usual;
@@ -196,23 +198,23 @@ void add_subscription_commands(Router& router, SubscriptionAccounts& accounts) {
     });
   }
   router.add("get_subscription_login_status", login_status);
-  router.add("cancel_subscription_login", [](Call& call) {
+  router.add("cancel_subscription_login", urgent(), [](Call& call) {
     login_status(call);  // the same parameters have to be there
     return Json();
   });
-  router.add("logout_subscription_account_instance", [&](Call& call) {
+  router.add("logout_subscription_account_instance", kSavesAccounts, [&](Call& call) {
     const Account account(call);
     return sign_out(accounts, [&](const Instance& it) {
       return it.account.provider == account.provider && it.account_id == account.id;
     });
   });
-  router.add("logout_subscription_account", [&](Call& call) {
+  router.add("logout_subscription_account", kSavesAccounts, [&](Call& call) {
     const std::string provider = call.deciding_text("provider");
     return sign_out(accounts, [&](const Instance& it) {
       return it.account.provider == provider && it.is_default;
     });
   });
-  router.add("set_subscription_account_enabled",
+  router.add("set_subscription_account_enabled", kSavesAccounts,
              [&](Call& call) { return set_enabled(call, accounts); });
   router.add("refresh_subscription_account_instance", [&](Call& call) {
     const Account account(call);

@@ -199,22 +199,27 @@ Json load_older(Call& call, AccountCommands& it) {
 
 void add_account_device_commands(Router& router, RelayBridge& relay) {
   const auto shared = std::make_shared<AccountCommands>(relay);
-  const std::pair<const char*, Json (*)(Call&, AccountCommands&)> commands[] = {
+  const struct {
+    const char* name;
+    Json (*run)(Call&, AccountCommands&);
+    Taking taking = {};
+  } commands[] = {
       {"account_login", sign_in},
       {"account_connect_devices",
        [](Call&, AccountCommands& it) { return to_json(it.relay.connect()); }},
       {"account_online_devices", online_devices},
       {"account_execute_on_device", execute},
       {"account_list_devices", list_devices},
-      {"account_update_device_alias", rename_device},
+      {"account_update_device_alias", rename_device, saves("device", {"device_id", "deviceId"})},
       {"account_relay_capabilities", list_capabilities},
       {"account_delete_device", delete_device},
       {"account_device_rpc", ask_device},
       {"account_subscribe_session", subscribe},
       {"account_unsubscribe_session", unsubscribe},
       {"account_load_older_session", load_older}};
-  for (const auto& [name, command] : commands) {
-    router.add(name, [command = command, shared](Call& call) { return command(call, *shared); });
+  for (const auto& it : commands) {
+    router.add(it.name, it.taking,
+               [run = it.run, shared](Call& call) { return run(call, *shared); });
   }
 }
 

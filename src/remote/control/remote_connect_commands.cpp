@@ -126,6 +126,8 @@ Json network() {
 
 }  // namespace
 
+constexpr Taking kSavesControl = saves("remote control");
+
 void add_remote_connect_commands(Router& router, RelayBridge& relay) {
   router.add("remote_connect_get_device_info",
              [&](Call&) { return to_json(relay.host().device.get()); });
@@ -135,7 +137,8 @@ void add_remote_connect_commands(Router& router, RelayBridge& relay) {
   router.add("remote_connect_start", [&](Call& call) { return start(call, relay); });
   router.add("remote_connect_stop", [&](Call& call) { return stop(call, relay); });
   router.add("remote_connect_status", [&](Call&) { return status_of(relay); });
-  router.add("remote_connect_set_allowed", [&](Call& call) { return set_allowed(call, relay); });
+  router.add("remote_connect_set_allowed", kSavesControl,
+             [&](Call& call) { return set_allowed(call, relay); });
 }
 
 }  // namespace brask

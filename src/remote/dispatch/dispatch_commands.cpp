@@ -142,13 +142,17 @@ DispatchTarget target_of(const Call& call) {
 
 }  // namespace
 
+constexpr Taking kSavesTranscript = saves("job transcript", {"jobId", "job_id"});
+
+constexpr Taking kTellsJob = tells("job", {"jobId", "job_id"});
+
 void add_dispatch_commands(Router& router, const DispatchPlaces& places) {
   const auto it = std::make_shared<Dispatch>(places);
   router.add("dispatch_submit", [it](Call& call) { return submit(call, *it); });
 
   // What is done about a job where it runs.
-  const auto add = [&](const std::string& method, auto here) {
-    router.add("dispatch_" + method, [it, method, here](Call& call) -> Json {
+  const auto add = [&](const std::string& method, auto here, const Taking& taking = {}) {
+    router.add("dispatch_" + method, taking, [it, method, here](Call& call) -> Json {
       const std::string id = job_id_of(call);
       if (method == "query") check_query(call);
       const auto job = it->jobs.find(id);
@@ -162,18 +166,20 @@ void add_dispatch_commands(Router& router, const DispatchPlaces& places) {
     });
   };
   add("status", status);
-  add("cancel",
-      [](const Call&, Dispatch& all, const DispatchJob& job) { return all.local.cancel(job); });
+  add(
+      "cancel",
+      [](const Call&, Dispatch& all, const DispatchJob& job) { return all.local.cancel(job); },
+      urgent());
   add("sync_result", sync_result);
   add("answer", answer);
-  add("append", append);
-  add("continue", continue_job);
+  add("append", append, kTellsJob);
+  add("continue", continue_job, kTellsJob);
   add("query", query);
 
   router.add("dispatch_list_jobs", [it](Call&) { return it->jobs.list(); });
   router.add("dispatch_load_transcript",
              [it](Call& call) { return it->jobs.transcript(job_id_of(call)); });
-  router.add("dispatch_save_transcript", [it](Call& call) {
+  router.add("dispatch_save_transcript", kSavesTranscript, [it](Call& call) {
     return Json(it->jobs.save_transcript(job_id_of(call), call.params()["transcript"]));
   });
   router.add("dispatch_list_targets", [it](Call& call) {

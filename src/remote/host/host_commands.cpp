@@ -14,11 +14,6 @@ constexpr std::uint64_t kMostSessions = 100;
 
 Json refusal(std::string_view message) { return {{"message", message}, {"resp", "error"}}; }
 
-const Json& unwrapped(const Json& arguments) {
-  const Json* request = arguments.find("request");
-  return request && request->object() ? *request : arguments;
-}
-
 Json run(const PeerHost& host, std::string_view command, const Json& arguments) {
   Reply reply = host.commands.dispatch(command, arguments, host.events);
   if (const auto* error = std::get_if<RpcError>(&reply)) throw Failure(error->message);
@@ -36,7 +31,7 @@ Json answer_permission(const PeerHost& host, std::string_view command, const Jso
 
 // Only those of a workspace that is open here.
 Json list_sessions(const PeerHost& host, std::string_view command, const Json& arguments) {
-  const Json& wanted = unwrapped(arguments);
+  const Json& wanted = request_in(arguments);
   const auto id = deciding_text(wanted, {"workspace_id", "workspaceId"});
   const auto path = deciding_text(wanted, {"workspace_path", "workspacePath"});
   const Json opened = run(host, "get_opened_workspaces", JsonObject());

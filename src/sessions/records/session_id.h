@@ -5,6 +5,8 @@
 #include <string>
 #include <string_view>
 
+#include "base/rpc/taking.h"
+
 namespace brask {
 
 // Throws Failure for an id that can't name a directory, or is kept for rooms.
@@ -21,5 +23,8 @@ bool is_subagent_session_id(std::string_view id);
 
 // A session that the daemon opened for itself, which no user has asked for.
 bool is_internal_session_id(std::string_view id);
+
+// For commands that say something to a session, or set how it goes on.
+inline constexpr Taking kTellsChat = tells("chat", {"sessionId", "session_id"});
 
 }  // namespace brask

@@ -56,16 +56,18 @@ Json reset_config(Call& call, ConfigStore& store) {
 
 }  // namespace
 
+constexpr Taking kSavesSettings = saves("settings");
+
 void add_config_commands(Router& router, ConfigStore& store) {
   router.add("get_config", [&](Call& call) { return get_config(call, store); });
   router.add("get_configs", [&](Call& call) { return get_configs(call, store); });
-  router.add("set_config", [&](Call& call) { return set_config(call, store); });
+  router.add("set_config", kSavesSettings, [&](Call& call) { return set_config(call, store); });
   router.add("get_all_config", [&](Call&) { return *store.document(); });
-  router.add("reset_config", [&](Call& call) { return reset_config(call, store); });
-  router.add("reset_config_with_backup", [&](Call& call) {
+  router.add("reset_config", kSavesSettings, [&](Call& call) { return reset_config(call, store); });
+  router.add("reset_config_with_backup", kSavesSettings, [&](Call& call) {
     return Json{{"backupPath", store.reset(call.events()).string()}};
   });
-  router.add("reload_config", [&](Call&) {
+  router.add("reload_config", kSavesSettings, [&](Call&) {
     store.reload();
     return Json();
   });

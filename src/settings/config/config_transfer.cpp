@@ -138,6 +138,8 @@ Json validate_config_value(const Json& document) {
   return findings.report();
 }
 
+constexpr Taking kSavesSettings = saves("settings");
+
 void add_config_transfer_commands(Router& router, ConfigStore& store, const std::string& version) {
   router.add("export_config", [&store, version](Call&) {
     return Json{{"version", "1.0.0"},
@@ -145,7 +147,8 @@ void add_config_transfer_commands(Router& router, ConfigStore& store, const std:
                 {"appVersion", version},
                 {"config", *store.document()}};
   });
-  router.add("import_config", [&](Call& call) { return import_config(call, store); });
+  router.add("import_config", kSavesSettings,
+             [&](Call& call) { return import_config(call, store); });
   router.add("validate_config", [&](Call&) { return validate_config_value(*store.document()); });
   router.add("get_global_config_health", [&](Call& call) {
     const Json health = health_of(store.path());

@@ -22,20 +22,20 @@ struct AskedRun {
 }  // namespace
 
 void add_spark_agent_commands(Router& router, SparkAgentRuns& runs) {
-  router.add("brask_spark_agent_ensure_session",
+  router.add("brask_spark_agent_ensure_session", quick_for_spark(),
              [&](Call& call) { return runs.ensure_session(spark_of(call), call.params()); });
-  router.add("brask_spark_agent_run",
+  router.add("brask_spark_agent_run", quick_for_spark(),
              [&](Call& call) { return runs.start(spark_of(call), call.params()); });
-  router.add("brask_spark_agent_cancel", [&](Call& call) {
+  router.add("brask_spark_agent_cancel", urgent(), [&](Call& call) {
     const AskedRun run(call);
     runs.cancel(run.spark, run.session, run.id);
     return Json();
   });
-  router.add("brask_spark_agent_turn_text", [&](Call& call) {
+  router.add("brask_spark_agent_turn_text", quick_for_spark(), [&](Call& call) {
     const AskedRun run(call);
     return runs.text(run.spark, run.session, run.id);
   });
-  router.add("brask_spark_agent_cancel_stale_runs", [&](Call& call) -> Json {
+  router.add("brask_spark_agent_cancel_stale_runs", urgent(), [&](Call& call) -> Json {
     return {{"cancelledRuns", runs.cancel_all(spark_of(call))}};
   });
 }

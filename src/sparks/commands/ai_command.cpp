@@ -43,8 +43,10 @@ std::vector<SparkAiMessage> messages_of(const Json& params) {
 
 }  // namespace
 
+constexpr Taking kAsks = for_spark({"complete", "chat", "listModels"});
+
 void add_spark_ai_command(Router& router, SparkAi& ai) {
-  router.add("brask_spark_ai", [&](Call& call) -> Json {
+  router.add("brask_spark_ai", kAsks, [&](Call& call) -> Json {
     const std::string operation = call.deciding_text("op");
     const std::string spark = spark_id_of(call);
     if (operation == "listModels") return ai.models(spark);

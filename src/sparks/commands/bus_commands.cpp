@@ -34,17 +34,18 @@ Json authorize(const SparkStore& store, const Call& call) {
 
 void add_spark_bus_commands(Router& router, const SparkStore& store, SparkBus& bus,
                             SparkSchedules& schedules) {
-  router.add("brask_spark_bus_authorize", [&](Call& call) { return authorize(store, call); });
-  router.add("brask_spark_bus_call", [&](Call& call) {
+  router.add("brask_spark_bus_authorize", quick_for_spark(),
+             [&](Call& call) { return authorize(store, call); });
+  router.add("brask_spark_bus_call", for_spark(), [&](Call& call) {
     const std::string id = app_id_of(call);
     const std::string method = call.deciding_text("method");
     const Json* params = call.params().find("params");
     return bus.call(id, method, params ? *params : Json(JsonObject()));
   });
-  router.add("brask_spark_schedule_list", [&](Call& call) -> Json {
+  router.add("brask_spark_schedule_list", quick_for_spark(), [&](Call& call) -> Json {
     return {{"jobs", to_json(schedules.list(app_id_of(call)))}};
   });
-  router.add("brask_spark_schedule_cancel", [&](Call& call) {
+  router.add("brask_spark_schedule_cancel", urgent(), [&](Call& call) {
     const std::string id = app_id_of(call);
     Json answer = change_schedules(schedules, id, "cancel", call.params());
     // Whoever takes all from it wants to hear nothing more of it.

@@ -102,7 +102,7 @@ void add_spark_copy_commands(Router& router, const SparkStore& store, SparkWorke
     const auto turn = store.lock(id);
     return to_json(take_snapshot(store.existing_directory(id), reason));
   });
-  router.add("brask_spark_snapshot_rollback",
+  router.add("brask_spark_snapshot_rollback", saves("spark", {"sparkId", "spark_id"}),
              [&](Call& call) { return roll_back(store, workers, call); });
   router.add("brask_spark_bundle_export", [&](Call& call) { return export_spark(store, call); });
   router.add("brask_spark_bundle_inspect", [&](Call& call) {

@@ -143,8 +143,10 @@ constexpr std::pair<std::string_view, Operation> kOperations[] = {
 
 }  // namespace
 
+constexpr Taking kSavesDraft = saves("spark", {"sparkId", "spark_id"});
+
 void add_spark_draft_command(Router& router, const SparkStore& store, SparkWorkers& workers) {
-  router.add("brask_spark_draft", [on = Drafts{store, workers}](Call& call) {
+  router.add("brask_spark_draft", kSavesDraft, [on = Drafts{store, workers}](Call& call) {
     const std::string name = call.deciding_text("op");
     const std::string id = spark_id_of(call);
     on.store.directory(id);

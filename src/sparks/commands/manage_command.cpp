@@ -278,8 +278,11 @@ constexpr std::pair<std::string_view, Operation> kOperations[] = {
 
 }  // namespace
 
+// An installation may take minutes, and changes nothing that others save.
+constexpr Taking kSaves = for_spark({"installDeps"}, saves("spark", {"sparkId", "spark_id"}));
+
 void add_spark_manage_command(Router& router, const SparkStore& store, SparkWorkers& workers) {
-  router.add("brask_spark_manage", [on = Manager{store, workers}](Call& call) {
+  router.add("brask_spark_manage", kSaves, [on = Manager{store, workers}](Call& call) {
     const std::string name = call.deciding_text("op");
     for (const auto& [known, operation] : kOperations) {
       if (known == name) return operation(on, call);

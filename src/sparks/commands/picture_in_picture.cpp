@@ -51,17 +51,19 @@ SparkWindow window_of(const Call& call) {
 
 }  // namespace
 
+constexpr Taking kSavesWindow = saves("picture in picture");
+
 void add_picture_in_picture_commands(Router& router, OpenSparkWindow& window) {
   const auto tell = [](const Call& call, const std::optional<SparkWindow>& now) {
     call.events().emit("brask://spark-pip-changed", now ? to_json(*now) : Json());
     return Json();
   };
-  router.add("brask_spark_pip_open", [&window, tell](Call& call) {
+  router.add("brask_spark_pip_open", kSavesWindow, [&window, tell](Call& call) {
     const SparkWindow opened = window_of(call);
     *window.lock() = opened;
     return tell(call, opened);
   });
-  router.add("brask_spark_pip_snap", [&window, tell](Call& call) {
+  router.add("brask_spark_pip_snap", kSavesWindow, [&window, tell](Call& call) {
     const std::string corner = call.deciding_text("corner");
     std::optional<SparkWindow> moved;
     {
@@ -71,7 +73,7 @@ void add_picture_in_picture_commands(Router& router, OpenSparkWindow& window) {
     }
     return moved ? tell(call, moved) : Json();
   });
-  router.add("brask_spark_pip_close", [&window, tell](Call& call) {
+  router.add("brask_spark_pip_close", kSavesWindow, [&window, tell](Call& call) {
     window.lock()->reset();
     return tell(call, std::nullopt);
   });

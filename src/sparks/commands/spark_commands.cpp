@@ -133,6 +133,8 @@ void remove(const SparkStore& store, const std::string& id) {
 
 }  // namespace
 
+constexpr Taking kSavesSpark = saves("spark", {"sparkId", "spark_id", "id"});
+
 void add_spark_commands(Router& router, const SparkStore& store, SparkWorkers& workers,
                         std::function<void(const std::string& id)> end_all) {
   router.add("brask_spark_list", [&](Call&) {
@@ -146,8 +148,9 @@ void add_spark_commands(Router& router, const SparkStore& store, SparkWorkers& w
     return to_json(store.load(id));
   });
   router.add("brask_spark_create", [&](Call& call) { return create(store, call); });
-  router.add("brask_spark_update", [&](Call& call) { return update(store, workers, call); });
-  router.add("brask_spark_delete", [&, end_all = std::move(end_all)](Call& call) {
+  router.add("brask_spark_update", kSavesSpark,
+             [&](Call& call) { return update(store, workers, call); });
+  router.add("brask_spark_delete", kSavesSpark, [&, end_all = std::move(end_all)](Call& call) {
     const std::string id = call.deciding_text("sparkId", "spark_id", "id");
     store.directory(id);
     workers.stop_deleted(id);

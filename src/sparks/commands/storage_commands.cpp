@@ -68,16 +68,19 @@ void check_database(const SparkStore& store, const std::string& id) {
 
 }  // namespace
 
+constexpr Taking kStores = quick_for_spark(saves("spark storage", {"sparkId", "spark_id", "key"}));
+constexpr Taking kTellsDatabase = quick_for_spark(tells("spark database", {"sparkId", "spark_id"}));
+
 void add_spark_storage_commands(Router& router, const SparkStore& store,
                                 SparkDatabases& databases) {
-  router.add("brask_spark_storage", [&](Call& call) { return use_storage(store, call); });
-  router.add("brask_spark_db_execute", [&](Call& call) {
+  router.add("brask_spark_storage", kStores, [&](Call& call) { return use_storage(store, call); });
+  router.add("brask_spark_db_execute", kTellsDatabase, [&](Call& call) {
     const Statement it = statement_of(call);
     const auto turn = store.lock(it.id);
     check_database(store, it.id);
     return Json(databases.execute(store.existing_directory(it.id), it.sql, it.values));
   });
-  router.add("brask_spark_db_query", [&](Call& call) {
+  router.add("brask_spark_db_query", quick_for_spark(), [&](Call& call) {
     const Statement it = statement_of(call);
     const auto turn = store.lock(it.id);
     check_database(store, it.id);

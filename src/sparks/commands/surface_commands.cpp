@@ -34,7 +34,7 @@ void add_spark_surface_commands(Router& router, SurfaceBridge& surfaces) {
     surfaces.mark_ready(call.read<SurfaceReady>().ready);
     return Json();
   });
-  router.add("brask_spark_surface_report_result", [&](Call& call) {
+  router.add("brask_spark_surface_report_result", urgent(), [&](Call& call) {
     const auto report = call.read<SurfaceReport>();
     surfaces.report(report.request_id, report.success, report.result, report.error);
     return Json();

@@ -96,15 +96,17 @@ constexpr std::pair<std::string_view, Operation> kOperations[] = {
 
 }  // namespace
 
+constexpr Taking kCalls = for_spark({"call", "hostCall", "draftCall", "draftHostCall"});
+
 void add_spark_worker_commands(Router& router, const SparkStore& store, SparkWorkers& workers) {
-  router.add("brask_spark_worker", [on = Workers{store, workers}](Call& call) {
+  router.add("brask_spark_worker", kCalls, [on = Workers{store, workers}](Call& call) {
     const std::string name = call.deciding_text("op");
     for (const auto& [known, operation] : kOperations) {
       if (known == name) return operation(on, call);
     }
     throw Failure(fill_in("Unsupported brask_spark_worker op: '{}'", name));
   });
-  router.add("brask_spark_worker_call", [&](Call& call) {
+  router.add("brask_spark_worker_call", for_spark(), [&](Call& call) {
     const std::string id = app_id_of(call);
     const Asked asked = asked_of(call);
     return workers.call(spec_of(store, id, call), asked.method, asked.params);

@@ -124,6 +124,7 @@ Json discard_draft(const ChiefDesk& desk, const Call& call) {
 constexpr struct {
   const char* name;
   Json (*answer)(const ChiefDesk& desk, const Call& call);
+  Taking taking = {};
 } kCommands[] = {
     {"overview", overview},
     {"get_chief_config",
@@ -133,7 +134,8 @@ constexpr struct {
     {"update_chief_config",
      [](const ChiefDesk& desk, const Call& call) {
        return desk.tell(desk.chief.update_config(call.read<ChiefConfigPatch>()));
-     }},
+     },
+     saves("chief")},
     {"list_sessions",
      [](const ChiefDesk& desk, const Call& call) {
        return to_json(
@@ -151,8 +153,8 @@ constexpr struct {
      [](const ChiefDesk& desk, const Call& call) {
        return desk.tell(desk.dispatch(call.read<DispatchMissionRequest>(), {}));
      }},
-    {"update_queued_execution", update_queued_execution},
-    {"cancel_mission", cancel_mission},
+    {"update_queued_execution", update_queued_execution, saves("chief")},
+    {"cancel_mission", cancel_mission, urgent()},
     {"reinforce_squad",
      [](const ChiefDesk& desk, const Call& call) {
        return desk.tell(desk.chief.reinforce(call.read<ReinforceSquadRequest>()));
@@ -175,21 +177,25 @@ constexpr struct {
      [](const ChiefDesk& desk, const Call& call) {
        return desk.tell(
            desk.chief.memory().update_profile(call.read<UpdateAssistantProfileRequest>()));
-     }},
+     },
+     saves("chief")},
     {"upsert_workflow_draft",
      [](const ChiefDesk& desk, const Call& call) {
        return desk.tell(desk.chief.upsert_draft(call.read<UpsertWorkflowDraftRequest>()));
-     }},
-    {"discard_workflow_draft", discard_draft},
+     },
+     saves("chief")},
+    {"discard_workflow_draft", discard_draft, saves("chief")},
     {"launch_workflow_draft",
      [](const ChiefDesk& desk, const Call& call) {
        return desk.tell(desk.launch(call.read<DraftRequest>().draft_id));
      }},
     {"vector_config_get", [](const ChiefDesk& desk,
                              const Call&) { return to_json(desk.chief.memory().vectors.view()); }},
-    {"vector_config_set", [](const ChiefDesk& desk, const Call& call) {
+    {"vector_config_set",
+     [](const ChiefDesk& desk, const Call& call) {
        return desk.tell(desk.chief.memory().vectors.change(call.read<VectorModelConfigWrite>()));
-     }}};
+     },
+     saves("embeddings")}};
 
 // What the user sets for the memories may be what the Chief lacks.
 Json set_embeddings(const ChiefDesk& desk, Call& call, const Handler& set) {
@@ -210,7 +216,7 @@ Json set_embeddings(const ChiefDesk& desk, Call& call, const Handler& set) {
 
 void add_chief_commands(Router& router, const ChiefDesk& desk) {
   for (const auto& it : kCommands) {
-    router.add(std::string("brask_super_agent_") + it.name,
+    router.add(std::string("brask_super_agent_") + it.name, it.taking,
                [&desk, answer = it.answer](Call& call) { return answer(desk, call); });
   }
   router.wrap("memory_cloud_embedding_set_config",

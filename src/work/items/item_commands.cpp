@@ -83,6 +83,9 @@ void tell_item_updated(const EventBus& events, const BraskItem& item) {
   events.emit("brask://item-updated", to_json(item));
 }
 
+constexpr Taking kSavesItem = saves("item", {"itemId", "id"});
+constexpr Taking kTellsItem = tells("item", {"itemId", "id"});
+
 void add_item_commands(Router& router, const ItemLedger& items) {
   router.add("brask_item_list", [&](Call& call) { return list(items, call); });
   router.add("brask_item_get", [&](Call& call) {
@@ -95,16 +98,16 @@ void add_item_commands(Router& router, const ItemLedger& items) {
   router.add("brask_item_create", [&](Call& call) {
     return tell(call, items.create(call.read<CreateItem>(), "owner"));
   });
-  router.add("brask_item_update", [&](Call& call) {
+  router.add("brask_item_update", kSavesItem, [&](Call& call) {
     const std::string id = call.read<ItemPatchRequest>().item_id;
     return tell(call, items.update(id, call.read<UpdateItem>(), "owner"));
   });
-  router.add("brask_item_comment", [&](Call& call) { return comment(items, call); });
-  router.add("brask_item_link", [&](Call& call) {
+  router.add("brask_item_comment", kTellsItem, [&](Call& call) { return comment(items, call); });
+  router.add("brask_item_link", kSavesItem, [&](Call& call) {
     const auto request = call.read<ItemLinkRequest>();
     return tell(call, items.link(request.item_id, request.link, "owner"));
   });
-  router.add("brask_item_close", [&](Call& call) {
+  router.add("brask_item_close", kSavesItem, [&](Call& call) {
     const auto request = call.read<ItemCloseRequest>();
     return tell(call,
                 items.close(request.item_id,
@@ -112,7 +115,8 @@ void add_item_commands(Router& router, const ItemLedger& items) {
   });
   for (const ItemStatus status : {ItemStatus::done, ItemStatus::cancelled}) {
     const char* const name = status == ItemStatus::done ? "brask_item_done" : "brask_item_cancel";
-    router.add(name, [&items, status](Call& call) {
+    const Taking taking = status == ItemStatus::done ? kSavesItem : urgent(kSavesItem);
+    router.add(name, taking, [&items, status](Call& call) {
       const auto request = call.params().is_null() ? ItemTerminalActionRequest()
                                                    : call.read<ItemTerminalActionRequest>();
       return tell(call, items.close(key_of(request.item_id, request.number),

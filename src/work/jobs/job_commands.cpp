@@ -68,7 +68,7 @@ Json read(const BackgroundJobs& jobs, const Call& call) {
 void add_job_commands(Router& router, BackgroundJobs& jobs) {
   router.add("brask_bg_job_list", [&](Call& call) { return list(jobs, call); });
   router.add("brask_bg_job_read", [&](Call& call) { return read(jobs, call); });
-  router.add("brask_bg_job_cancel", [&](Call& call) {
+  router.add("brask_bg_job_cancel", urgent(), [&](Call& call) {
     return changed(call, [&](const std::string& id) { return jobs.cancel(id); });
   });
   router.add("brask_bg_job_dismiss", [&](Call& call) {

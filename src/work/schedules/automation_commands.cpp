@@ -39,6 +39,8 @@ AutomationEvent read_event(const TestAutomationEventRequest& request) {
 
 }  // namespace
 
+constexpr Taking kSavesAutomation = saves("automation", {"id"});
+
 void add_automation_commands(Router& router, Automations& automations) {
   router.add("brask_automations_list", [&](Call&) -> Json {
     JsonArray views;
@@ -50,14 +52,14 @@ void add_automation_commands(Router& router, Automations& automations) {
   });
   router.add("brask_automations_create",
              [&](Call& call) { return automations.create(call.read<AutomationInput>()).view(); });
-  router.add("brask_automations_update", [&](Call& call) {
+  router.add("brask_automations_update", kSavesAutomation, [&](Call& call) {
     const std::string id = call.read<AutomationIdRequest>().id;
     return automations.update(id, call.read<AutomationInput>()).view();
   });
-  router.add("brask_automations_delete", [&](Call& call) -> Json {
+  router.add("brask_automations_delete", kSavesAutomation, [&](Call& call) -> Json {
     return {{"deleted", automations.remove(call.read<AutomationIdRequest>().id)}};
   });
-  router.add("brask_automations_set_enabled", [&](Call& call) {
+  router.add("brask_automations_set_enabled", kSavesAutomation, [&](Call& call) {
     const auto request = call.read<SetAutomationEnabledRequest>();
     return automations.set_enabled(request.id, request.enabled).view();
   });

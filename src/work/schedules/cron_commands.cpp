@@ -2,6 +2,8 @@
 
 namespace brask {
 
+constexpr Taking kSavesJob = saves("scheduled prompt", {"jobId", "job_id"});
+
 void add_cron_commands(Router& router, CronJobs& jobs) {
   router.add("list_cron_jobs", [&](Call& call) {
     ListCronJobsRequest filter;
@@ -14,10 +16,10 @@ void add_cron_commands(Router& router, CronJobs& jobs) {
   });
   router.add("create_cron_job",
              [&](Call& call) { return to_json(jobs.create(call.read<CreateCronJobRequest>())); });
-  router.add("update_cron_job", [&](Call& call) {
+  router.add("update_cron_job", kSavesJob, [&](Call& call) {
     return to_json(jobs.update(call.read<UpdateCronJobCommandRequest>()));
   });
-  router.add("delete_cron_job", [&](Call& call) -> Json {
+  router.add("delete_cron_job", kSavesJob, [&](Call& call) -> Json {
     return jobs.remove(call.read<DeleteCronJobRequest>().job_id);
   });
   // Older daemons waited with all jobs until the application said this.

@@ -24,6 +24,8 @@ std::optional<WorkerSummaryView> send(Workers& workers, const WorkerSendRequest&
 
 }  // namespace
 
+constexpr Taking kTellsWorker = tells("worker", {"workerId", "worker_id"});
+
 void add_worker_commands(Router& router, Workers& workers) {
   router.add("brask_worker_list", [&](Call& call) {
     WorkerListFilter filter;
@@ -42,13 +44,13 @@ void add_worker_commands(Router& router, Workers& workers) {
     if (is_blank(request.title.value_or(""))) throw Failure("Worker title is required");
     return to_json(workers.start(request, false));
   });
-  router.add("brask_worker_steer", [&](Call& call) {
+  router.add("brask_worker_steer", kTellsWorker, [&](Call& call) {
     const auto request = read<WorkerSendRequest>(call);
     // An assistant's own session isn't steered from outside.
     if (trim(request.worker_id).starts_with("dlg_")) return Json(false);
     return Json(send(workers, request, "steer").has_value());
   });
-  router.add("brask_worker_send", [&](Call& call) {
+  router.add("brask_worker_send", kTellsWorker, [&](Call& call) {
     const auto request = read<WorkerSendRequest>(call);
     const std::string_view mode = trim(request.mode ? std::string_view(*request.mode) : "");
     const auto worker = send(workers, request, mode.empty() ? "steer" : std::string(mode));
@@ -58,7 +60,7 @@ void add_worker_commands(Router& router, Workers& workers) {
     }
     return to_json(*worker);
   });
-  router.add("brask_worker_stop", [&](Call& call) {
+  router.add("brask_worker_stop", urgent(), [&](Call& call) {
     const auto request = read<WorkerStopRequest>(call);
     const std::string reason(trim(request.reason ? std::string_view(*request.reason) : ""));
     return Json(workers.stop(needed(request.worker_id, "workerId"),

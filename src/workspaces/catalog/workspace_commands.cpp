@@ -66,6 +66,8 @@ Json cleanup_invalid_workspaces(const WorkspaceStore& store) {
 
 }  // namespace
 
+constexpr Taking kSavesWorkspaces = saves("workspaces");
+
 void add_workspace_commands(Router& router, WorkspaceStore& store,
                             std::function<std::string()> language) {
   using Records = std::vector<const WorkspaceInfoDto*>;
@@ -86,14 +88,16 @@ void add_workspace_commands(Router& router, WorkspaceStore& store,
     });
   }
 
-  router.add("open_workspace", [&](Call& call) { return open_workspace(store, call); });
-  router.add("close_workspace", [&](Call& call) { return close_workspace(store, call); });
-  router.add("set_active_workspace", [&](Call& call) {
+  router.add("open_workspace", kSavesWorkspaces,
+             [&](Call& call) { return open_workspace(store, call); });
+  router.add("close_workspace", kSavesWorkspaces,
+             [&](Call& call) { return close_workspace(store, call); });
+  router.add("set_active_workspace", kSavesWorkspaces, [&](Call& call) {
     const auto active = set_active_workspace(store, call.text("workspaceId"));
     emit_workspace_identity_changed(call.events(), active, {"activeWorkspace"});
     return to_json(active);
   });
-  router.add("update_workspace_info", [&](Call& call) {
+  router.add("update_workspace_info", kSavesWorkspaces, [&](Call& call) {
     const std::string id = call.filled_text("workspaceId", "workspace_id");
     const auto updated = update_workspace_info(store, id, call.params());
     emit_workspace_identity_changed(call.events(), updated, changed_fields_of(call.params()));
@@ -116,7 +120,7 @@ void add_workspace_commands(Router& router, WorkspaceStore& store,
     emit_workspace_identity_changed(call.events(), created, {"name", "identity"});
     return to_json(created);
   });
-  router.add("delete_assistant_workspace", [&](Call& call) {
+  router.add("delete_assistant_workspace", kSavesWorkspaces, [&](Call& call) {
     const std::string id = call.text("workspaceId", "workspace_id");
     CatalogUpdate update = store.begin_catalog_update();
     update.catalog.forget(id);

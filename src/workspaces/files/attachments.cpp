@@ -138,7 +138,7 @@ void add_attachment_commands(Router& router, const fs::path& directory, Activity
     return stored;
   });
   router.add("resolve_browser_dropped_file_paths", [](Call& call) { return dropped_files(call); });
-  router.add("set_file_drop_preview_target", [&activity](Call& call) {
+  router.add("set_file_drop_preview_target", saves("drop target"), [&activity](Call& call) {
     set_drop_preview(call);
     activity.has_drop_target = true;
     return Json();

@@ -149,6 +149,8 @@ Json directory_page(const fs::path& directory, const Json& request) {
   return to_json(list_directory(directory, range.offset, range.limit), range);
 }
 
+constexpr Taking kSaves = saves("file", {"filePath", "file_path", "path"});
+
 void add_file_commands(Router& router, const FileRouting& routing, WorkspaceStore& workspaces) {
   routing.add(router,
               {"list_directory_children", "get_directory_children", "explorer_get_children"},
@@ -157,7 +159,7 @@ void add_file_commands(Router& router, const FileRouting& routing, WorkspaceStor
   routing.add(router, {"get_file_tree", "explorer_get_file_tree"}, file_tree);
 
   routing.add(router, {"read_file_content"}, read_file);
-  routing.add(router, {"write_file_content"}, [&](const Json& request, const EventBus& events) {
+  routing.add(router, {"write_file_content"}, kSaves, [&](const Json& request, const auto& events) {
     const fs::path path = required_local_path(request, kFilePath);
     const auto content = request["content"].text();
     if (!content) throw Failure("Missing 'content' parameter");
@@ -166,7 +168,7 @@ void add_file_commands(Router& router, const FileRouting& routing, WorkspaceStor
     written(workspaces, path, events);
     return nullptr;
   });
-  routing.add(router, {"create_file"}, [&](const Json& request, const EventBus& events) {
+  routing.add(router, {"create_file"}, kSaves, [&](const Json& request, const EventBus& events) {
     const fs::path path = required_local_path(request, kPath);
     create_file_with(path, request["content"].text().value_or(""),
                      request["overwrite"].boolean().value_or(false));
@@ -175,7 +177,7 @@ void add_file_commands(Router& router, const FileRouting& routing, WorkspaceStor
   });
 
   routing.add(router, {"create_directory"}, create_directory);
-  routing.add(router, {"delete_file"}, [](const Json& request, const EventBus&) {
+  routing.add(router, {"delete_file"}, kSaves, [](const Json& request, const EventBus&) {
     delete_file(required_local_path(request, kPath));
     return nullptr;
   });

@@ -185,9 +185,9 @@ std::filesystem::path FileRouting::local_root(const std::string& command, const 
 }
 
 void FileRouting::add(Router& router, std::initializer_list<const char*> names,
-                      LocalCommand command) const {
+                      const Taking& taking, LocalCommand command) const {
   for (const std::string name : names) {
-    router.add(name, [this, name, command](Call& call) {
+    router.add(name, taking, [this, name, command](Call& call) {
       Json request = unwrap_file_request(call.raw_params());
       if (name == "get_directory_children") read_empty_connection(request);
       const FileOwner owner = ownership(request);

@@ -36,7 +36,11 @@ class FileRouting {
 
   // Makes a handler of it, which is called by one of these names. What it does on other machines
   // is a `remote_operation`.
-  void add(Router& router, std::initializer_list<const char*> names, LocalCommand command) const;
+  void add(Router& router, std::initializer_list<const char*> names, const Taking& taking,
+           LocalCommand command) const;
+  void add(Router& router, std::initializer_list<const char*> names, LocalCommand command) const {
+    add(router, names, {}, std::move(command));
+  }
 
   // For commands that read their parameters more leniently, and work on this machine only: the
   // path that the first of these parameters means, or the root of the workspace that the

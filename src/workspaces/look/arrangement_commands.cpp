@@ -151,9 +151,11 @@ Json reorder_opened(WorkspaceStore& workspaces, WorkspaceExtState& state, Call& 
 
 }  // namespace
 
+constexpr Taking kSavesWorkspaces = saves("workspaces");
+
 void add_arrangement_commands(Router& router, WorkspaceStore& workspaces, WorkspaceExtState& state,
                               const FileRouting& routing) {
-  router.add("remove_recent_workspace", [&](Call& call) {
+  router.add("remove_recent_workspace", kSavesWorkspaces, [&](Call& call) {
     const std::string id = workspace_id_of(call);
     state.change([&](WorkspaceExtPersistedState& now) {
       auto& removed = now.removed_recent_ids;
@@ -166,7 +168,7 @@ void add_arrangement_commands(Router& router, WorkspaceStore& workspaces, Worksp
     tell(call, "recent_removed", id);
     return nullptr;
   });
-  router.add("open_remote_workspace",
+  router.add("open_remote_workspace", kSavesWorkspaces,
              [&](Call& call) { return open_remote_workspace(state, call); });
   router.add("get_primary_assistant_workspace", [&](Call&) {
     const auto catalog = workspaces.catalog_snapshot();
@@ -175,13 +177,13 @@ void add_arrangement_commands(Router& router, WorkspaceStore& workspaces, Worksp
     DirectoryProbe is_directory;
     return record ? to_json(with_availability(*record, is_directory)) : Json();
   });
-  router.add("set_primary_assistant_workspace",
+  router.add("set_primary_assistant_workspace", kSavesWorkspaces,
              [&](Call& call) { return set_primary_assistant(workspaces, state, call); });
   router.add("reset_assistant_workspace",
              [&](Call& call) { return reset_assistant(workspaces, routing, call); });
   router.add("reset_workspace_persona_files",
              [&](Call& call) { return reset_persona(workspaces, routing, call); });
-  router.add("reorder_opened_workspaces",
+  router.add("reorder_opened_workspaces", kSavesWorkspaces,
              [&](Call& call) { return reorder_opened(workspaces, state, call); });
 }
 

@@ -185,7 +185,7 @@ void add_workspace_icon_commands(Router& router, const std::filesystem::path& di
     if (snapshot.workspace_id.empty()) snapshot.workspace_id = id;
     return to_json(snapshot);
   });
-  router.add("set_workspace_icon",
+  router.add("set_workspace_icon", saves("workspace icon", {"workspaceId", "workspace_id"}),
              [directory](Call& call) { return set_workspace_icon(directory, call); });
 }
 

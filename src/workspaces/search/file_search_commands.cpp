@@ -205,7 +205,7 @@ void add_file_search_commands(Router& router, FileSearches& searches, const File
   routing.add(router, {"search_files"}, [&searches](const Json& params, const EventBus&) {
     return search_files(params, searches);
   });
-  router.add("cancel_search", [&](Call& call) {
+  router.add("cancel_search", urgent(), [&](Call& call) {
     searches.running.stop(search_id(call.params()));
     return Json();
   });

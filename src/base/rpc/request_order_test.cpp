@@ -1,0 +1,91 @@
+#include "base/rpc/request_order.h"
+
+#include <gmock/gmock.h>
+
+#include "base/async/task.h"
+#include "base/async/watched.h"
+#include "base/failure_of.h"
+
+namespace brask {
+namespace {
+
+using namespace std::chrono_literals;
+
+// Requests that have come one after the other, each with a task of its own that is slow to begin.
+class RequestOrderTest : public testing::Test {
+ protected:
+  void take(const Taking& taking, const Json& params, const std::string& name,
+            Duration lasts = 10ms) {
+    tasks_.spawn([this, turn = order_.line_up(taking, params), name, lasts] {
+      try {
+        if (turn) turn->begin();
+      } catch (const Failure&) {
+        done_.lock()->push_back(name + " refused");
+        return;
+      }
+      if (lasts == kHangs) {
+        wait_for(gate_.until(true));
+      } else {
+        sleep_for(lasts);
+      }
+      done_.lock()->push_back(name);
+    });
+  }
+
+  std::vector<std::string> done() {
+    EXPECT_TRUE(within(60s, [this] {
+      while (!tasks_.empty()) wait_for(tasks_.next());
+    }));
+    return *done_.lock();
+  }
+
+  static constexpr Duration kHangs = Duration::max();
+  RequestOrder order_{200ms};
+  Watched<bool> gate_;
+  Guarded<std::vector<std::string>> done_;
+  TaskGroup<> tasks_;
+};
+
+TEST_F(RequestOrderTest, KnowsWhatIsTheSameByAnyOfItsNames) {
+  const Taking note = saves("note", {"id", "note.id", "folder", "note_folder"});
+  const Json same[] = {{{"id", "a"}, {"folder", 7}},
+                       {{"request", {{"note", {{"id", " a\n"}}}, {"note_folder", 7}, {"x", 1}}}}};
+  const Json others[] = {{{"id", "a"}}, {{"id", "a"}, {"folder", "b"}}, {{"id", 7}}, {}};
+  const auto first = order_.line_up(note, same[0]);
+  first->begin();
+  EXPECT_THAT(failure_of([&] { order_.line_up(note, same[1])->begin(); }),
+              testing::StartsWith("Nothing was changed"));
+  for (const Json& other : others) order_.line_up(note, other)->begin();
+  order_.line_up(saves("folder", {"id", "folder"}), same[0])->begin();
+  EXPECT_EQ(order_.line_up({}, same[0]), nullptr);
+}
+
+// They are many when the machine has much to do, and then all of them wait for more than a moment.
+TEST_F(RequestOrderTest, LetsKeysOvertakeOnlyOneThatHangs) {
+  const Taking keys = types_into("terminal", {"id"});
+  std::vector<std::string> typed;
+  for (char key = 'a'; key <= 't'; ++key) {
+    typed.emplace_back(1, key);
+    take(keys, {{"id", "t"}}, typed.back(), 80ms);
+  }
+  EXPECT_EQ(done(), typed);
+  take(keys, {{"id", "t"}}, "hangs", kHangs);
+  take(keys, {{"id", "t"}}, "x");
+  EXPECT_TRUE(within(20s, [&] { wait_for(tasks_.next()); }));
+  EXPECT_EQ(done_.lock()->back(), "x");
+  gate_.set(true);
+}
+
+TEST_F(RequestOrderTest, RefusesASaveBehindOneThatHangsAndNoWord) {
+  take(saves("note", {"id"}), {{"id", "a"}}, "older save", kHangs);
+  take(saves("note", {"id"}), {{"id", "a"}}, "newer save");
+  take(tells("chat", {"id"}), {{"id", "a"}}, "first word", 400ms);
+  take(tells("chat", {"id"}), {{"id", "a"}}, "second word");
+  for (int i = 0; i < 3; ++i) EXPECT_TRUE(within(20s, [&] { wait_for(tasks_.next()); }));
+  gate_.set(true);
+  EXPECT_THAT(done(), testing::ElementsAre("newer save refused", "first word", "second word",
+                                           "older save"));
+}
+
+}  // namespace
+}  // namespace brask

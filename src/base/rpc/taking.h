@@ -1,0 +1,83 @@
+// Taking: what a command says, where it is registered, of how its requests are taken.
+//
+//   router.add("notes_list", handler);                          // beside all others
+//   router.add("notes_save", saves("note", {"id"}), handler);   // after all that save the same
+//   note router.add("notes_cancel_export", urgent(), handler);
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <initializer_list>
+#include <string_view>
+
+namespace brask {
+
+struct Taking {
+  // Up to the first that is empty.
+  using Names = std::array<std::string_view, 8>;
+
+  // Requests about the same go one after the other, as they came. Behind one that hangs, the next
+  // waits for a while, and then:
+  enum class Order {
+    none,
+    saving,   // is refused, since the older one would win in the end
+    telling,  // goes on
+    typing,   // goes on, after a moment only
+  };
+  Order order = Order::none;
+  // What the requests are about, which commands may share; and the members of the parameters that
+  // say which one, by all their names. "turn.id" is the member "id" of the member "turn".
+  std::string_view subject = {};
+  Names members = {};
+
+  // Only so many requests run at once. One for which there is no place is refused.
+  enum class Place {
+    usual,
+    urgent,     // some places are kept for it: it stops or allows something
+    immediate,  // needs none, and never waits for anything
+    // These wait in line instead, since Sparks ask as often as they like. What reads or stores
+    // something isn't held up by what may take long.
+    for_spark,
+    quick_for_spark,
+  };
+  Place place = Place::usual;
+  // When there are any, only these operations, as the parameter "op" says, are for a Spark. They
+  // have no order.
+  Names operations = {};
+};
+
+using TakingNames = std::initializer_list<std::string_view>;
+
+consteval Taking take_in(Taking::Order order, std::string_view subject, TakingNames members) {
+  Taking taking{.order = order, .subject = subject};
+  std::ranges::copy(members, taking.members.begin());
+  return taking;
+}
+// Without members for what there is only one of.
+consteval Taking saves(std::string_view subject, TakingNames members = {}) {
+  return take_in(Taking::Order::saving, subject, members);
+}
+consteval Taking tells(std::string_view subject, TakingNames members) {
+  return take_in(Taking::Order::telling, subject, members);
+}
+consteval Taking types_into(std::string_view subject, TakingNames members) {
+  return take_in(Taking::Order::typing, subject, members);
+}
+
+consteval Taking urgent(Taking taking = {}) {
+  taking.place = Taking::Place::urgent;
+  return taking;
+}
+inline constexpr Taking kImmediate = {.place = Taking::Place::immediate};
+
+consteval Taking for_spark(TakingNames operations = {}, Taking taking = {}) {
+  taking.place = Taking::Place::for_spark;
+  std::ranges::copy(operations, taking.operations.begin());
+  return taking;
+}
+consteval Taking quick_for_spark(Taking taking = {}) {
+  taking.place = Taking::Place::quick_for_spark;
+  return taking;
+}
+
+}  // namespace brask

@@ -45,7 +45,7 @@ ConfigureGatewayRequest read_changes(const Call& call) {
 
 void add_mobile_gateway_commands(Router& router, MobileGatewayManager& gateway) {
   router.add("mobile_gateway_status", [&](Call&) { return to_json(gateway.status()); });
-  router.add("mobile_gateway_configure",
+  router.add("mobile_gateway_configure", saves("phones"),
              [&](Call& call) { return to_json(gateway.configure(read_changes(call))); });
   router.add("mobile_gateway_create_pairing_qr", [&](Call& call) {
     const auto request =

@@ -65,6 +65,8 @@ class PhoneHost {
   const EventBus events;
   // Called when a phone has come or gone. It can't be cancelled.
   std::function<void()> changed = [] {};
+  // What phones say to one chat is taken as it came.
+  RequestOrder order{std::chrono::seconds(10)};
   // What phones have asked for. It goes on when they lose their connection.
   BackgroundTasks requests;
 

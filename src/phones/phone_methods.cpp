@@ -52,25 +52,28 @@ struct MobileRpcResponse {
   }
 };
 
-constexpr std::pair<std::string_view, PhoneMethod> kMethods[] = {
-    {"mobile.sessions.list", list_phone_sessions},
-    {"mobile.session.history", phone_session_history},
-    {"mobile.session.subscribe", follow_phone_session},
-    {"mobile.chat.send", send_phone_message},
-    {"mobile.chat.abort", abort_phone_chat},
-    {"mobile.cockpit.overview", phone_cockpit},
-    {"mobile.job.detail", phone_job_detail},
-    {"mobile.job.action", act_on_phone_job},
-    {"mobile.alert.dismiss", dismiss_phone_alert},
-    {"mobile.approvals.list", list_phone_approvals},
-    {"mobile.approvals.resolve", resolve_phone_approval},
-    {"mobile.host.status", phone_host_status},
-    {"mobile.events.sync", sync_phone_events},
-    {"mobile.assistants.list", list_phone_assistants}};
+constexpr struct {
+  std::string_view name;
+  PhoneMethod run;
+  Taking taking = {};
+} kMethods[] = {{"mobile.sessions.list", list_phone_sessions},
+                {"mobile.session.history", phone_session_history},
+                {"mobile.session.subscribe", follow_phone_session},
+                {"mobile.chat.send", send_phone_message, tells("chat", {"sessionId"})},
+                {"mobile.chat.abort", abort_phone_chat},
+                {"mobile.cockpit.overview", phone_cockpit},
+                {"mobile.job.detail", phone_job_detail},
+                {"mobile.job.action", act_on_phone_job},
+                {"mobile.alert.dismiss", dismiss_phone_alert},
+                {"mobile.approvals.list", list_phone_approvals},
+                {"mobile.approvals.resolve", resolve_phone_approval},
+                {"mobile.host.status", phone_host_status},
+                {"mobile.events.sync", sync_phone_events},
+                {"mobile.assistants.list", list_phone_assistants}};
 
 Json run(const std::string& name, const PhoneCall& call) {
-  for (const auto& [known, method] : kMethods) {
-    if (known == name) return method(call);
+  for (const auto& it : kMethods) {
+    if (it.name == name) return it.run(call);
   }
   throw JsonRpcError(JsonRpcError::kNoSuchMethod, "Unknown mobile/v1 method '" + name + "'");
 }
@@ -90,11 +93,19 @@ Json PhoneCall::try_ask(std::string_view command, const Json& params) const {
   return reply.index() == 0 ? std::get<Json>(std::move(reply)) : Json();
 }
 
-std::optional<std::string> answer_phone(PhoneHost& host, ActiveClient& client,
-                                        std::string_view text) {
+std::unique_ptr<RequestOrder::Turn> line_up(PhoneHost& host, const Json& request) {
+  for (const auto& it : kMethods) {
+    if (request["method"].text() == it.name)
+      return host.order.line_up(it.taking, request["params"]);
+  }
+  return nullptr;
+}
+
+std::optional<std::string> answer_phone(PhoneHost& host, ActiveClient& client, const Json& message,
+                                        std::unique_ptr<RequestOrder::Turn> turn) {
   MobileRpcRequest request;
   try {
-    request = parse_record<MobileRpcRequest>(text);
+    request = from_json<MobileRpcRequest>(message);
   } catch (const JsonError& error) {
     log_warning("phones", "Failed to decrypt/parse mobile RPC from client " + client.client_id +
                               ": " + error.what());
@@ -102,6 +113,7 @@ std::optional<std::string> answer_phone(PhoneHost& host, ActiveClient& client,
   }
   MobileRpcResponse response = {.id = request.id};
   try {
+    if (turn) turn->begin();
     response.result = run(request.method, {host, client, request.params});
   } catch (const JsonRpcError& error) {
     response.error = {error.code, error.what()};

@@ -100,10 +100,10 @@ void PhoneSession::hear(const ProtocolFrame& frame) {
   }
   const auto* sealed = frame.as<EncFrame>();
   if (!sealed) return;
-  std::string request;
+  Json request;
   try {
-    request = client_->cipher.open(*sealed);
-  } catch (const ProtocolError& error) {
+    request = parse_json(client_->cipher.open(*sealed));
+  } catch (const std::exception& error) {
     log_warning("phones", "Failed to decrypt/parse mobile RPC from client " + client_->client_id +
                               ": " + error.what());
     return;
@@ -111,8 +111,10 @@ void PhoneSession::hear(const ProtocolFrame& frame) {
   // Whoever listens to the network can say it again.
   if (!nonces_.insert(sealed->n).second) return;
   ++running_;
-  host_.requests.start([&host = host_, client = client_, request = std::move(request)] {
-    const auto reply = answer_phone(host, *client, request);
+  auto turn = line_up(host_, request);
+  host_.requests.start([&host = host_, client = client_, request = std::move(request),
+                        turn = std::move(turn)]() mutable {
+    const auto reply = answer_phone(host, *client, request, std::move(turn));
     client->replies.send(reply ? std::optional<ProtocolFrame>(client->cipher.seal(*reply))
                                : std::nullopt);
   });

@@ -71,10 +71,12 @@ void BM_ReadHistory(benchmark::State& state) {
   PhoneHost host(files.path(), "1.0", router, EventBus(32));
   ActiveClient client("a", ClientTransportKind::lan,
                       SessionCipher(new_device_secret(), random_b64u(32)));
+  const Json request = {{"jsonrpc", "2.0"},
+                        {"id", 1},
+                        {"method", "mobile.session.history"},
+                        {"params", JsonArray{"", "s"}}};
   for (auto _ : state) {
-    benchmark::DoNotOptimize(answer_phone(
-        host, client,
-        R"({"jsonrpc":"2.0","id":1,"method":"mobile.session.history","params":["","s"]})"));
+    benchmark::DoNotOptimize(answer_phone(host, client, request));
   }
 }
 BENCHMARK(BM_ReadHistory)->Unit(benchmark::kMillisecond);

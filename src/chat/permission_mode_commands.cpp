@@ -3,6 +3,7 @@
 #include "chat/live/conversation.h"
 #include "chat/live/live_sessions.h"
 #include "chat/live/permission_modes.h"
+#include "sessions/records/session_id.h"
 
 namespace brask {
 
@@ -64,15 +65,13 @@ Json get_mode(Call& call, LiveSessions& sessions, const FindConversation& find) 
 
 }  // namespace
 
-constexpr Taking kSavesMode = saves("permission mode", {"sessionId", "session_id"});
-
 void add_permission_mode_commands(Router& router, LiveSessions& sessions,
                                   const FindConversation& find) {
   for (const char* name : {"set_session_permission_mode", "update_session_permission_mode"}) {
-    router.add(name, kSavesMode,
+    router.add(name, kTellsChat,
                [&sessions, find](Call& call) { return set_mode(call, sessions, find); });
   }
-  router.add("update_active_turn_permission_mode", kSavesMode, [&sessions, find](Call& call) {
+  router.add("update_active_turn_permission_mode", kTellsChat, [&sessions, find](Call& call) {
     return set_mode_of_turn(call, sessions.permissions(), find);
   });
   router.add("get_session_permission_mode",

@@ -154,6 +154,25 @@ TEST_F(PhonesGateway, DoesWhatPhonesHaveAskedForWithoutThem) {
   EXPECT_THAT(last_asked().back(), HasSubstr("start_dialog_turn"));
 }
 
+TEST_F(PhonesGateway, TakesWhatIsSaidToOneChatAsItCame) {
+  pair("a");
+  *answers.lock() = {{"start_dialog_turn", nullptr}};
+  constexpr int kWords = 12;
+  for (int i = 0; i < kWords; ++i) {
+    const Json params = {{"assistantId", ""}, {"sessionId", "s"}, {"content", std::to_string(i)}};
+    phones("a", "ask", {{"method", "mobile.chat.send"}, {"params", params}});
+  }
+  std::vector<std::string> said;
+  while (said.size() < kWords) {
+    sleep_for(10ms);
+    said = last_asked();
+    std::erase_if(said, [](const auto& it) { return !it.starts_with("start_dialog_turn"); });
+  }
+  for (int i = 0; i < kWords; ++i) {
+    EXPECT_THAT(said[i], HasSubstr(R"("userInput":")" + std::to_string(i) + '"'));
+  }
+}
+
 TEST_F(PhonesGateway, SpeaksWithTheRelayAloneOfAllDaemons) {
   gateway->configure({.relay_url = phones.open_relay()});
   while (!gateway->status().relay_connected) sleep_for(10ms);

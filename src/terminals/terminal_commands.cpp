@@ -77,7 +77,7 @@ Json send_command(Call& call, const Terminals& terminals) {
 
 }  // namespace
 
-constexpr Taking kTypes = types_into("terminal", {"sessionId", "session_id"});
+constexpr Taking kTypes = types_into("terminal", {"sessionId", "session_id", "id"});
 
 void add_terminal_commands(Router& router, Terminals& terminals) {
   router.add("terminal_get_shells", [](Call&) { return to_json(detect_available_shells()); });

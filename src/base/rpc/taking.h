@@ -1,8 +1,8 @@
 // Taking: what a command says, where it is registered, of how its requests are taken.
 //
-//   router.add("notes_list", handler);                          // beside all others
-//   router.add("notes_save", saves("note", {"id"}), handler);   // after all that save the same
-//   note router.add("notes_cancel_export", urgent(), handler);
+//   router.add("notes_list", handler);                         // beside all others
+//   router.add("notes_save", saves("note", {"id"}), handler);  // after others that save that one
+//   router.add("notes_cancel_export", urgent(), handler);
 #pragma once
 
 #include <algorithm>

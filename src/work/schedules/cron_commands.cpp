@@ -2,7 +2,7 @@
 
 namespace brask {
 
-constexpr Taking kSavesJob = saves("scheduled prompt", {"jobId", "job_id"});
+constexpr Taking kSavesJob = saves("scheduled prompt", {"jobId"});
 
 void add_cron_commands(Router& router, CronJobs& jobs) {
   router.add("list_cron_jobs", [&](Call& call) {

@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <functional>
 #include <map>
+#include <memory>
 #include <optional>
 #include <string>
 #include <variant>
@@ -94,6 +95,9 @@ class CheckpointPort {
   virtual std::optional<std::string> capture_boundary(const std::string& session_id,
                                                       const std::string& turn_id,
                                                       std::uint64_t turn, Boundary boundary) = 0;
+  // One is about to be made, though the session has nothing more to do. Until this is dropped,
+  // whoever wants the checkpoints of the session waits.
+  virtual std::shared_ptr<void> announce(const std::string& /*session_id*/) { return nullptr; }
 };
 
 // What stands at a path at one moment.
@@ -101,6 +105,8 @@ struct FileState {
   bool exists = false;
   bool is_executable = false;
   std::optional<std::string> content = {};  // nothing when it can't be read
+  std::optional<std::string> link = {};     // where a link leads that was itself deleted
+  std::uint64_t changed_at_ms = 0;          // when somebody last did that, if it's known
 };
 
 struct FileMutation {
@@ -123,6 +129,13 @@ class FileMutationPort {
   virtual ~FileMutationPort() = default;
   // Right after the change. Calls of one turn may come at once.
   virtual void record(const TurnOfTool& by, const FileMutation& mutation) = 0;
+
+  // A tool runs that may change files without a word, such as a command, until this is dropped.
+  class Watch {
+   public:
+    virtual ~Watch() = default;
+  };
+  virtual std::unique_ptr<Watch> watch(const TurnOfTool& /*by*/) { return nullptr; }
 };
 
 // What a call has to work with.

@@ -15,6 +15,7 @@ enum class ToolEffect {
   neither,      // asks the user, or notes something for the session itself
   limited,      // may run in modes that only read, and keeps to them: it writes its own reports and
                 // plans, or starts agents that only read as well
+  edits,        // changes files, and tells of each
   changes,      // all else
   runs_commands,
 };
@@ -27,6 +28,8 @@ constexpr bool reads_workspace(ToolEffect effect) { return effect <= ToolEffect:
 // Also in modes that only read.
 constexpr bool may_run_anywhere(ToolEffect effect) { return effect <= ToolEffect::limited; }
 constexpr bool changes_no_files(ToolEffect effect) { return effect <= ToolEffect::neither; }
+// Nobody but the tool knows which files.
+constexpr bool may_change_unseen(ToolEffect effect) { return effect >= ToolEffect::changes; }
 
 bool is_builtin_tool(std::string_view tool);
 

@@ -40,7 +40,9 @@ struct WorkspaceStat {
   bool is_dir = false;
   bool is_file = false;
   std::uint64_t size_bytes = 0;
-  bool is_executable = false;  // which no model asks for
+  // No model asks for these.
+  bool is_executable = false;
+  std::uint64_t changed_at_ms = 0;  // when it was last written, moved or replaced, if that's known
 
   static void fields(auto& f, auto& it) {
     f("exists", it.exists);

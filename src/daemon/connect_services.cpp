@@ -41,30 +41,35 @@ void connect_conversations(Services& services) {
     return subagents(subagent_host(services.config, services.models, services.chats.journals(),
                                    services.chats.helpers(), services.usage, services.events));
   });
-  parts.ports.push_back(
-      [&](const CorvaleConfig& config, const EventBus& events, KernelPorts& ports) {
-        const std::string workspace_id = config.place.workspace_id.value_or("");
-        ReviewScope scope = services.reviews.scope_of(
-            {{"workspaceId", workspace_id}, {"workspacePath", config.workdir.text}});
-        scope.is_remote = config.workdir.is_remote;
-        if (scope.is_remote) scope.connection_id = config.place.connection_id;
-        // Only an id tells a directory from one of the same path on this machine.
-        if (scope.is_remote && workspace_id.empty()) return;
-        // An assistant may give itself another identity.
-        const auto heard = [&services, events](const std::filesystem::path& file) {
-          try {
-            sync_identity_for_file_path(services.workspaces, file, events);
-          } catch (const Failure& failure) {
-            log_warning("workspaces", failure.what());
-          }
-        };
-        ports.mutations = std::make_shared<ChangeRecorder>(services.reviews, std::move(scope),
-                                                           config.workdir.text, events, heard);
-        if (const auto directory = config.workdir.here()) {
-          ports.checkpoints = std::make_shared<DaemonCheckpointPort>(
-              services.checkpoints, services.workspaces, workspace_id, *directory);
-        }
-      });
+  parts.ports.push_back([&](const CorvaleConfig& config, const EventBus& events,
+                            KernelPorts& ports) {
+    const std::string workspace_id = config.place.workspace_id.value_or("");
+    ReviewScope scope = services.reviews.scope_of(
+        {{"workspaceId", workspace_id}, {"workspacePath", config.workdir.text}});
+    scope.is_remote = config.workdir.is_remote;
+    if (scope.is_remote) scope.connection_id = config.place.connection_id;
+    // Only an id tells a directory from one of the same path on this machine.
+    if (scope.is_remote && workspace_id.empty()) return;
+    // An assistant may give itself another identity.
+    const auto heard = [&services, events](const std::filesystem::path& file) {
+      try {
+        sync_identity_for_file_path(services.workspaces, file, events);
+      } catch (const Failure& failure) {
+        log_warning("workspaces", failure.what());
+      }
+    };
+    std::shared_ptr<DaemonCheckpointPort> checkpoints;
+    if (const auto directory = config.workdir.here()) {
+      checkpoints = std::make_shared<DaemonCheckpointPort>(
+          services.checkpoints, services.workspaces, workspace_id, *directory);
+    }
+    ports.checkpoints = checkpoints;
+    ports.mutations =
+        std::make_shared<ChangeRecorder>(services.reviews, std::move(scope), config.workdir.text,
+                                         events, heard, [checkpoints](const TurnOfTool& tool) {
+                                           if (checkpoints) checkpoints->capture_beside_tool(tool);
+                                         });
+  });
   parts.reach = [&ssh = services.ssh](const std::string& connection, const std::string& root,
                                       const std::filesystem::path& session) {
     return std::make_shared<RemoteWorkspacePort>(ssh, connection, root, session);

@@ -26,14 +26,7 @@ class RewindTest : public testing::Test {
     work.write("ignored", "mine");
     start();
     daemon->result("set_config", {{"path", "ai.models"}, {"value", JsonArray{model.entry()}}});
-    session = daemon
-                  ->result("create_session", {{"workspacePath", work.path().string()},
-                                              {"sessionName", "Chat"}})["sessionId"]
-                  .text()
-                  .value();
-    daemon->result(
-        "set_session_permission_mode",
-        {{"sessionId", session}, {"workspacePath", work.path().string()}, {"mode", "full_access"}});
+    session = create();
     for (const std::string turn : {"1", "2", "3"}) {
       const auto write = [&](const std::string& name) {
         return ScriptedCall{name + turn, "Write", {{"path", name}, {"content", turn}}};
@@ -47,6 +40,17 @@ class RewindTest : public testing::Test {
       model.request();
       ++given;
     }
+  }
+
+  // A chat that asks nobody.
+  std::string create() {
+    const Json created = daemon->result(
+        "create_session", {{"workspacePath", work.path().string()}, {"sessionName", "Chat"}});
+    const std::string id(created["sessionId"].text().value());
+    daemon->result(
+        "set_session_permission_mode",
+        {{"sessionId", id}, {"workspacePath", work.path().string()}, {"mode", "full_access"}});
+    return id;
   }
 
   void save(const std::string& turn) {
@@ -70,11 +74,14 @@ class RewindTest : public testing::Test {
     daemon->wait();
   }
 
-  void ask(const std::string& turn) {
-    daemon->result("start_dialog_turn", {{"sessionId", session},
+  void begin(const std::string& id, const std::string& turn) {
+    daemon->result("start_dialog_turn", {{"sessionId", id},
                                          {"turnId", turn},
                                          {"userInput", "Do " + turn},
                                          {"workspacePath", work.path().string()}});
+  }
+  void ask(const std::string& turn) {
+    begin(session, turn);
     daemon->event("agentic://dialog-turn-completed");
   }
 
@@ -182,9 +189,10 @@ TEST_F(RewindTest, LosesNothingThatNoTurnHasMade) {
 
   work.git({"switch", "-q", "main"});
   const Json done = daemon->result("rewind_session_to_turn", rewind_to_2());
-  EXPECT_EQ(done["restoredFiles"], (JsonArray{".gitignore", "new/1", "notes", "new/2", "new/3"}));
-  EXPECT_EQ(on_disk(), "1mine1--");
+  EXPECT_EQ(done["restoredFiles"], (JsonArray{"notes", "new/2", "new/3"}));
+  EXPECT_EQ(on_disk(), "1mineagent's--");
   EXPECT_EQ(read_file(work / "mine"), "user's");
+  EXPECT_EQ(read_file(work / ".gitignore"), "ignored\nnew/1\n");
   const std::string kept =
       work.git({"for-each-ref", "--format=%(refname)",
                 "refs/brask/checkpoints/*/" + std::string(*done["undoSnapshotId"].text())});
@@ -211,6 +219,64 @@ TEST_F(RewindTest, RollsBackWhatAgentsHaveDoneAndNothingElse) {
   const Json of_session{{"sessionId", session}, {"workspacePath", work.path().string()}};
   EXPECT_EQ(daemon->result("get_session_turns", of_session), JsonArray{0});
   EXPECT_THAT(told(), ElementsAre("Do 1", "Do next"));
+}
+
+// The user and another chat write while a turn has run a command and waits.
+class BesideOthers : public RewindTest, public testing::WithParamInterface<const char*> {};
+INSTANTIATE_TEST_SUITE_P(Both, BesideOthers,
+                         testing::Values("rewind_session_to_turn", "rollback_session_to_turn"));
+
+TEST_P(BesideOthers, TakesBackNothingOfTheirs) {
+  const bool is_rewind = std::string(GetParam()).starts_with("rewind");
+  for (const char* name : {"edited", "deleted", "chapter"}) work.write(name, "0");
+  const Json line{{"command", "rm deleted; echo 4 > made"}, {"description", "Work"}};
+  model.reply(tool_calls({{"1", "Write", {{"path", "edited"}, {"content", "4"}}},
+                          {"2", "Write", {{"path", "notes"}, {"content", "4"}}},
+                          {"3", "ExecCommand", line}}),
+              "Do 4");
+  model.reply(event_stream().wait().delta({{"content", "Done"}}).finish("stop").end(), "Do 4");
+  begin(session, "4");
+  model.request();
+  model.request();
+  sleep_for(std::chrono::milliseconds(20));
+  work.write("chapter", "user's");
+  work.write("new/users", "user's");
+  model.reply(tool_call("4", "Write", {{"path", "theirs"}, {"content", "other's"}}), "Do other");
+  model.reply(text({"Done"}), "Do other");
+  begin(create(), "other");
+  daemon->event("agentic://dialog-turn-completed");
+  model.go_on();
+  daemon->event("agentic://dialog-turn-completed");
+  save("4");
+  if (is_rewind) work.write("edited", "4 and user's");
+
+  Json request = rewind_to_2();
+  request.set("targetTurnId", "4");
+  const Json done = daemon->answer(daemon->call(GetParam(), request))["result"];
+  EXPECT_EQ(done["status"], "completed") << write_json(done);
+  EXPECT_EQ(on_disk(), "3mine123");
+  EXPECT_EQ(read_file(work / "deleted"), "0");
+  EXPECT_FALSE(fs::exists(work / "made"));
+  EXPECT_EQ(read_file(work / "chapter"), "user's");
+  EXPECT_EQ(read_file(work / "new/users"), "user's");
+  EXPECT_EQ(read_file(work / "theirs"), "other's");
+  EXPECT_EQ(read_file(work / "edited"), is_rewind ? "4 and user's" : "0");
+  if (is_rewind) EXPECT_EQ(done["unrestoredFiles"], JsonArray{"edited"});
+}
+
+// A crash may leave half of the list.
+TEST_F(RewindTest, TakesBackAChatWhoseCheckpointsAreDamaged) {
+  kill();
+  const fs::path list =
+      files / "data/turn_checkpoints" / session / "session-workspace-checkpoints.json";
+  fs::resize_file(list, fs::file_size(list) / 2);
+  start();
+  Json request = rewind_to_2();
+  request.set("workspaceScope", "conversation");
+  const Json done = daemon->result("rewind_session_to_turn", request);
+  EXPECT_EQ(done["status"], "completed") << write_json(done);
+  EXPECT_EQ(shown(), "1");
+  EXPECT_EQ(on_disk(), "3mine123");
 }
 
 // The application saves the turns of such a chat like all others.

@@ -41,12 +41,19 @@ class ParentsMutations final : public FileMutationPort {
       : port_(std::move(port)), parent_(std::move(parent)) {}
 
   void record(const TurnOfTool& by, const FileMutation& mutation) override {
-    TurnOfTool parent = parent_;
-    parent.tool = by.tool;
-    if (port_) port_->record(parent, mutation);
+    if (port_) port_->record(parents(by), mutation);
+  }
+  std::unique_ptr<Watch> watch(const TurnOfTool& by) override {
+    return port_ ? port_->watch(parents(by)) : nullptr;
   }
 
  private:
+  TurnOfTool parents(const TurnOfTool& by) const {
+    TurnOfTool parent = parent_;
+    parent.tool = by.tool;
+    return parent;
+  }
+
   const std::shared_ptr<FileMutationPort> port_;  // may be missing
   const TurnOfTool parent_;
 };

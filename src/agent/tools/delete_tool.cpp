@@ -1,3 +1,6 @@
+#include <filesystem>
+#include <system_error>
+
 #include "agent/tools/builtin_tools.h"
 #include "agent/tools/file_mutation.h"
 #include "agent/tools/tool_arguments.h"
@@ -32,6 +35,12 @@ class DeleteTool final : public KernelTool {
   ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
     const std::string path = required_path(arguments, name());
     FileState before = file_state(context, path);
+    // A link goes without the file that it names.
+    if (const auto root = context.workspace.root().here()) {
+      std::error_code error;
+      const auto target = std::filesystem::read_symlink(*root / path, error);
+      if (!error) before.link = target.native();
+    }
     in_workspace("Delete " + path, [&] { context.workspace.remove_file(path); });
     context.changed_file({path, std::move(before), {}});
     return {.text = "Deleted " + path + ".", .structured = Json{{"path", path}, {"deleted", true}}};

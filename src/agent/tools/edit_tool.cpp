@@ -148,8 +148,7 @@ class EditTool final : public KernelTool {
     }
     const std::string original =
         in_workspace(about, [&] { return context.workspace.read_file(path); });
-    const bool is_executable =
-        in_workspace(about, [&] { return context.workspace.stat(path).is_executable; });
+    const WorkspaceStat found = in_workspace(about, [&] { return context.workspace.stat(path); });
     if (!is_utf8(original)) {
       throw ToolError(ToolError::Kind::failed, about + ": file is not valid UTF-8");
     }
@@ -172,7 +171,12 @@ class EditTool final : public KernelTool {
     } catch (const EditConflict& conflict) {
       return report(conflict, path, original);
     }
-    context.changed_file({path, {true, is_executable, original}, {true, is_executable, plan.text}});
+    context.changed_file({path,
+                          {.exists = true,
+                           .is_executable = found.is_executable,
+                           .content = original,
+                           .changed_at_ms = found.changed_at_ms},
+                          {true, found.is_executable, plan.text}});
 
     const UnifiedDiff diff = unified_diff(original, plan.text, path, 2);
     return {.text = "Updated " + path + " (" + std::to_string(plan.spans.size()) +

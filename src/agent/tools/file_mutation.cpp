@@ -13,7 +13,9 @@ FileState file_state(const ToolCtx& context, const std::string& path) {
   FileState state;
   try {
     const WorkspaceStat found = context.workspace.stat(path);
-    state = {.exists = found.exists, .is_executable = found.is_executable};
+    state = {.exists = found.exists,
+             .is_executable = found.is_executable,
+             .changed_at_ms = found.changed_at_ms};
     if (found.exists) state.content = context.workspace.read_file(path);
   } catch (const WorkspaceError&) {
     state.exists = true;  // for all we know

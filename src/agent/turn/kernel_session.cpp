@@ -642,17 +642,23 @@ void KernelSession::end_turn(const SessionTurn& turn, const TurnOutcome& outcome
   }
   try {
     if (is_there) TurnReceipt::of(core_.id, turn.id, outcome).save(core_.directory);
-    if (is_there && has_begun && !turn.is_compaction) {
-      finish_checkpoint(turn);
-      capture_end(turn);
-    }
-  } catch (const TaskCancelled&) {
-    // The turn was cancelled before its first checkpoint was made, and has changed nothing.
   } catch (const std::exception& error) {
     // The history has the turn; what's missing only helps to find its way back sooner.
     emit(kernel::Notice{std::string("Failed to save terminal turn receipt: ") + error.what()});
   }
+  const bool is_captured = core_.ports.checkpoints && is_there && has_begun && !turn.is_compaction;
+  // In a large workspace that takes its time, and nobody else has to wait for it.
+  const auto coming = is_captured ? core_.ports.checkpoints->announce(core_.id) : nullptr;
   emit(kernel::TurnFinished{turn.id, std::string(to_word(outcome.status)), outcome.text});
+  if (!is_captured) return;
+  try {
+    finish_checkpoint(turn);
+    capture_end(turn);
+  } catch (const TaskCancelled&) {
+    // The turn was cancelled before its first checkpoint was made, and has changed nothing.
+  } catch (const std::exception& error) {
+    log_warning("agent", "No checkpoint at the end of " + turn.id + ": " + error.what());
+  }
 }
 
 // In a large workspace that takes as long as the first words of the model. Nothing of the turn
@@ -672,7 +678,6 @@ void KernelSession::finish_checkpoint(const SessionTurn& turn) {
 
 void KernelSession::capture_end(const SessionTurn& turn) {
   constexpr auto kBoundary = CheckpointPort::Boundary::after_turn;
-  if (!core_.ports.checkpoints) return;
   note_checkpoint(
       turn, core_.ports.checkpoints->capture_boundary(core_.id, turn.id, turn.number, kBoundary),
       kBoundary);

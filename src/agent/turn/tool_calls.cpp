@@ -145,12 +145,14 @@ class ToolCall {
     }
     ChangedFiles changed;
     ToolOutput output;
+    auto watch = watch_unseen_changes();
     try {
       output = execute(*tool_, arguments_, context(changed),
                        reads_workspace(effect_of(name_)) && !may_change_workspace(intents_));
     } catch (const Cancelled&) {
       output = ToolOutput::error("tool execution cancelled");
     }
+    watch.reset();
     scope_.extensions.after_tool_execution(name_, call_.id, arguments_,
                                            may_change_workspace(intents_), output);
     ToolFacts facts{std::move(*changed.lock()), pending_items(name_, output)};
@@ -173,6 +175,21 @@ class ToolCall {
 
   void emit(KernelEvent event) const { scope_.ports.events->emit(std::move(event)); }
 
+  // Whoever can't watch doesn't keep the tool from running.
+  std::unique_ptr<FileMutationPort::Watch> watch_unseen_changes() const {
+    const ToolEffect effect = effect_of(name_);
+    const bool only_reads = effect == ToolEffect::runs_commands && !may_change_workspace(intents_);
+    if (!scope_.ports.mutations || !may_change_unseen(effect) || only_reads) return nullptr;
+    const CancelShield shield;
+    try {
+      return scope_.ports.mutations->watch(turn());
+    } catch (const std::exception& error) {
+      log_warning("agent", "Can't watch what " + name_ + " changes: " + error.what());
+      return nullptr;
+    }
+  }
+  TurnOfTool turn() const { return {scope_.session_id, scope_.turn_id, scope_.turn_number, name_}; }
+
   // The change stands: whoever can't take note of it is no failure of the call.
   void note(const FileMutation& mutation, ChangedFiles& changed) {
     const CancelShield shield;
@@ -186,8 +203,7 @@ class ToolCall {
     }
     if (!scope_.ports.mutations) return;
     try {
-      scope_.ports.mutations->record({scope_.session_id, scope_.turn_id, scope_.turn_number, name_},
-                                     mutation);
+      scope_.ports.mutations->record(turn(), mutation);
     } catch (const std::exception& error) {
       log_warning("agent", "Can't record the change of " + path + ": " + error.what());
     }

@@ -18,6 +18,7 @@
 #include "agent/workspace/staged_write.h"
 #include "base/async/cancel.h"
 #include "base/async/descriptor.h"
+#include "base/files/change_time.h"
 #include "base/text/utf8.h"
 #include "settings/secret_places.h"
 
@@ -134,7 +135,8 @@ WorkspaceStat LocalWorkspacePort::stat(const std::string& path) {
             .is_dir = S_ISDIR(status.st_mode),
             .is_file = S_ISREG(status.st_mode),
             .size_bytes = static_cast<std::uint64_t>(status.st_size),
-            .is_executable = S_ISREG(status.st_mode) && (status.st_mode & 0111) != 0};
+            .is_executable = S_ISREG(status.st_mode) && (status.st_mode & 0111) != 0,
+            .changed_at_ms = change_time(status)};
   });
 }
 

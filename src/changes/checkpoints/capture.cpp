@@ -16,6 +16,7 @@
 #include "base/async/descriptor.h"
 #include "base/async/task.h"
 #include "base/crypto/hash.h"
+#include "base/files/change_time.h"
 #include "base/git/git_error.h"
 #include "base/git/run_git.h"
 #include "base/log/log.h"
@@ -89,6 +90,7 @@ constexpr const char* kDirectory = "directory";
 struct ReadFile {
   std::string bytes;
   bool is_program = false;
+  std::uint64_t changed_at_ms = 0;
   std::string fault = {};
 };
 
@@ -104,7 +106,8 @@ ReadFile read_regular_file(const fs::path& path, std::uint64_t limit, const char
   if (!S_ISREG(status.st_mode)) return {.fault = "not_a_regular_file"};
   if (static_cast<std::uint64_t>(status.st_size) > limit) return {.fault = too_large};
   ReadFile read{.bytes = std::string(static_cast<std::size_t>(status.st_size) + 1, '\0'),
-                .is_program = (status.st_mode & 0111) != 0};
+                .is_program = (status.st_mode & 0111) != 0,
+                .changed_at_ms = change_time(status)};
   std::size_t size = 0;
   try {
     while (const std::size_t more = read_some(file.get(), std::span(read.bytes).subspan(size))) {
@@ -117,6 +120,13 @@ ReadFile read_regular_file(const fs::path& path, std::uint64_t limit, const char
   }
   read.bytes.resize(size);
   return read;
+}
+
+// Whether a link stands in the place of a folder. What is behind it has another path.
+bool is_behind_link(const fs::path& workspace, const std::string& path) {
+  const fs::path folder = (workspace / path).parent_path();
+  std::error_code error;
+  return fs::weakly_canonical(folder, error) != folder;
 }
 
 // In double quotes, as fast-import reads it. Portable paths have nothing else to escape.
@@ -144,6 +154,15 @@ std::string committer_in(const fs::path& workspace) {
          " +0000";
 }
 
+// As JSON can have them.
+std::vector<std::string> shown(const std::vector<std::string>& ignored) {
+  constexpr std::size_t kMost = 200;
+  std::vector<std::string> names;
+  if (ignored.size() > kMost) return names;
+  for (const std::string& path : ignored) names.push_back(to_utf8(path));
+  return names;
+}
+
 // Collects the files of a checkpoint, and writes them all with one run of git.
 class Capture {
  public:
@@ -161,6 +180,7 @@ class Capture {
                                             "untracked_file_too_large")
                         : read_regular_file(workspace_ / change.path, limits_.tracked_file,
                                             "tracked_file_too_large");
+    if (change.deleted && is_behind_link(workspace_, change.path)) read.fault = kMissing;
     // A directory may have taken its place. What is in there has changes of its own.
     if (change.deleted && (read.fault == kMissing || read.fault == kDirectory)) {
       files_.push_back(
@@ -178,6 +198,7 @@ class Capture {
          .sha256 = sha256_hex(read.bytes),
          .bytes = read.bytes.size(),
          .mode = read.is_program ? CheckpointFileRecord::kProgram : CheckpointFileRecord::kPlain,
+         .changed_at_ms = read.changed_at_ms,
          .untracked = change.untracked});
     blobs_ += "blob\nmark :" + std::to_string(files_.size()) + "\n";
     add_data(blobs_, read.bytes);
@@ -193,6 +214,13 @@ class Capture {
            last.git_head == status.head && last.git_branch == status.branch &&
            std::ranges::equal(last.files, files_, {}, identity, identity) &&
            std::ranges::equal(last.omissions, omissions_, {}, omission, omission);
+  }
+
+  // The same files may have been written again.
+  void tell_times(CheckpointSnapshot& same) const {
+    for (std::size_t at = 0; at < files_.size(); ++at) {
+      same.files[at].changed_at_ms = files_[at].changed_at_ms;
+    }
   }
 
   CheckpointSnapshot write(const WorkingTreeStatus& status, const std::string& committer,
@@ -242,6 +270,7 @@ class Capture {
     snapshot.quality = omissions_.empty() ? exact : tracked_only;
     snapshot.files = std::move(files_);
     snapshot.omissions = std::move(omissions_);
+    snapshot.ignored = shown(status.ignored);
     return snapshot;
   }
 
@@ -313,7 +342,7 @@ void delete_refs(const std::string& place, const auto& find_commands) {
 CheckpointSnapshot capture_workspace(const fs::path& path, const std::string& session_id,
                                      const std::string& checkpoint_id, const CaptureLimits& limits,
                                      const std::vector<std::string>& hidden,
-                                     const CheckpointSnapshot* last) {
+                                     const CheckpointSnapshot* last, bool keeps_last) {
   std::error_code error;
   const fs::path workspace = fs::canonical(path, error);
   if (error) {
@@ -338,12 +367,23 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const std::string& se
     for (const auto& change : status.changes) {
       if (!change.path.starts_with(kMemory)) capture.add(change);
     }
-    for (const std::string& path : hidden) capture.add({.path = path, .untracked = true});
+    for (const std::string& path : hidden) {
+      const bool is_told =
+          std::ranges::binary_search(status.changes, path, {}, &WorkingTreeStatus::Change::path);
+      if (is_told || !fs::is_regular_file(fs::symlink_status(workspace / path, error)) ||
+          is_behind_link(workspace, path)) {
+        continue;
+      }
+      capture.add({.path = path, .untracked = true});
+    }
     const std::string ref = ref_name(session_id, checkpoint_id);
+    if (last && keeps_last && capture.is_like(*last, status)) return *last;
     if (last && capture.is_like(*last, status) && add_ref(workspace, ref, *last)) {
       CheckpointSnapshot same = *last;
       same.checkpoint_ref = ref;
       same.captured_at_ms = CheckpointSnapshot().captured_at_ms;
+      capture.tell_times(same);
+      same.ignored = shown(status.ignored);
       same.repository = place.repository;
       return same;
     }
@@ -370,7 +410,8 @@ std::vector<std::string> hidden_since(const CheckpointSnapshot& then,
   for (const std::string_view path : split_records(gone)) {
     std::error_code error;
     const auto there = fs::symlink_status(fs::path(now.workspace_path) / path, error).type();
-    if (there == fs::file_type::regular && !omitted.contains(path)) hidden.emplace_back(path);
+    if (there != fs::file_type::regular || omitted.contains(path)) continue;
+    if (!is_behind_link(now.workspace_path, std::string(path))) hidden.emplace_back(path);
   }
   return hidden;
 }

@@ -21,13 +21,15 @@ struct CaptureLimits {
 
 // A directory that is no whole working tree of git gives a snapshot that is unavailable, and says
 // why. `hidden` are further files to take, which git wouldn't tell of. When all is as in the
-// snapshot `last`, that one's commit serves once more: most turns change nothing. Throws Failure.
+// snapshot `last`, that one's commit serves once more: most turns change nothing. With `keeps_last`
+// its name does as well. Throws Failure.
 CheckpointSnapshot capture_workspace(const std::filesystem::path& workspace,
                                      const std::string& session_id,
                                      const std::string& checkpoint_id,
                                      const CaptureLimits& limits = {},
                                      const std::vector<std::string>& hidden = {},
-                                     const CheckpointSnapshot* last = nullptr);
+                                     const CheckpointSnapshot* last = nullptr,
+                                     bool keeps_last = false);
 
 // The files that one snapshot has and a later one of the same workspace hasn't, though they are
 // there: git was told to ignore them meanwhile.

@@ -17,6 +17,9 @@ namespace {
 constexpr auto kLongestCapture = std::chrono::seconds(20);
 // Where one has taken too long, the next will do so as well: git may be waiting for a named pipe.
 constexpr auto kNextTry = std::chrono::seconds(1);
+// Where one beside a tool takes longer, they may take a tenth of the time.
+constexpr auto kShortWait = std::chrono::milliseconds(300);
+constexpr int kMostOfTime = 10;
 
 }  // namespace
 
@@ -47,12 +50,8 @@ std::optional<std::string> DaemonCheckpointPort::capture_boundary(const std::str
   moment.turn_index =
       static_cast<std::uint32_t>(std::min(turn - std::min<std::uint64_t>(turn, 1), kLast));
 
-  auto found = workspace_id_.empty() ? std::nullopt : workspaces_.find_workspace_any(workspace_id_);
-  if (!found) found = workspaces_.find_workspace_by_path(root);
-  if (found && found->workspace_kind == "remote") return std::nullopt;
-  moment.workspace_id = found                   ? found->id
-                        : workspace_id_.empty() ? workspace_id_of(root)
-                                                : workspace_id_;
+  moment.workspace_id = workspace_of(root);
+  if (moment.workspace_id.empty()) return std::nullopt;
   // Alone the second one is of no use, and would keep everybody waiting once more.
   if (boundary == Boundary::after_turn && begun_ != moment.turn_id) return std::nullopt;
   std::string fault = "it took too long";
@@ -71,6 +70,38 @@ std::optional<std::string> DaemonCheckpointPort::capture_boundary(const std::str
                                moment.turn_id + ": " + fault);
   }
   return id;
+}
+
+// Empty for one on another machine.
+std::string DaemonCheckpointPort::workspace_of(const std::string& root) const {
+  auto found = workspace_id_.empty() ? std::nullopt : workspaces_.find_workspace_any(workspace_id_);
+  if (!found) found = workspaces_.find_workspace_by_path(root);
+  if (found && found->workspace_kind == "remote") return "";
+  if (found) return found->id;
+  return workspace_id_.empty() ? workspace_id_of(root) : workspace_id_;
+}
+
+void DaemonCheckpointPort::capture_beside_tool(const TurnOfTool& tool) {
+  const auto begin = Clock::now();
+  if (begun_ != tool.turn_id || begin < *next_beside_tool_.lock()) return;
+  within(kNextTry, [&] {
+    try {
+      checkpoints_.capture_in_turn({.session_id = tool.session_id,
+                                    .turn_id = tool.turn_id,
+                                    .turn_index = static_cast<std::uint32_t>(tool.turn_number - 1),
+                                    .workspace_id = workspace_of(to_utf8(root_.native()))},
+                                   root_);
+    } catch (const std::exception& failure) {
+      log_warning("changes", "Nothing kept beside " + tool.tool + ": " + failure.what());
+    }
+  });
+  const auto end = Clock::now();
+  if (end - begin > kShortWait) *next_beside_tool_.lock() = end + kMostOfTime * (end - begin);
+}
+
+std::shared_ptr<void> DaemonCheckpointPort::announce(const std::string& session_id) {
+  return std::make_shared<CheckpointStore::Coming>(
+      checkpoints_.announce(std::string(trim(session_id))));
 }
 
 }  // namespace brask

@@ -6,6 +6,8 @@
 #include <string>
 
 #include "agent/tool.h"
+#include "base/async/deadline.h"
+#include "base/async/guarded.h"
 #include "changes/checkpoints/checkpoint_store.h"
 #include "workspaces/catalog/workspace_store.h"
 
@@ -22,14 +24,21 @@ class DaemonCheckpointPort : public CheckpointPort {
   std::optional<std::string> capture_boundary(const std::string& session_id,
                                               const std::string& turn_id, std::uint64_t turn,
                                               Boundary boundary) override;
+  // Keeps the workspace as it is before or after a tool of the running turn, unless that takes
+  // long.
+  void capture_beside_tool(const TurnOfTool& tool);
+  std::shared_ptr<void> announce(const std::string& session_id) override;
 
  private:
+  std::string workspace_of(const std::string& root) const;
+
   CheckpointStore& checkpoints_;
   const WorkspaceStore& workspaces_;
   const std::string workspace_id_;
   const std::filesystem::path root_;
   std::string begun_;  // the turn whose checkpoint was made last
   bool takes_too_long_ = false;
+  Guarded<Deadline> next_beside_tool_;
 };
 
 }  // namespace brask

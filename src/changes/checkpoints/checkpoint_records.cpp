@@ -24,7 +24,8 @@ TurnCheckpointRecord TurnCheckpointRecord::of(std::string id, const CheckpointMo
           .git_head = snapshot.git_head,
           .checkpoint_commit = snapshot.checkpoint_commit,
           .checkpoint_ref = snapshot.checkpoint_ref,
-          .snapshot = std::move(snapshot)};
+          .snapshot = std::move(snapshot),
+          .notes_tools = true};
 }
 
 TurnCheckpointSummary TurnCheckpointSummary::of(const TurnCheckpointRecord& record) {

@@ -35,6 +35,7 @@ struct CheckpointFileRecord {
   std::optional<std::string> blob_oid;
   std::uint64_t bytes = 0;
   std::uint32_t mode = 0;
+  std::uint64_t changed_at_ms = 0;  // when it was last written, moved or replaced
   bool untracked = false;
   bool deleted = false;
 
@@ -44,6 +45,7 @@ struct CheckpointFileRecord {
     f("blobOid", it.blob_oid);
     f("bytes", it.bytes);
     f("mode", it.mode);
+    f("changedAtMs", it.changed_at_ms, omit_if(it.changed_at_ms == 0));
     f("untracked", it.untracked);
     f("deleted", it.deleted);
   }
@@ -71,6 +73,8 @@ struct CheckpointSnapshot {
   std::optional<std::string> index_digest;  // the commit's tree
   std::vector<CheckpointFileRecord> files;
   std::vector<CheckpointOmission> omissions;
+  // Files that git is to ignore, of which nothing is kept. None when there are too many.
+  std::vector<std::string> ignored;
   std::optional<std::string> unavailable_reason;
   std::uint64_t captured_at_ms = static_cast<std::uint64_t>(unix_milliseconds());
   std::string repository = {};  // where git keeps the commit; the index of the session has it
@@ -86,6 +90,7 @@ struct CheckpointSnapshot {
     f("indexDigest", it.index_digest);
     f("files", it.files);
     f("omissions", it.omissions);
+    f("ignored", it.ignored, omit_if(it.ignored.empty()));
     f("unavailableReason", it.unavailable_reason);
     f("capturedAtMs", it.captured_at_ms, required);
   }
@@ -116,6 +121,8 @@ struct TurnCheckpointRecord {
   std::optional<std::string> checkpoint_commit;
   std::optional<std::string> checkpoint_ref;
   CheckpointSnapshot snapshot;
+  // Whether the review has noted since when tools of the turn ran. Earlier versions didn't.
+  bool notes_tools = false;
 
   static TurnCheckpointRecord of(std::string id, const CheckpointMoment& moment,
                                  CheckpointSnapshot snapshot);
@@ -135,6 +142,7 @@ struct TurnCheckpointRecord {
     f("checkpointCommit", it.checkpoint_commit);
     f("checkpointRef", it.checkpoint_ref);
     f("snapshot", it.snapshot);
+    f("notesTools", it.notes_tools, omit_if(!it.notes_tools));
   }
 };
 

@@ -17,6 +17,7 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr std::size_t kLongestSessionId = 128;
+constexpr const char* kInTurns = "in-turns";
 
 // Throws Failure for the index of another session or of a newer version, which nobody writes over.
 void check(const CheckpointIndex& index, const std::string& session_id, const fs::path& path) {
@@ -42,6 +43,41 @@ void release(const std::vector<TurnCheckpointRecord>& records) {
   std::vector<CheckpointSnapshot> snapshots;
   for (const TurnCheckpointRecord& it : records) snapshots.push_back(it.snapshot);
   if (!snapshots.empty()) release_snapshots(snapshots);
+}
+
+// Files that were new to git before the turn. Whatever the turn has done, git may say nothing more
+// of one by now, or no more than that its folder has too many.
+std::vector<std::string> new_files(const CheckpointIndex& index, const CheckpointMoment& moment) {
+  std::vector<std::string> files;
+  for (const TurnCheckpointRecord& it : index.checkpoints) {
+    if (it.turn_id != moment.turn_id) continue;
+    for (const CheckpointFileRecord& file : it.snapshot.files) {
+      if (file.untracked && !file.deleted) files.push_back(file.path);
+    }
+  }
+  return files;
+}
+
+constexpr std::size_t kMostInTurns = 128;
+
+// By their times, which their names begin with.
+std::vector<fs::path> files_in_turns(const fs::path& directory) {
+  std::vector<fs::path> files;
+  std::error_code error;
+  for (fs::directory_iterator it(directory, error), end; !error && it != end; it.increment(error)) {
+    if (it->path().extension() == ".json") files.push_back(it->path());
+  }
+  std::ranges::sort(files);
+  return files;
+}
+
+std::optional<TurnCheckpointRecord> read_in_turn(const fs::path& file) {
+  try {
+    return read_json_file<TurnCheckpointRecord>(file);
+  } catch (const MalformedJsonFile& malformed) {
+    log_warning("changes", malformed.what());
+    return std::nullopt;
+  }
 }
 
 }  // namespace
@@ -73,9 +109,11 @@ TurnCheckpointRecord CheckpointStore::create(const CheckpointMoment& moment,
   const auto known = SavedDocument<CheckpointIndex>(path).get();
   const auto last =
       std::ranges::max_element(known->checkpoints, {}, &TurnCheckpointRecord::captured_at_ms);
+  std::vector<std::string> hidden;
+  if (moment.boundary == TurnCheckpointBoundary::after_turn) hidden = new_files(*known, moment);
   const TurnCheckpointRecord record = TurnCheckpointRecord::of(
       id, moment,
-      capture_workspace(workspace, moment.session_id, id, {}, {},
+      capture_workspace(workspace, moment.session_id, id, {}, hidden,
                         last == known->checkpoints.end() ? nullptr : &last->snapshot));
 
   std::vector<TurnCheckpointRecord> dropped;
@@ -101,7 +139,49 @@ TurnCheckpointRecord CheckpointStore::create(const CheckpointMoment& moment,
   return record;
 }
 
+void CheckpointStore::capture_in_turn(const CheckpointMoment& moment, const fs::path& workspace) {
+  const fs::path path = index_path(moment.session_id);
+  const fs::path directory = path.parent_path() / kInTurns;
+  const auto index = SavedDocument<CheckpointIndex>(path).get();
+  const auto known = files_in_turns(directory);
+  const auto last = known.empty() ? std::nullopt : read_in_turn(known.back());
+  const std::string id =
+      "tool-" + std::to_string(unix_milliseconds()) + "-" + new_hex_id().substr(0, 12);
+  auto snapshot = capture_workspace(workspace, moment.session_id, id, {}, new_files(*index, moment),
+                                    last ? &last->snapshot : nullptr, true);
+  if (!snapshot.checkpoint_commit || (last && last->checkpoint_ref == snapshot.checkpoint_ref)) {
+    return;
+  }
+  write_json_file(directory / (id + ".json"),
+                  TurnCheckpointRecord::of(id, moment, std::move(snapshot)));
+  std::vector<TurnCheckpointRecord> dropped;
+  for (std::size_t at = 0; at + kMostInTurns <= known.size(); ++at) {
+    if (auto record = read_in_turn(known[at])) dropped.push_back(*std::move(record));
+  }
+  if (!dropped.empty()) forget_in_turns(dropped);
+}
+
+std::vector<TurnCheckpointRecord> CheckpointStore::list_in_turns(
+    const std::string& session_id) const {
+  std::vector<TurnCheckpointRecord> records;
+  for (const fs::path& file : files_in_turns(index_path(session_id).parent_path() / kInTurns)) {
+    auto record = read_in_turn(file);
+    if (record && record->session_id == session_id) records.push_back(*std::move(record));
+  }
+  return records;
+}
+
+void CheckpointStore::forget_in_turns(const std::vector<TurnCheckpointRecord>& records) {
+  std::error_code ignored;
+  for (const TurnCheckpointRecord& it : records) {
+    fs::remove(index_path(it.session_id).parent_path() / kInTurns / (it.checkpoint_id + ".json"),
+               ignored);
+  }
+  release(records);
+}
+
 std::vector<TurnCheckpointRecord> CheckpointStore::list(const std::string& session_id) const {
+  { const auto nothing_more = coming_.lock(session_id); }
   const fs::path path = index_path(session_id);
   const auto index = SavedDocument<CheckpointIndex>(path).get();
   check(*index, session_id, path);
@@ -145,13 +225,15 @@ void CheckpointStore::forget(const std::string& session_id) {
 }
 
 TurnCheckpointRecord CheckpointStore::create_safety_snapshot(const TurnCheckpointRecord& target,
-                                                             const fs::path& workspace) {
+                                                             const fs::path& workspace,
+                                                             std::vector<std::string> also) {
   const std::string id =
       "rewind-" + std::to_string(unix_milliseconds()) + "-" + new_hex_id().substr(0, 12);
   // All that the target has in another way may be replaced, also what git ignores by now.
-  CheckpointSnapshot now = capture_workspace(workspace, target.session_id, id);
+  CheckpointSnapshot now = capture_workspace(workspace, target.session_id, id, {}, also);
   if (const auto hidden = hidden_since(target.snapshot, now); !hidden.empty()) {
-    now = capture_workspace(workspace, target.session_id, id, {}, hidden);
+    also.insert(also.end(), hidden.begin(), hidden.end());
+    now = capture_workspace(workspace, target.session_id, id, {}, also);
   }
   const TurnCheckpointRecord record =
       TurnCheckpointRecord::of(id,

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "base/async/fair_mutex.h"
 #include "changes/checkpoints/capture.h"
 #include "changes/checkpoints/checkpoint_records.h"
 #include "settings/storage_roots.h"
@@ -24,6 +25,17 @@ class CheckpointStore {
   TurnCheckpointRecord create(const CheckpointMoment& moment,
                               const std::filesystem::path& workspace);
 
+  // The same in the middle of a turn, right before or after a tool that may change files, if
+  // anything has changed since the last one. These are no checkpoints that a chat could go back to:
+  // they tell what others have done in the turn.
+  void capture_in_turn(const CheckpointMoment& moment, const std::filesystem::path& workspace);
+  std::vector<TurnCheckpointRecord> list_in_turns(const std::string& session_id) const;
+  void forget_in_turns(const std::vector<TurnCheckpointRecord>& records);
+
+  // Until the result is dropped, list() waits: one more is on its way.
+  using Coming = KeyedMutex<std::string>::Held;
+  [[nodiscard]] Coming announce(const std::string& session_id) { return coming_.lock(session_id); }
+
   // In the order of their moments.
   std::vector<TurnCheckpointRecord> list(const std::string& session_id) const;
 
@@ -34,15 +46,18 @@ class CheckpointStore {
   // The session is deleted. What can't be removed stays.
   void forget(const std::string& session_id);
 
-  // Captures the workspace right before it goes back to the checkpoint `target`.
+  // Captures the workspace right before it goes back to the checkpoint `target`, with the files
+  // `also`, whether git looks after them or not.
   TurnCheckpointRecord create_safety_snapshot(const TurnCheckpointRecord& target,
-                                              const std::filesystem::path& workspace);
+                                              const std::filesystem::path& workspace,
+                                              std::vector<std::string> also = {});
 
   // Where those of the session are listed, as a CheckpointIndex.
   std::filesystem::path index_path(const std::string& session_id) const;
 
  private:
   const std::filesystem::path directory_;
+  mutable KeyedMutex<std::string> coming_;
 };
 
 // Whether both name the same directory.

@@ -76,9 +76,10 @@ WorkingTreeStatus working_tree_status(const std::filesystem::path& directory,
     at->second.deleted |= change.deleted;
     at->second.is_directory |= change.is_directory;
   };
-  const std::string text = git_bytes(
-      directory, {"status", "--porcelain=v2", "-z", "--branch", "--no-renames", "-unormal"},
-      options);
+  const std::string text = git_bytes(directory,
+                                     {"status", "--porcelain=v2", "-z", "--branch", "--no-renames",
+                                      "-unormal", "--ignored=matching"},
+                                     options);
   for (const std::string_view record : split_records(text)) {
     constexpr std::string_view kHead = "# branch.oid ", kBranch = "# branch.head ";
     if (record.starts_with(kHead)) {
@@ -87,6 +88,8 @@ WorkingTreeStatus working_tree_status(const std::filesystem::path& directory,
     } else if (record.starts_with(kBranch)) {
       const std::string_view name = record.substr(kBranch.size());
       if (name != "(detached)") status.branch = name;
+    } else if (record.starts_with("! ")) {
+      if (!record.ends_with('/')) status.ignored.emplace_back(record.substr(2));
     } else if (auto change = parse_change(record)) {
       if (change->is_directory) {
         directories.push_back(change->path);

@@ -15,18 +15,6 @@ namespace {
 
 namespace fs = std::filesystem;
 
-FileState state_on_disk(const fs::path& path) {
-  struct stat status;
-  if (::stat(path.c_str(), &status) != 0) return {};
-  FileState state{.exists = true, .is_executable = (status.st_mode & S_IXUSR) != 0};
-  try {
-    state.content = read_regular_file(path);
-  } catch (const Failure&) {
-    // It's there, and that is recorded.
-  }
-  return state;
-}
-
 // What the caller says of a file, if it says what it holds.
 std::optional<FileState> told_state(const Json& params, MemberNames content, MemberNames existed) {
   const auto text = deciding_text(params, content);

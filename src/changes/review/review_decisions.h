@@ -4,7 +4,9 @@
 // wasn't recorded: then nothing at all is changed. All throw Failure.
 #pragma once
 
+#include <cstdint>
 #include <functional>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -28,8 +30,11 @@ std::string reject_operation(OpenReview& review, const std::string& session_id,
                              const std::string& operation_id);
 
 // Some turns of the session are gone. Forgets their edits, as far as the files have got back what
-// they held.
-void forget_undone(OpenReview& review, const std::string& session_id,
-                   const std::function<bool(const OperationRecord&)>& is_gone);
+// they held, and also what was noted of them since the moment `files_since`, when the files have
+// gone back to it.
+using IsGone =
+    std::function<bool(const std::optional<std::string>& turn_id, std::uint64_t turn_index)>;
+void forget_undone(OpenReview& review, const std::string& session_id, const IsGone& is_gone,
+                   std::optional<std::uint64_t> files_since);
 
 }  // namespace brask

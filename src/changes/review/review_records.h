@@ -16,6 +16,7 @@ namespace brask {
 struct RecordedState {
   bool existed = false;
   std::optional<std::string> blob_id = {};
+  std::optional<std::string> link = {};  // where it led, if it was a link that an agent deleted
 
   bool operator==(const RecordedState&) const = default;
 };
@@ -58,6 +59,7 @@ struct OperationRecord {
     f("after_existed", it.after.existed, required);
     f("before_blob_id", it.before.blob_id, null_when_absent);
     f("before_existed", it.before.existed, required);
+    f("before_link", it.before.link);
     f("file_path", it.file_path, required);
     f("lines_added", it.lines_added, required);
     f("lines_modified", it.lines_modified, required);

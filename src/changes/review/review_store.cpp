@@ -14,6 +14,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "changes/review/turn_steps.h"
 #include "settings/workspace_keys.h"
 
 namespace brask {
@@ -84,6 +85,7 @@ void ReviewStore::forget(const std::string& session_id) {
       if (!entry->is_directory(ignored)) continue;
       // As in a look at all that is kept, nobody is held up by the records of other sessions.
       const auto index = read_json_file<ReviewIndex>(entry->path() / "index.json");
+      fs::remove(TurnSteps::path(entry->path(), session_id), ignored);
       if (!index || !index->sessions.contains(session_id)) continue;
       const ReviewScope scope{.workspace_id = index->workspace_id,
                               .workspace_path = index->workspace_path};
@@ -225,12 +227,12 @@ fs::path OpenReview::blob_path(const RecordedState& state) const {
 }
 
 RecordedState OpenReview::keep(const FileState& state, const RecordedState& last) {
-  if (!state.exists || !state.content) return {state.exists, std::nullopt};
-  if (last.blob_id && was_executable(last) == state.is_executable &&
+  if (!state.exists || !state.content) return {state.exists, std::nullopt, state.link};
+  if (last.blob_id && !last.link && !state.link && was_executable(last) == state.is_executable &&
       content(last) == state.content) {
     return last;
   }
-  const RecordedState kept{true, "blob-" + new_hex_id()};
+  const RecordedState kept{true, "blob-" + new_hex_id(), state.link};
   const fs::path path = blob_path(kept);
   fs::create_directories(path.parent_path());
   replace_file(path, *state.content, {state.is_executable ? 0700 : kOwnerOnly});

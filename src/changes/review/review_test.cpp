@@ -11,6 +11,7 @@
 #include "base/rpc/answer_of.h"
 #include "changes/review/change_recorder.h"
 #include "changes/review/review_commands.h"
+#include "changes/review/review_decisions.h"
 
 namespace brask {
 namespace {
@@ -34,19 +35,25 @@ struct Daemon {
   }
 
   // What an agent does to a file: writes it, or deletes it.
-  void change(const std::string& name, std::optional<std::string> content, std::uint64_t turn = 1) {
-    FileState before{.content = read_file(root / name)};
+  void change(const std::string& name, std::optional<std::string> content, std::uint64_t turn = 1,
+              const std::string& session = "s") {
+    std::error_code none;
+    FileState before;
+    if (!fs::is_directory(root / name, none)) before.content = read_file(root / name);
     before.exists = before.content.has_value();
     before.is_executable = before.exists && (fs::status(root / name).permissions() &
                                              fs::perms::owner_exec) != fs::perms();
     if (content) {
+      fs::create_directories((root / name).parent_path());
       std::ofstream(root / name) << *content;
     } else {
       fs::remove(root / name);
     }
     const FileState after{content.has_value(), before.is_executable, content};
-    ChangeRecorder(reviews, reviews.scope_of("w", root.native()), root, events)
-        .record({"s", "t", turn, "Write"}, {name, before, after});
+    recorder().record({session, "t", turn, "Write"}, {name, before, after});
+  }
+  ChangeRecorder recorder() {
+    return {reviews, reviews.scope_of("w", root.native()), root, events};
   }
   std::string content(const std::string& name) const {
     return read_file(root / name).value_or("none");
@@ -98,6 +105,99 @@ TEST_F(ReviewTest, ShowsWhatAnAgentHasDoneAndTakesItBack) {
   EXPECT_EQ(daemon.content("new"), "none");
   EXPECT_EQ(daemon.call("get_session_stats"),
             R"({"session_id":"s","total_changes":0,"total_files":0,"total_turns":0})");
+}
+
+// A third party's work would be gone: no checkpoint has it, and the other chat couldn't tell.
+TEST_F(ReviewTest, TakesBackNothingOfAnotherChat) {
+  std::ofstream(daemon.root / "both") << "1\n2\n";
+  daemon.change("both", "A\n2\n");
+  daemon.change("new", "A\n");
+  daemon.change("between", "A\n");
+  for (const char* name : {"both", "new", "between"}) {
+    daemon.change(name, daemon.content(name) + "B\n", 1, "other");
+  }
+  daemon.change("between", "A\nB\nA\n");
+  const auto refusal = [&](const std::string& name) {
+    return "File '" + root + "/" + name + "' changed since its recorded snapshot";
+  };
+  for (const bool is_accepted : {false, true}) {
+    if (is_accepted) {
+      OpenReview review = daemon.reviews.open(daemon.reviews.scope_of("w", root));
+      accept_session(review, "other");
+    }
+    for (const char* name : {"both", "new", "between"}) {
+      EXPECT_EQ(daemon.call("reject_file", daemon.file(name)), refusal(name));
+    }
+    EXPECT_EQ(daemon.call("rollback_session"), refusal("between"));
+  }
+  EXPECT_EQ(daemon.content("both"), "A\n2\nB\n");
+  EXPECT_EQ(daemon.content("new"), "A\nB\n");
+}
+
+TEST_F(ReviewTest, CountsWhatCommandsDoToEditedFilesAsEdits) {
+  std::ofstream(daemon.root / "a") << "1";
+  std::ofstream(daemon.root / "b") << "1";
+  const auto run = [&](const std::string& name, const std::string& content) {
+    const auto watch = daemon.recorder().watch({"s", "t", 1, "ExecCommand"});
+    std::ofstream(daemon.root / name) << content;
+  };
+  run("a", "2");  // which the session hasn't edited yet
+  daemon.change("a", "3");
+  run("a", "3 formatted");
+  daemon.change("a", "4");
+  run("a", "4 formatted");
+  daemon.change("b", "2");
+  std::ofstream(daemon.root / "b") << "user's";
+  run("b", "user's, formatted");
+  daemon.call("reject_file", daemon.file("a"));
+  EXPECT_EQ(daemon.content("a"), "2");
+  EXPECT_THAT(daemon.call("reject_file", daemon.file("b")), testing::HasSubstr("changed since"));
+  EXPECT_EQ(daemon.content("b"), "user's, formatted");
+}
+
+TEST_F(ReviewTest, TakesBackWhatStandsInEachOthersPlace) {
+  const auto lay_out = [&] {
+    fs::remove_all(daemon.root);
+    fs::create_directories(daemon.root / "folder");
+    std::ofstream(daemon.root / "file") << "1";
+    std::ofstream(daemon.root / "folder/in") << "1";
+    daemon.change("file", std::nullopt);
+    daemon.change("file/in", "2");
+    daemon.change("folder/in", std::nullopt);
+    fs::remove(daemon.root / "folder");
+    daemon.change("folder", "2");
+  };
+  lay_out();
+  daemon.call("rollback_session");
+  EXPECT_EQ(daemon.content("file"), "1");
+  EXPECT_EQ(daemon.content("folder/in"), "1");
+  lay_out();
+  for (const char* name : {"file/in", "file", "folder", "folder/in"}) {
+    EXPECT_THAT(daemon.call("reject_file", daemon.file(name)), testing::HasSubstr("success"));
+  }
+  EXPECT_EQ(daemon.content("file"), "1");
+  EXPECT_EQ(daemon.content("folder/in"), "1");
+  // The user has put something there.
+  lay_out();
+  std::ofstream(daemon.root / "file/users") << "3";
+  EXPECT_THAT(daemon.call("rollback_session"), testing::HasSubstr("Is a directory"));
+  EXPECT_EQ(daemon.content("folder"), "2");
+}
+
+TEST_F(ReviewTest, BringsBackLinksAndTheRightToRun) {
+  std::ofstream(daemon.root / "target") << "text";
+  fs::create_symlink("target", daemon.root / "link");
+  fs::remove(daemon.root / "link");
+  daemon.recorder().record({"s", "t", 1, "Delete"},
+                           {"link", {.exists = true, .content = "text", .link = "target"}, {}});
+  std::ofstream(daemon.root / "run.sh") << "2";
+  daemon.recorder().record(
+      {"s", "t", 1, "Write"},
+      {"run.sh", {.exists = true, .is_executable = true, .content = "1"}, {true, false, "2"}});
+  daemon.call("rollback_session");
+  EXPECT_EQ(fs::read_symlink(daemon.root / "link"), "target");
+  EXPECT_EQ(daemon.content("run.sh"), "1");
+  EXPECT_NE(fs::status(daemon.root / "run.sh").permissions() & fs::perms::owner_exec, fs::perms());
 }
 
 // The application asks by the path that it has seen in a tool's call, and may tell of the edit too.

@@ -153,7 +153,13 @@ std::optional<FileChange> cut_checkpoints(const fs::path& path, const TurnCut& c
                                           std::vector<CheckpointSnapshot>& removed) {
   const auto bytes = read_json_text(path);
   if (!bytes) return std::nullopt;
-  auto index = parse_record<CheckpointIndex>(*bytes);
+  CheckpointIndex index;
+  try {
+    index = parse_record<CheckpointIndex>(*bytes);
+  } catch (const JsonError& error) {
+    set_aside(path, error.what());
+    return std::nullopt;
+  }
   std::erase_if(index.checkpoints, [&](TurnCheckpointRecord& it) {
     if (!cut.takes(it.turn_id, it.turn_index)) return false;
     removed.push_back(std::move(it.snapshot));

@@ -1,22 +1,16 @@
 #include "changes/rewind/restore_plan.h"
 
-#include <sys/stat.h>
-
 #include <algorithm>
-#include <cstdint>
-#include <iterator>
-#include <map>
-#include <memory>
 #include <set>
+#include <system_error>
 
 #include "base/crypto/hash.h"
+#include "base/files/is_within.h"
 #include "base/files/read_file.h"
-#include "base/files/temporary_directory.h"
-#include "base/git/git_error.h"
 #include "base/git/run_git.h"
-#include "base/text/numbers.h"
+#include "base/text/fill_in.h"
 #include "base/text/utf8.h"
-#include "changes/checkpoints/portable_path.h"
+#include "changes/rewind/on_disk.h"
 
 namespace brask {
 
@@ -24,372 +18,201 @@ namespace fs = std::filesystem;
 
 namespace {
 
-enum class Kind { none, file, link, other };
+constexpr const char* kChangedSince = "File '{}' changed since its recorded snapshot";
 
-Kind kind_of(const fs::path& path) {
-  std::error_code error;
-  const fs::file_status status = fs::symlink_status(path, error);
-  // Nothing is behind a link that leads to itself.
-  if (error == std::errc::too_many_symbolic_link_levels) return Kind::none;
-  if (status.type() == fs::file_type::none) throw fs::filesystem_error("look at", path, error);
-  switch (status.type()) {
-    case fs::file_type::not_found:
-      return Kind::none;
-    case fs::file_type::regular:
-      return Kind::file;
-    case fs::file_type::symlink:
-      return Kind::link;
-    default:
-      return Kind::other;
-  }
-}
-
-// Of what git has in a tree.
-Kind kind_of_mode(std::string_view mode) {
-  if (mode.starts_with("100")) return Kind::file;
-  if (mode == "120000") return Kind::link;
-  return mode == "000000" ? Kind::none : Kind::other;
-}
-
-std::string digest_of(const fs::path& file) { return sha256_hex(read_file(file).value_or("")); }
-
-bool can_run(const fs::path& file) {
-  constexpr auto kRun = fs::perms::owner_exec | fs::perms::group_exec | fs::perms::others_exec;
-  return (fs::status(file).permissions() & kRun) != fs::perms::none;
-}
-
-// All that is in a directory, but for directories.
-std::set<std::string> files_below(const fs::path& directory) {
+// All that is in a folder, but for folders.
+std::set<std::string> files_below(const fs::path& folder) {
   std::set<std::string> files;
-  for (const auto& entry : fs::recursive_directory_iterator(directory)) {
-    if (entry.symlink_status().type() != fs::file_type::directory) {
-      files.insert(entry.path().lexically_relative(directory));
-    }
+  for (const auto& entry : fs::recursive_directory_iterator(folder)) {
+    if (!is_folder(entry.path())) files.insert(entry.path().lexically_relative(folder));
   }
   return files;
 }
 
-// Whether the file, or anything in the directory, was written or replaced after that moment.
-bool is_written_since(const fs::path& path, std::uint64_t milliseconds) {
-  struct stat status;
-  if (::lstat(path.c_str(), &status) != 0) return false;
-  const auto changed = status.st_ctim.tv_sec * 1000 + status.st_ctim.tv_nsec / 1'000'000;
-  if (static_cast<std::uint64_t>(changed) > milliseconds) return true;
-  if (!S_ISDIR(status.st_mode)) return false;
-  std::error_code error;
-  for (fs::directory_iterator it(path, error), end; !error && it != end; it.increment(error)) {
-    if (it->path().filename() != ".git" && is_written_since(it->path(), milliseconds)) return true;
-  }
-  return false;
-}
-
-// A path that may not be what it was.
-struct Difference {
-  Kind then = Kind::none;  // in the trees of the two commits
-  Kind now = Kind::none;
-  bool is_program = false;  // then
-  // How it was captured. What wasn't is as git puts it into a working tree.
-  const CheckpointFileRecord* was = nullptr;
-  const CheckpointFileRecord* is = nullptr;
-};
-
 class Planner {
  public:
-  using Paths = std::set<std::string, std::less<>>;
-
-  Planner(const fs::path& workspace, const CheckpointSnapshot& then, const CheckpointSnapshot& now,
-          const Paths* only, const Paths* removable)
-      : workspace_(workspace), then_(then), now_(now), only_(only), removable_(removable) {}
+  explicit Planner(const RetiredWork& work) : work_(work), files_(files_changed_by(work)) {}
 
   RestorePlan plan() {
-    find_differences();
-    if (differences_.empty()) return {.left = {left_.begin(), left_.end()}};
-    git({"read-tree", *then_.checkpoint_commit});
-    find_removals();
-    find_contents();
+    std::map<std::size_t, FilePaths> by_moment;
+    for (const auto& [path, file] : files_) {
+      const fs::path place = work_.workspace / path;
+      if (file.found && digest_at(place) == file.found->before) continue;
+      if (file.is_others_between || file.is_others_since) {
+        plan_.refusals.emplace(
+            path, fill_in(file.is_others_between ? "File '{}' changed between captured turns"
+                                                 : kChangedSince,
+                          path));
+        // One that comes back with the lines of others has those of the turns as well.
+        if (file.is_others_between || is_there(place)) plan_.left.insert(path);
+        if (is_there(place)) continue;
+      }
+      if (file.found && take_from_records(path, *file.found)) continue;
+      if (file.moment) {
+        by_moment[*file.moment].insert(path);
+      } else {
+        leave(path);
+      }
+    }
+    for (const auto& [file, edit] : work_.elsewhere) {
+      if (digest_at(file) != edit.before) plan_.left.insert(to_utf8(file));
+    }
+    for (auto& [moment, paths] : by_moment) take_from_checkpoint(moment, std::move(paths));
+    keep_what_links_name();
+    make_room();
     // First what goes, the inner files before the outer: others may take the place.
-    RestorePlan plan{.removed = {removals_.begin(), removals_.end()},
-                     .left = {left_.begin(), left_.end()}};
-    for (auto it = removals_.rbegin(); it != removals_.rend(); ++it) {
-      plan.changes.push_back(
-          {.path = workspace_ / *it, .is_expected = is_as_now(*it), .replaces_others = true});
+    for (auto it = changes_.rbegin(); it != changes_.rend(); ++it) {
+      if (it->second.content) continue;
+      plan_.removed.insert(plan_.removed.begin(), it->first);
+      plan_.changes.push_back(std::move(it->second));
     }
-    for (auto& [path, change] : writes_) {
-      plan.changes.push_back(std::move(change));
-      plan.restored.push_back(path);
+    for (auto& [path, change] : changes_) {
+      if (!change.content) continue;
+      plan_.restored.push_back(path);
+      plan_.changes.push_back(std::move(change));
     }
-    plan.settled = std::move(settled_);
-    return plan;
+    return std::move(plan_);
   }
 
  private:
-  // With an index of our own.
-  std::string git(std::vector<std::string> arguments, std::string input = {}) const {
-    return git_bytes(workspace_, std::move(arguments),
-                     {.input = std::move(input), .index_file = *scratch_ / "index"});
-  }
-  // The same with a working tree that has nothing but what is checked out there. So the rules for
-  // line ends, filters and ignored files are those of then, whatever an agent has made of them.
-  Output git_in(const fs::path& tree, std::vector<std::string> arguments, std::string input) const {
-    std::string repository = git({"rev-parse", "--absolute-git-dir"});
-    repository.pop_back();
-    arguments.insert(arguments.begin(),
-                     {"--git-dir=" + repository, "--work-tree=" + tree.string()});
-    return run_git(tree, std::move(arguments),
-                   {.input = std::move(input), .index_file = *scratch_ / "index"});
-  }
-  void check_out(std::string names, const fs::path& directory) const {
-    fs::create_directory(directory);
-    const Output output = git_in(directory, {"checkout-index", "-z", "--stdin"}, std::move(names));
-    if (!output.status.success()) {
-      throw GitError(GitError::command_failed, git_complaint(output));
+  bool take_from_records(const std::string& path, const TurnStep& found) {
+    const fs::path place = work_.workspace / path;
+    FileChange change{.path = place};
+    if (is_there(place) && !is_folder(place)) {
+      change.is_expected = [known = digest_at(place)](const fs::path& old) {
+        return digest_at(old) == known;
+      };
     }
+    if (!found.before.empty()) {
+      const auto kept = work_.kept.find(path);
+      if (kept == work_.kept.end()) return false;
+      const auto content = std::ranges::find_if(kept->second, [&](const KeptContent& it) {
+        return !it.link && !it.blob.empty() && digest_at(it.blob) == found.before;
+      });
+      if (content == kept->second.end()) return false;
+      change.content = [blob = content->blob] { return read_file(blob).value(); };
+      if (!change.is_expected) change.executable = content->is_executable;
+    } else if (!is_there(place)) {
+      return true;
+    }
+    changes_.emplace(path, std::move(change));
+    return true;
   }
 
-  void find_differences() {
-    const std::string text =
-        git({"diff-tree", "-r", "-z", "--raw", "--no-abbrev", "--no-renames", "--no-ext-diff",
-             *then_.checkpoint_commit, *now_.checkpoint_commit, "--"});
-    const auto records = split_records(text);
-    // ":100644 100755 {id} {id} M", and behind it the path.
-    for (std::size_t at = 0; at + 1 < records.size(); at += 2) {
-      const std::string_view then = records[at].substr(1, 6), now = records[at].substr(8, 6);
-      differences_[std::string(records[at + 1])] = {
-          .then = kind_of_mode(then), .now = kind_of_mode(now), .is_program = then == "100755"};
+  void take_from_checkpoint(std::size_t moment, FilePaths paths) {
+    CheckpointFiles files =
+        files_of_checkpoint(work_.workspace, work_.moments[moment], work_.moments.back(), paths);
+    for (const std::string& path : files.settled) paths.erase(path);
+    for (const std::string& path : files.ignored) {
+      if (!work_.edits.contains(path)) paths.erase(path);
     }
-    // Files that are equal in both trees may differ on disk, where git makes other bytes of them.
-    for (const auto* snapshot : {&then_, &now_}) {
-      for (const CheckpointFileRecord& file : snapshot->files) {
-        if (file.deleted) continue;
-        const auto [found, is_new] = differences_.try_emplace(file.path);
-        Difference& it = found->second;
-        if (is_new) {
-          it = {.then = Kind::file,
-                .now = Kind::file,
-                .is_program = file.mode == CheckpointFileRecord::kProgram};
-        }
-        (snapshot == &then_ ? it.was : it.is) = &file;
+    for (auto& [path, change] : files.changes) {
+      const RetiredFile& file = files_.at(path);
+      // The file may have been another one when the turns came to it.
+      if (file.found) {
+        const std::string held = change.content ? sha256_hex(change.content()) : "";
+        if (held != file.found->before) continue;
+        if (is_there(change.path)) change.executable.reset();
       }
-    }
-    Paths omitted;
-    for (const CheckpointOmission& it : then_.omissions) omitted.insert(it.path);
-    Paths too_much;  // what only the later checkpoint has left out
-    Paths unseen;    // what neither has
-    for (const CheckpointOmission& it : now_.omissions) {
-      (omitted.insert(it.path).second ? too_much : unseen).insert(it.path);
-    }
-    find_left(too_much);
-    if (!only_) find_unseen(std::move(unseen));
-    std::erase_if(differences_, [&](const auto& it) {
-      const std::string_view path = it.first;
-      bool is_omitted = omitted.contains(path);
-      for (std::size_t end = path.find('/'); end != path.npos; end = path.find('/', end + 1)) {
-        is_omitted |= omitted.contains(path.substr(0, end));
-      }
-      return is_omitted || !is_portable_path(path) || (only_ && !only_->contains(path));
-    });
-  }
-
-  // Of files that are in no checkpoint of now, those that were there then or that turns have made.
-  void find_left(const Paths& omitted) {
-    if (omitted.empty()) return;
-    const std::string then = git({"ls-tree", "-r", "-z", "--name-only", *then_.checkpoint_commit});
-    for (const std::string_view path : split_records(then)) {
-      if (omitted.contains(path)) left_.emplace(path);
-    }
-    for (const std::string& path : omitted) {
-      if (removable_ && removable_->contains(path)) left_.insert(path);
-    }
-  }
-
-  // Nobody knows what these files held then, or whether a turn has changed them. Those that have
-  // been written since are named. Git tells nothing of files that the user has marked.
-  void find_unseen(Paths paths) {
-    const std::string files = git_bytes(workspace_, {"ls-files", "-v", "-z"});
-    // "H {path}": small letters and "S" are such marks.
-    for (const std::string_view file : split_records(files)) {
-      const char mark = file.front();
-      if (mark == 'S' || (mark >= 'a' && mark <= 'z')) paths.emplace(file.substr(2));
+      paths.erase(path);
+      changes_.insert_or_assign(path, std::move(change));
     }
     for (const std::string& path : paths) {
-      if (is_written_since(workspace_ / path, then_.captured_at_ms)) left_.insert(path);
+      // The records may know at least what the first edit has found.
+      const auto edits = work_.edits.find(path);
+      const bool is_new = edits != work_.edits.end() && edits->second.front().before.empty();
+      if (!is_new || !take_from_records(path, edits->second.front())) leave(path);
     }
   }
 
-  // What has come since. The rules of then say what that is: a file that was to be ignored isn't
-  // new, whatever an agent has done to the rules.
-  void find_removals() {
-    std::string names;
-    for (const auto& [path, it] : differences_) {
-      if (it.then != Kind::none || (it.now != Kind::file && it.now != Kind::link)) continue;
-      if (kind_of(workspace_ / path) != it.now || (removable_ && !removable_->contains(path))) {
-        settled_.insert(path);
+  void leave(const std::string& path) {
+    changes_.erase(path);
+    plan_.left.insert(path);
+    const std::string& mode = files_.at(path).odd_mode;
+    plan_.refusals.emplace(path, mode.empty() ? fill_in(kChangedSince, path)
+                                              : "Unsupported file mode in Git checkpoint: " + mode);
+  }
+  bool goes(const std::string& path) const {
+    const auto change = changes_.find(path);
+    return change != changes_.end() && !change->second.content;
+  }
+
+  // A link that stays would lead nowhere.
+  void keep_what_links_name() {
+    if (work_.moments.empty() ||
+        std::ranges::none_of(changes_, [](const auto& it) { return !it.second.content; })) {
+      return;
+    }
+    FilePaths links;
+    const CheckpointSnapshot& now = work_.moments.back();
+    for (const CheckpointOmission& it : now.omissions) links.insert(it.path);
+    // "120000 blob {id}\t{path}"
+    const std::string tree =
+        git_bytes(work_.workspace, {"ls-tree", "-r", "-z", now.checkpoint_commit.value()});
+    for (const std::string_view entry : split_records(tree)) {
+      if (entry.starts_with("120000")) links.emplace(entry.substr(entry.find('\t') + 1));
+    }
+    for (const std::string& link : links) {
+      std::error_code error;
+      if (goes(link) || !fs::is_symlink(work_.workspace / link, error)) continue;
+      const fs::path target = fs::canonical(work_.workspace / link, error);
+      if (error || target == work_.workspace || !is_within(target, work_.workspace)) continue;
+      const std::string path = target.lexically_relative(work_.workspace);
+      if (!is_folder(target)) {
+        if (goes(path)) leave(path);
         continue;
       }
-      removals_.insert(path);
-      names += path + '\0';
-    }
-    if (removals_.empty()) return;
-    const fs::path rules = *scratch_ / "rules";
-    check_out(git({"ls-files", "-z", "--", ":(glob)**/.gitignore"}), rules);
-    const Output ignored =
-        git_in(rules, {"check-ignore", "--no-index", "-z", "--stdin"}, std::move(names));
-    constexpr int kNone = 1;
-    if (!ignored.status.success() && ignored.status.code != kNone) {
-      throw GitError(GitError::command_failed, git_complaint(ignored));
-    }
-    for (const std::string_view path : split_records(ignored.text)) {
-      removals_.erase(std::string(path));
-      settled_.emplace(path);
+      // A folder goes with its last file.
+      std::vector<std::string> inside;
+      for (const std::string& file : files_below(target)) inside.push_back(path + "/" + file);
+      if (!std::ranges::all_of(inside, [&](const std::string& it) { return goes(it); })) continue;
+      for (const std::string& file : inside) leave(file);
     }
   }
 
-  void find_contents() {
-    std::string clean;
-    for (const auto& [path, it] : differences_) {
-      if (it.then == Kind::file && !it.was) clean += path + '\0';
+  // Nothing is written behind a link, and a folder makes room for a file only when all that it has
+  // was to go anyway.
+  void make_room() {
+    std::vector<std::string> writes;
+    for (const auto& [path, change] : changes_) {
+      if (change.content) writes.push_back(path);
     }
-    if (!clean.empty()) check_out(std::move(clean), files_);
-    std::vector<const CheckpointFileRecord*> captured;
-    for (const auto& [path, it] : differences_) {
-      if (it.then != Kind::file) continue;
-      if (is_as_then(path, it)) {
-        settled_.insert(path);
+    for (const std::string& path : writes) {
+      if (!is_reachable(path)) {
+        leave(path);
         continue;
       }
-      const Kind here = kind_of(workspace_ / path);
-      // One that git ignores by now is in no checkpoint, so nobody could bring it back.
-      if (it.now == Kind::none && (here == Kind::file || here == Kind::link)) {
-        left_.insert(path);
+      const fs::path place = work_.workspace / path;
+      if (!is_folder(place)) continue;
+      const auto inside = files_below(place);
+      if (!std::ranges::all_of(inside, [&](auto& it) { return goes(path + "/" + it); })) {
+        leave(path);
         continue;
       }
-      check_parents(path);
-      FileChange change{.path = workspace_ / path,
-                        .executable = it.is_program,
-                        .is_expected = here == Kind::other ? take_directory(path) : is_as_now(path),
-                        .replaces_others = true};
-      if (it.was) {
-        captured.push_back(it.was);
-      } else {
-        change.content = [scratch = scratch_, file = files_ / path] {
-          return read_file(file).value();
-        };
-      }
-      writes_.emplace(path, std::move(change));
-    }
-    read_captured(captured);
-  }
-
-  // As they were on disk, and not as git would make them.
-  void read_captured(const std::vector<const CheckpointFileRecord*>& files) {
-    std::string ids;
-    for (const auto* file : files) {
-      if (!file->sha256 || !file->blob_oid) {
-        throw Failure("checkpoint snapshot is incomplete: blob " +
-                      std::string(file->sha256 ? "oid" : "hash") + " is absent for " + file->path);
-      }
-      ids += *file->blob_oid + "\n";
-    }
-    if (files.empty()) return;
-    // "{id} blob {size}", the bytes and a line feed.
-    const std::string text = git({"cat-file", "--batch"}, std::move(ids));
-    std::string_view left = text;
-    for (const auto* file : files) {
-      const std::string_view head = left.substr(0, left.find('\n'));
-      const auto size = parse_number<std::size_t>(head.substr(head.rfind(' ') + 1));
-      const std::size_t begin = head.size() + 1;
-      if (!size || left.size() < begin + *size ||
-          sha256_hex(left.substr(begin, *size)) != *file->sha256) {
-        throw Failure("checkpoint blob is corrupt: " + file->path);
-      }
-      writes_.at(file->path).content = [bytes = std::string(left.substr(begin, *size))] {
-        return bytes;
-      };
-      left.remove_prefix(std::min(begin + *size + 1, left.size()));
+      for (const std::string& file : inside) changes_.erase(path + "/" + file);
+      FileChange& change = changes_.at(path);
+      change.replaces_others = true;
+      change.is_expected = [inside](const fs::path& old) { return files_below(old) == inside; };
     }
   }
 
-  bool is_as_then(const std::string& path, const Difference& it) const {
-    const fs::path file = workspace_ / path;
-    if (kind_of(file) != Kind::file || can_run(file) != it.is_program) return false;
-    return it.was ? digest_of(file) == it.was->sha256 : read_file(file) == read_file(files_ / path);
-  }
-
-  // Whether a file is still what the checkpoint of now has.
-  std::function<bool(const fs::path&)> is_as_now(const std::string& path) const {
-    if (kind_of(workspace_ / path) != Kind::file) return {};
-    const CheckpointFileRecord* is = differences_.at(path).is;
-    return [known = is && is->sha256 ? *is->sha256 : digest_of(workspace_ / path)](
-               const fs::path& old) { return digest_of(old) == known; };
-  }
-
-  // Nothing is written behind a link that leads elsewhere.
-  void check_parents(const std::string& path) const {
+  bool is_reachable(const std::string& path) const {
     for (std::size_t end = path.find('/'); end != path.npos; end = path.find('/', end + 1)) {
       const std::string parent = path.substr(0, end);
-      const Kind kind = kind_of(workspace_ / parent);
-      if (kind == Kind::none || removals_.contains(parent)) return;
-      if (kind == Kind::other) continue;
-      throw Failure(
-          "invalid workspace path: parent " +
-          std::string(kind == Kind::link ? "directory is a symlink" : "path is not a directory") +
-          ": " + to_utf8((workspace_ / parent).native()));
+      if (goes(parent) || !is_there(work_.workspace / parent)) return true;
+      if (!is_folder(work_.workspace / parent)) return false;
     }
+    return true;
   }
 
-  // A directory makes room for a file when all that it has was to go anyway. Gives what tells
-  // whether anything else has come into it.
-  std::function<bool(const fs::path&)> take_directory(const std::string& path) {
-    const auto files = files_below(workspace_ / path);
-    for (const std::string& file : files) {
-      if (removals_.erase(path + "/" + file) > 0) {
-        settled_.insert(path + "/" + file);
-        continue;
-      }
-      throw Failure(
-          "invalid workspace path: restore target directory contains an unrecorded path: " + path +
-          "/" + file);
-    }
-    return [files](const fs::path& old) { return files_below(old) == files; };
-  }
-
-  const fs::path& workspace_;
-  const CheckpointSnapshot& then_;
-  const CheckpointSnapshot& now_;
-  const Paths* const only_;
-  const Paths* const removable_;
-  const std::shared_ptr<const TemporaryDirectory> scratch_ =
-      std::make_shared<const TemporaryDirectory>();
-  const fs::path files_ = *scratch_ / "files";
-  std::map<std::string, Difference, std::less<>> differences_;
-  std::set<std::string> removals_;
-  std::map<std::string, FileChange> writes_;
-  Paths settled_;
-  Paths left_;
+  const RetiredWork& work_;
+  const std::map<std::string, RetiredFile> files_;
+  std::map<std::string, FileChange> changes_;
+  RestorePlan plan_;
 };
 
 }  // namespace
 
-RestorePlan plan_restore(const fs::path& path, const CheckpointSnapshot& then,
-                         const CheckpointSnapshot& now,
-                         const std::set<std::string, std::less<>>* only,
-                         const std::set<std::string, std::less<>>* removable) {
-  using enum TurnWorkspaceCheckpointQuality;
-  for (const auto* snapshot : {&then, &now}) {
-    if (snapshot->quality != unavailable) continue;
-    throw Failure("workspace checkpoint " + snapshot->checkpoint_ref.value_or("unknown") +
-                  " is unavailable");
-  }
-  if (!then.checkpoint_commit || !now.checkpoint_commit) {
-    throw Failure("checkpoint snapshot is incomplete: checkpoint_commit is absent");
-  }
-  const fs::path workspace = fs::canonical(path);
-  if (to_utf8(workspace.native()) != now.workspace_path ||
-      then.workspace_path != now.workspace_path) {
-    throw Failure("invalid workspace path: checkpoint belongs to " + then.workspace_path +
-                  " but restore target is " + to_utf8(workspace.native()));
-  }
-  return Planner(workspace, then, now, only, removable).plan();
-}
+RestorePlan plan_restore(const RetiredWork& work) { return Planner(work).plan(); }
 
 }  // namespace brask

@@ -1,13 +1,12 @@
-// What has to happen to the files of a workspace, so that they are again as a checkpoint has them.
+// How to take back what the turns that go have done to the files of a workspace.
 #pragma once
 
-#include <filesystem>
-#include <functional>
-#include <set>
+#include <map>
 #include <string>
 #include <vector>
 
-#include "changes/checkpoints/checkpoint_records.h"
+#include "changes/rewind/checkpoint_files.h"
+#include "changes/rewind/retired_work.h"
 #include "changes/rewind/rollback_journal.h"
 
 namespace brask {
@@ -16,22 +15,15 @@ struct RestorePlan {
   std::vector<FileChange> changes;
   std::vector<std::string> restored;  // the files that get their old content
   std::vector<std::string> removed;   // and those that go
-  // Those that stay as they are, though the checkpoint has them in another way, since nothing has
-  // kept what they hold now; and those written since then of which there is no checkpoint at all.
-  std::vector<std::string> left;
-  // Files that differ between the checkpoints and need no change of their own: they go with a
-  // directory, or are on disk as they were, or git was to ignore them then.
-  std::set<std::string, std::less<>> settled = {};
+  // Those that stay as they are though the turns have changed them: somebody else has done so as
+  // well, or nothing has kept what they held.
+  FilePaths left;
+  // What to say of these, and of files that come back though somebody else has removed them, when
+  // all has to be taken back or nothing.
+  std::map<std::string, std::string> refusals;
 };
 
-// `now` is a checkpoint of this very moment. What it left out is never touched, and neither is what
-// the other has left out, or was to be ignored then: nobody could bring it back. Changes nothing.
-// Throws Failure.
-// With `only`, it's about these files, and all others count as somebody else's. With `removable`,
-// no other file goes.
-RestorePlan plan_restore(const std::filesystem::path& workspace, const CheckpointSnapshot& then,
-                         const CheckpointSnapshot& now,
-                         const std::set<std::string, std::less<>>* only = nullptr,
-                         const std::set<std::string, std::less<>>* removable = nullptr);
+// Gives every file that the turns have changed what it held before. Changes nothing.
+RestorePlan plan_restore(const RetiredWork& work);
 
 }  // namespace brask

@@ -1,10 +1,18 @@
 #include "changes/rewind/restore_plan.h"
 
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include <fstream>
+
+#include "base/async/wait.h"
+#include "base/files/change_time.h"
 #include "base/files/read_file.h"
 #include "base/git/test_repository.h"
-#include "changes/checkpoints/capture.h"
+#include "base/text/lines.h"
+#include "changes/checkpoints/checkpoint_store.h"
+#include "changes/review/change_recorder.h"
 
 namespace brask {
 namespace {
@@ -27,13 +35,73 @@ std::map<std::string, std::string> files_of(const fs::path& directory) {
   return files;
 }
 
+// Of files that git doesn't look after only the recorded edits tell.
+TEST(RetiredWork, KnowsWhoseDoingAFileIs) {
+  struct Case {
+    std::string steps;  // "ab" has made "b" of "a", "-" is no file, and "!" is a command
+    char present;
+    std::string outcome;  // what the file is to hold; "=" when nothing is to happen
+  };
+  const std::string in_between = "File 'f' changed between captured turns";
+  const std::string since = "File 'f' changed since its recorded snapshot";
+  for (const auto& it : std::vector<Case>{{"ab", 'b', "a"},
+                                          {"ab bc", 'c', "a"},
+                                          {"-a ab", 'b', "-"},
+                                          {"a-", '-', "a"},
+                                          {"ab", 'a', "="},
+                                          {"-a a-", '-', "="},
+                                          {"ab ac", 'c', "a"},  // the user took the first one back
+                                          {"ab !! cd", 'd', "a"},
+                                          {"ab cd", 'd', in_between},
+                                          {"ab", 'x', since},
+                                          {"ab", '-', since},
+                                          {"a-", 'x', since}}) {
+    const TemporaryDirectory workspace, blobs;
+    RetiredWork work{.workspace = fs::canonical(workspace.path())};
+    const auto keep = [&](char content) -> fs::path {
+      if (content == '-') return {};
+      std::ofstream(blobs / std::string(1, content)) << content;
+      return blobs / std::string(1, content);
+    };
+    const auto digest = [](const fs::path& blob) {
+      return blob.empty() ? "" : digest_of(state_on_disk(blob));
+    };
+    if (it.present != '-') std::ofstream(workspace / "f") << it.present;
+    for (std::uint64_t at = 0; at < it.steps.size(); at += 3) {
+      if (it.steps[at] == '!') {
+        work.unseen.push_back({at, at});
+        continue;
+      }
+      const fs::path before = keep(it.steps[at]), after = keep(it.steps[at + 1]);
+      work.edits["f"].push_back(
+          {.begun_at_ms = at, .before = digest(before), .after = digest(after)});
+      work.kept["f"].push_back({before});
+    }
+    const RestorePlan plan = plan_restore(work);
+    std::string outcome = "=";
+    if (!plan.refusals.empty()) {
+      outcome = plan.refusals.at("f");
+    } else if (!plan.changes.empty()) {
+      outcome = plan.changes[0].content ? plan.changes[0].content() : "-";
+    }
+    EXPECT_EQ(outcome, it.outcome) << it.steps << it.present;
+  }
+}
+
 class Restore : public testing::Test {
  protected:
   CheckpointSnapshot capture(const std::string& id) const {
     return capture_workspace(work.path(), "s", id, limits);
   }
-  void restore(const CheckpointSnapshot& then) const {
-    const auto plan = plan_restore(work.path(), then, capture("now"));
+  // All that has changed since then is a command's doing.
+  RetiredWork since(const CheckpointSnapshot& then) const {
+    const auto now = capture("now");
+    return {.workspace = work.path(),
+            .moments = {then, now},
+            .unseen = {{then.captured_at_ms, now.captured_at_ms}}};
+  }
+  void restore(const CheckpointSnapshot& then) const { apply(plan_restore(since(then))); }
+  void apply(const RestorePlan& plan) const {
     RollbackJournals(StorageRoots::from_user_root(data.path()))
         .apply({.session_id = "s",
                 .session_dir = data / "sessions/s",
@@ -101,7 +169,7 @@ TEST_F(Restore, GivesBackEveryFileAsItWas) {
   EXPECT_FALSE(fs::exists(work / "new"));
   EXPECT_EQ(fs::status(work / "program").permissions(), fs::perms(0750));
   EXPECT_EQ(work.git({"rev-parse", "HEAD"}), head);
-  EXPECT_TRUE(plan_restore(work.path(), then, capture("again")).changes.empty());
+  EXPECT_TRUE(plan_restore(since(then)).changes.empty());
 }
 
 // Nobody could bring these back: they are in no checkpoint.
@@ -149,9 +217,9 @@ TEST_F(Restore, NamesWhatHasChangedUnseen) {
   } while (seen.st_ctim.tv_sec * 1000 + seen.st_ctim.tv_nsec / 1'000'000 <=
            static_cast<std::int64_t>(then.captured_at_ms));
   for (const char* name : {"marked", "inner/file", "back\\slash"}) work.write(name, "two");
-  const auto plan = plan_restore(work.path(), then, capture("now"));
-  EXPECT_EQ(plan.restored, std::vector<std::string>{"seen"});
-  EXPECT_EQ(plan.left, (std::vector<std::string>{"back\\slash", "inner", "marked"}));
+  const auto done = since(then);
+  EXPECT_EQ(plan_restore(done).restored, std::vector<std::string>{"seen"});
+  EXPECT_EQ(unseen_changes(done), (FilePaths{"back\\slash", "inner", "marked"}));
 }
 
 TEST_F(Restore, RefusesToWriteBehindLinks) {
@@ -169,6 +237,71 @@ TEST_F(Restore, RefusesToWriteBehindLinks) {
   } catch (const Failure&) {
   }
   EXPECT_EQ(read_file(elsewhere / "inside/file"), "two");
+}
+
+// What commands do to files that are new to git. Whatever can't be brought back is named, and
+// nothing that the user had is gone.
+TEST_F(Restore, BringsBackOrNamesWhatCommandsHaveDone) {
+  struct Case {
+    std::string before, command;
+    std::string after;  // files as "path=text"
+    std::string left = {};
+  };
+  const std::string many = "mkdir m; for i in $(seq 1001); do : > m/$i; done; ";
+  const std::string size = "head -c 6000000 /dev/zero > large; ";
+  for (const auto& it : std::vector<Case>{
+           {"mkdir src; echo 1 > src/a; echo 1 > src/b", many + "echo 2 > src/a; rm src/b; rm -r m",
+            "src/a=1 src/b=1"},
+           {"mkdir src; echo 1 > src/a; echo 1 > src/b", many + "echo 2 > src/a; rm src/b",
+            "src/a=1 src/b=1"},
+           {"mkdir src; echo 1 > src/a", "mv src lib; ln -s lib src", "lib/a=1", "lib/a"},
+           {"mkdir src; echo 1 > src/a; git add .; git commit -qm 1", "mv src lib; ln -s lib src",
+            "lib/a=1", "lib/a"},
+           {"mkdir src; echo 1 > src/a", "mv src lib", "src/a=1"},
+           {"mkdir web; echo 1 > web/a", "git init -q web; echo 2 > web/a", "web/a=1"},
+           {"mkdir web; echo 1 > web/a", "rm -r web; git init -q web; echo 2 > web/b",
+            "web/a=1 web/b=2"},
+           {"echo 1 > notes", "mkdir docs; mv notes docs; ln -s docs/notes notes", "docs/notes=1",
+            "docs/notes notes"},
+           {size, "rm large", "", "large"},
+           {size, "echo 2 > large", "large=2", "large"},
+           {"echo 1 > $'\\377'; git add .; git commit -qm 1", "echo 2 > $'\\377'", "\xFF=2",
+            "\xEF\xBF\xBD"},
+           {"ln -s nowhere link; git add .; git commit -qm 1", "rm link", "", "link"},
+           {"echo 1 > f", "rm f; mkdir f; echo 2 > f/a", "f=1"},
+           {"mkdir f; echo 1 > f/a", "rm -r f; echo 2 > f", "f/a=1"},
+       }) {
+    const auto in_shell = [&](const std::string& line) {
+      const Output output =
+          run({.program = "bash", .arguments = {"-ec", line}, .directory = work.path()});
+      ASSERT_TRUE(output.status.success()) << output.errors;
+    };
+    in_shell("rm -rf * .git; git init -q; git config user.name A; git config user.email a@b; " +
+             it.before);
+    CheckpointStore checkpoints(StorageRoots::from_user_root(data.path()));
+    CheckpointMoment moment{.session_id = "s", .turn_id = "t", .workspace_id = "w"};
+    sleep_for(std::chrono::milliseconds(20));
+    const auto then = checkpoints.create(moment, work.path());
+    in_shell(it.command);
+    moment.boundary = TurnCheckpointBoundary::after_turn;
+    const auto after = checkpoints.create(moment, work.path());
+    RetiredWork done{.workspace = work.path()};
+    done.add({then, after});
+    done.moments.push_back(checkpoints.create_safety_snapshot(then, work.path()).snapshot);
+    done.unseen.push_back({then.captured_at_ms, after.captured_at_ms});
+    RestorePlan plan = plan_restore(done);
+    apply(plan);
+    plan.left.merge(unseen_changes(done));
+    std::string files, left;
+    for (const auto& [path, text] : files_of(work.path())) {
+      if (path.find("m/") == 0 || path.find(".git/") != path.npos || text.starts_with("->"))
+        continue;
+      files += (files.empty() ? "" : " ") + path + "=" + std::string(split_lines(text)[0]);
+    }
+    for (const std::string& path : plan.left) left += (left.empty() ? "" : " ") + path;
+    EXPECT_EQ(files, it.after) << it.command;
+    EXPECT_EQ(left, it.left) << it.command;
+  }
 }
 
 }  // namespace

@@ -13,7 +13,6 @@
 #include "base/text/trim.h"
 #include "changes/checkpoints/checkpoint_place.h"
 #include "changes/review/review_decisions.h"
-#include "changes/rewind/made_files.h"
 #include "sessions/store/session_write_lock.h"
 
 namespace brask {
@@ -218,9 +217,13 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
   const Target target = find_target(request, checkpoint, checkpoints, turns);
   const TurnCut cut = cut_at(target, checkpoint, turns);
 
+  auto in_turns = checkpoints_.list_in_turns(id);
+  std::erase_if(in_turns, [&](const TurnCheckpointRecord& it) {
+    return !cut.takes(it.turn_id, it.turn_index);
+  });
   Files files;
   if (takes_files(request)) {
-    files = plan_files(*checkpoint, checkpoints, cut);
+    files = plan_files(*checkpoint, checkpoints, in_turns, cut);
     plan.files = std::move(files.plan.changes);
   }
   if (metadata) {
@@ -235,7 +238,7 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
   const fs::path history = engine / "session.jsonl";
   if (fs::exists(history)) plan.leaf = leaf_before(SessionTree::open(history, {}), cut.gone);
 
-  const auto& [changes, replaced, removed, left, settled] = files.plan;
+  const auto& [changes, replaced, removed, left, refusals] = files.plan;
   JsonArray restored(replaced.begin(), replaced.end());
   restored.insert(restored.end(), removed.begin(), removed.end());
   const CancelShield shield;
@@ -262,7 +265,8 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
   }
   // The next turn may have the same index as the first that went.
   tidy_up([&] { release_snapshots(forgotten); });
-  if (checkpoint) tidy_up([&] { forget_edits(*checkpoint, cut); });
+  tidy_up([&] { checkpoints_.forget_in_turns(in_turns); });
+  if (checkpoint) tidy_up([&] { forget_edits(*checkpoint, cut, takes_files(request)); });
   held.reset();
 
   events.emit("agentic://session-history-changed", {{"sessionId", id}, {"settledTurnId", nullptr}});
@@ -307,34 +311,50 @@ SessionScope SessionRewind::find_scope(const RewindSessionToTurnRequest& request
 // What has to happen to the workspace, of which a snapshot is kept first.
 SessionRewind::Files SessionRewind::plan_files(const TurnCheckpointRecord& checkpoint,
                                                const std::vector<TurnCheckpointRecord>& all,
+                                               const std::vector<TurnCheckpointRecord>& in_turns,
                                                const TurnCut& cut) {
   const auto unavailable = TurnWorkspaceCheckpointQuality::unavailable;
   const Failure failure("workspace checkpoint " + checkpoint.checkpoint_id + " is unavailable");
   if (checkpoint.quality == unavailable || !checkpoint.checkpoint_commit) throw failure;
-  const auto now = checkpoints_.create_safety_snapshot(checkpoint, checkpoint.workspace_path);
-  if (now.quality == unavailable) throw failure;
-  check_branch(checkpoint.snapshot, now.snapshot);
-  std::vector<OperationRecord> edits;
+  RetiredWork work{.workspace = fs::canonical(checkpoint.workspace_path)};
+  std::vector<TurnCheckpointRecord> retired;
+  std::ranges::copy_if(all, std::back_inserter(retired), [&](const TurnCheckpointRecord& it) {
+    return cut.takes(it.turn_id, it.turn_index) && it.snapshot.checkpoint_commit &&
+           it.workspace_path == checkpoint.workspace_path;
+  });
+  retired.insert(retired.end(), in_turns.begin(), in_turns.end());
+  std::ranges::stable_sort(retired, {}, &TurnCheckpointRecord::captured_at_ms);
+  work.add(retired);
   for (const auto& scope :
        ReviewStore::scopes_of(checkpoint.workspace_id, checkpoint.workspace_path)) {
-    const OpenReview review = reviews_.open(scope);
-    const auto session = review.index().sessions.find(checkpoint.session_id);
-    if (session == review.index().sessions.end()) continue;
-    std::ranges::copy(session->second.operations, std::back_inserter(edits));
+    work.add(reviews_.open(scope), checkpoint.session_id, cut, checkpoint.captured_at_ms);
   }
-  const auto made = files_made_by(checkpoint.workspace_path, all, edits, cut);
-  return {
-      plan_restore(checkpoint.workspace_path, checkpoint.snapshot, now.snapshot, nullptr, &made),
-      now.checkpoint_id};
+  const auto now =
+      checkpoints_.create_safety_snapshot(checkpoint, checkpoint.workspace_path, work.edited());
+  if (now.quality == unavailable) throw failure;
+  check_branch(checkpoint.snapshot, now.snapshot);
+  work.moments.push_back(now.snapshot);
+  Files files{plan_restore(work), now.checkpoint_id};
+  FilePaths unseen = unseen_changes(work);
+  for (const auto* done : {&files.plan.restored, &files.plan.removed}) {
+    for (const std::string& path : *done) unseen.erase(path);
+  }
+  files.plan.left.merge(unseen);
+  return files;
 }
 
 // There is nothing left of them that the user could look at.
-void SessionRewind::forget_edits(const TurnCheckpointRecord& checkpoint, const TurnCut& cut) {
+void SessionRewind::forget_edits(const TurnCheckpointRecord& checkpoint, const TurnCut& cut,
+                                 bool files_too) {
   for (const auto& scope :
        ReviewStore::scopes_of(checkpoint.workspace_id, checkpoint.workspace_path)) {
     OpenReview review = reviews_.open(scope);
-    forget_undone(review, checkpoint.session_id,
-                  [&](const OperationRecord& it) { return cut.takes(it.turn_id, it.turn_index); });
+    forget_undone(
+        review, checkpoint.session_id,
+        [&](const std::optional<std::string>& turn_id, std::uint64_t index) {
+          return cut.takes(turn_id, index);
+        },
+        files_too ? std::optional(checkpoint.captured_at_ms) : std::nullopt);
   }
 }
 

@@ -66,8 +66,9 @@ class SessionRewind {
   SessionScope find_scope(const RewindSessionToTurnRequest& request,
                           const TurnCheckpointRecord* checkpoint);
   Files plan_files(const TurnCheckpointRecord& checkpoint,
-                   const std::vector<TurnCheckpointRecord>& all, const TurnCut& cut);
-  void forget_edits(const TurnCheckpointRecord& checkpoint, const TurnCut& cut);
+                   const std::vector<TurnCheckpointRecord>& all,
+                   const std::vector<TurnCheckpointRecord>& in_turns, const TurnCut& cut);
+  void forget_edits(const TurnCheckpointRecord& checkpoint, const TurnCut& cut, bool files_too);
   void delete_helpers(const std::filesystem::path& directory, const std::string& session_id,
                       const TurnIds& retired, const EventBus& events);
 

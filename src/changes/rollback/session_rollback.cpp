@@ -1,23 +1,21 @@
 #include "changes/rollback/session_rollback.h"
 
 #include <algorithm>
-#include <array>
-#include <set>
 
 #include "agent/history/session_tree.h"
 #include "agent/tool_effects.h"
 #include "base/async/cancel.h"
 #include "base/crypto/random.h"
-#include "base/files/is_within.h"
 #include "base/files/json_file.h"
 #include "base/json/record_code.h"
-#include "base/text/ascii.h"
+#include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "changes/checkpoints/capture.h"
 #include "changes/checkpoints/checkpoint_place.h"
+#include "changes/review/review_decisions.h"
 #include "changes/rewind/history_cut.h"
-#include "changes/rollback/retired_files.h"
+#include "changes/rewind/restore_plan.h"
 #include "sessions/records/session_id.h"
 #include "sessions/store/session_write_lock.h"
 
@@ -163,30 +161,34 @@ TurnCut cut_at(const StoredSession& session, TurnIds gone,
   return cut;
 }
 
-// Whether these edits are all that a turn has done to files. Only checkpoints know what commands
-// do, and what the user has accepted is on record no more.
-bool is_on_record(const DialogTurnData& turn, const std::vector<RetiredEdit>& edits) {
-  constexpr std::array kEditors = {"Write", "Edit", "Delete"};
+// Whether the records of a review have all that a turn has done to files, in `edits` that the user
+// may still decide on. Only checkpoints know what commands do.
+bool is_on_record(const DialogTurnData& turn, const std::vector<OperationRecord>& edits) {
   std::ptrdiff_t done = 0;
   for (const ModelRoundData& round : turn.model_rounds) {
     for (const ToolItemData& item : round.tool_items) {
-      if (std::ranges::count(kEditors, item.tool_name) > 0) {
+      const ToolEffect effect = effect_of(item.tool_name);
+      if (effect == ToolEffect::edits) {
         done += item.tool_result && item.tool_result->success ? 1 : 0;
-      } else if (!changes_no_files(effect_of(item.tool_name))) {
+      } else if (!changes_no_files(effect)) {
         return false;
       }
     }
   }
-  return done <= std::ranges::count_if(edits, [&](const RetiredEdit& it) {
-           return it.operation.turn_index == turn.turn_index;
-         });
+  return done <= std::ranges::count(edits, turn.turn_index, &OperationRecord::turn_index);
 }
 
-// What the checkpoints say of the turns that go. `named` are those that there have to be.
-std::vector<CapturedTurn> captured_turns(const std::vector<TurnCheckpointRecord>& checkpoints,
-                                         const StoredSession& session, const TurnCut& cut,
-                                         const SessionScope& scope, TurnIds named,
-                                         const std::vector<RetiredEdit>& edits) {
+bool is_whole(const TurnCheckpointRecord& it) {
+  return it.quality == TurnWorkspaceCheckpointQuality::exact && it.snapshot.omissions.empty() &&
+         it.snapshot.checkpoint_commit;
+}
+
+// The checkpoints of the turns that go, as far as they are whole. `named` are those that there have
+// to be.
+std::vector<TurnCheckpointRecord> whole_checkpoints(
+    const std::vector<TurnCheckpointRecord>& checkpoints, const StoredSession& session,
+    const TurnCut& cut, const SessionScope& scope, TurnIds named,
+    const std::vector<OperationRecord>& edits) {
   using enum TurnWorkspaceCheckpointQuality;
   struct Pair {
     const TurnCheckpointRecord* before = nullptr;
@@ -207,18 +209,27 @@ std::vector<CapturedTurn> captured_turns(const std::vector<TurnCheckpointRecord>
     (it.boundary == TurnCheckpointBoundary::before_turn ? pair.before : pair.after) = &it;
     named.erase(it.checkpoint_id);
   }
-  if (!named.empty()) throw Failure("Missing recorded kernel checkpoint for retired turn");
+  // Where the whole list is lost, the records of the review may do.
+  const bool is_recorded =
+      checkpoints.empty() && std::ranges::all_of(session.retired(), [&](auto& it) {
+        return !it.turn.model_rounds.empty() && is_on_record(it.turn, edits);
+      });
+  if (!named.empty() && !is_recorded) {
+    throw Failure("Missing recorded kernel checkpoint for retired turn");
+  }
 
-  std::vector<CapturedTurn> turns;
+  std::vector<TurnCheckpointRecord> whole;
   for (const auto& [index, pair] : pairs) {
+    // A turn that a crash has cut off has none at its end. What follows tells of it.
+    if (pair.before && !pair.after && is_whole(*pair.before)) {
+      whole.push_back(*pair.before);
+      continue;
+    }
     if (!pair.before || !pair.after) {
       throw Failure("Incomplete kernel checkpoint pair for turn " + std::to_string(index));
     }
-    const auto is_whole = [](const TurnCheckpointRecord& it) {
-      return it.quality == exact && it.snapshot.omissions.empty() && it.snapshot.checkpoint_commit;
-    };
     if (is_whole(*pair.before) && is_whole(*pair.after)) {
-      turns.push_back({index, pair.before->snapshot, pair.after->snapshot});
+      whole.insert(whole.end(), {*pair.before, *pair.after});
       continue;
     }
     // There are none of a folder without git, and some leave out what is too large for them.
@@ -230,50 +241,38 @@ std::vector<CapturedTurn> captured_turns(const std::vector<TurnCheckpointRecord>
     throw Failure(
         fill_in("Cannot restore incomplete kernel checkpoint '{}'", incomplete->checkpoint_id));
   }
-  return turns;
-}
-
-// Where in the workspace a recorded path leads. Nothing when it is elsewhere, or in git's own
-// files: those are for the user to look after.
-std::optional<fs::path> place_in(const fs::path& workspace, const fs::path& recorded) {
-  const fs::path place = fs::weakly_canonical(recorded);
-  if (place == workspace || !is_within(place, workspace)) return std::nullopt;
-  const fs::path inside = place.lexically_relative(workspace);
-  const bool is_gits = std::ranges::any_of(
-      inside, [](const fs::path& name) { return equal_ignoring_case(name.native(), ".git"); });
-  return is_gits ? std::nullopt : std::optional(place);
+  return whole;
 }
 
 // Takes the edits of the turns that go out of the records of a workspace, and adds them to `edits`.
 // Gives what becomes of the file with the records.
 std::optional<FileChange> take_edits(const OpenReview& review, const fs::path& workspace,
                                      const std::string& session_id, const StoredSession& session,
-                                     const TurnCut& cut, std::vector<RetiredEdit>& edits) {
+                                     const TurnCut& cut, std::vector<OperationRecord>& edits) {
   const auto bytes = read_json_text(review.index_path());
-  if (!bytes || !review.index().sessions.contains(session_id)) return std::nullopt;
+  if (!bytes) return std::nullopt;
   ReviewIndex index = review.index();
-  const std::size_t known = edits.size();
-  std::erase_if(index.sessions.at(session_id).operations, [&](OperationRecord& it) {
-    if (!cut.takes(it.turn_id, it.turn_index)) return false;
-    // One whose turn went in another way has nothing to do with this.
+  std::size_t taken = 0;
+  // One whose turn went in another way has nothing to do with this.
+  const auto find_turn = [&](const std::optional<std::string>& id, std::uint64_t number) {
     const auto turn = std::ranges::find_if(session.retired(), [&](const StoredTurn& stored) {
-      return it.turn_id ? stored.turn.turn_id == *it.turn_id
-                        : stored.turn.turn_index == it.turn_index;
+      return id ? stored.turn.turn_id == *id : stored.turn.turn_index == number;
     });
-    const bool is_known = turn != session.retired().end();
-    if (is_known) it.turn_index = turn->turn.turn_index;
-    const auto place = is_known ? place_in(workspace, review.resolve(it.file_path)) : std::nullopt;
-    if (!place) return false;
-    const auto kept = [&](const RecordedState& state) {
-      if (!state.existed) return fs::path();
-      if (!state.blob_id) throw Failure("Missing file image in snapshot index");
-      return review.blob_path(state);
-    };
-    edits.push_back(
-        {*place, it, kept(it.before), kept(it.after), review.was_executable(it.before)});
-    return true;
-  });
-  if (edits.size() == known) return std::nullopt;
+    return cut.takes(id, number) && turn != session.retired().end() ? &turn->turn : nullptr;
+  };
+  if (const auto known = index.sessions.find(session_id); known != index.sessions.end()) {
+    taken += std::erase_if(known->second.operations, [&](OperationRecord& it) {
+      const DialogTurnData* const turn = find_turn(it.turn_id, it.turn_index);
+      if (!turn || !place_in(workspace, review.resolve(it.file_path))) return false;
+      if (it.before.existed && !it.before.blob_id && !it.before.link) {
+        throw Failure("Missing file image in snapshot index");
+      }
+      it.turn_index = turn->turn_index;
+      edits.push_back(it);
+      return true;
+    });
+  }
+  if (taken == 0) return std::nullopt;
   return FileChange{.path = review.index_path(),
                     .content = [text = write_record_pretty(index) + "\n"] { return text; },
                     .is_expected = expect_bytes(*bytes)};
@@ -293,6 +292,7 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
   complete(scope, sessions_.workspaces());
   const auto directory = sessions_.find_directory(id, scope);
   if (!directory) throw Failure("Session storage is not a regular directory");
+  checkpoints_.list(id);  // the last turn may be over, and its last checkpoint on its way
   auto held = hold_.try_hold(id);
   if (!held) throw Failure("Session rollback requires an idle session with an empty queue");
   auto lock = try_lock_session(*directory, id);
@@ -318,7 +318,7 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
   }
   const auto checkpoints = checkpoints_.list(id);
   const TurnCut cut = cut_at(session, {retired.begin(), retired.end()}, checkpoints);
-  std::vector<RetiredEdit> edits;
+  std::vector<OperationRecord> edits;
   std::vector<FileChange> changes;
   const auto places = ReviewStore::scopes_of(scope.workspace_id, *scope.workspace_path);
   auto records = std::make_shared<const ReviewStore::Hold>(reviews_.hold(places));
@@ -327,15 +327,35 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
     auto change = take_edits(review, plan.workspace, id, session, cut, edits);
     if (change) changes.push_back(*std::move(change));
   }
-  const auto turns = captured_turns(checkpoints, session, cut, scope, std::move(named), edits);
+  auto whole = whole_checkpoints(checkpoints, session, cut, scope, std::move(named), edits);
 
-  std::optional<Forgotten> forgotten(std::in_place);
-  CheckpointSnapshot now;
-  if (!turns.empty()) {
-    now = capture_workspace(plan.workspace, id, "rollback-" + new_hex_id());
-    forgotten->snapshots.push_back(now);
+  auto in_turns = checkpoints_.list_in_turns(id);
+  std::erase_if(in_turns, [&](const TurnCheckpointRecord& it) {
+    return !cut.takes(it.turn_id, it.turn_index);
+  });
+  for (const TurnCheckpointRecord& it : in_turns) {
+    if (!whole.empty() && is_whole(it)) whole.push_back(it);
   }
-  RestorePlan files = plan_rollback(plan.workspace, turns, now, std::move(edits));
+  std::ranges::stable_sort(whole, {}, &TurnCheckpointRecord::captured_at_ms);
+  RetiredWork work{.workspace = plan.workspace};
+  work.add(whole);
+  const auto first = std::ranges::find_if(checkpoints, [&](const TurnCheckpointRecord& it) {
+    return cut.takes(it.turn_id, it.turn_index);
+  });
+  const std::uint64_t since = first == checkpoints.end() ? 0 : first->captured_at_ms;
+  for (const ReviewScope& place : places) {
+    work.add(reviews_.open(place, records), id, cut, since);
+  }
+  std::optional<Forgotten> forgotten(std::in_place);
+  if (!whole.empty()) {
+    work.moments.push_back(
+        capture_workspace(plan.workspace, id, "rollback-" + new_hex_id(), {}, work.edited()));
+    forgotten->snapshots.push_back(work.moments.back());
+  }
+  RestorePlan files = plan_restore(work);
+  if (!files.refusals.empty()) throw Failure(files.refusals.begin()->second);
+  FilePaths unseen = unseen_changes(work);
+  files.restored.insert(files.restored.end(), files.removed.begin(), files.removed.end());
   plan.files = std::move(files.changes);
   std::ranges::move(changes, std::back_inserter(plan.files));
   std::ranges::move(cut_stored_history(plan.session_dir, session.metadata, session.turns,
@@ -362,6 +382,21 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
   // The next turn has the same index as the first that went.
   std::ranges::move(retired_snapshots, std::back_inserter(forgotten->snapshots));
   forgotten.reset();
+  // It has happened, whatever becomes of the rest.
+  try {
+    checkpoints_.forget_in_turns(in_turns);
+    for (const ReviewScope& place : places) {
+      OpenReview review = reviews_.open(place);
+      forget_undone(
+          review, id,
+          [&](const std::optional<std::string>& turn_id, std::uint64_t index) {
+            return cut.takes(turn_id, index);
+          },
+          since);
+    }
+  } catch (const std::exception& failure) {
+    log_warning("changes", "Not all is tidied up after a rollback: " + std::string(failure.what()));
+  }
   held.reset();
 
   events.emit("session_rolled_back", {{"session_id", id},
@@ -369,17 +404,20 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
                                       {"files_count", restored.size()},
                                       {"session_deleted", false}});
   events.emit("agentic://session-history-changed", {{"sessionId", id}, {"settledTurnId", nullptr}});
-  return {{"status", "completed"},
-          {"sessionId", id},
-          {"targetTurnId", request.target_turn_id},
-          {"boundaryStorageTurnIndex", session.boundary()},
-          {"hiddenTurnCount", retired.size()},
-          {"retiredTurnIds", JsonArray(retired.begin(), retired.end())},
-          {"changed", true},
-          {"restoredFiles", restored},
-          {"transcript", {{"sessionId", id}, {"messages", JsonArray()}}},
-          {"composer", {{"kind", "preserve"}}},
-          {"reloadRequired", true}};
+  for (const std::string& path : files.restored) unseen.erase(path);
+  Json result{{"status", "completed"},
+              {"sessionId", id},
+              {"targetTurnId", request.target_turn_id},
+              {"boundaryStorageTurnIndex", session.boundary()},
+              {"hiddenTurnCount", retired.size()},
+              {"retiredTurnIds", JsonArray(retired.begin(), retired.end())},
+              {"changed", true},
+              {"restoredFiles", restored},
+              {"transcript", {{"sessionId", id}, {"messages", JsonArray()}}},
+              {"composer", {{"kind", "preserve"}}},
+              {"reloadRequired", true}};
+  if (!unseen.empty()) result.set("unrestoredFiles", JsonArray(unseen.begin(), unseen.end()));
+  return result;
 }
 
 void add_rollback_command(Router& router, SessionRollback& rollback) {

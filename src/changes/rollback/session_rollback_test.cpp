@@ -126,6 +126,19 @@ TEST_F(RollbackTest, GoesByTheIdsOfTurnsAndNotByTheirNumbers) {
   EXPECT_THAT(left(), testing::Pair(2, 1));
 }
 
+TEST_F(RollbackTest, LeavesItToTheUserWhoMayRunAFile) {
+  work.write("part/file", "1");  // which isn't committed
+  capture(0, TurnCheckpointBoundary::before_turn);
+  work.write("part/file", "2");
+  record(0, {"part/file", {true, false, "1"}, {true, false, "2"}});
+  capture(0, TurnCheckpointBoundary::after_turn);
+  save(0);
+  fs::permissions(work / "part/file", fs::perms(0755));
+  EXPECT_EQ(roll_back("t0")["status"], "completed");
+  EXPECT_EQ(read_file(work / "part/file"), "1");
+  EXPECT_EQ(fs::status(work / "part/file").permissions(), fs::perms(0755));
+}
+
 // A session whose turns 0 and 1 are over, and whose next one begins as soon as it's let go.
 class WaitingTurn : public RollbackTest, public testing::WithParamInterface<bool> {
  protected:

@@ -1,0 +1,24 @@
+// change_time: when a file was last written, moved or replaced, or got other permissions. Unlike the
+// time of its last writing no program sets it.
+#pragma once
+
+#include <sys/stat.h>
+
+#include <cstdint>
+#include <filesystem>
+
+namespace brask {
+
+// Unix milliseconds.
+inline std::uint64_t change_time(const struct stat& status) {
+  return static_cast<std::uint64_t>(status.st_ctim.tv_sec) * 1000 +
+         static_cast<std::uint64_t>(status.st_ctim.tv_nsec) / 1'000'000;
+}
+
+// Of the path itself, not of what a link names. 0 where nothing is.
+inline std::uint64_t change_time(const std::filesystem::path& path) {
+  struct stat status;
+  return ::lstat(path.c_str(), &status) == 0 ? change_time(status) : 0;
+}
+
+}  // namespace brask

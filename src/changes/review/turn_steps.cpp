@@ -1,0 +1,61 @@
+#include "changes/review/turn_steps.h"
+
+#include <system_error>
+
+#include "base/files/change_time.h"
+#include "base/files/json_file.h"
+#include "base/json/record_code.h"
+#include "settings/workspace_keys.h"
+
+namespace brask {
+
+template struct RecordCode<TurnSteps>;
+
+namespace fs = std::filesystem;
+
+namespace {
+
+std::optional<TurnSteps> read_steps(const fs::path& file) {
+  try {
+    return read_json_file<TurnSteps>(file);
+  } catch (const MalformedJsonFile& malformed) {
+    set_aside(file, malformed.what());
+    return std::nullopt;
+  }
+}
+
+}  // namespace
+
+fs::path TurnSteps::path(const fs::path& review, const std::string& session_id) {
+  return review / "steps" / (readable_key(session_id) + ".json");
+}
+
+TurnSteps TurnSteps::read(const fs::path& review, const std::string& session_id) {
+  return read_steps(path(review, session_id)).value_or(TurnSteps{session_id});
+}
+
+std::vector<TurnSteps> TurnSteps::read_since(const fs::path& review, std::uint64_t moment) {
+  constexpr std::uint64_t kClockTick = 5;  // by which the times of files may be behind
+  std::vector<TurnSteps> all;
+  std::error_code error;
+  for (fs::directory_iterator it(review / "steps", error), end; !error && it != end;
+       it.increment(error)) {
+    const bool is_new = change_time(it->path()) + kClockTick >= moment;
+    if (!is_new || it->path().extension() != ".json") continue;
+    if (auto steps = read_steps(it->path())) all.push_back(*std::move(steps));
+  }
+  return all;
+}
+
+void TurnSteps::save(const fs::path& review) const {
+  write_json_file(path(review, session_id), *this, {kOwnerOnly});
+}
+
+void TurnSteps::add(TurnStep step) {
+  constexpr std::uint64_t kMostTurns = 256;  // as there are checkpoints of a session
+  std::erase_if(steps,
+                [&](const TurnStep& it) { return it.turn_index + kMostTurns < step.turn_index; });
+  steps.push_back(std::move(step));
+}
+
+}  // namespace brask

@@ -1,0 +1,61 @@
+// TurnSteps: what the turns of a session have done to the files of a workspace. Unlike the edits in
+// a review it stays, whatever the user decides on them.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/json/record.h"
+
+namespace brask {
+
+// An edit of one file, or a tool that may have changed any.
+struct TurnStep {
+  std::optional<std::string> turn_id;
+  std::uint64_t turn_index = 0;
+  std::uint64_t begun_at_ms = 0;
+  std::uint64_t ended_at_ms = 0;  // 0 while the tool runs, and when it has died with its daemon
+  std::optional<std::string> file_path;
+  std::uint64_t found_at_ms = 0;  // when what was there before had come, if that's known
+  std::string before;             // as digest_of() has it, like the next
+  std::string after;
+
+  static void fields(auto& f, auto& it) {
+    f("turn_id", it.turn_id);
+    f("turn_index", it.turn_index, required);
+    f("begun_at_ms", it.begun_at_ms, required);
+    f("ended_at_ms", it.ended_at_ms);
+    f("file_path", it.file_path);
+    f("found_at_ms", it.found_at_ms, omit_if(it.found_at_ms == 0));
+    f("before", it.before, omit_if(!it.file_path));
+    f("after", it.after, omit_if(!it.file_path));
+  }
+};
+
+struct TurnSteps {
+  std::string session_id;
+  std::vector<TurnStep> steps;  // in order
+
+  // Each session has a file in the directory of the review. Whoever calls these has the review
+  // open. What can't be read is set aside.
+  static std::filesystem::path path(const std::filesystem::path& review,
+                                    const std::string& session_id);
+  static TurnSteps read(const std::filesystem::path& review, const std::string& session_id);
+  // Of all sessions that have done anything since that moment.
+  static std::vector<TurnSteps> read_since(const std::filesystem::path& review,
+                                           std::uint64_t moment);
+  void save(const std::filesystem::path& review) const;
+
+  // Forgets those that are too old to go back to.
+  void add(TurnStep step);
+
+  static void fields(auto& f, auto& it) {
+    f("session_id", it.session_id, required);
+    f("steps", it.steps);
+  }
+};
+
+}  // namespace brask

@@ -1,0 +1,301 @@
+#include "changes/rewind/checkpoint_files.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cstdint>
+#include <iterator>
+#include <map>
+#include <memory>
+#include <set>
+
+#include "base/crypto/hash.h"
+#include "base/files/read_file.h"
+#include "base/files/temporary_directory.h"
+#include "base/git/git_error.h"
+#include "base/git/run_git.h"
+#include "base/text/numbers.h"
+#include "base/text/utf8.h"
+#include "changes/checkpoints/portable_path.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+enum class Kind { none, file, link, other };
+
+Kind kind_of(const fs::path& path) {
+  std::error_code error;
+  const fs::file_status status = fs::symlink_status(path, error);
+  // Nothing is behind a link that leads to itself.
+  if (error == std::errc::too_many_symbolic_link_levels) return Kind::none;
+  if (status.type() == fs::file_type::none) throw fs::filesystem_error("look at", path, error);
+  switch (status.type()) {
+    case fs::file_type::not_found:
+      return Kind::none;
+    case fs::file_type::regular:
+      return Kind::file;
+    case fs::file_type::symlink:
+      return Kind::link;
+    default:
+      return Kind::other;
+  }
+}
+
+// Of what git has in a tree.
+Kind kind_of_mode(std::string_view mode) {
+  if (mode.starts_with("100")) return Kind::file;
+  if (mode == "120000") return Kind::link;
+  return mode == "000000" ? Kind::none : Kind::other;
+}
+
+std::string digest_of(const fs::path& file) { return sha256_hex(read_file(file).value_or("")); }
+
+bool can_run(const fs::path& file) {
+  constexpr auto kRun = fs::perms::owner_exec | fs::perms::group_exec | fs::perms::others_exec;
+  return (fs::status(file).permissions() & kRun) != fs::perms::none;
+}
+
+// A path that may not be what it was.
+struct Difference {
+  Kind then = Kind::none;  // in the trees of the two commits
+  Kind now = Kind::none;
+  bool is_program = false;  // then
+  // How it was captured. What wasn't is as git puts it into a working tree.
+  const CheckpointFileRecord* was = nullptr;
+  const CheckpointFileRecord* is = nullptr;
+};
+
+class Planner {
+ public:
+  Planner(const fs::path& workspace, const CheckpointSnapshot& then, const CheckpointSnapshot& now,
+          const FilePaths& only)
+      : workspace_(workspace), then_(then), now_(now), only_(only) {}
+
+  CheckpointFiles plan() {
+    find_differences();
+    if (differences_.empty()) return std::move(files_);
+    git({"read-tree", *then_.checkpoint_commit});
+    find_removals();
+    find_contents();
+    return std::move(files_);
+  }
+
+ private:
+  // With an index of our own.
+  std::string git(std::vector<std::string> arguments, std::string input = {}) const {
+    return git_bytes(workspace_, std::move(arguments),
+                     {.input = std::move(input), .index_file = *scratch_ / "index"});
+  }
+  // The same with a working tree that has nothing but what is checked out there. So the rules for
+  // line ends, filters and ignored files are those of then, whatever an agent has made of them.
+  Output git_in(const fs::path& tree, std::vector<std::string> arguments, std::string input) const {
+    std::string repository = git({"rev-parse", "--absolute-git-dir"});
+    repository.pop_back();
+    arguments.insert(arguments.begin(),
+                     {"--git-dir=" + repository, "--work-tree=" + tree.string()});
+    return run_git(tree, std::move(arguments),
+                   {.input = std::move(input), .index_file = *scratch_ / "index"});
+  }
+  void check_out(std::string names, const fs::path& directory) const {
+    fs::create_directory(directory);
+    const Output output = git_in(directory, {"checkout-index", "-z", "--stdin"}, std::move(names));
+    if (!output.status.success()) {
+      throw GitError(GitError::command_failed, git_complaint(output));
+    }
+  }
+
+  void find_differences() {
+    const std::string text =
+        git({"diff-tree", "-r", "-z", "--raw", "--no-abbrev", "--no-renames", "--no-ext-diff",
+             *then_.checkpoint_commit, *now_.checkpoint_commit, "--"});
+    const auto records = split_records(text);
+    // ":100644 100755 {id} {id} M", and behind it the path.
+    for (std::size_t at = 0; at + 1 < records.size(); at += 2) {
+      const std::string_view then = records[at].substr(1, 6), now = records[at].substr(8, 6);
+      differences_[std::string(records[at + 1])] = {
+          .then = kind_of_mode(then), .now = kind_of_mode(now), .is_program = then == "100755"};
+    }
+    // Files that are equal in both trees may differ on disk, where git makes other bytes of them.
+    for (const auto* snapshot : {&then_, &now_}) {
+      for (const CheckpointFileRecord& file : snapshot->files) {
+        if (file.deleted) continue;
+        const auto [found, is_new] = differences_.try_emplace(file.path);
+        Difference& it = found->second;
+        if (is_new) {
+          it = {.then = Kind::file,
+                .now = Kind::file,
+                .is_program = file.mode == CheckpointFileRecord::kProgram};
+        }
+        (snapshot == &then_ ? it.was : it.is) = &file;
+      }
+    }
+    FilePaths omitted_then, omitted_now;
+    for (const CheckpointOmission& it : then_.omissions) omitted_then.insert(it.path);
+    for (const CheckpointOmission& it : now_.omissions) omitted_now.insert(it.path);
+    std::erase_if(differences_, [&](const auto& it) {
+      const auto& [path, difference] = it;
+      if (!only_.contains(path) || !is_portable_path(path) || omitted_now.contains(path) ||
+          omitted_then.contains(path)) {
+        return true;
+      }
+      // Whether there was a file in a folder that was left out nobody knows.
+      return difference.then == Kind::none && is_in_any(path, omitted_then);
+    });
+    for (const std::string& path : only_) {
+      const bool is_known = is_portable_path(path) && !omitted_then.contains(path) &&
+                            !omitted_now.contains(path) && !is_in_any(path, omitted_then) &&
+                            !is_in_any(path, omitted_now);
+      if (is_known && !differences_.contains(path)) files_.settled.insert(path);
+    }
+  }
+
+  static bool is_in_any(std::string_view path, const FilePaths& folders) {
+    for (std::size_t end = path.find('/'); end != path.npos; end = path.find('/', end + 1)) {
+      if (folders.contains(path.substr(0, end))) return true;
+    }
+    return false;
+  }
+
+  // What has come since. The rules of then say what that is: a file that was to be ignored isn't
+  // new, whatever an agent has done to the rules.
+  void find_removals() {
+    std::string names;
+    for (const auto& [path, it] : differences_) {
+      if (it.then != Kind::none || (it.now != Kind::file && it.now != Kind::link)) continue;
+      if (kind_of(workspace_ / path) != it.now) {
+        files_.settled.insert(path);
+        continue;
+      }
+      files_.changes.emplace(path, FileChange{.path = workspace_ / path,
+                                              .is_expected = is_as_now(path),
+                                              .replaces_others = true});
+      names += path + '\0';
+    }
+    if (names.empty()) return;
+    const fs::path rules = *scratch_ / "rules";
+    check_out(git({"ls-files", "-z", "--", ":(glob)**/.gitignore"}), rules);
+    const Output ignored =
+        git_in(rules, {"check-ignore", "--no-index", "-z", "--stdin"}, std::move(names));
+    constexpr int kNone = 1;
+    if (!ignored.status.success() && ignored.status.code != kNone) {
+      throw GitError(GitError::command_failed, git_complaint(ignored));
+    }
+    for (const std::string_view path : split_records(ignored.text)) {
+      files_.changes.erase(std::string(path));
+      files_.ignored.emplace(path);
+    }
+  }
+
+  void find_contents() {
+    std::string clean;
+    for (const auto& [path, it] : differences_) {
+      if (it.then == Kind::file && !it.was) clean += path + '\0';
+    }
+    if (!clean.empty()) check_out(std::move(clean), checked_out_);
+    std::vector<const CheckpointFileRecord*> captured;
+    for (const auto& [path, it] : differences_) {
+      if (it.then != Kind::file) continue;
+      if (is_as_then(path, it)) {
+        files_.settled.insert(path);
+        continue;
+      }
+      const Kind here = kind_of(workspace_ / path);
+      // One that is in no checkpoint of now nobody could bring back.
+      if (it.now == Kind::none && (here == Kind::file || here == Kind::link)) continue;
+      FileChange change{.path = workspace_ / path,
+                        .executable = it.is_program,
+                        .is_expected = is_as_now(path),
+                        .replaces_others = true};
+      if (it.was) {
+        captured.push_back(it.was);
+      } else {
+        change.content = [scratch = scratch_, file = checked_out_ / path] {
+          return read_file(file).value();
+        };
+      }
+      files_.changes.emplace(path, std::move(change));
+    }
+    read_captured(captured);
+  }
+
+  // As they were on disk, and not as git would make them.
+  void read_captured(const std::vector<const CheckpointFileRecord*>& files) {
+    std::string ids;
+    for (const auto* file : files) {
+      if (!file->sha256 || !file->blob_oid) {
+        throw Failure("checkpoint snapshot is incomplete: blob " +
+                      std::string(file->sha256 ? "oid" : "hash") + " is absent for " + file->path);
+      }
+      ids += *file->blob_oid + "\n";
+    }
+    if (files.empty()) return;
+    // "{id} blob {size}", the bytes and a line feed.
+    const std::string text = git({"cat-file", "--batch"}, std::move(ids));
+    std::string_view left = text;
+    for (const auto* file : files) {
+      const std::string_view head = left.substr(0, left.find('\n'));
+      const auto size = parse_number<std::size_t>(head.substr(head.rfind(' ') + 1));
+      const std::size_t begin = head.size() + 1;
+      if (!size || left.size() < begin + *size ||
+          sha256_hex(left.substr(begin, *size)) != *file->sha256) {
+        throw Failure("checkpoint blob is corrupt: " + file->path);
+      }
+      files_.changes.at(file->path).content = [bytes = std::string(left.substr(begin, *size))] {
+        return bytes;
+      };
+      left.remove_prefix(std::min(begin + *size + 1, left.size()));
+    }
+  }
+
+  bool is_as_then(const std::string& path, const Difference& it) const {
+    const fs::path file = workspace_ / path;
+    if (kind_of(file) != Kind::file || can_run(file) != it.is_program) return false;
+    return it.was ? digest_of(file) == it.was->sha256
+                  : read_file(file) == read_file(checked_out_ / path);
+  }
+
+  // Whether a file is still what the checkpoint of now has.
+  std::function<bool(const fs::path&)> is_as_now(const std::string& path) const {
+    if (kind_of(workspace_ / path) != Kind::file) return {};
+    const CheckpointFileRecord* is = differences_.at(path).is;
+    return [known = is && is->sha256 ? *is->sha256 : digest_of(workspace_ / path)](
+               const fs::path& old) { return digest_of(old) == known; };
+  }
+
+  const fs::path& workspace_;
+  const CheckpointSnapshot& then_;
+  const CheckpointSnapshot& now_;
+  const FilePaths& only_;
+  const std::shared_ptr<const TemporaryDirectory> scratch_ =
+      std::make_shared<const TemporaryDirectory>();
+  const fs::path checked_out_ = *scratch_ / "files";
+  std::map<std::string, Difference, std::less<>> differences_;
+  CheckpointFiles files_;
+};
+
+}  // namespace
+
+CheckpointFiles files_of_checkpoint(const fs::path& path, const CheckpointSnapshot& then,
+                                    const CheckpointSnapshot& now, const FilePaths& only) {
+  using enum TurnWorkspaceCheckpointQuality;
+  for (const auto* snapshot : {&then, &now}) {
+    if (snapshot->quality != unavailable) continue;
+    throw Failure("workspace checkpoint " + snapshot->checkpoint_ref.value_or("unknown") +
+                  " is unavailable");
+  }
+  if (!then.checkpoint_commit || !now.checkpoint_commit) {
+    throw Failure("checkpoint snapshot is incomplete: checkpoint_commit is absent");
+  }
+  const fs::path workspace = fs::canonical(path);
+  if (to_utf8(workspace.native()) != now.workspace_path ||
+      then.workspace_path != now.workspace_path) {
+    throw Failure("invalid workspace path: checkpoint belongs to " + then.workspace_path +
+                  " but restore target is " + to_utf8(workspace.native()));
+  }
+  return Planner(workspace, then, now, only).plan();
+}
+
+}  // namespace brask

@@ -1,0 +1,29 @@
+// What has to happen to files of a workspace, so that they are again as a checkpoint has them.
+#pragma once
+
+#include <filesystem>
+#include <map>
+#include <set>
+#include <string>
+
+#include "changes/checkpoints/checkpoint_records.h"
+#include "changes/rewind/rollback_journal.h"
+
+namespace brask {
+
+using FilePaths = std::set<std::string, std::less<>>;  // from the top of the workspace, with "/"
+
+struct CheckpointFiles {
+  std::map<std::string, FileChange> changes;
+  FilePaths settled;  // those that are as they were
+  FilePaths ignored;  // new ones that git was to ignore then, which nobody removes for that
+};
+
+// It's about the files `only`. What is said of none of them nobody can bring back: `now` is a
+// checkpoint of this very moment, and what it lacks is never touched. Changes nothing, and doesn't
+// look what stands in the way of a file. Throws Failure.
+CheckpointFiles files_of_checkpoint(const std::filesystem::path& workspace,
+                                    const CheckpointSnapshot& then, const CheckpointSnapshot& now,
+                                    const FilePaths& only);
+
+}  // namespace brask

@@ -1,0 +1,392 @@
+#include "changes/rewind/retired_work.h"
+
+#include <algorithm>
+#include <iterator>
+#include <system_error>
+
+#include "base/files/change_time.h"
+#include "base/files/is_within.h"
+#include "base/git/run_git.h"
+#include "base/text/ascii.h"
+#include "base/text/utf8.h"
+#include "base/time/wall_clock.h"
+#include "changes/review/change_recorder.h"
+#include "changes/rewind/on_disk.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// The clock that gives files their times is behind the other one.
+constexpr std::uint64_t kClockTick = 5;
+
+// A tool that hasn't ended before has died with its daemon.
+const std::uint64_t kDaemonStart = static_cast<std::uint64_t>(unix_milliseconds());
+
+std::uint64_t time_of(const OperationRecord& edit) {
+  return edit.timestamp_secs * 1000 + edit.timestamp_nanos / 1'000'000;
+}
+
+// Everything that has changed between two moments that follow each other.
+struct MomentChange {
+  bool is_gone = false;
+  bool is_new = false;
+  std::string content;  // git's id of what there was, or is now if the file is new
+  std::string odd_mode = {};
+};
+using Differences = std::map<std::string, MomentChange, std::less<>>;
+
+class Finder {
+ public:
+  explicit Finder(const RetiredWork& work) : work_(work), differences_(work.moments.size()) {}
+
+  std::map<std::string, RetiredFile> find() {
+    for (std::size_t at = 0; at + 1 < work_.moments.size(); ++at) find_unseen(at);
+    std::map<std::string, RetiredFile> files;
+    for (const auto& [path, edits] : work_.edits) {
+      RetiredFile file = edited(path, edits);
+      // What others have added is in the last version that there was.
+      if (file.is_others_between && !is_there_itself(path)) {
+        file.found = &edits.back();
+        if (file.moment) file.moment = moment_before(edits.back().begun_at_ms);
+      }
+      files.emplace(path, file);
+    }
+    for (const auto& [path, at] : unseen_) {
+      if (files.contains(path)) continue;
+      const std::size_t next = at.front() + 1;
+      RetiredFile file{
+          .moment = at.front(),
+          .is_others_between = next < last() && is_others_between(path, next, last() - 1),
+          .is_others_since = next < last() && is_others_between(path, last() - 1, last()),
+          .odd_mode = differences(at.front()).find(path)->second.odd_mode};
+      if (file.is_others_between && !is_there_itself(path)) file.moment = at.back();
+      files.emplace(path, std::move(file));
+    }
+    return files;
+  }
+
+ private:
+  std::uint64_t time(std::size_t moment) const { return work_.moments[moment].captured_at_ms; }
+  std::size_t last() const { return work_.moments.size() - 1; }
+  // The last of them before `then`.
+  std::size_t moment_before(std::uint64_t then) const {
+    std::size_t at = 0;
+    while (at + 2 < work_.moments.size() && time(at + 1) <= then) ++at;
+    return at;
+  }
+
+  bool ran_unseen(std::uint64_t begin, std::uint64_t end, bool only_unwatched = false) const {
+    return std::ranges::any_of(work_.unseen, [&](const RetiredWork::Span& it) {
+      return begin <= it.end && it.begin <= end + kClockTick && !(only_unwatched && it.is_watched);
+    });
+  }
+
+  bool is_on_others_record(const std::string& path, std::uint64_t begin, std::uint64_t end) const {
+    const auto found = work_.others.find(path);
+    return found != work_.others.end() &&
+           std::ranges::any_of(found->second, [&](auto it) { return begin <= it && it <= end; });
+  }
+
+  const Differences& differences(std::size_t at) {
+    std::optional<Differences>& known = differences_[at];
+    if (known) return *known;
+    known.emplace();
+    const std::string& from = work_.moments[at].checkpoint_commit.value();
+    const std::string& to = work_.moments[at + 1].checkpoint_commit.value();
+    if (from == to) return *known;
+    const std::string text =
+        git_bytes(work_.workspace, {"diff-tree", "-r", "-z", "--raw", "--no-abbrev", "--no-renames",
+                                    "--no-ext-diff", "--end-of-options", from, to, "--"});
+    const auto records = split_records(text);
+    for (std::size_t index = 0; index + 1 < records.size(); index += 2) {
+      // ":100644 100755 {id} {id} M", and behind it the path.
+      const std::string_view modes[] = {records[index].substr(1, 6), records[index].substr(8, 6)};
+      MomentChange change{.is_gone = modes[1] == "000000", .is_new = modes[0] == "000000"};
+      const std::size_t length = (records[index].size() - 18) / 2;
+      change.content = records[index].substr(change.is_new ? 16 + length : 15, length);
+      for (const std::string_view mode : modes) {
+        if (mode != "100644" && mode != "100755" && mode != "000000") change.odd_mode = mode;
+      }
+      known->emplace(records[index + 1], std::move(change));
+    }
+    return *known;
+  }
+
+  // Nothing when nobody knows it any more.
+  std::optional<std::uint64_t> changed_at(const std::string& path, std::size_t moment) const {
+    const CheckpointSnapshot& then = work_.moments[moment];
+    const auto file = std::ranges::find(then.files, path, &CheckpointFileRecord::path);
+    if (file != then.files.end() && file->changed_at_ms > 0) return file->changed_at_ms;
+    const std::uint64_t now = change_time(work_.workspace / path);
+    if (now == 0 || now > then.captured_at_ms + kClockTick) return std::nullopt;
+    return now;
+  }
+
+  void find_unseen(std::size_t at) {
+    if (!ran_unseen(time(at), time(at + 1))) return;
+    std::set<std::pair<std::string, fs::path>> gone;  // their contents and names
+    std::vector<std::string> old;
+    for (const auto& [path, change] : differences(at)) {
+      if (is_on_others_record(path, time(at), time(at + 1))) continue;
+      const auto changed = changed_at(path, at + 1);
+      if ((change.is_gone && !is_there_itself(path)) || !changed ||
+          ran_unseen(*changed, *changed)) {
+        unseen_[path].push_back(at);
+        if (change.is_gone) gone.emplace(change.content, fs::path(path).filename());
+      } else if (change.is_new && *changed < time(at)) {
+        old.push_back(path);
+      }
+    }
+    // Files don't tell that their folder was moved.
+    for (const std::string& path : old) {
+      const std::string& content = differences(at).find(path)->second.content;
+      if (gone.contains({content, fs::path(path).filename()})) unseen_[path].push_back(at);
+    }
+  }
+
+  // And not where a link leads that has taken the place of its folder.
+  bool is_there_itself(const std::string& path) const {
+    const fs::path folder = (work_.workspace / path).parent_path();
+    std::error_code error;
+    return is_there(work_.workspace / path) && fs::weakly_canonical(folder, error) == folder;
+  }
+
+  // Whether somebody else has changed the file from one moment to another.
+  bool is_others_between(const std::string& path, std::size_t from, std::size_t to) {
+    const auto known = unseen_.find(path);
+    for (std::size_t at = from; at < to; ++at) {
+      const bool is_known = known != unseen_.end() && std::ranges::count(known->second, at) > 0;
+      if (!is_known && differences(at).contains(path)) return true;
+    }
+    return false;
+  }
+
+  // Whether what an edit has found is the doing of a command since then.
+  bool is_unseen_doing(const std::string& path, const TurnStep& edit, std::uint64_t since,
+                       bool only_unwatched = false) const {
+    if (is_on_others_record(path, since, edit.begun_at_ms)) return false;
+    return edit.found_at_ms > 0 ? edit.found_at_ms + kClockTick >= since &&
+                                      ran_unseen(edit.found_at_ms, edit.found_at_ms, only_unwatched)
+                                : ran_unseen(since, edit.begun_at_ms, only_unwatched);
+  }
+
+  RetiredFile edited(const std::string& path, const std::vector<TurnStep>& edits) {
+    const TurnStep& first = edits.front();
+    RetiredFile file{.found = &first};
+    const auto unseen = unseen_.find(path);
+    if (!work_.moments.empty()) {
+      const std::size_t own = moment_before(first.begun_at_ms);
+      file.moment = own;
+      // A command may have been there first.
+      if (unseen != unseen_.end() && unseen->second.front() < own) {
+        file.moment = unseen->second.front();
+        file.is_others_between = is_others_between(path, *file.moment + 1, own);
+        file.found = nullptr;
+        // Somebody else may have written right before the edit.
+        file.is_others_between |= first.found_at_ms + kClockTick >= time(own) &&
+                                  !ran_unseen(first.found_at_ms, first.found_at_ms);
+      } else if (is_unseen_doing(path, first, time(own))) {
+        file.found = nullptr;
+      }
+    }
+    // Whatever these edits have left, or found at first, is nobody else's.
+    std::set<std::string> known = {first.before};
+    const TurnStep* last = nullptr;
+    for (const TurnStep& it : edits) {
+      if (last && !known.contains(it.before) &&
+          !is_unseen_doing(path, it, last->begun_at_ms, true)) {
+        file.is_others_between = true;
+      }
+      known.insert(it.after);
+      last = &it;
+    }
+    const fs::path place = work_.workspace / path;
+    if (known.contains(digest_at(place))) return file;
+    const std::uint64_t changed = change_time(place);
+    if (changed == 0 || !ran_unseen(changed, changed, true) ||
+        is_on_others_record(path, last->begun_at_ms, changed + kClockTick)) {
+      file.is_others_since = true;
+    }
+    return file;
+  }
+
+  const RetiredWork& work_;
+  std::vector<std::optional<Differences>> differences_;     // by the moment before
+  std::map<std::string, std::vector<std::size_t>> unseen_;  // the moments before such changes
+};
+
+// Whether the file, or anything in the folder, was written or replaced after that moment.
+bool is_written_since(const fs::path& path, std::uint64_t moment) {
+  if (change_time(path) > moment) return true;
+  if (!is_folder(path)) return false;
+  std::error_code error;
+  for (fs::directory_iterator it(path, error), end; !error && it != end; it.increment(error)) {
+    if (it->path().filename() != ".git" && is_written_since(it->path(), moment)) return true;
+  }
+  return false;
+}
+
+// A path as a checkpoint names it may be written in another way on disk: it's always valid text.
+fs::path find_on_disk(const fs::path& workspace, const std::string& shown) {
+  const fs::path path = workspace / shown;
+  if (is_there(path)) return path;
+  std::error_code error;
+  for (fs::directory_iterator it(path.parent_path(), error), end; !error && it != end;
+       it.increment(error)) {
+    if (to_utf8(it->path().filename().native()) == path.filename()) return it->path();
+  }
+  return {};
+}
+
+}  // namespace
+
+std::optional<fs::path> place_in(const fs::path& workspace, const fs::path& recorded) {
+  std::error_code error;
+  const fs::path place = fs::weakly_canonical(recorded, error);
+  if (error || place == workspace || !is_within(place, workspace)) return std::nullopt;
+  const fs::path inside = place.lexically_relative(workspace);
+  const bool is_gits = std::ranges::any_of(
+      inside, [](const fs::path& name) { return equal_ignoring_case(name.native(), ".git"); });
+  return is_gits ? std::nullopt : std::optional(place);
+}
+
+void RetiredWork::add(const std::vector<TurnCheckpointRecord>& checkpoints) {
+  const TurnCheckpointRecord* unnoted = nullptr;  // a turn of which nobody knows what ran
+  const auto end_at = [&](std::uint64_t end) {
+    if (unnoted) unseen.push_back({unnoted->captured_at_ms, end});
+    unnoted = nullptr;
+  };
+  for (const TurnCheckpointRecord& it : checkpoints) {
+    moments.push_back(it.snapshot);
+    end_at(it.captured_at_ms);
+    if (!it.notes_tools && it.boundary == TurnCheckpointBoundary::before_turn) unnoted = &it;
+  }
+  end_at(static_cast<std::uint64_t>(unix_milliseconds()));
+}
+
+void RetiredWork::add(const OpenReview& review, const std::string& session_id, const TurnCut& cut,
+                      std::uint64_t since) {
+  const ReviewIndex& index = review.index();
+  const auto path_of = [&](const std::string& recorded) -> std::optional<std::string> {
+    const auto place = place_in(workspace, review.resolve(recorded));
+    if (!place) return std::nullopt;
+    return place->lexically_relative(workspace).native();
+  };
+  const auto add_edit = [&](const std::string& session, const std::string& path,
+                            const TurnStep& step) {
+    if (session != session_id) {
+      others[path].push_back(step.begun_at_ms);
+    } else if (step.begun_at_ms >= since && cut.takes(step.turn_id, step.turn_index)) {
+      edits[path].push_back(step);
+    }
+  };
+  const auto noted = TurnSteps::read_since(review.directory(), since);
+  for (const auto& [session, steps] : noted) {
+    for (const TurnStep& it : steps) {
+      if (it.file_path) {
+        if (const auto path = path_of(*it.file_path)) {
+          add_edit(session, *path, it);
+        } else if (session == session_id && it.begun_at_ms >= since &&
+                   cut.takes(it.turn_id, it.turn_index)) {
+          elsewhere.emplace(review.resolve(*it.file_path), it);
+        }
+      } else if (session == session_id && it.begun_at_ms >= since) {
+        std::uint64_t end = it.ended_at_ms;
+        if (end == 0) {
+          const auto next = std::ranges::find_if(moments, [&](const CheckpointSnapshot& moment) {
+            return moment.captured_at_ms > it.begun_at_ms;
+          });
+          end = next == moments.end() ? static_cast<std::uint64_t>(unix_milliseconds())
+                                      : next->captured_at_ms;
+          if (it.begun_at_ms < kDaemonStart) end = std::min(end, kDaemonStart);
+        }
+        unseen.push_back({it.begun_at_ms, end, it.ended_at_ms > 0});
+      }
+    }
+  }
+  for (const auto& [session, all] : index.sessions) {
+    const auto steps = std::ranges::find(noted, session, &TurnSteps::session_id);
+    for (const OperationRecord& it : all.operations) {
+      const auto path = path_of(it.file_path);
+      if (!path) continue;
+      const auto keep = [&](const RecordedState& state) {
+        const bool is_kept = state.existed && state.blob_id;
+        return KeptContent{.blob = is_kept ? review.blob_path(state) : fs::path(),
+                           .link = state.link,
+                           .is_executable = review.was_executable(state)};
+      };
+      if (session == session_id) kept[*path].push_back(keep(it.before));
+      // Earlier versions noted no steps.
+      const bool is_noted =
+          steps != noted.end() && std::ranges::any_of(steps->steps, [&](const auto& step) {
+            return step.file_path == it.file_path && step.begun_at_ms == time_of(it);
+          });
+      if (is_noted) continue;
+      const auto digest = [&](const RecordedState& state) {
+        return digest_of({.exists = state.existed, .content = review.content(state)});
+      };
+      add_edit(session, *path,
+               {.turn_id = it.turn_id,
+                .turn_index = it.turn_index,
+                .begun_at_ms = time_of(it),
+                .ended_at_ms = time_of(it),
+                .file_path = it.file_path,
+                .before = digest(it.before),
+                .after = digest(it.after)});
+    }
+  }
+  for (auto& [path, all] : edits) std::ranges::stable_sort(all, {}, &TurnStep::begun_at_ms);
+}
+
+std::vector<std::string> RetiredWork::edited() const {
+  std::vector<std::string> paths;
+  for (const auto& [path, all] : edits) paths.push_back(path);
+  return paths;
+}
+
+std::map<std::string, RetiredFile> files_changed_by(const RetiredWork& work) {
+  return Finder(work).find();
+}
+
+FilePaths unseen_changes(const RetiredWork& work) {
+  FilePaths names;
+  if (work.unseen.empty() || work.moments.empty()) return names;
+  const std::uint64_t begin =
+      std::ranges::min(work.unseen, {}, &RetiredWork::Span::begin).begin - kClockTick;
+  const CheckpointSnapshot& then = work.moments.front();
+  const CheckpointSnapshot& now = work.moments.back();
+  for (const CheckpointOmission& it : then.omissions) {
+    const fs::path place = find_on_disk(work.workspace, it.path);
+    if (place.empty() || is_written_since(place, begin)) names.insert(it.path);
+  }
+  for (const std::string& path : then.ignored) {
+    const fs::path place = find_on_disk(work.workspace, path);
+    if (place.empty() || is_written_since(place, begin)) names.insert(path);
+  }
+  if (!now.omissions.empty()) {
+    const std::string tree = git_bytes(
+        work.workspace, {"ls-tree", "-r", "-z", "--name-only", then.checkpoint_commit.value()});
+    FilePaths were_there;
+    for (const std::string_view path : split_records(tree)) were_there.insert(to_utf8(path));
+    for (const CheckpointOmission& it : now.omissions) {
+      if (!were_there.contains(it.path)) continue;
+      const fs::path place = find_on_disk(work.workspace, it.path);
+      if (place.empty() || is_written_since(place, begin)) names.insert(it.path);
+    }
+  }
+  // Git tells nothing of files that the user has marked. "H {path}": small letters and "S" are such
+  // marks.
+  const std::string files = git_bytes(work.workspace, {"ls-files", "-v", "-z"});
+  for (const std::string_view file : split_records(files)) {
+    const char mark = file.front();
+    if (mark != 'S' && (mark < 'a' || mark > 'z')) continue;
+    const std::string_view path = file.substr(2);
+    if (is_written_since(work.workspace / path, begin)) names.insert(to_utf8(path));
+  }
+  return names;
+}
+
+}  // namespace brask

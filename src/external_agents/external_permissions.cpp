@@ -6,6 +6,7 @@
 #include "external_agents/client/permission_rules.h"
 #include "external_agents/external_chat.h"
 #include "external_agents/external_sessions.h"
+#include "external_agents/turns/tool_watches.h"
 #include "external_agents/turns/turn_question.h"
 
 namespace brask {
@@ -63,6 +64,8 @@ acp::PermissionResponse ExternalSessions::permit(const std::string& session_id,
     return parts_.reads_only && parts_.reads_only(place_of(session_id, {}).at, command, directory);
   };
   if (auto decided = decide_permission(mode, request, reads_only)) return *decided;
+  const auto watches = running ? *running->watches.lock() : nullptr;
+  const auto pause = watches ? watches->pause(request.tool_call.id) : nullptr;
   return questions_.ask(session_id, request, parts_.events, cancelled);
 }
 

@@ -13,6 +13,7 @@
 #include "external_agents/sessions/transcript.h"
 #include "external_agents/turns/edit_recorder.h"
 #include "external_agents/turns/prompt_turn.h"
+#include "external_agents/turns/tool_watches.h"
 #include "external_agents/turns/turn_usage.h"
 #include "sessions/events/frontend_event.h"
 #include "sessions/events/journal_event.h"
@@ -277,14 +278,11 @@ void ExternalSessions::run(const std::shared_ptr<Chat>& chat, const AgentPlace& 
   std::optional<EditRecorder> edits;
   const auto see_edits = [&](ToolEventData& step) {
     if (edits) edits->see(step);
+    if (const auto watches = *running->watches.lock()) watches->see(step);
   };
   TurnStream stream(std::move(admitted.turn), agent.client_id,
                     parts_.journals.get_or_create(agent.id), parts_.events, see_edits);
   const auto checkpoints = parts_.checkpoints ? parts_.checkpoints(place.at, place.scope) : nullptr;
-  const auto checkpoint = [&](CheckpointPort::Boundary boundary) {
-    if (!checkpoints) return;
-    checkpoints->capture_boundary(agent.id, running->id, stream.turn().turn_index + 1, boundary);
-  };
   bool has_place = admitted.has_place;
   bool carries_seed = false;
   // A crash costs no more than the last moments. A turn that has become long is stored less often.
@@ -302,14 +300,17 @@ void ExternalSessions::run(const std::shared_ptr<Chat>& chat, const AgentPlace& 
           [&] {
             mend_history(agent, place.scope);
             if (!std::exchange(has_place, true)) place_pending(place.scope, stream.turn());
-            checkpoint(CheckpointPort::Boundary::before_turn);
+            if (checkpoints) {
+              checkpoints->capture_boundary(agent.id, running->id, stream.turn().turn_index + 1,
+                                            CheckpointPort::Boundary::before_turn);
+            }
             auto changes = parts_.changes ? parts_.changes(place.at, place.scope) : nullptr;
             if (!changes) return;
-            edits.emplace(std::move(changes),
-                          TurnOfTool{.session_id = agent.id,
-                                     .turn_id = running->id,
-                                     .turn_number = stream.turn().turn_index + 1},
-                          place.at.root.text);
+            const TurnOfTool by{.session_id = agent.id,
+                                .turn_id = running->id,
+                                .turn_number = stream.turn().turn_index + 1};
+            *running->watches.lock() = std::make_shared<ToolWatches>(changes, by);
+            edits.emplace(std::move(changes), by, place.at.root.text);
           },
       .context = [&] { return context(*chat, place, prompt, admitted.is_first, carries_seed); },
       .sent =
@@ -334,9 +335,11 @@ void ExternalSessions::run(const std::shared_ptr<Chat>& chat, const AgentPlace& 
 
   TurnResult result;
   PromptTurn::Outcome outcome;
+  std::optional<std::uint64_t> captured;  // the number of a turn that gets a last checkpoint
   try {
     outcome = turn.run();
-    checkpoint(CheckpointPort::Boundary::after_turn);
+    if (const auto watches = *running->watches.lock()) watches->end();
+    if (checkpoints) captured = stream.turn().turn_index + 1;
     if (outcome.cancelled) {
       stream.cancel();
       result.end = TurnResult::End::cancelled;
@@ -360,6 +363,8 @@ void ExternalSessions::run(const std::shared_ptr<Chat>& chat, const AgentPlace& 
   if (outcome.answer) {
     record_usage(*chat, place, prompt, *outcome.answer, result.end == TurnResult::End::failed);
   }
+  // In a large workspace the checkpoint takes its time, and the end of the turn doesn't wait for it.
+  const auto coming = captured ? checkpoints->announce(agent.id) : nullptr;
   std::optional<std::string> save_error;
   {
     const auto alone = gates_.lock(agent.id);
@@ -380,6 +385,9 @@ void ExternalSessions::run(const std::shared_ptr<Chat>& chat, const AgentPlace& 
   agent.touch();
   report.tell(std::move(result));
   parts_.idle.send(agent.id);
+  if (!captured) return;
+  checkpoints->capture_boundary(agent.id, running->id, *captured,
+                                CheckpointPort::Boundary::after_turn);
 }
 
 std::vector<std::string> ExternalSessions::context(const Chat& chat, const AgentPlace& place,

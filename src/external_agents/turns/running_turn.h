@@ -3,6 +3,7 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <optional>
 #include <string>
 #include <utility>
@@ -15,6 +16,7 @@
 
 namespace brask {
 
+class ToolWatches;
 class TurnStream;
 
 // For any thread. What the agent is asked, it is asked only while the turn can take it: nobody
@@ -30,6 +32,9 @@ class RunningTurn {
   // For the task of the turn, which does them between two updates of the agent. Those that it
   // hasn't got to when the turn ends are never done.
   Channel<std::function<void(TurnStream&)>> errands;
+
+  // Null until the agent may change files, and when nobody takes note of that.
+  Guarded<std::shared_ptr<ToolWatches>> watches;
 
   // Under this token runs all that comes before the prompt.
   CancelToken begin_setup(Deadline deadline) {

@@ -52,11 +52,25 @@ bool is_before(const std::optional<std::string>& text, const std::string& other)
   return !moment || moment < from_rfc3339(other);
 }
 
+// Programs that show how far they are return to the beginning of the line, and write over it.
+std::string_view without_overwritten(std::string_view line) {
+  while (line.ends_with('\r')) line.remove_suffix(1);
+  return line.substr(line.rfind('\r') + 1);
+}
+
 std::string read_at(const Descriptor& file, std::size_t from, std::size_t size) {
   std::string bytes(size, '\0');
   const ssize_t count = ::pread(file.get(), bytes.data(), size, static_cast<off_t>(from));
   bytes.resize(static_cast<std::size_t>(std::max<ssize_t>(count, 0)));
   return bytes;
+}
+
+// The line from `first` up to `end`, or the beginning of a long one.
+std::string read_line(const Descriptor& file, std::size_t first, std::size_t end) {
+  const std::size_t size = std::min(end - first, kLongestLine);
+  std::string last = read_at(file, end - size, size);
+  const bool is_whole = size == end - first || without_overwritten(last).size() < last.size();
+  return job_line_preview(is_whole ? std::move(last) : read_at(file, first, size));
 }
 
 // Looks at no more of the file than it needs.
@@ -75,14 +89,14 @@ std::vector<std::string> last_lines(const Descriptor& file, std::size_t size, st
       const std::size_t feed = at == 0 ? block.npos : block.rfind('\n', at - 1);
       if (feed == block.npos) break;
       const std::size_t first = from + feed + 1;
-      lines.push_back(job_line_preview(read_at(file, first, std::min(end - first, kLongestLine))));
+      lines.push_back(read_line(file, first, end));
       end = from + feed;
       at = feed;
     }
     begin = from;
     if (begin > 0) continue;
     if (lines.size() < most) {
-      lines.push_back(job_line_preview(read_at(file, 0, std::min(end, kLongestLine))));
+      lines.push_back(read_line(file, 0, end));
     }
     break;
   }
@@ -93,8 +107,7 @@ std::vector<std::string> last_lines(const Descriptor& file, std::size_t size, st
 }  // namespace
 
 std::string job_line_preview(std::string_view bytes) {
-  while (bytes.ends_with('\r')) bytes.remove_suffix(1);
-  const std::string text = to_utf8(bytes);
+  const std::string text = to_utf8(without_overwritten(bytes));
   return without_terminal_signs(first_characters(text, kLongestShown));
 }
 
@@ -104,22 +117,40 @@ void JobLines::add_line(std::string line) {
   lines_.push_back(std::move(line));
 }
 
+void JobLines::Unfinished::add(std::string_view part) {
+  if (part.empty()) return;
+  if (is_overwritten && part.front() != '\r') text.clear();
+  is_overwritten = part.ends_with('\r');
+  const std::string_view left = without_overwritten(part);
+  if (left.data() != part.data()) text.clear();
+  text += left.substr(0, kLongestLine - text.size());
+}
+
 void JobLines::add(Stream stream, std::string_view bytes) {
   Unfinished& unfinished = unfinished_[stream];
   bytes_ += bytes.size();
   latest_ = stream;
-  const auto append = [&](std::string_view part) {
-    unfinished.text += part.substr(0, kLongestLine - unfinished.text.size());
+  const auto note_filled = [&](std::string_view line) {
+    const bool is_filled = !is_blank(to_utf8(without_overwritten(line)));
+    if (is_filled) last_filled_ = without_overwritten(line).substr(0, kLongestLine);
+    return is_filled;
   };
   if (const std::size_t first = bytes.find('\n'); first != bytes.npos) {
-    append(bytes.substr(0, first));
+    unfinished.add(bytes.substr(0, first));
     bytes.remove_prefix(first + 1);
-    add_line(std::exchange(unfinished.text, {}));
+    note_filled(unfinished.text);
+    add_line(std::exchange(unfinished, {}).text);
 
     // Of all others in this piece only the last ones will ever be read.
     const std::size_t last = bytes.rfind('\n') + 1;
     std::string_view whole = bytes.substr(0, last);
     bytes.remove_prefix(last);
+    for (std::string_view rest = whole; !rest.empty();) {
+      rest.remove_suffix(1);
+      const std::size_t begin = rest.rfind('\n') + 1;
+      if (note_filled(rest.substr(begin))) break;
+      rest = rest.substr(0, begin);
+    }
     std::uint64_t skipped = static_cast<std::uint64_t>(std::ranges::count(whole, '\n'));
     std::size_t from = whole.size();
     for (std::size_t kept = 0; kept < kMostJobLines && from > 0; ++kept, --skipped) {
@@ -129,16 +160,11 @@ void JobLines::add(Stream stream, std::string_view bytes) {
     whole.remove_prefix(from);
     while (!whole.empty()) {
       const std::size_t end = whole.find('\n');
-      add_line(std::string(whole.substr(0, std::min(end, kLongestLine))));
+      add_line(std::string(without_overwritten(whole.substr(0, end)).substr(0, kLongestLine)));
       whole.remove_prefix(end + 1);
     }
-    for (auto line = lines_.rbegin(); line != lines_.rend(); ++line) {
-      if (is_blank(to_utf8(*line))) continue;
-      last_filled_ = *line;
-      break;
-    }
   }
-  append(bytes);
+  unfinished.add(bytes);
   unfinished.lines_before = count_;
 }
 

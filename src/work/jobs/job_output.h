@@ -40,7 +40,10 @@ class JobLines {
   void add_line(std::string line);
 
   struct Unfinished {
+    void add(std::string_view part);
+
     std::string text;
+    bool is_overwritten = false;  // by what comes next, unless the line ends here
     std::uint64_t lines_before = 0;
   };
   std::deque<std::string> lines_;  // as they came, but for what is too long
@@ -70,7 +73,8 @@ class JobLog {
   bool is_full_ = false;
 };
 
-// What people read of a line: without the colours and other signs for terminals.
+// What people read of a line: what is left on a terminal where programs write over what they have
+// written, without the colours and other signs.
 std::string job_line_preview(std::string_view bytes);
 
 // With the last lines, at most 120. They come from the log unless `lines` knows better.

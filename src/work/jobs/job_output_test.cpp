@@ -43,6 +43,28 @@ TEST(JobLines, ShowsAnUnfinishedLineWhereItHasBegun) {
   EXPECT_THAT(lines.last(9), ElementsAre("a", "b", "more", "warning"));
 }
 
+// In whatever pieces it comes.
+TEST(JobLines, ShowsWhatIsLeftOfALineThatIsWrittenOver) {
+  const std::string text = "\rCopying 1 of 900 files" + std::string(20'000, '.') +
+                           "\rCopying 2\r\nCopied 3\r" + std::string(200, '\n') +
+                           "\rCopying 4 of 900\rNo space left on device";
+  for (const std::size_t size : {1UL, 1'000UL, text.size()}) {
+    JobLines lines;
+    for (std::size_t at = 0; at < text.size(); at += size) {
+      lines.add(JobLines::output, std::string_view(text).substr(at, size));
+    }
+    EXPECT_EQ(lines.last_filled(), "Copied 3") << size;
+    EXPECT_THAT(lines.last(2), ElementsAre("", "No space left on device")) << size;
+    lines.end(JobLines::output);
+    EXPECT_EQ(lines.last_filled(), "No space left on device") << size;
+  }
+  const TemporaryDirectory files;
+  replace_file(files / "log", text);
+  const DaemonBackgroundJobView job{.log_path = files / "log"};
+  EXPECT_EQ(job_detail(job, std::nullopt, 1).tail_lines,
+            std::vector<std::string>{"No space left on device"});
+}
+
 TEST(JobLog, KeepsTheBeginningAndTheLastLinesOfWhatIsTooLong) {
   const TemporaryDirectory files;
   const auto path = files / "log";

@@ -498,6 +498,17 @@ TEST(WorkerClaims, KeepWritersApart) {
   EXPECT_EQ(ours + theirs.join(), 20U);
 }
 
+// It fails then, and says why.
+TEST(WorkerClaims, LetAWriterBeginWhoseProjectIsGone) {
+  TestLedger test;
+  auto mission = test.mission("m");
+  mission.workspace_path = test.directory / "moved";
+  auto run = test.run("w", "m");
+  run.uses_worktree = true;
+  test.add(mission, {run});
+  EXPECT_THAT(claim_runnable_workers(test.store), SizeIs(1));
+}
+
 TEST(Overview, ShowsWhatIsOpenAndTheLatestOfTheRest) {
   TestLedger test;
   const auto done = [&](int number, MissionStatus status = MissionStatus::completed) {

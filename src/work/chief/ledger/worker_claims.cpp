@@ -151,6 +151,10 @@ std::vector<ClaimedWorker> claim_workers(Database& database, const std::string& 
   const auto may_begin = [&](const ClaimedWorker& it) {
     if (!it.run.uses_worktree) return true;
     if (writers.count() >= limit) return false;
+    // Nobody would ever see why it waits. So it begins, and fails with the reason.
+    std::error_code error;
+    const bool is_gone = it.workspace_path && !std::filesystem::exists(*it.workspace_path, error);
+    if (is_gone && !error) return true;
     try {
       return writers.admit(it.run, it.workspace_path);
     } catch (const Failure& failure) {

@@ -8,6 +8,7 @@
 #include "chat/live/conversation.h"
 #include "chat/live/execution_place.h"
 #include "chat/live/live_sessions.h"
+#include "chat/queues/turn_queue.h"
 #include "sessions/records/session_id.h"
 #include "sessions/records/user_content.h"
 
@@ -76,7 +77,17 @@ std::optional<std::string> wanted_mode(const Json& request, const Json& metadata
   return type && mode_id(*type) == "standard" ? std::nullopt : type;
 }
 
-Json start_dialog_turn(Call& call, LiveSessions& sessions) {
+// What a busy session has accepted goes on after a crash as well.
+std::string noted(TurnQueue& queue, const OpenSessionRequest& request, std::string id) {
+  queue.note_accepted(request.session_id, id, request.scope,
+                      {.agent_type = request.agent_type,
+                       .model = request.model,
+                       .reasoning_preset = request.reasoning_preset,
+                       .service_tier = request.service_tier});
+  return id;
+}
+
+Json start_dialog_turn(Call& call, LiveSessions& sessions, TurnQueue& queue) {
   const Json& request = call.params();
   OpenSessionRequest open = open_request(call);
   refuse_external(open.session_id, first_text(request, {"agentType", "agent_type"}));
@@ -95,11 +106,12 @@ Json start_dialog_turn(Call& call, LiveSessions& sessions) {
   }
   open.agent_type = wanted_mode(request, metadata.user_message_metadata.value_or(Json()));
   show_images(metadata.user_message_metadata, input.images);
-  sessions.start_turn(open,
-                      {.id = first_text(request, {"turnId", "turn_id"}).value_or(""),
-                       .input = std::move(input),
-                       .metadata = std::move(metadata)},
-                      call.events());
+  noted(queue, open,
+        sessions.start_turn(open,
+                            {.id = first_text(request, {"turnId", "turn_id"}).value_or(""),
+                             .input = std::move(input),
+                             .metadata = std::move(metadata)},
+                            call.events()));
   return {{"success", true}, {"message", "Dialog turn started (brask-kernel)"}};
 }
 
@@ -118,7 +130,7 @@ Json cancel_dialog_turn(Call& call, const FindConversation& find) {
   return {{"status", to_word(status)}, {"dialogTurnId", *turn}};
 }
 
-Json steer_dialog_turn(Call& call, LiveSessions& sessions) {
+Json steer_dialog_turn(Call& call, LiveSessions& sessions, TurnQueue& queue) {
   const std::string session = call.filled_text("sessionId", "session_id");
   const Json& request = call.params();
   sessions.require_machine(session, request);
@@ -127,7 +139,9 @@ Json steer_dialog_turn(Call& call, LiveSessions& sessions) {
   if (is_blank(input.text) && input.images.empty()) {
     throw Failure("Steering content cannot be empty");
   }
-  return {{"success", true}, {"steeringId", sessions.steer(session, std::move(input))}};
+  const std::string id = noted(queue, {.session_id = session},
+                               sessions.steer(session, std::move(input), call.events()));
+  return {{"success", true}, {"steeringId", id}};
 }
 
 Json compact_session(Call& call, LiveSessions& sessions) {
@@ -154,9 +168,10 @@ void require_open(const LiveSessions& sessions, const std::string& session) {
 
 }  // namespace
 
-void add_dialog_commands(Router& router, LiveSessions& sessions, const FindConversation& find) {
+void add_dialog_commands(Router& router, LiveSessions& sessions, const FindConversation& find,
+                         TurnQueue& queue) {
   router.add("start_dialog_turn", kTellsChat,
-             [&](Call& call) { return start_dialog_turn(call, sessions); });
+             [&](Call& call) { return start_dialog_turn(call, sessions, queue); });
   for (const char* name : {"cancel_dialog_turn", "interrupt_dialog_turn"}) {
     router.add(name, urgent(), [find](Call& call) { return cancel_dialog_turn(call, find); });
   }
@@ -167,7 +182,7 @@ void add_dialog_commands(Router& router, LiveSessions& sessions, const FindConve
   router.add("compact_session", kTellsChat,
              [&](Call& call) { return compact_session(call, sessions); });
   router.add("steer_dialog_turn", kTellsChat,
-             [&](Call& call) { return steer_dialog_turn(call, sessions); });
+             [&](Call& call) { return steer_dialog_turn(call, sessions, queue); });
 
   router.add("ensure_coordinator_session", [&](Call& call) {
     return to_json(sessions.open_session(open_request(call), call.events()));
@@ -178,19 +193,25 @@ void add_dialog_commands(Router& router, LiveSessions& sessions, const FindConve
   router.add("brask_kernel_submit_turn", kTellsChat, [&](Call& call) -> Json {
     auto request = submit_request(call, sessions);
     require_open(sessions, request.session_id);
-    sessions.start_turn({.session_id = request.session_id},
-                        {.input = {request.text, std::move(request.images)},
-                         .metadata = {.user_input = request.text}},
-                        call.events());
+    const OpenSessionRequest open{.session_id = request.session_id};
+    noted(queue, open,
+          sessions.start_turn(open,
+                              {.input = {request.text, std::move(request.images)},
+                               .metadata = {.user_input = request.text}},
+                              call.events()));
     return nullptr;
   });
   router.add("brask_kernel_steer_turn", kTellsChat, [&](Call& call) -> Json {
     auto request = submit_request(call, sessions);
-    return sessions.steer(request.session_id, {request.text, std::move(request.images)});
+    return noted(queue, {.session_id = request.session_id},
+                 sessions.steer(request.session_id, {request.text, std::move(request.images)},
+                                call.events()));
   });
   router.add("brask_kernel_queue_follow_up", kTellsChat, [&](Call& call) -> Json {
     auto request = submit_request(call, sessions);
-    return sessions.queue_follow_up(request.session_id, {request.text, std::move(request.images)});
+    return noted(queue, {.session_id = request.session_id},
+                 sessions.queue_follow_up(
+                     request.session_id, {request.text, std::move(request.images)}, call.events()));
   });
   router.add("brask_kernel_cancel_turn", urgent(), [&](Call& call) -> Json {
     const auto request = call.read<KernelSessionIdRequest>();

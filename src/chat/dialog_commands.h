@@ -9,9 +9,11 @@ namespace brask {
 class FindConversation;
 class LiveSessions;
 class SessionStore;
+class TurnQueue;
 
-// Starting, steering and stopping turns. `sessions` has to outlive the router.
-void add_dialog_commands(Router& router, LiveSessions& sessions, const FindConversation& find);
+// Starting, steering and stopping turns. The references have to outlive the router.
+void add_dialog_commands(Router& router, LiveSessions& sessions, const FindConversation& find,
+                         TurnQueue& queue);
 
 // Modes, and the history of a conversation with its branches. `store` has to outlive the router as
 // well.

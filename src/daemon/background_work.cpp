@@ -12,13 +12,14 @@ namespace brask {
 
 BackgroundWork::BackgroundWork(Services& services)
     : items(services.roots.user_data_dir / "brask_items.db"),
-      jobs(services.roots.user_data_dir / "bg_jobs", services.sessions, services.turn_queue,
+      jobs(services.roots.user_data_dir / "bg_jobs", services.sessions, services.errands,
            services.events),
       cron_jobs(services.roots.user_data_dir / "cron" / "jobs.json", services.events),
       automations(services.roots.user_data_dir / "automations.json", items, services.events),
       scheduler(services.roots.user_data_dir / "scheduler.lock", cron_jobs, automations,
-                services.conversations, services.sessions, services.events),
-      workers(services.conversations, services.workspaces, services.worker_worktrees, items,
+                services.conversations, services.errands, services.sessions, services.events),
+      workers(services.roots.user_root / "chat_ai" / "workers.json", services.conversations,
+              services.errands, services.workspaces, services.worker_worktrees, items,
               services.events) {
   services.session_parts.extensions.push_back([this] { return job_tools(jobs); });
   services.session_parts.ports.push_back(
@@ -38,6 +39,7 @@ void BackgroundWork::connect(Router& router, Lifecycle& lifecycle) {
   lifecycle.start.push_back({"The schedules", [&] { scheduler.start(); }});
   lifecycle.stop.push_back({"The schedules", [&] { scheduler.stop(); }});
   add_worker_commands(router, workers);
+  lifecycle.start.push_back({"The workers", [this] { workers.settle_left(); }});
   lifecycle.stop.push_back({"The workers", [this] { workers.end(); }});
 }
 

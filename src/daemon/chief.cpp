@@ -9,8 +9,8 @@ ChiefServices::ChiefServices(Services& services, BackgroundWork& work)
     : store(services.roots.user_data_dir / "brask_super_agent.db"),
       memory(services.roots, store, services.memory),
       coordinator(store, memory, services.worker_worktrees),
-      runs(coordinator, services.worker_worktrees, services.conversations, services.sessions,
-           services.turn_queue, work.jobs, services.events),
+      runs(coordinator, services.worker_worktrees, services.errands, services.sessions, work.jobs,
+           services.events),
       desk{coordinator, runs, services.sessions, services.events},
       supervisor(desk) {
   work.workers.add(runs);

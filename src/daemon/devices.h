@@ -18,8 +18,7 @@ struct Devices {
         device(services.roots.product_home_dir),
         jobs(services.roots.user_root),
         job_worktrees(services.config, services.sessions),
-        jobs_here(jobs, services.sessions, services.chats, services.conversations,
-                  services.events) {}
+        jobs_here(jobs, services.sessions, services.chats, services.errands, services.events) {}
 
   void connect(Router& router, Lifecycle& lifecycle);
 

@@ -17,6 +17,7 @@
 #include "chat/live/live_sessions.h"
 #include "chat/live/session_parts.h"
 #include "chat/queues/dialog_queue.h"
+#include "chat/queues/errands.h"
 #include "chat/queues/turn_queue.h"
 #include "extensions/mcp/server_hub.h"
 #include "extensions/project_roots.h"
@@ -86,6 +87,7 @@ struct Services {
   const FindConversation conversations = engine_conversations(chats, sessions, events);
   DialogQueue dialog_queue{conversations, events};
   TurnQueue turn_queue{roots.user_root / "chat_ai" / "turn_queue.json", conversations, events};
+  Errands errands{conversations, turn_queue};
   Task<> queue_runner;
   ConversationHold hold{conversations, [this](const std::string& session) {
                           return turn_queue.has_waiting(session) ||

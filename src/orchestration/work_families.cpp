@@ -90,7 +90,11 @@ ToolFamily job_family(const WorkspaceStore& workspaces, BackgroundJobs& jobs) {
                                              scope.is_assistant);
                         };
                         try {
-                          return it.run(jobs, {caller.root, {}, may_stop}, arguments);
+                          return it.run(jobs,
+                                        {.workspace = caller.root,
+                                         .session = caller.session.value_or(""),
+                                         .may_stop = may_stop},
+                                        arguments);
                         } catch (const JobCallError& failure) {
                           throw JsonRpcError(failure.code, failure.what());
                         }

@@ -29,6 +29,15 @@ std::optional<std::string> DualInputQueue::try_push_steering(std::string text,
   return id;
 }
 
+std::optional<std::string> DualInputQueue::try_push_follow_up(std::string text,
+                                                              std::vector<Json> images,
+                                                              std::string id) {
+  const auto state = state_.lock();
+  if (!state->open) return std::nullopt;
+  state->follow_ups.push_back({id, std::move(text), std::move(images)});
+  return id;
+}
+
 std::string DualInputQueue::push_follow_up(std::string text, std::vector<Json> images,
                                            std::string id) {
   state_.lock()->follow_ups.push_back({id, std::move(text), std::move(images)});

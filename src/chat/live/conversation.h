@@ -32,6 +32,8 @@ struct ConversationPrompt {
   // What the turn may do without asking. It belongs to this turn alone, and replaces only what
   // would ask: a session that may do no more than read stays so.
   std::optional<DaemonPermissionMode> permission = {};
+  // The mode and the model are wanted for this turn alone as well: the session keeps its own.
+  bool is_passing = false;
   // Is set once when the turn is over, however it ended: also when it is dropped before it begins,
   // or with its session.
   std::shared_ptr<WatchedTurn> result = {};

@@ -230,15 +230,9 @@ std::optional<std::string> LiveSession::say(UserInput input, When when) {
   const std::string id = input.id.empty() ? new_hex_id() : input.id;
   AcceptedInputs& accepted = kernel_->accepted();
   accepted.add({input.text, input.images, id});
-  switch (when) {
-    case When::in_next_request:
-      return queue_->push_steering(std::move(input.text), std::move(input.images), id);
-    case When::after_turn:
-      return queue_->push_follow_up(std::move(input.text), std::move(input.images), id);
-    case When::in_running_turn:
-      break;
-  }
-  auto taken = queue_->try_push_steering(std::move(input.text), std::move(input.images), id);
+  auto taken = when == When::after_turn
+                   ? queue_->try_push_follow_up(std::move(input.text), std::move(input.images), id)
+                   : queue_->try_push_steering(std::move(input.text), std::move(input.images), id);
   if (!taken) accepted.remove(id);
   return taken;
 }

@@ -48,7 +48,7 @@ class LiveSession {
 
   // What else the user says. It's on disk when this returns, and stays there until the history has
   // it. Gives its id, or nothing when no turn is running that would take it.
-  enum class When { in_running_turn, in_next_request, after_turn };
+  enum class When { in_running_turn, after_turn };
   std::optional<std::string> say(UserInput input, When when);
 
   // Lets `work` have the session itself between two turns. False, and nothing done, while the

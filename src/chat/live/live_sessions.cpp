@@ -142,8 +142,8 @@ void LiveSessions::keep_place(const Entry& entry, const OpenSessionRequest& requ
   (request.names_place() ? setup.assistant : entry.assistant).apply_to(setup.config);
 }
 
-void LiveSessions::start_turn(const OpenSessionRequest& request, NewTurn turn,
-                              const EventBus& events) {
+std::string LiveSessions::start_turn(const OpenSessionRequest& request, NewTurn turn,
+                                     const EventBus& events) {
   std::string id(trim(turn.id));
   if (id.empty()) {
     id = "turn_" + new_uuid();
@@ -170,6 +170,7 @@ void LiveSessions::start_turn(const OpenSessionRequest& request, NewTurn turn,
     if (arriving.is_cancelled()) entry.session->cancel_turn(id);
   }
   close_idle(request.session_id);
+  return id;
 }
 
 LiveSessions::Compaction LiveSessions::compact(const OpenSessionRequest& request,
@@ -269,7 +270,9 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
   config.api_key_env.reset();
   models_
       ->for_turn(request.session_id, metadata,
-                 {request.model, request.reasoning_preset, request.service_tier}, events)
+                 {request.model, request.reasoning_preset, request.service_tier,
+                  request.is_passing && metadata},
+                 events)
       .apply_to(config);
   const auto settings = config_.config();
   apply_settings(settings->chosen, config);
@@ -287,8 +290,8 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
   auto assistant =
       assistant_context(store_.workspaces(), request.assistant, workspace_id, config.workdir);
   for (const auto& add : parts_.settings) add(config);
-  AgentMode mode =
-      modes_->for_turn(request.session_id, request.scope, metadata, request.agent_type, config);
+  AgentMode mode = modes_->for_turn(request.session_id, request.scope, metadata,
+                                    {request.agent_type, request.is_passing && metadata}, config);
   return {std::move(mode),      std::move(config), std::move(metadata), std::move(assistant),
           std::move(workspace), place.connection,  place.is_chosen};
 }
@@ -518,8 +521,21 @@ std::optional<std::string> LiveSessions::cancel_session(const std::string& sessi
   return active;
 }
 
-std::string LiveSessions::steer(const std::string& session_id, UserInput input) {
-  return *find_open(session_id)->say(std::move(input), LiveSession::When::in_next_request);
+std::string LiveSessions::steer(const std::string& session_id, UserInput input,
+                                const EventBus& events) {
+  return say(session_id, std::move(input), false, events);
+}
+
+std::string LiveSessions::say(const std::string& session_id, UserInput input, bool is_follow_up,
+                              const EventBus& events) {
+  using When = LiveSession::When;
+  const auto taken =
+      find_open(session_id)->say(input, is_follow_up ? When::after_turn : When::in_running_turn);
+  if (taken) return *taken;
+  const std::string text = input.text;
+  return start_turn(
+      {.session_id = session_id},
+      {.id = new_hex_id(), .input = std::move(input), .metadata = {.user_input = text}}, events);
 }
 
 std::optional<std::string> LiveSessions::try_steer(const std::string& session_id, UserInput input) {
@@ -528,8 +544,9 @@ std::optional<std::string> LiveSessions::try_steer(const std::string& session_id
   return session->say(std::move(input), LiveSession::When::in_running_turn);
 }
 
-std::string LiveSessions::queue_follow_up(const std::string& session_id, UserInput input) {
-  return *find_open(session_id)->say(std::move(input), LiveSession::When::after_turn);
+std::string LiveSessions::queue_follow_up(const std::string& session_id, UserInput input,
+                                          const EventBus& events) {
+  return say(session_id, std::move(input), true, events);
 }
 
 bool LiveSessions::is_open(const std::string& session_id) const {

@@ -60,6 +60,8 @@ struct OpenSessionRequest {
   // What its agent may do without asking, as a word. Counts when the session is opened.
   std::optional<std::string> permission_policy = {};
   AssistantWish assistant = {};
+  // The mode and the model are wanted for one turn only, if the session has some of its own.
+  bool is_passing = false;
   // An older chat that a new session goes on with: where its turns are stored.
   std::optional<std::string> legacy_directory = {};
 
@@ -100,9 +102,9 @@ class LiveSessions {
   // once, or after its running turn. Throws Failure.
   KernelSessionSummary open_session(const OpenSessionRequest& request, const EventBus& events);
 
-  // Returns when the turn is accepted; it tells by events how it goes on. Turns of one
-  // session run one after the other. Throws Failure when it can't be run.
-  void start_turn(const OpenSessionRequest& request, NewTurn turn, const EventBus& events);
+  // Returns the id of the turn when that is accepted; it tells by events how it goes on. Turns of
+  // one session run one after the other. Throws Failure when it can't be run.
+  std::string start_turn(const OpenSessionRequest& request, NewTurn turn, const EventBus& events);
 
   struct Compaction {
     std::string turn_id;
@@ -119,13 +121,14 @@ class LiveSessions {
   // background. Gives the turn that was active.
   std::optional<std::string> cancel_session(const std::string& session_id);
 
-  // For the running turn, or the next one. Gives the id of the input. Throws Failure when the
-  // session isn't open.
-  std::string steer(const std::string& session_id, UserInput input);
+  // For the running turn, or for one that begins with it. Gives the id of the input. Throws Failure
+  // when the session isn't open.
+  std::string steer(const std::string& session_id, UserInput input, const EventBus& events);
   // The same for a running turn only; nothing when there is none.
   std::optional<std::string> try_steer(const std::string& session_id, UserInput input);
-  // For a turn of its own behind the running one.
-  std::string queue_follow_up(const std::string& session_id, UserInput input);
+  // For a turn of its own, behind the running one if there is any.
+  std::string queue_follow_up(const std::string& session_id, UserInput input,
+                              const EventBus& events);
 
   // How the agent of a session works from now on: a mode's id. It's kept with the session, and
   // holds where a turn doesn't name another. Throws UnknownMode when there is no such mode.
@@ -199,6 +202,8 @@ class LiveSessions {
 
   std::filesystem::path scratch_of(const std::string& session_id) const;
   WorkingDirectory place_of(const std::string& session_id, const SessionScope& scope);
+  std::string say(const std::string& session_id, UserInput input, bool is_follow_up,
+                  const EventBus& events);
   std::shared_ptr<LiveSession> find(const std::string& session_id) const;
   std::shared_ptr<LiveSession> find_open(const std::string& session_id) const;
   Entry ensure_open(const OpenSessionRequest& request, const Setup& setup, const EventBus& events);

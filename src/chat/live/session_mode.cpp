@@ -7,18 +7,18 @@ namespace brask {
 
 AgentMode SessionModes::for_turn(const std::string& session_id, const SessionScope& scope,
                                  const std::optional<SessionMetadata>& session,
-                                 const std::optional<std::string>& wish,
-                                 const CorvaleConfig& config) {
+                                 const TurnModeWish& wish, const CorvaleConfig& config) {
   std::string type = session ? session->agent_type : "";
   if (const auto known = known_.lock(); known->contains(session_id)) type = known->at(session_id);
-  if (wish) type = *wish;
+  if (wish.mode) type = *wish.mode;
   try {
     AgentMode mode = agent_mode(type, config);
-    if (wish) known_.lock()->insert_or_assign(session_id, mode.id);
+    if (wish.is_passing) return mode;
+    if (wish.mode) known_.lock()->insert_or_assign(session_id, mode.id);
     store(session_id, scope, session, mode);
     return mode;
   } catch (const UnknownMode& gone) {
-    if (wish) throw;
+    if (wish.mode) throw;
     log_warning("chat", session_id + " goes on in the standard mode: " + gone.what());
   }
   AgentMode mode = agent_mode("standard", config);

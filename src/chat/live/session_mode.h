@@ -14,6 +14,12 @@
 
 namespace brask {
 
+// What a turn asks for.
+struct TurnModeWish {
+  std::optional<std::string> mode = {};
+  bool is_passing = false;  // the session keeps its own
+};
+
 // For any task.
 class SessionModes {
  public:
@@ -24,8 +30,8 @@ class SessionModes {
   // none of that name. For a mode of the session that is gone by now, the standard one stands in;
   // if the lost one only read, so does that, until another one is asked for.
   AgentMode for_turn(const std::string& session_id, const SessionScope& scope,
-                     const std::optional<SessionMetadata>& session,
-                     const std::optional<std::string>& wish, const CorvaleConfig& config);
+                     const std::optional<SessionMetadata>& session, const TurnModeWish& wish,
+                     const CorvaleConfig& config);
 
   // The user's choice for a session that works in that directory. Throws UnknownMode, and changes
   // nothing then.

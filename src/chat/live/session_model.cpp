@@ -121,7 +121,8 @@ EngineModel SessionModels::for_turn(const std::string& session_id,
   const auto before = applied(session_id, stored);
   auto tier = filled(wish.service_tier);
   // After a restart the chat would cost something else.
-  if (tier && session && tier != stored.service_tier && store_tier(session_id, *tier)) {
+  if (tier && session && tier != stored.service_tier && !wish.is_passing &&
+      store_tier(session_id, *tier)) {
     stored.service_tier = tier;
   }
   if (!tier && before) tier = before->service_tier;
@@ -145,6 +146,7 @@ EngineModel SessionModels::for_turn(const std::string& session_id,
   }
   const auto usable = preset ? supported(*preset, id) : std::nullopt;
   if (preset && !usable) tell_dropped(session_id, *preset, id, events);
+  if (wish.is_passing) return {std::move(resolved), usable, tier};
   // The application hears once that a model is gone.
   note(session_id, {.reference = fallback_from ? id : reference,
                     .model_id = id,

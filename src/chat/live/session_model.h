@@ -45,11 +45,12 @@ struct ModelWish {
   bool must_exist = false;
 };
 
-// What one turn asks for. It holds on.
+// What one turn asks for. It holds on, unless it is a passing wish.
 struct TurnModelWish {
   std::optional<std::string> model = {};
   std::optional<std::string> reasoning_preset = {};
   std::optional<std::string> service_tier = {};
+  bool is_passing = false;
 };
 
 struct ModelSelected {

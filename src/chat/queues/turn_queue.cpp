@@ -6,6 +6,7 @@
 
 #include "base/json/texts_in.h"
 #include "base/log/log.h"
+#include "base/time/rfc3339.h"
 #include "chat/live/delivery_target.h"
 #include "chat/live/execution_place.h"
 
@@ -18,17 +19,40 @@ UserInput input_of(const BraskTurnQueuePrompt& prompt) {
           prompt.id, prompt.image_contexts};
 }
 
-void start(Conversation& conversation, const BraskTurnQueuePrompt& prompt) {
-  if (prompt.requires_remote_workspace && !leads_elsewhere(prompt.scope())) refuse_remote();
-  conversation.start({.turn_id = prompt.id,
-                      .input = input_of(prompt),
-                      .shown_text = prompt.display_text(),
-                      .scope = prompt.scope(),
-                      .metadata = prompt.origin ? std::optional(Json({{"origin", *prompt.origin}}))
-                                                : std::nullopt});
-}
-
 }  // namespace
+
+void TurnQueue::start(Conversation& conversation, const BraskTurnQueuePrompt& prompt) {
+  if (prompt.requires_remote_workspace && !leads_elsewhere(prompt.scope())) refuse_remote();
+  ConversationPrompt turn{
+      .turn_id = prompt.id,
+      .input = input_of(prompt),
+      .shown_text = prompt.display_text(),
+      .scope = prompt.scope(),
+      .metadata = prompt.origin ? std::optional(Json({{"origin", *prompt.origin}})) : std::nullopt};
+  if (prompt.terms) prompt.terms->apply_to(turn);
+  if (!prompt.errand) return conversation.start(std::move(turn));
+
+  turn.is_passing = true;
+  const auto result = turn.result = std::make_shared<WatchedTurn>();
+  const Errand errand{*prompt.errand, prompt.terms.value_or(TurnTerms()), prompt.scope()};
+  follow_(errand, prompt.id, result);
+  const auto wait_again = [&] { follow_(errand, prompt.id, nullptr); };
+  try {
+    conversation.start(std::move(turn));
+  } catch (const MachineUnreachable&) {
+    wait_again();
+    throw;
+  } catch (const ConversationBusy&) {
+    wait_again();
+    throw;
+  } catch (const std::exception& failure) {
+    result->set(TurnResult{TurnResult::End::failed, failure.what()});
+    throw;
+  } catch (...) {  // the daemon is ending
+    wait_again();
+    throw;
+  }
+}
 
 // Every change also saves the outcomes that couldn't be saved before: a prompt that stayed
 // "dispatching" would keep back all behind it.
@@ -104,6 +128,7 @@ std::string TurnQueue::outcome_of(const BraskTurnQueuePrompt& prompt) {
       BraskTurnQueuePrompt* found = queue.find(prompt.id);
       if (!found || found->status == "cancelled") return false;
       found->status = "pending";
+      if (found->mode == BraskTurnQueuePrompt::kAccepted) found->mode = "queue";
       found->content = std::move(input.text);
       found->image_contexts = std::move(input.images);
       return true;
@@ -153,6 +178,10 @@ std::set<std::string> TurnQueue::living_keepers() const {
   return living;
 }
 
+bool TurnQueue::is_gone(const std::string& keeper) const {
+  return keeper != keeper_ && !living_keepers().contains(keeper);
+}
+
 // Of those that prompts name. They never come back.
 std::set<std::string> TurnQueue::gone_keepers() const {
   std::set<std::string> keepers;
@@ -188,6 +217,7 @@ std::set<std::string> TurnQueue::take_over() {
         it.kept_by.reset();
       }
     }
+    std::erase_if(queue.prompts, [](const auto& it) { return it.is_note() && !it.kept_by; });
     return 0;
   });
   return sessions;
@@ -219,7 +249,7 @@ BraskTurnQueuePrompt TurnQueue::enqueue(BraskTurnQueuePrompt prompt) {
   try {
     id = change(session, [&](BraskTurnQueueFile& queue) {
       if (starts) let_go(queue, session);
-      if (!steers) prompt.kept_by = keeper();
+      prompt.kept_by = keeper();
       return queue.insert(prompt);
     });
   } catch (const std::exception& failure) {
@@ -233,20 +263,77 @@ BraskTurnQueuePrompt TurnQueue::enqueue(BraskTurnQueuePrompt prompt) {
   return start_waiting(std::move(prompt), id);
 }
 
-std::optional<BraskTurnQueuePrompt> TurnQueue::enqueue_if(BraskTurnQueuePrompt prompt,
-                                                          const std::function<bool()>& claim) {
+bool TurnQueue::add_if(BraskTurnQueuePrompt prompt, const std::function<bool()>& claim) {
   struct Refused {};
-  std::string id;
   try {
-    id = change(prompt.session_id, [&](BraskTurnQueueFile& queue) {
+    change(prompt.session_id, [&](BraskTurnQueueFile& queue) {
       if (!claim()) throw Refused();
       prompt.kept_by = keeper();
       return queue.insert(prompt);
     });
+    return true;
   } catch (const Refused&) {
-    return std::nullopt;
+    return false;
   }
-  return start_waiting(std::move(prompt), id);
+}
+
+void TurnQueue::note_accepted(const std::string& session_id, const std::string& id,
+                              const SessionScope& scope, const TurnTerms& terms) {
+  const auto active = find_(session_id)->active_turn();
+  if (!active || active == id) return;
+  try {
+    save([&](BraskTurnQueueFile& queue) {
+      queue.prompts.push_back({.id = id,
+                               .session_id = session_id,
+                               .mode = std::string(BraskTurnQueuePrompt::kAccepted),
+                               .created_at = to_rfc3339(std::chrono::system_clock::now(), "+00:00"),
+                               .status = "dispatched",
+                               .workspace_id = scope.workspace_id,
+                               .workspace_path = scope.workspace_path,
+                               .remote_connection_id = scope.remote_connection_id,
+                               .remote_ssh_host = scope.remote_ssh_host,
+                               .kept_by = keeper(),
+                               .terms = terms});
+      return 0;
+    });
+  } catch (const Failure& failure) {  // the session has it all the same
+    log_warning("chat", std::string("What was said is noted nowhere else: ") + failure.what());
+  }
+  drop_notes(session_id);  // the turn may have ended already
+}
+
+// Those of a session that has nothing to do any more.
+void TurnQueue::drop_notes(const std::string& session_id) {
+  std::set<std::string> notes;  // of what the session had accepted before the look at it
+  const auto queue = file_.get();
+  for (const BraskTurnQueuePrompt& it : queue->prompts) {
+    if (it.session_id == session_id && it.is_note() && it.kept_by == keeper_) notes.insert(it.id);
+  }
+  if (notes.empty() || find_(session_id)->active_turn()) return;
+  save([&](BraskTurnQueueFile& now) {
+    return std::erase_if(now.prompts,
+                         [&](const auto& it) { return it.is_note() && notes.contains(it.id); });
+  });
+}
+
+std::optional<Errand> TurnQueue::find_errand(std::string_view id) const {
+  const auto queue = file_.get();
+  const auto found =
+      std::ranges::find_if(queue->prompts, [&](const auto& it) { return it.errand == id; });
+  if (found == queue->prompts.end()) return std::nullopt;
+  return Errand{*found->errand, found->terms.value_or(TurnTerms()), found->scope()};
+}
+
+bool TurnQueue::has_prompts_of(std::string_view errand) const {
+  return std::ranges::any_of(file_.get()->prompts,
+                             [&](const auto& it) { return it.errand == errand && it.is_active(); });
+}
+
+void TurnQueue::cancel_prompts_of(std::string_view errand) {
+  const auto waiting = file_.get();
+  for (const BraskTurnQueuePrompt& it : waiting->prompts) {
+    if (it.errand == errand && it.status == "pending") cancel(it.id);
+  }
 }
 
 // Starts what waits, if the session has nothing to do. The prompt waits under that id.
@@ -356,7 +443,6 @@ std::optional<BraskTurnQueuePrompt> TurnQueue::set_mode(std::string_view id,
   try {
     if (active) {
       taken = conversation->steer(input_of(*prompt), prompt->scope()).has_value();
-      if (taken) prompt->kept_by.reset();
     } else {
       start(*conversation, *prompt);
     }
@@ -395,7 +481,7 @@ FileLock TurnQueue::mark_start() const { return FileLock::acquire(starts_, FileL
 // The session has nothing to do: all turns that we have started there are over.
 void TurnQueue::let_go(BraskTurnQueueFile& queue, const std::string& session_id) const {
   for (BraskTurnQueuePrompt& it : queue.prompts) {
-    const bool is_over = it.session_id == session_id && it.status == "dispatched";
+    const bool is_over = it.session_id == session_id && it.status == "dispatched" && !it.is_note();
     if (is_over && it.kept_by == keeper_) it.kept_by.reset();
   }
 }
@@ -409,7 +495,7 @@ void TurnQueue::dispatch(BraskTurnQueuePrompt& prompt) {
 std::optional<BraskTurnQueuePrompt> TurnQueue::take_next(const std::string& session_id) {
   if (!waits(session_id)) return std::nullopt;
   return save([&](BraskTurnQueueFile& queue) -> std::optional<BraskTurnQueuePrompt> {
-    BraskTurnQueuePrompt* next = queue.next(session_id);
+    BraskTurnQueuePrompt* next = queue.next(session_id, keeper_);
     if (!next) return std::nullopt;
     let_go(queue, session_id);
     dispatch(*next);
@@ -421,6 +507,7 @@ void TurnQueue::drain(const std::string& session_id) {
   const auto alone = starting_.lock(session_id);
   recover();
   busy_.lock()->erase(session_id);
+  drop_notes(session_id);
   if (!waits(session_id)) return;
   const auto conversation = find_(session_id);
   const auto mark = mark_start();

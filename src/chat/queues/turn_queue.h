@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <functional>
 #include <map>
+#include <memory>
 #include <optional>
 #include <set>
 #include <string>
@@ -44,13 +45,34 @@ class TurnQueue {
   // Starts the prompt at once, has it steer the running turn, or lets it wait. Gives what became
   // of it. Throws Failure when it can't be started; then it doesn't wait either.
   BraskTurnQueuePrompt enqueue(BraskTurnQueuePrompt prompt);
-  // For a prompt that is out of date as soon as somebody says so. It waits in any case. `claim` is
-  // asked at the last moment, while nobody else can change the queue: when it says no, there is no
-  // such prompt, and this gives nothing.
-  std::optional<BraskTurnQueuePrompt> enqueue_if(BraskTurnQueuePrompt prompt,
-                                                 const std::function<bool()>& claim);
+  // For a prompt that is out of date as soon as somebody says so. It only waits: drain() starts it.
+  // `claim` is asked at the last moment, while nobody else can change the queue: when it says no,
+  // there is no such prompt, and this is false.
+  bool add_if(BraskTurnQueuePrompt prompt, const std::function<bool()>& claim);
+
+  // The name of this process, for what others are to take over when it is gone; and whether one is.
+  const std::string& keeper();
+  bool is_gone(const std::string& keeper) const;
+
+  // The session has accepted a turn, or words, under that id. If it is busy, a note of that stays
+  // in the queue as long as it is, so that somebody begins the turn should this process die.
+  void note_accepted(const std::string& session_id, const std::string& id,
+                     const SessionScope& scope = {}, const TurnTerms& terms = {});
+
+  // Whoever follows errands hears of each turn of theirs before it begins, and where it will leave
+  // its result; and when it didn't begin and waits again, without one. Before any turn begins.
+  using FollowTurn = std::function<void(const Errand& errand, const std::string& turn_id,
+                                        std::shared_ptr<WatchedTurn> result)>;
+  void follow_errands(FollowTurn follow) { follow_ = std::move(follow); }
+  // What is known of an errand by one of its prompts.
+  std::optional<Errand> find_errand(std::string_view id) const;
+  // Whether a prompt of it waits, or is being started.
+  bool has_prompts_of(std::string_view errand) const;
+  void cancel_prompts_of(std::string_view errand);
 
   std::vector<BraskTurnQueuePrompt> list(std::string_view session_id) const;
+  // Whether it knows a prompt of that id, whatever has become of it.
+  bool has(std::string_view id) const { return file_.get()->find(id); }
   // Waits for one that is being started.
   bool has_waiting(const std::string& session_id);
 
@@ -80,14 +102,15 @@ class TurnQueue {
   auto save(Change change);
   template <class Change>
   auto change(const std::string& session_id, Change change, std::string_view also_shown = "");
+  void start(Conversation& conversation, const BraskTurnQueuePrompt& prompt);
   void settle_left(const std::function<bool(const BraskTurnQueuePrompt&)>& is_left);
   std::string outcome_of(const BraskTurnQueuePrompt& prompt);
-  const std::string& keeper();
   std::set<std::string> living_keepers() const;
   std::set<std::string> gone_keepers() const;
   bool waits(std::string_view session_id) const;
   BraskTurnQueuePrompt start_waiting(BraskTurnQueuePrompt prompt, const std::string& id);
   FileLock mark_start() const;
+  void drop_notes(const std::string& session_id);
   void let_go(BraskTurnQueueFile& queue, const std::string& session_id) const;
   void dispatch(BraskTurnQueuePrompt& prompt);
   std::optional<BraskTurnQueuePrompt> take_next(const std::string& session_id);
@@ -117,6 +140,7 @@ class TurnQueue {
   Guarded<std::set<std::string>> busy_;
   const FindConversation find_;
   const EventBus events_;
+  FollowTurn follow_ = [](const Errand&, const std::string&, const auto&) {};
 };
 
 }  // namespace brask

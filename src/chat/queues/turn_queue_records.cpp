@@ -28,7 +28,8 @@ std::string header_of(std::string_view note) {
 }
 
 void merge(BraskTurnQueuePrompt& into, const BraskTurnQueuePrompt& note) {
-  into.content += "\n\n---\n[Merged background job notification]\n" + header_of(note.content);
+  into.content += "\n\n---\n[Merged background job notification]\n" +
+                  (note.brief.empty() ? header_of(note.content) : note.brief);
   const auto more = note.composer_draft ? (*note.composer_draft)["value"].text() : std::nullopt;
   if (more && into.composer_draft && into.composer_draft->object()) {
     Json& value = into.composer_draft->member("value");
@@ -60,6 +61,8 @@ SessionScope BraskTurnQueuePrompt::scope() const {
 BraskTurnQueuePrompt BraskTurnQueuePrompt::public_view() const {
   BraskTurnQueuePrompt view = *this;
   view.kept_by.reset();
+  view.errand.reset();
+  view.terms.reset();
   if (is_delivery()) {
     view.content = display_text();
     view.delivery_ids.reset();
@@ -87,12 +90,14 @@ BraskTurnQueuePrompt* BraskTurnQueueFile::find(std::string_view id) {
   return const_cast<BraskTurnQueuePrompt*>(std::as_const(*this).find(id));
 }
 
-BraskTurnQueuePrompt* BraskTurnQueueFile::next(std::string_view session_id) {
+BraskTurnQueuePrompt* BraskTurnQueueFile::next(std::string_view session_id,
+                                               std::string_view keeper) {
   BraskTurnQueuePrompt* next = nullptr;
   for (BraskTurnQueuePrompt& it : prompts) {
     if (it.session_id != session_id) continue;
     if (it.status == "dispatching") return nullptr;
-    if (it.status == "pending" && !next) next = &it;
+    const bool is_ours = !it.errand || it.kept_by.value_or(std::string(keeper)) == keeper;
+    if (it.status == "pending" && is_ours && !next) next = &it;
   }
   return next;
 }
@@ -102,7 +107,7 @@ std::string BraskTurnQueueFile::insert(BraskTurnQueuePrompt prompt) {
   if (prompt.origin == kJobNote && prompt.mode == "queue") {
     for (BraskTurnQueuePrompt& other : prompts) {
       if (other.session_id != prompt.session_id || other.status != "pending" ||
-          other.origin != kJobNote) {
+          other.origin != kJobNote || other.errand != prompt.errand) {
         continue;
       }
       merge(other, prompt);
@@ -123,15 +128,16 @@ void BraskTurnQueueFile::move_to_front(std::string_view id) {
 }
 
 void BraskTurnQueueFile::prune_terminal() {
-  auto surplus =
-      std::ranges::count_if(prompts, std::not_fn(&BraskTurnQueuePrompt::is_active)) - kMostTerminal;
-  std::erase_if(prompts, [&](const auto& it) { return !it.is_active() && surplus-- > 0; });
+  const auto is_over = [](const auto& it) { return !it.is_active() && !it.is_note(); };
+  auto surplus = std::ranges::count_if(prompts, is_over) - kMostTerminal;
+  std::erase_if(prompts, [&](const auto& it) { return is_over(it) && surplus-- > 0; });
 }
 
 std::vector<BraskTurnQueuePrompt> BraskTurnQueueFile::shown(std::string_view session_id) const {
   std::vector<BraskTurnQueuePrompt> shown;
   for (const BraskTurnQueuePrompt& it : prompts) {
-    if (it.session_id == session_id && it.status != "cancelled") shown.push_back(it.public_view());
+    if (it.session_id != session_id || it.status == "cancelled" || it.is_note()) continue;
+    shown.push_back(it.public_view());
   }
   return shown;
 }

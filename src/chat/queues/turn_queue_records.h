@@ -8,17 +8,21 @@
 
 #include "base/json/record.h"
 #include "chat/live/delivery_target.h"
+#include "chat/queues/errand.h"
 #include "sessions/store/session_scope.h"
 
 namespace brask {
 
 // A prompt is "pending", "dispatching" while its turn is being started, and then "dispatched",
 // "failed" or "cancelled".
+//
+// In the mode "accepted" it is only a note: a busy session has taken what was said, and keeps the
+// words itself. Should its process die, the note becomes a prompt.
 struct BraskTurnQueuePrompt {
   std::string id;  // also that of its turn
   std::string session_id;
   std::string content;
-  std::string mode;  // "queue" for a turn of its own, "steer" for the running one
+  std::string mode;  // "queue" for a turn of its own, "steer" for the running one, or "accepted"
   std::string created_at;
   std::string status = "pending";
   std::optional<std::string> reason;  // why it still waits though its turn had come
@@ -33,6 +37,9 @@ struct BraskTurnQueuePrompt {
   bool requires_remote_workspace = false;
   std::vector<std::string> bg_job_ids;  // background jobs of whose end it tells
   std::optional<std::string> kept_by;   // the TurnQueue that will start it, or has started its turn
+  std::optional<std::string> errand;    // to which it belongs
+  std::optional<TurnTerms> terms;
+  std::string brief = {};  // says the same in fewer words, if it has to share a turn; isn't stored
 
   // In the order in which files have them.
   static void fields(auto& f, auto& it) {
@@ -41,6 +48,7 @@ struct BraskTurnQueuePrompt {
     f("content", it.content, required);
     f("createdAt", it.created_at, required);
     f("deliveryIds", it.delivery_ids);
+    f("errand", it.errand);
     f("id", it.id, required);
     f("imageContexts", it.image_contexts, omit_if(it.image_contexts.empty()));
     f("keptBy", it.kept_by);
@@ -53,11 +61,13 @@ struct BraskTurnQueuePrompt {
       omit_if(!it.requires_remote_workspace));
     f("sessionId", it.session_id, required);
     f("status", it.status, required);
+    f("terms", it.terms);
     f("workspaceId", it.workspace_id);
     f("workspacePath", it.workspace_path);
   }
 
   bool is_active() const { return status == "pending" || status == "dispatching"; }
+  bool is_note() const { return mode == kAccepted && !is_active(); }
   // The outcome of delegated work, which is no text for users.
   bool is_delivery() const { return origin == kDeliveryOrigin; }
   std::string display_text() const;
@@ -66,6 +76,8 @@ struct BraskTurnQueuePrompt {
   BraskTurnQueuePrompt public_view() const;
   // It's over: keeps no more than what is shown.
   void settle(std::string_view status);
+
+  static constexpr std::string_view kAccepted = "accepted";
 };
 
 struct BraskTurnQueueFile {
@@ -76,8 +88,9 @@ struct BraskTurnQueueFile {
   // These give null when there is none.
   const BraskTurnQueuePrompt* find(std::string_view id) const;
   BraskTurnQueuePrompt* find(std::string_view id);
-  // The one to start next in a session, unless another is being started.
-  BraskTurnQueuePrompt* next(std::string_view session_id);
+  // The one to start next in a session, unless another is being started. What belongs to an errand
+  // is started by whoever follows that.
+  BraskTurnQueuePrompt* next(std::string_view session_id, std::string_view keeper);
 
   // Notes of background jobs that nobody has read yet become one, and the same delivery stands here
   // once. Gives the id under which the prompt waits.
@@ -87,7 +100,7 @@ struct BraskTurnQueueFile {
   // Forgets all but the latest of those that are over.
   void prune_terminal();
 
-  // Those of a session, without cancelled ones, for the application.
+  // Those of a session, without cancelled ones and notes, for the application.
   std::vector<BraskTurnQueuePrompt> shown(std::string_view session_id) const;
 };
 

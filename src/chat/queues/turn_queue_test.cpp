@@ -124,13 +124,38 @@ TEST_F(TurnQueueTest, GoesOnWithTurnsThatADeadProcessHadStartedAndNotBegun) {
   EXPECT_THAT(second->take_over(), IsEmpty());
 }
 
+// The session keeps the words itself, until it has time for them.
+TEST_F(TurnQueueTest, BringsToLifeWhatABusySessionHadAccepted) {
+  auto first = another(), second = another();
+  chat->active = "first";
+  first->note_accepted("t", "first");  // which has begun
+  first->note_accepted("t", "later", {}, {.model = "large"});
+  EXPECT_THAT(first->list("t"), IsEmpty());
+  first->drain("t");
+  EXPECT_THAT(second->take_over(), IsEmpty());
+  first.reset();
+  chat->active.reset();
+  chat->left = {{"Then paint it", {}, "later"}};
+  EXPECT_THAT(second->take_over(), ElementsAre("t"));
+  second->drain("t");
+  EXPECT_THAT(chat->started, ElementsAre("Then paint it"));
+
+  // A turn that is over leaves no note.
+  chat->active = "busy";
+  second->note_accepted("t", "last");
+  chat->active.reset();
+  second->drain("t");
+  EXPECT_FALSE(second->has("last"));
+}
+
 // Nobody else has told its machine to call when it answers.
 TEST_F(TurnQueueTest, TriesAMachineAgainForWhoeverHasDiedWaitingForIt) {
   auto first = another(), second = another();
   chat->active.reset();
   chat->on_start = [] { throw MachineUnreachable("box doesn't answer"); };
-  first->enqueue_if({.id = "three", .session_id = "t", .content = "three", .mode = "queue"},
-                    [] { return true; });
+  first->add_if({.id = "three", .session_id = "t", .content = "three", .mode = "queue"},
+                [] { return true; });
+  first->drain("t");
   EXPECT_EQ(second->list("t")[0].reason, "box doesn't answer");
   first.reset();
   EXPECT_THAT(second->take_over(), ElementsAre("t"));

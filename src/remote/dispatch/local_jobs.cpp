@@ -6,7 +6,6 @@
 #include "base/log/log.h"
 #include "base/text/filled.h"
 #include "base/text/utf8.h"
-#include "chat/live/unattended_turn.h"
 #include "remote/dispatch/job_rules.h"
 #include "remote/dispatch/remote_jobs.h"
 
@@ -127,8 +126,8 @@ void LocalJobs::run(const DispatchJob& job, ConversationPrompt prompt) {
                               .agent_type = prompt.agent_type.value_or("Standard"),
                               .model_name = prompt.model.value_or("")},
                              events_);
-    const TurnResult result = run_unattended(find_, job.session_id, std::move(prompt), std::nullopt,
-                                             [&] { tell("running"); });
+    const TurnResult result =
+        errands_.run(job.session_id, std::move(prompt), {.accepted = [&] { tell("running"); }});
     switch (result.end) {
       case TurnResult::End::completed:
         return tell("succeeded");
@@ -225,8 +224,11 @@ Json LocalJobs::append(const DispatchJob& job, const std::string& message_id,
                        const UserInput& message) {
   jobs_.note_action(job.job_id, "append_message",
                     {{"messageId", message_id}, {"content", message.text}});
-  const auto conversation = find_(job.session_id, job.agent_type.value_or(""));
-  if (!conversation->steer(message, scope_of(job))) {
+  std::string errand;
+  if (const auto turns = latest_turns_.lock(); turns->contains(job.job_id)) {
+    errand = turns->at(job.job_id);
+  }
+  if (!errands_.tell(errand, message)) {
     const auto turn = changing_.lock(job.job_id);
     begin_turn(job.job_id, "dispatch_" + new_hex_id(), message);
   }

@@ -8,8 +8,8 @@
 
 #include "base/async/fair_mutex.h"
 #include "base/async/task.h"
-#include "chat/live/conversation.h"
 #include "chat/live/live_sessions.h"
+#include "chat/queues/errands.h"
 #include "remote/dispatch/job_store.h"
 #include "sessions/store/session_store.h"
 
@@ -19,9 +19,9 @@ namespace brask {
 class LocalJobs {
  public:
   // All have to outlive it.
-  LocalJobs(DispatchJobStore& jobs, SessionStore& sessions, LiveSessions& chats,
-            FindConversation find, const EventBus& events)
-      : jobs_(jobs), sessions_(sessions), chats_(chats), find_(std::move(find)), events_(events) {}
+  LocalJobs(DispatchJobStore& jobs, SessionStore& sessions, LiveSessions& chats, Errands& errands,
+            const EventBus& events)
+      : jobs_(jobs), sessions_(sessions), chats_(chats), errands_(errands), events_(events) {}
   ~LocalJobs() { close(); }
 
   // Those that a process has left unfinished that is gone have failed. Looks for them behind the
@@ -71,7 +71,7 @@ class LocalJobs {
   DispatchJobStore& jobs_;
   SessionStore& sessions_;
   LiveSessions& chats_;
-  const FindConversation find_;
+  Errands& errands_;
   const EventBus events_;
   KeyedMutex<std::string> changing_;  // the state of a job, and which turn decides on it
   Guarded<std::map<std::string, std::string>> latest_turns_;  // by job, until it ends

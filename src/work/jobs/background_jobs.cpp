@@ -24,6 +24,14 @@ constexpr std::size_t kToldLines = 25;
 
 }  // namespace
 
+BackgroundJobs::BackgroundJobs(const std::filesystem::path& directory, SessionStore& sessions,
+                               Errands& errands, const EventBus& events)
+    : store_(directory), errands_(errands), wake_ups_(sessions, errands), events_(events) {
+  errands_.connect(
+      {.expected = [this](const std::string& errand) { return wake_ups_.expected_for(errand); },
+       .stop = [this](const std::string& errand) { stop_all_of(errand); }});
+}
+
 DaemonBackgroundJobView BackgroundJobs::start(const NewJob& wanted) {
   State state;
   DaemonBackgroundJobView& view = state.view;
@@ -39,6 +47,10 @@ DaemonBackgroundJobView BackgroundJobs::start(const NewJob& wanted) {
   view.on_complete_prompt = wanted.on_complete_prompt;
   view.wake_on_complete = wanted.wake_on_complete;
   view.shell = wanted.shell;
+  // A job that is to wake another session is that one's, with the rights that it has.
+  if (wanted.caller == wanted.session_id) {
+    if (const auto errand = errands_.active_in(wanted.caller)) view.errand = errand->id;
+  }
 
   std::error_code error;
   std::filesystem::create_directories(store_.directory(), error);
@@ -53,8 +65,8 @@ DaemonBackgroundJobView BackgroundJobs::start(const NewJob& wanted) {
   try {
     // It outlives the request that wants it.
     const CancelShield shield;
-    Child child({.program = "sh",
-                 .arguments = {wanted.prepared.login ? "-lc" : "-c", wanted.prepared.line},
+    Child child({.program = wanted.program.program,
+                 .arguments = wanted.program.arguments(wanted.prepared.line, wanted.prepared.login),
                  .directory = wanted.directory,
                  .environment = wanted.prepared.environment,
                  .inherit_environment = false,
@@ -206,20 +218,23 @@ void BackgroundJobs::run(const LiveJob& job, Child child, JobLog log) {
     view.line_count = state->lines.count();
     if (auto line = state->lines.last_filled()) view.last_output_line = std::move(line);
     ended.last_lines = state->lines.last_complete(kToldLines);
-    ended.stopped_by_somebody = state->stopped_by_somebody;
+    ended.stopped_by_user = state->stopped_by_user;
   }
   ended.length = std::chrono::floor<std::chrono::seconds>(Clock::now() - job->started);
-  ended.view = save(*job);
+  ended.view = job->state.lock()->view;
+  // First, or a crash would leave a job that is over, and a session that waits for it.
+  const bool told = wake_ups_.tell(ended);
+  save(*job);
   job->log_lock.reset();
   live_.lock()->erase(ended.view.id);
   job->done.set(true);
-  wake_ups_.tell(ended);
+  if (told) errands_.queue().drain(ended.view.session_id);
 }
 
-DaemonBackgroundJobView BackgroundJobs::stop(const LiveJob& job, bool by_somebody) const {
+DaemonBackgroundJobView BackgroundJobs::stop(const LiveJob& job, bool by_user) const {
   {
     const auto state = job->state.lock();
-    if (state->view.is_running() && by_somebody) state->stopped_by_somebody = true;
+    if (state->view.is_running() && by_user) state->stopped_by_user = true;
   }
   job->stop.set(true);
   wait_for(job->done.until(true));
@@ -260,8 +275,13 @@ std::optional<DaemonBackgroundJobDetail> BackgroundJobs::read(const std::string&
   return stored ? std::optional(job_detail(*stored, std::nullopt, lines)) : std::nullopt;
 }
 
-std::optional<DaemonBackgroundJobView> BackgroundJobs::cancel(const std::string& id) {
-  if (const auto job = find_live(id)) return stop(job, true);
+std::optional<DaemonBackgroundJobView> BackgroundJobs::cancel(const std::string& id,
+                                                              const std::string& by_agent_of) {
+  if (const auto job = find_live(id)) {
+    const bool by_itself =
+        !by_agent_of.empty() && job->state.lock()->view.session_id == by_agent_of;
+    return stop(job, !by_itself);
+  }
   const auto stored = store_.find(id);
   if (!stored) return std::nullopt;
   if (stored->is_running()) throw Failure("Another window of Brask runs the job: " + id);
@@ -290,19 +310,12 @@ std::optional<DaemonBackgroundJobView> BackgroundJobs::dismiss(const std::string
   return view;
 }
 
-std::vector<std::string> BackgroundJobs::active_wake_jobs(const std::string& session) const {
-  return wake_ups_.expected_by(session);
-}
-
-std::vector<std::string> BackgroundJobs::cancel_session_jobs(const std::string& session) {
-  std::vector<std::string> cancelled;
-  for (const std::string& id : wake_ups_.expected_by(session)) {
-    const auto job = find_live(id);
-    if (!job) continue;
-    stop(job, false);
-    cancelled.push_back(id);
-  }
-  return cancelled;
+void BackgroundJobs::stop_all_of(const std::string& errand) const {
+  std::vector<LiveJob> jobs;
+  for (const auto live = live_.lock(); const auto& [id, job] : *live) jobs.push_back(job);
+  std::erase_if(jobs, [&](const LiveJob& job) { return job->state.lock()->view.errand != errand; });
+  for (const LiveJob& job : jobs) job->stop.set(true);
+  for (const LiveJob& job : jobs) stop(job, false);
 }
 
 void BackgroundJobs::close() {

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "agent/tools/shell_command.h"
+#include "agent/workspace/shell.h"
 #include "base/async/fair_mutex.h"
 #include "base/async/guarded.h"
 #include "base/async/task.h"
@@ -23,6 +24,7 @@ namespace brask {
 
 struct NewJob {
   std::string session_id;
+  std::string caller = {};  // the session whose agent starts it, if it is one of ours
   std::string workspace_path;
   std::string title;
   std::string command;  // as people read it
@@ -31,15 +33,16 @@ struct NewJob {
   std::optional<std::string> on_complete_prompt;
   bool wake_on_complete = true;
   std::string shell = "sh";  // as the agent calls it
+  DetectedShell program = detect_shell();
 };
 
 // For any number of tasks. Each change of a job is told as "brask://bg-job-updated", at most twice
 // a second while it writes. Everything throws Failure when it can't be done.
 class BackgroundJobs {
  public:
-  BackgroundJobs(const std::filesystem::path& directory, SessionStore& sessions, TurnQueue& queue,
-                 const EventBus& events)
-      : store_(directory), wake_ups_(sessions, queue, events), events_(events) {}
+  // All have to outlive it. The errands learn from it which jobs they wait for.
+  BackgroundJobs(const std::filesystem::path& directory, SessionStore& sessions, Errands& errands,
+                 const EventBus& events);
   ~BackgroundJobs() { close(); }
 
   // Returns when the command runs. It belongs to nobody: only its end, a cancel() and the end of
@@ -50,8 +53,10 @@ class BackgroundJobs {
   std::vector<JobStore::Record> all() const;
   // With its last lines. Nothing when there is no such job; this and the next two.
   std::optional<DaemonBackgroundJobDetail> read(const std::string& id, std::size_t lines) const;
-  // Returns when it has ended. One that is over stays as it is.
-  std::optional<DaemonBackgroundJobView> cancel(const std::string& id);
+  // Returns when it has ended. One that is over stays as it is. Its session is told, unless it was
+  // that session's own agent who has stopped it.
+  std::optional<DaemonBackgroundJobView> cancel(const std::string& id,
+                                                const std::string& by_agent_of = "");
   // The user doesn't want to see it any more, nor its session to be woken. It goes on.
   std::optional<DaemonBackgroundJobView> dismiss(const std::string& id);
 
@@ -61,11 +66,15 @@ class BackgroundJobs {
   // In this process.
   std::size_t running() const { return live_.lock()->size(); }
 
-  // For who has given work to a session: the jobs for whose end it waits; and stopping these, which
-  // doesn't wake it.
-  std::vector<std::string> active_wake_jobs(const std::string& session) const;
-  std::vector<std::string> cancel_session_jobs(const std::string& session);
-  void listen(JobListener listener) { wake_ups_.listen(std::move(listener)); }
+  // The jobs for whose end a session waits.
+  std::vector<std::string> active_wake_jobs(const std::string& session) const {
+    return wake_ups_.expected_by(session);
+  }
+  // As JobWakeUps has it.
+  std::optional<std::string> stopped_for(const std::string& errand) const {
+    return wake_ups_.stopped_for(errand);
+  }
+  bool knows_session(const std::string& id) const { return wake_ups_.knows(id); }
 
   // Stops all jobs, and takes no more.
   void close();
@@ -74,7 +83,7 @@ class BackgroundJobs {
   struct State {
     DaemonBackgroundJobView view;
     JobLines lines;
-    bool stopped_by_somebody = false;
+    bool stopped_by_user = false;
   };
   struct Live {
     explicit Live(State state, FileLock log_lock)
@@ -94,9 +103,11 @@ class BackgroundJobs {
   void run(const LiveJob& job, Child child, JobLog log);
   // Gives the end of the command; nothing when it was stopped.
   std::optional<ExitStatus> follow(Live& job, Child& child, JobLog& log) const;
-  DaemonBackgroundJobView stop(const LiveJob& job, bool by_somebody) const;
+  DaemonBackgroundJobView stop(const LiveJob& job, bool by_user) const;
+  void stop_all_of(const std::string& errand) const;
 
   const JobStore store_;
+  Errands& errands_;
   JobWakeUps wake_ups_;
   const EventBus events_;
   Guarded<std::map<std::string, LiveJob>> live_;

@@ -11,6 +11,7 @@
 #include "base/process/process_group.h"
 #include "base/rpc/answer_of.h"
 #include "chat/queues/scripted_conversation.h"
+#include "chat/queues/stepped_conversation.h"
 #include "work/jobs/job_calls.h"
 #include "work/jobs/job_commands.h"
 #include "work/jobs/job_tools.h"
@@ -30,9 +31,10 @@ struct BackgroundJobsTest : testing::Test {
   const WorkspaceStore workspaces{StorageRoots::from_user_root(files / "user")};
   SessionStore sessions{workspaces};
   const std::shared_ptr<ScriptedConversation> chat = std::make_shared<ScriptedConversation>();
-  TurnQueue queue{files / "queue.json", FindConversation([this](auto&, auto&) { return chat; }),
-                  events};
-  BackgroundJobs jobs{files / "jobs", sessions, queue, events};
+  const FindConversation find{[this](auto&, auto&) { return chat; }};
+  TurnQueue queue{files / "queue.json", find, events};
+  Errands errands{find, queue};
+  BackgroundJobs jobs{files / "jobs", sessions, errands, events};
   const std::string session =
       sessions.create_session({.workspace_path = files.path()}, {}, events).session_id;
 
@@ -129,9 +131,9 @@ TEST_F(BackgroundJobsTest, TellsASessionWhoseJobSomebodyHasStopped) {
   EXPECT_THAT(notes(), ElementsAre(HasSubstr("The job was cancelled before it finished")));
   jobs.has_read(begun);
 
-  // But not when the work of the session is stopped, or the user has put the job away.
+  // But not when its own agent has done so, or the user has put the job away.
   const auto other = jobs.start(job("sleep 2000"));
-  EXPECT_THAT(jobs.cancel_session_jobs(session), ElementsAre(other.id));
+  EXPECT_EQ(jobs.cancel(other.id, session)->status, Status::cancelled);
   const auto dismissed = jobs.start(job("sleep 3000"));
   EXPECT_TRUE(jobs.dismiss(dismissed.id)->dismissed);
   EXPECT_EQ(jobs.cancel(dismissed.id)->status, Status::cancelled);
@@ -139,27 +141,69 @@ TEST_F(BackgroundJobsTest, TellsASessionWhoseJobSomebodyHasStopped) {
   EXPECT_THAT(notes(), IsEmpty());
 }
 
-TEST_F(BackgroundJobsTest, TellsWhoeverWaitsForTheWorkOfSessions) {
-  Watched<std::string> heard;
-  const auto add = [&](const std::string& text) {
-    heard.update([&](std::string& all) { all += text + ". "; });
+// Its errand waits for the job that it has begun itself, and takes only that one with it.
+TEST_F(BackgroundJobsTest, BelongToTheErrandThatHasBegunThem) {
+  const auto agent = std::make_shared<SteppedConversation>();
+  const FindConversation find_agent([&](auto&, auto&) { return agent; });
+  TurnQueue its_queue(files / "its_queue.json", find_agent, events);
+  Errands its_errands(find_agent, its_queue);
+  BackgroundJobs its_jobs(files / "its_jobs", sessions, its_errands, events);
+  const auto begin = [&](const std::string& turn) {
+    return spawn(
+        [&, turn] { return its_errands.run(session, {.turn_id = turn, .input = {turn}}); });
   };
-  jobs.listen({.settled =
-                   [&](const std::string&, const std::optional<std::string>& cancelled) {
-                     add(cancelled ? "settled after a stop" : "settled");
-                   },
-               .not_told = [&](const std::string&, const std::string&) { add("not told"); }});
-  jobs.start(job("true"));
-  ASSERT_TRUE(comes_true([&] { return !notes().empty(); }));
-  events.emit("agentic://dialog-turn-completed", {{"sessionId", "another"}});
-  EXPECT_EQ(heard.get(), "");
-  events.emit("agentic://dialog-turn-completed", {{"sessionId", session}});
-  wait_for(heard.until("settled. "));
+  const auto start = [&](const std::string& command) {
+    NewJob wanted = job(command);
+    wanted.caller = session;
+    return its_jobs.start(wanted).id;
+  };
+  const std::string users = start("sleep 1000");
+  auto built = begin("build");
+  agent->turn(1);
+  start("while [ ! -e go ]; do sleep 0.01; done; echo built");
+  agent->end(1, {TurnResult::End::completed, "Started."});
+  replace_file(files / "go", "");
+  EXPECT_THAT(agent->turn(2).input.text, HasSubstr("\nbuilt\n"));
+  agent->end(2, {TurnResult::End::completed, "It's built."});
+  EXPECT_EQ(built.join().text, "It's built.");
 
-  NewJob homeless = job("sleep 1000");
-  homeless.session_id = "gone";
-  jobs.cancel(jobs.start(homeless).id);
-  wait_for(heard.until("settled. not told. "));
+  auto stopped = begin("test");
+  agent->turn(3);
+  const std::string its_own = start("sleep 2000");
+  agent->end(3, {TurnResult::End::completed, "Started."});
+  stopped = {};
+  EXPECT_EQ(its_jobs.read(its_own, 1)->view.status, Status::cancelled);
+  EXPECT_EQ(its_jobs.read(users, 1)->view.status, Status::running);
+}
+
+TEST_F(BackgroundJobsTest, WakesOneWhoseSessionNobodyHasRecorded) {
+  const JobCaller caller{files.path(), "bare"};
+  const auto directory = sessions.engine_sessions() / "bare";
+  std::filesystem::create_directories(directory);
+  replace_file(directory / "session.jsonl", "");
+  // No session has that id, so the agent means his own.
+  const Json arguments = {
+      {"sessionId", "current"}, {"title", "Build"}, {"command", "[[ a == a ]] && echo built"}};
+  EXPECT_EQ(start_job(jobs, caller, arguments)["sessionId"], "bare");
+  EXPECT_TRUE(comes_true([&] { return !queue.list("bare").empty(); }));
+  EXPECT_THAT(queue.list("bare").at(0).content, HasSubstr("\nbuilt\n"));
+  EXPECT_EQ(failure_of([&] { start_job(jobs, {files.path()}, arguments); }),
+            "Session not found: current (pass the active Brask sessionId)");
+}
+
+TEST_F(BackgroundJobsTest, LeavesNoInstructionOutWhenTwoShareATurn) {
+  for (const char* then : {"Deploy it", "Write the notes"}) {
+    NewJob wanted = job("echo much output");
+    wanted.title = wanted.on_complete_prompt.emplace(then);
+    end_of(jobs.start(wanted).id);
+    ASSERT_TRUE(comes_true([&] { return jobs.running() == 0; }));
+  }
+  ASSERT_TRUE(comes_true([&] {
+    const auto all = notes();
+    return all.size() == 1 &&
+           all[0].find("Follow-up instruction:\nWrite the notes\n") != std::string::npos;
+  }));
+  EXPECT_THAT(notes(), ElementsAre(HasSubstr("Follow-up instruction:\nDeploy it\n")));
 }
 
 TEST_F(BackgroundJobsTest, TellsASessionWhoeverElseHasRead) {

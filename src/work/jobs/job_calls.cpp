@@ -68,13 +68,21 @@ auto existing(Found found, const std::string& id) {
 
 }  // namespace
 
+std::string woken_session(const BackgroundJobs& jobs, const std::string& caller,
+                          const std::string& named) {
+  if (named == caller || jobs.knows_session(named)) return named;
+  return caller;
+}
+
 Json start_job(BackgroundJobs& jobs, const JobCaller& caller, const Json& arguments) {
   const auto request = read<StartJobRequest>(arguments);
-  NewJob job{.session_id = needed(request.session_id, "sessionId"),
-             .title = needed(request.title, "title"),
-             .command = request.command,
-             .on_complete_prompt = request.on_complete_prompt,
-             .wake_on_complete = request.wake_on_complete};
+  NewJob job{
+      .session_id = woken_session(jobs, caller.session, needed(request.session_id, "sessionId")),
+      .caller = caller.session,
+      .title = needed(request.title, "title"),
+      .command = request.command,
+      .on_complete_prompt = request.on_complete_prompt,
+      .wake_on_complete = request.wake_on_complete};
   needed(request.command, "command");
   job.shell = shell_label(request.shell);
   job.workspace_path =
@@ -85,6 +93,11 @@ Json start_job(BackgroundJobs& jobs, const JobCaller& caller, const Json& argume
   if (!std::filesystem::is_directory(job.directory, error)) {
     refuse("cwd does not exist or is not a directory: " + to_utf8(job.directory.native()));
   }
+  if (job.session_id.empty() && job.wake_on_complete) {
+    refuse(fill_in("Session not found: {} (pass the active Brask sessionId)", request.session_id));
+  }
+  if (job.session_id.empty()) job.session_id = trim(request.session_id);
+  job.program = detect_shell(caller.shell);
   const bool only_reads = classify_command_safety(job.command, false) == CommandSafety::read_only;
   job.prepared = prepare_command(job.command, caller.environment, only_reads);
   return attempt([&] { return to_json(jobs.start(job)); });
@@ -131,7 +144,7 @@ Json cancel_job(BackgroundJobs& jobs, const JobCaller& caller, const Json& argum
       throw JobCallError(JobCallError::kForbidden,
                          fill_in("Background job {} belongs to another workspace", id));
     }
-    return to_json(existing(jobs.cancel(id), id));
+    return to_json(existing(jobs.cancel(id, caller.session), id));
   });
 }
 

@@ -14,7 +14,9 @@ namespace brask {
 // Whose call it is.
 struct JobCaller {
   std::filesystem::path workspace;
+  std::string session = {};                        // nothing for who works outside our chats
   std::optional<ShellEnvPolicy> environment = {};  // what his commands get of ours
+  std::optional<std::string> shell = {};           // that runs them, if the user has chosen one
   // Which jobs he may stop: any, unless it says otherwise.
   std::function<bool(const DaemonBackgroundJobView& job)> may_stop = nullptr;
 };
@@ -28,6 +30,11 @@ struct JobCallError : Failure {
 
   const int code;
 };
+
+// The session that is told of a job's end: the one that the agent names or, if nobody knows that,
+// his own. Blank when he has none either.
+std::string woken_session(const BackgroundJobs& jobs, const std::string& caller,
+                          const std::string& named);
 
 // Each takes what the agent says, and throws JobCallError.
 Json start_job(BackgroundJobs& jobs, const JobCaller& caller, const Json& arguments);

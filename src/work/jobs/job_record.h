@@ -39,6 +39,7 @@ struct DaemonBackgroundJobView {
   bool wake_on_complete = true;
   std::optional<std::string> shell;
   bool dismissed = false;  // the user doesn't want to see it any more
+  std::string errand;      // that has begun it, if any has
 
   bool is_running() const { return status == BackgroundJobStatus::running; }
 
@@ -64,6 +65,7 @@ struct DaemonBackgroundJobView {
     f("wakeOnComplete", it.wake_on_complete, required);
     f("shell", it.shell);
     f("dismissed", it.dismissed, required);
+    f("errand", it.errand, omit_if(it.errand.empty()));
   }
 };
 

@@ -98,7 +98,7 @@ class JobTool final : public KernelTool {
           arguments, trimmed_text(arguments["cwd"]).value_or(config.workdir.text), config);
       // What the job's end says to another session is done with the rights of that one.
       const auto woken = trimmed_text(first_member(arguments, {"sessionId", "session_id"}));
-      if (woken && *woken != session_) {
+      if (woken && woken_session(jobs_, session_, *woken) != session_) {
         const auto prompt =
             trimmed_text(first_member(arguments, {"onCompletePrompt", "on_complete_prompt"}));
         intents.push_back(CustomIntent{"prompt_session", *woken + ": " + prompt.value_or("")});
@@ -117,7 +117,10 @@ class JobTool final : public KernelTool {
     Json given = arguments.is_null() ? Json(JsonObject()) : arguments;
     it_.complete(given, context.session_id);
     try {
-      Json answer = it_.run(jobs_, {*workspace, context.config.shell_environment_policy}, given);
+      const CorvaleConfig& config = context.config;
+      Json answer = it_.run(
+          jobs_, {*workspace, session_, config.shell_environment_policy, config.shell_executable},
+          given);
       return {.text = write_json_pretty(answer), .structured = std::move(answer)};
     } catch (const JobCallError& error) {
       throw ToolError(ToolError::Kind::failed, error.what());

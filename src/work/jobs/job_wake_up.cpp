@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "base/async/wait.h"
 #include "base/crypto/random.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
+#include "sessions/records/session_id.h"
 
 namespace brask {
 
@@ -33,24 +33,35 @@ std::string format_job_duration(std::chrono::seconds length) {
 
 }  // namespace
 
-std::string build_wake_prompt(const EndedJob& job) {
+namespace {
+
+// What has ended, and how.
+std::string build_header(const EndedJob& job) {
   constexpr const char* kHeaders[] = {"Update", "Completed", "Failed", "Cancelled"};
   const DaemonBackgroundJobView& view = job.view;
-  std::string text = fill_in(
+  return fill_in(
       "[Brask Background Job {}]\nTitle: {}\nJob ID: {}\nStatus: {} (exit code: {}, duration: {})\n"
       "Log file: {}\n",
       kHeaders[static_cast<std::size_t>(view.status)], view.title, view.id, to_word(view.status),
       view.exit_code ? std::to_string(*view.exit_code) : "unknown", format_job_duration(job.length),
       view.log_path);
+}
+
+std::string build_instruction(const EndedJob& job) {
+  const auto instruction = filled(job.view.on_complete_prompt);
+  return instruction ? "\nFollow-up instruction:\n" + *instruction + "\n" : "";
+}
+
+}  // namespace
+
+std::string build_wake_prompt(const EndedJob& job) {
+  std::string text = build_header(job);
   if (!job.last_lines.empty()) {
     text += "\nRecent output (tail):\n```\n";
     for (const std::string& line : job.last_lines) text += line + "\n";
     text += "```\n";
   }
-  if (const auto instruction = filled(view.on_complete_prompt)) {
-    text += "\nFollow-up instruction:\n" + *instruction + "\n";
-  }
-  return text +
+  return text + build_instruction(job) +
          "\nHandle this background job completion naturally for the user (report the outcome "
          "concisely, and carry out the follow-up instruction if any). Do not echo the bracketed "
          "header verbatim.";
@@ -74,23 +85,26 @@ std::string build_wake_summary(const EndedJob& job) {
 }
 
 JobWakeUps::Key JobWakeUps::key_of(const DaemonBackgroundJobView& job) {
-  return {job.session_id, job.workspace_path, job.cwd,
-          job.title,      job.command,        job.on_complete_prompt};
+  return {job.session_id, job.errand,  job.workspace_path,    job.cwd,
+          job.title,      job.command, job.on_complete_prompt};
 }
 
 void JobWakeUps::expect(const DaemonBackgroundJobView& job) {
   expected_.lock()->jobs.insert_or_assign(key_of(job), job.id);
-  cancelled_.lock()->erase(job.session_id);
+  stopped_.lock()->erase(job.errand);
 }
 
 void JobWakeUps::forget(const std::string& job) {
-  const auto expected = expected_.lock();
-  std::erase_if(expected->jobs, [&](const auto& it) { return it.second == job; });
+  {
+    const auto expected = expected_.lock();
+    std::erase_if(expected->jobs, [&](const auto& it) { return it.second == job; });
+  }
+  errands_.look_again();
 }
 
 void JobWakeUps::has_read(const DaemonBackgroundJobView& job) {
   forget(job.id);
-  queue_.cancel_job(job.session_id, job.id);
+  errands_.queue().cancel_job(job.session_id, job.id);
 }
 
 void JobWakeUps::close() {
@@ -99,12 +113,10 @@ void JobWakeUps::close() {
   expected->closed = true;
 }
 
-bool JobWakeUps::claim(const DaemonBackgroundJobView& job) {
+bool JobWakeUps::is_expected(const DaemonBackgroundJobView& job) const {
   const auto expected = expected_.lock();
   const auto found = expected->jobs.find(key_of(job));
-  if (found == expected->jobs.end() || found->second != job.id) return false;
-  expected->jobs.erase(found);
-  return !expected->closed;
+  return found != expected->jobs.end() && found->second == job.id && !expected->closed;
 }
 
 std::vector<std::string> JobWakeUps::expected_by(const std::string& session) const {
@@ -112,44 +124,77 @@ std::vector<std::string> JobWakeUps::expected_by(const std::string& session) con
   for (const auto expected = expected_.lock(); const auto& [key, job] : expected->jobs) {
     if (std::get<0>(key) == session) jobs.push_back(job);
   }
-  for (const BraskTurnQueuePrompt& prompt : queue_.list(session)) {
+  for (const BraskTurnQueuePrompt& prompt : errands_.queue().list(session)) {
     if (!prompt.is_active()) continue;
-    jobs.insert(jobs.end(), prompt.bg_job_ids.begin(), prompt.bg_job_ids.end());
+    for (const std::string& job : prompt.bg_job_ids) {
+      if (std::ranges::find(jobs, job) == jobs.end()) jobs.push_back(job);
+    }
   }
   return jobs;
 }
 
-// Nothing when it is gone, or the user has put it away.
-std::optional<SessionMetadata> JobWakeUps::find_session(const DaemonBackgroundJobView& job) const {
+std::vector<std::string> JobWakeUps::expected_for(const std::string& errand) const {
+  std::vector<std::string> jobs;
+  for (const auto expected = expected_.lock(); const auto& [key, job] : expected->jobs) {
+    if (std::get<1>(key) == errand) jobs.push_back(job);
+  }
+  return jobs;
+}
+
+std::optional<std::string> JobWakeUps::stopped_for(const std::string& errand) const {
+  const auto stopped = stopped_.lock();
+  const auto found = stopped->find(errand);
+  return found == stopped->end() ? std::nullopt : std::optional(found->second);
+}
+
+// Where the session belongs; nothing when it is gone, or the user has put it away.
+std::optional<SessionScope> JobWakeUps::find_session(const std::string& session,
+                                                     const std::string& workspace_path) const {
   try {
-    auto session = sessions_.find_metadata(job.session_id, {.workspace_path = job.workspace_path});
-    if (session && session->status == SessionStatus::active) return session;
+    const auto place = filled(workspace_path);
+    auto known = sessions_.find_metadata(session, {.workspace_path = place});
+    if (!known) known = sessions_.find_metadata(session);
+    if (known && known->status != SessionStatus::active) return std::nullopt;
+    if (known) return SessionScope{known->workspace_id, known->workspace_path};
+    validate_session_id(session);
+    if (std::filesystem::exists(sessions_.engine_sessions() / session / "session.jsonl")) {
+      const bool is_place = place && std::filesystem::path(*place).is_absolute();
+      return SessionScope{.workspace_path = is_place ? place : std::nullopt};
+    }
   } catch (const Failure&) {
     // Nobody could tell the session anything.
   }
   return std::nullopt;
 }
 
+bool JobWakeUps::knows(const std::string& session) const {
+  return find_session(session, "").has_value();
+}
+
 bool JobWakeUps::deliver(const EndedJob& job) {
   const DaemonBackgroundJobView& view = job.view;
-  const auto session = find_session(view);
-  if (!session) return false;
-  std::string content = build_wake_prompt(job);
-  if (view.status == Status::cancelled) content += kCancelledNotice;
+  const auto scope = find_session(view.session_id, view.workspace_path);
+  if (!scope) return false;
+  const auto errand = errands_.find(view.errand);
+  const SessionScope& place = errand ? errand->scope : *scope;
+  const std::string notice(view.status == Status::cancelled ? kCancelledNotice : "");
   const BraskTurnQueuePrompt prompt{.id = new_uuid(),
                                     .session_id = view.session_id,
-                                    .content = std::move(content),
+                                    .content = build_wake_prompt(job) + notice,
                                     .mode = "queue",
                                     .created_at = job_time(),
                                     .origin = "brask_bg_job",
                                     .composer_draft = Json{{"value", build_wake_summary(job)},
                                                            {"contexts", JsonArray()},
                                                            {"pendingLargePastes", JsonObject()}},
-                                    .workspace_id = session->workspace_id,
-                                    .workspace_path = session->workspace_path,
-                                    .bg_job_ids = {view.id}};
+                                    .workspace_id = place.workspace_id,
+                                    .workspace_path = place.workspace_path,
+                                    .bg_job_ids = {view.id},
+                                    .errand = errand ? std::optional(errand->id) : std::nullopt,
+                                    .terms = errand ? std::optional(errand->terms) : std::nullopt,
+                                    .brief = build_header(job) + build_instruction(job) + notice};
   try {
-    return queue_.enqueue_if(prompt, [&] { return claim(view); }).has_value();
+    return errands_.queue().add_if(prompt, [&] { return is_expected(view); });
   } catch (const Failure& failure) {
     log_warning("jobs",
                 fill_in("Daemon background job {} wakeup delivery failed for session {}: {}",
@@ -158,41 +203,18 @@ bool JobWakeUps::deliver(const EndedJob& job) {
   }
 }
 
-void JobWakeUps::tell(const EndedJob& job) {
+bool JobWakeUps::tell(const EndedJob& job) {
   const DaemonBackgroundJobView& view = job.view;
-  const bool cancelled = view.status == Status::cancelled;
-  if (!view.wake_on_complete || (cancelled && !job.stopped_by_somebody)) return forget(view.id);
-  // So that no end of a turn is missed.
-  std::optional<EventBus::Receiver> events;
-  if (listener_.settled) events.emplace(events_.subscribe());
-  const bool told = !view.dismissed && deliver(job);
-  const bool was_expected = claim(view);
-  if (cancelled && told) cancelled_.lock()->insert_or_assign(view.session_id, view.id);
-  if (cancelled && !told) {
-    if (was_expected && listener_.not_told) listener_.not_told(view.session_id, view.id);
-    return;
-  }
-  if (!events) return;
-  if (told) wait_for_turn_end(*events, view.session_id);
-  std::optional<std::string> notice;
-  if (auto known = cancelled_.lock()->extract(view.session_id)) notice = std::move(known.mapped());
-  listener_.settled(view.session_id, notice);
-}
-
-void JobWakeUps::wait_for_turn_end(EventBus::Receiver& events, const std::string& session) const {
-  constexpr std::string_view kEnds[] = {"agentic://dialog-turn-completed",
-                                        "agentic://dialog-turn-failed",
-                                        "agentic://dialog-turn-cancelled"};
-  for (const Deadline enough = after(std::chrono::hours(2));;) {
-    const auto first = wait_any(events, at(enough));
-    const auto* received = std::get_if<0>(&first);
-    if (!received || std::holds_alternative<Broadcast<HostEvent>::Closed>(*received)) return;
-    const auto* event = std::get_if<Broadcast<HostEvent>::Value>(received);
-    if (event && std::ranges::find(kEnds, (*event)->name) != std::end(kEnds) &&
-        (*event)->payload["sessionId"].text() == session) {
-      return;
+  const bool is_silent = view.status == Status::cancelled && !job.stopped_by_user;
+  bool told = false;
+  if (view.wake_on_complete && !is_silent && is_expected(view)) {
+    told = !view.dismissed && deliver(job);
+    if (view.status == Status::cancelled && !view.errand.empty()) {
+      stopped_.lock()->insert_or_assign(view.errand, view.id);
     }
   }
+  forget(view.id);  // now that the queue has it, or nobody will
+  return told;
 }
 
 }  // namespace brask

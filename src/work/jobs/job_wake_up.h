@@ -3,7 +3,6 @@
 #pragma once
 
 #include <chrono>
-#include <functional>
 #include <map>
 #include <optional>
 #include <string>
@@ -11,8 +10,7 @@
 #include <vector>
 
 #include "base/async/guarded.h"
-#include "base/rpc/event_bus.h"
-#include "chat/queues/turn_queue.h"
+#include "chat/queues/errands.h"
 #include "sessions/store/session_store.h"
 #include "work/jobs/job_record.h"
 
@@ -23,27 +21,13 @@ struct EndedJob {
   DaemonBackgroundJobView view;
   std::vector<std::string> last_lines;
   std::chrono::seconds length{};
-  bool stopped_by_somebody = false;  // and not because the daemon ends or the session's work does
-};
-
-// For who has given work to sessions and wants to know when they are done with it.
-struct JobListener {
-  // No turn of the session goes on because of a job that has ended. `cancelled` is the job that was
-  // stopped, if that is what the session has heard last.
-  std::function<void(const std::string& session, const std::optional<std::string>& cancelled)>
-      settled;
-  // The job was stopped, and its session can't be told.
-  std::function<void(const std::string& session, const std::string& job)> not_told;
+  bool stopped_by_user = false;  // and not because the daemon ends or the session's work does
 };
 
 // For any number of tasks. All have to outlive it.
 class JobWakeUps {
  public:
-  JobWakeUps(SessionStore& sessions, TurnQueue& queue, const EventBus& events)
-      : sessions_(sessions), queue_(queue), events_(events) {}
-
-  // Before any job ends; there is one listener.
-  void listen(JobListener listener) { listener_ = std::move(listener); }
+  JobWakeUps(SessionStore& sessions, Errands& errands) : sessions_(sessions), errands_(errands) {}
 
   // The session is to hear of the end of this job. Of jobs that are the same to it, only the latest
   // counts.
@@ -57,30 +41,39 @@ class JobWakeUps {
 
   // Jobs that will still wake the session, or are just about to.
   std::vector<std::string> expected_by(const std::string& session) const;
+  // Those of them that will wake it for that errand. What waits in the queue already isn't among
+  // them.
+  std::vector<std::string> expected_for(const std::string& errand) const;
+  // The job for which the errand had waited when the user stopped it, unless it has begun another
+  // one since.
+  std::optional<std::string> stopped_for(const std::string& errand) const;
 
-  // Returns when the session knows, or never will; with a listener when it's done with it.
-  void tell(const EndedJob& job);
+  // Leaves a prompt in the queue, if the session is to know. Whether it did. TurnQueue::drain()
+  // starts it.
+  bool tell(const EndedJob& job);
+
+  // Whether there is such a session that could be told anything. Nobody need have stored a record
+  // of it.
+  bool knows(const std::string& session) const;
 
  private:
-  // The session, workspace, directory, title, command and what is to be done then.
+  // The session, errand, workspace, directory, title, command and what is to be done then.
   using Key = std::tuple<std::string, std::string, std::string, std::string, std::string,
-                         std::optional<std::string>>;
+                         std::string, std::optional<std::string>>;
   struct Expected {
     std::map<Key, std::string> jobs;  // by what makes two jobs the same
     bool closed = false;
   };
   static Key key_of(const DaemonBackgroundJobView& job);
-  bool claim(const DaemonBackgroundJobView& job);
-  std::optional<SessionMetadata> find_session(const DaemonBackgroundJobView& job) const;
+  bool is_expected(const DaemonBackgroundJobView& job) const;
+  std::optional<SessionScope> find_session(const std::string& session,
+                                           const std::string& workspace_path) const;
   bool deliver(const EndedJob& job);
-  void wait_for_turn_end(EventBus::Receiver& events, const std::string& session) const;
 
   SessionStore& sessions_;
-  TurnQueue& queue_;
-  const EventBus events_;
-  JobListener listener_;
+  Errands& errands_;
   Guarded<Expected> expected_;
-  Guarded<std::map<std::string, std::string>> cancelled_;  // the last job of each session, if told
+  Guarded<std::map<std::string, std::string>> stopped_;  // the last job of each errand
 };
 
 // What the session's agent reads.

@@ -5,6 +5,7 @@
 
 #include "base/crypto/random.h"
 #include "base/log/log.h"
+#include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/time/wall_clock.h"
 
@@ -44,6 +45,10 @@ bool lacks_next_run(const CronJob& job) {
 }
 
 }  // namespace
+
+std::string run_id_of(const CronJob& due) {
+  return fill_in("brask-cron-{}-{}", due.id, due.state.next_run_at_ms.value_or(0));
+}
 
 void CronJobs::tell(std::string_view reason, const std::string& id) const {
   events_.emit("cron://jobs-changed", {{"reason", reason}, {"jobId", id}});
@@ -137,6 +142,14 @@ std::vector<CronJob> CronJobs::due(std::int64_t now) const {
   return due;
 }
 
+std::vector<CronJob> CronJobs::running() const {
+  std::vector<CronJob> running;
+  const auto file = file_.get();
+  std::ranges::copy_if(file->jobs, std::back_inserter(running),
+                       [](const CronJob& job) { return job.state.active_turn_id.has_value(); });
+  return running;
+}
+
 void CronJobs::note_begin(const std::vector<CronJob>& jobs, std::int64_t now) {
   if (jobs.empty()) return;
   file_.change([&](CronJobsFile& file) {
@@ -148,6 +161,7 @@ void CronJobs::note_begin(const std::vector<CronJob>& jobs, std::int64_t now) {
       CronJobState& state = job->state;
       state.last_trigger_at_ms = state.last_enqueued_at_ms = state.last_run_started_at_ms = now;
       state.last_run_status = CronJobRunStatus::running;
+      state.active_turn_id = run_id_of(begun);
       state.pending_trigger_at_ms.reset();
       job->updated_at_ms = now;
       if (job->schedule.as<OnceSchedule>()) job->enabled = false;
@@ -156,8 +170,8 @@ void CronJobs::note_begin(const std::vector<CronJob>& jobs, std::int64_t now) {
   });
 }
 
-void CronJobs::finish(const CronJob& job, std::int64_t triggered, CronJobRunStatus status,
-                      const std::optional<std::string>& error) {
+void CronJobs::finish(const CronJob& job, const std::string& run_id, std::int64_t triggered,
+                      CronJobRunStatus status, const std::optional<std::string>& error) {
   const std::int64_t now = unix_milliseconds();
   const auto duration = static_cast<std::uint64_t>(std::max<std::int64_t>(now - triggered, 0));
   std::optional<CronJob> updated;  // unless somebody has deleted it
@@ -172,6 +186,7 @@ void CronJobs::finish(const CronJob& job, std::int64_t triggered, CronJobRunStat
         state.last_duration_ms = duration;
         state.last_run_status = status;
         state.last_error = error;
+        if (state.active_turn_id == run_id) state.active_turn_id.reset();
         if (status == CronJobRunStatus::ok) state.consecutive_failures = 0;
         if (status == CronJobRunStatus::error &&
             state.consecutive_failures < std::numeric_limits<std::uint32_t>::max()) {

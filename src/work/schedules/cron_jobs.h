@@ -14,6 +14,9 @@
 
 namespace brask {
 
+// The run for which a job is due. Its turn has the same id.
+std::string run_id_of(const CronJob& due);
+
 // For any number of tasks and processes. Changes are on disk when a call returns, and are told as
 // "cron://jobs-changed". Everything throws Failure.
 class CronJobs {
@@ -35,11 +38,13 @@ class CronJobs {
   // The jobs whose time has come. They stay due until somebody says that they have begun.
   std::vector<CronJob> due(std::int64_t now) const;
   void note_begin(const std::vector<CronJob>& jobs, std::int64_t now);
+  // Those with a run that hasn't ended, as far as anybody knows.
+  std::vector<CronJob> running() const;
   // When the next one is due, if any is.
   std::optional<std::int64_t> next_run() const;
   // How a run has ended that began at `triggered`. Never fails.
-  void finish(const CronJob& job, std::int64_t triggered, CronJobRunStatus status,
-              const std::optional<std::string>& error);
+  void finish(const CronJob& job, const std::string& run_id, std::int64_t triggered,
+              CronJobRunStatus status, const std::optional<std::string>& error);
 
  private:
   void tell(std::string_view reason, const std::string& id) const;

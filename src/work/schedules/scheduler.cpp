@@ -9,7 +9,6 @@
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/time/wall_clock.h"
-#include "chat/live/unattended_turn.h"
 #include "work/schedules/scheduled_prompt.h"
 
 namespace brask {
@@ -59,6 +58,7 @@ void Scheduler::keep_time() {
   auto new_jobs = jobs_.changes().changes();
   auto new_automations = automations_.changes().changes();
   for (TaskGroup<> runs;;) {
+    attempt([&] { take_over(runs); });
     run_due(runs);
     const Deadline next = after(until_next());
     while (wait_any(new_jobs, new_automations, at(next), runs.next()).index() == 3) {
@@ -111,45 +111,87 @@ void Scheduler::run_due(TaskGroup<>& runs) {
   });
 }
 
+std::filesystem::path Scheduler::lock_of(const std::string& run_id) const {
+  return lock_.native() + ".runs/" + run_id;
+}
+
+// Says that the run's process is alive. Nothing when another one holds it.
+std::optional<FileLock> Scheduler::hold(const std::string& run_id) const {
+  std::filesystem::create_directories(lock_of(run_id).parent_path());
+  return FileLock::try_acquire(lock_of(run_id));
+}
+
+// Runs that have begun in a process that is gone. If the session had no time for one yet, it goes
+// on here.
+void Scheduler::take_over(TaskGroup<>& runs) {
+  for (const CronJob& job : jobs_.running()) {
+    const std::string run_id = *job.state.active_turn_id;
+    auto alone = hold(run_id);
+    if (!alone) continue;
+    // It may just have ended.
+    const auto still = jobs_.running();
+    const auto now = std::ranges::find(still, job.id, &CronJob::id);
+    if (now == still.end() || now->state.active_turn_id != run_id) continue;
+    runs.spawn([this, job, run_id, alone = std::move(alone)] {
+      const std::int64_t began = job.state.last_run_started_at_ms.value_or(unix_milliseconds());
+      try {
+        finish(job, run_id, began, run(job, run_id, [] {}));
+      } catch (const Cancelled&) {
+        const CancelShield shield;
+        finish(job, run_id, began, {TurnResult::End::cancelled, {}});
+        throw;
+      }
+    });
+  }
+}
+
 // Its last words are of interest only when they say what went wrong.
-TurnResult Scheduler::run(const CronJob& job, const std::function<void()>& begun) {
+TurnResult Scheduler::run(const CronJob& job, const std::string& run_id,
+                          const std::function<void()>& begun) {
   try {
-    auto [session, prompt] =
-        address({.run_id = fill_in("brask-cron-{}-{}", job.id, *job.state.next_run_at_ms),
-                 .name = job.name,
-                 .text = job.payload.text,
-                 .target = job.target},
-                sessions_, events_);
+    auto [session, prompt] = address(
+        {.run_id = run_id, .name = job.name, .text = job.payload.text, .target = job.target},
+        sessions_, events_);
     // If a process has begun it that is dead by now, the run was cut short.
     if (has_begun(*find_(session, prompt.agent_type.value_or("")), prompt.turn_id)) {
       return {TurnResult::End::cancelled, {}};
     }
-    return run_unattended(find_, session, std::move(prompt), std::nullopt, begun);
+    return errands_.run(session, std::move(prompt), {.accepted = begun});
   } catch (const std::exception& failure) {
     return {TurnResult::End::failed, failure.what()};
   }
 }
 
+void Scheduler::finish(const CronJob& job, const std::string& run_id, std::int64_t began,
+                       const TurnResult& result) {
+  using enum CronJobRunStatus;
+  const bool failed = result.end == TurnResult::End::failed;
+  jobs_.finish(job, run_id, began,
+               failed                                     ? error
+               : result.end == TurnResult::End::completed ? ok
+                                                          : cancelled,
+               failed ? std::optional(result.text) : std::nullopt);
+  std::error_code ignored;
+  std::filesystem::remove(lock_of(run_id), ignored);  // nobody will ask for it any more
+}
+
 void Scheduler::run(const CronJob& job, std::int64_t now, Beginning& beginning) {
+  const std::string run_id = run_id_of(job);
+  std::optional<FileLock> alive;
+  attempt([&] { alive = hold(run_id); });
   bool has_begun = false;
   const auto begin = [&] {
     if (std::exchange(has_begun, true)) return;
     beginning.missing.update([](std::size_t& count) { --count; });
   };
-  using enum CronJobRunStatus;
   try {
-    const TurnResult result = run(job, begin);
+    const TurnResult result = run(job, run_id, begin);
     begin();
     wait_for(beginning.noted.until(true));
-    const bool failed = result.end == TurnResult::End::failed;
-    jobs_.finish(job, now,
-                 failed                                     ? error
-                 : result.end == TurnResult::End::completed ? ok
-                                                            : cancelled,
-                 failed ? std::optional(result.text) : std::nullopt);
+    finish(job, run_id, now, result);
   } catch (const Cancelled&) {
     const CancelShield shield;
-    jobs_.finish(job, now, cancelled, std::nullopt);
+    finish(job, run_id, now, {TurnResult::End::cancelled, {}});
     throw;
   }
 }
@@ -178,9 +220,11 @@ AutomationRun Scheduler::run(const StoredAutomation& automation, std::int64_t no
                                       .text = automation.input.prompt,
                                       .target = automation.input.target},
                                      sessions_, events_);
-    const auto conversation = find_(session, prompt.agent_type.value_or(""));
     const bool begun = within(kLongestBeginning, [&] {
-      if (!has_begun(*conversation, prompt.turn_id)) conversation->start(std::move(prompt));
+      // What waits in the queue is safe there, whoever has put it in.
+      if (errands_.queue().has(prompt.turn_id)) return;
+      const auto conversation = find_(session, prompt.agent_type.value_or(""));
+      if (!has_begun(*conversation, prompt.turn_id)) errands_.leave(session, std::move(prompt));
     });
     if (!begun) fail("dispatch failed: the session doesn't answer");
   } catch (const std::exception& failure) {

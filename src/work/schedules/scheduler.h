@@ -4,11 +4,14 @@
 
 #include <filesystem>
 #include <functional>
+#include <optional>
+#include <string>
 #include <vector>
 
 #include "base/async/task.h"
 #include "base/async/watched.h"
-#include "chat/live/conversation.h"
+#include "base/files/file_lock.h"
+#include "chat/queues/errands.h"
 #include "sessions/store/session_store.h"
 #include "work/schedules/automations.h"
 #include "work/schedules/cron_jobs.h"
@@ -22,11 +25,12 @@ class Scheduler {
  public:
   // `lock` is a file for nobody else. All references have to outlive it.
   Scheduler(std::filesystem::path lock, CronJobs& jobs, Automations& automations,
-            FindConversation find, SessionStore& sessions, const EventBus& events)
+            FindConversation find, Errands& errands, SessionStore& sessions, const EventBus& events)
       : lock_(std::move(lock)),
         jobs_(jobs),
         automations_(automations),
         find_(std::move(find)),
+        errands_(errands),
         sessions_(sessions),
         events_(events) {}
 
@@ -43,8 +47,13 @@ class Scheduler {
 
   void keep_time();
   void run_due(TaskGroup<>& runs);
+  void take_over(TaskGroup<>& runs);
   void run(const CronJob& job, std::int64_t now, Beginning& beginning);
-  TurnResult run(const CronJob& job, const std::function<void()>& begun);
+  TurnResult run(const CronJob& job, const std::string& run_id, const std::function<void()>& begun);
+  void finish(const CronJob& job, const std::string& run_id, std::int64_t began,
+              const TurnResult& result);
+  std::filesystem::path lock_of(const std::string& run_id) const;
+  std::optional<FileLock> hold(const std::string& run_id) const;
   AutomationRun run(const StoredAutomation& automation, std::int64_t now);
   Duration until_next() const;
 
@@ -52,6 +61,7 @@ class Scheduler {
   CronJobs& jobs_;
   Automations& automations_;
   const FindConversation find_;
+  Errands& errands_;
   SessionStore& sessions_;
   const EventBus events_;
   Task<> task_;

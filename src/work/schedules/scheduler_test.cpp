@@ -58,6 +58,8 @@ struct SchedulerTest : testing::Test {
     ItemLedger items;
     CronJobs jobs;
     Automations automations;
+    TurnQueue queue;
+    Errands errands;
     Scheduler scheduler;
 
     explicit Process(SchedulerTest& test)
@@ -65,7 +67,10 @@ struct SchedulerTest : testing::Test {
           items(test.files / "items.db"),
           jobs(test.files / "jobs.json", events),
           automations(test.files / "automations.json", items, events),
-          scheduler(test.files / "lock", jobs, automations, test.agents.find(), sessions, events) {}
+          queue(test.files / "queue.json", test.agents.find(), events),
+          errands(test.agents.find(), queue),
+          scheduler(test.files / "lock", jobs, automations, test.agents.find(), errands, sessions,
+                    events) {}
 
     Json event(std::string_view name) {
       for (;;) {
@@ -133,6 +138,19 @@ TEST_F(SchedulerTest, DoesntRepeatWhatADeadProcessHasBegun) {
   EXPECT_THAT(*agents.turns.lock(),
               UnorderedElementsAre(Pair(testing::_, 1), Pair(agents.left, 1)));
   EXPECT_GT(process.jobs.list({})[0].state.next_run_at_ms, unix_milliseconds());
+}
+
+// The chat was busy when its time came, and the process died before it had time.
+TEST_F(SchedulerTest, GoesOnWithARunThatADeadProcessHadOnlyAccepted) {
+  Process process(*this);
+  const CronJob once = job(process, OnceSchedule{"2100-01-01T00:00:00Z"});
+  miss(1000);
+  process.jobs.note_begin(process.jobs.due(2000), 2000);
+  agents.left = "brask-cron-" + once.id + "-1000";
+  process.scheduler.start();
+  EXPECT_EQ(process.event("cron://job-executed")["status"], "ok");
+  EXPECT_THAT(*agents.turns.lock(), UnorderedElementsAre(Pair(agents.left, 1)));
+  EXPECT_EQ(process.jobs.list({})[0].state.active_turn_id, std::nullopt);
 }
 
 TEST_F(SchedulerTest, SharesTheWorkWithOtherProcesses) {

@@ -1,5 +1,7 @@
 #include "work/workers/worker_records.h"
 
+#include <algorithm>
+
 #include "base/json/record_code.h"
 #include "base/text/shortened.h"
 
@@ -12,6 +14,46 @@ template struct RecordCode<WorkerStartRequest>;
 template struct RecordCode<WorkerSendRequest>;
 template struct RecordCode<WorkerStopRequest>;
 template struct RecordCode<WorkerReadRequest>;
+template struct RecordCode<StoredWorker>;
+template struct RecordCode<BraskWorkersFile>;
+
+std::optional<WorkerWorktree> StoredWorker::worktree() const {
+  if (!project || !view.worktree_id || !view.worktree_path) return std::nullopt;
+  return WorkerWorktree{*view.worktree_id, *view.worktree_path, view.branch.value_or(""),
+                        base_commit.value_or(""), *project};
+}
+
+void StoredWorker::set_worktree(const WorkerWorktree& tree) {
+  view.worktree_id = tree.id;
+  view.worktree_path = tree.path;
+  view.branch = tree.branch;
+  base_commit = tree.base_commit;
+  project = tree.root;
+}
+
+SessionScope StoredWorker::scope() const {
+  return {.workspace_id = view.workspace_id,
+          .workspace_path = view.worktree_path,
+          .project_workspace_path = project};
+}
+
+const StoredWorker* BraskWorkersFile::find(std::string_view id) const {
+  const auto found =
+      std::ranges::find(workers, id, [](const StoredWorker& it) { return it.view.id; });
+  return found == workers.end() ? nullptr : &*found;
+}
+
+void BraskWorkersFile::put(const StoredWorker& worker) {
+  constexpr std::ptrdiff_t kMostOver = 200;
+  if (const StoredWorker* known = find(worker.view.id)) {
+    workers[static_cast<std::size_t>(known - workers.data())] = worker;
+  } else {
+    workers.push_back(worker);
+  }
+  const auto is_over = [](const StoredWorker& it) { return it.view.is_over(); };
+  auto surplus = std::ranges::count_if(workers, is_over) - kMostOver;
+  std::erase_if(workers, [&](const StoredWorker& it) { return is_over(it) && surplus-- > 0; });
+}
 
 std::string worker_report(std::string_view text) {
   constexpr std::size_t kLongest = 1600;  // in characters

@@ -7,6 +7,8 @@
 #include <vector>
 
 #include "base/json/record.h"
+#include "changes/worktrees/worker_worktrees.h"
+#include "sessions/store/session_scope.h"
 
 namespace brask {
 
@@ -51,6 +53,38 @@ struct WorkerSummaryView {
     f("kind", it.kind);
     f("missionId", it.mission_id);
   }
+};
+
+// What stays known of a worker when its process is gone.
+struct StoredWorker {
+  WorkerSummaryView view;
+  std::string session_id;              // which it gets with its first prompt
+  std::optional<std::string> project;  // the checkout beside which its working tree lies
+  std::optional<std::string> base_commit;
+  std::string kept_by;  // the TurnQueue of the process that runs it
+
+  // The working tree that was made for it, if any was.
+  std::optional<WorkerWorktree> worktree() const;
+  void set_worktree(const WorkerWorktree& tree);
+  SessionScope scope() const;
+
+  static void fields(auto& f, auto& it) {
+    WorkerSummaryView::fields(f, it.view);
+    f("ownSessionId", it.session_id);
+    f("projectPath", it.project);
+    f("baseCommit", it.base_commit);
+    f("keptBy", it.kept_by);
+  }
+};
+
+struct BraskWorkersFile {
+  std::vector<StoredWorker> workers;  // the oldest first
+
+  static void fields(auto& f, auto& it) { f("workers", it.workers); }
+
+  // Null when there is none.
+  const StoredWorker* find(std::string_view id) const;
+  void put(const StoredWorker& worker);
 };
 
 // A report as it is shown: the beginning of a long one.

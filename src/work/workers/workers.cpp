@@ -1,6 +1,7 @@
 #include "work/workers/workers.h"
 
 #include <algorithm>
+#include <set>
 #include <tuple>
 #include <utility>
 
@@ -13,7 +14,6 @@
 #include "base/text/shortened.h"
 #include "base/text/trim.h"
 #include "base/time/rfc3339.h"
-#include "chat/live/unattended_turn.h"
 #include "sessions/records/session_id.h"
 #include "work/items/item_commands.h"
 #include "work/workers/terminal_provider_error.h"
@@ -37,7 +37,10 @@ void finish(WorkerSummaryView& view, const TurnResult& last) {
   std::string report(trim(last.text));
   switch (last.end) {
     case TurnResult::End::completed:
-      view.status = detect_terminal_provider_error(report) ? "failed" : "completed";
+      // Our own engine says by itself when a service has failed.
+      view.status = view.engine.starts_with("acp:") && detect_terminal_provider_error(report)
+                        ? "failed"
+                        : "completed";
       if (report.empty()) report = "Completed worker task: " + view.title;
       break;
     case TurnResult::End::cancelled:
@@ -54,14 +57,15 @@ void finish(WorkerSummaryView& view, const TurnResult& last) {
 
 WorkerSummaryView Workers::start(const WorkerStartRequest& request, bool begins_with_title) {
   Worker worker;
-  WorkerSummaryView& view = worker.view;
+  WorkerSummaryView& view = worker.it.view;
   view.title = title_of(request);
   view.id = filled(request.worker_id).value_or(new_uuid());
   if (OtherWorkers::has(view.id)) {
     throw Failure("Super-Agent workers must be launched through the Super-Agent ledger");
   }
-  worker.session_id = filled(request.session_id).value_or("brask-bg-worker-" + view.id);
-  validate_session_id(worker.session_id);
+  worker.it.session_id = filled(request.session_id).value_or("brask-bg-worker-" + view.id);
+  worker.it.kept_by = errands_.queue().keeper();
+  validate_session_id(worker.it.session_id);
   view.engine = filled(request.engine).value_or("Standard");
   view.session_id = filled(request.session_id);
   view.item_id = filled(request.item_id);
@@ -82,28 +86,26 @@ WorkerSummaryView Workers::start(const WorkerStartRequest& request, bool begins_
   const auto refuse_twice = [&] {
     throw Failure("Worker attempt is already registered: " + view.id);
   };
-  if (workers_.lock()->contains(view.id)) refuse_twice();
+  if (workers_.lock()->contains(view.id) || file_.get()->find(view.id)) refuse_twice();
+  std::optional<WorkerWorktree> worktree;
   if (request.isolate) {
     if (!view.worktree_path) {
       throw Failure("Isolated worker requires a Git 'workspaceRoot' or 'worktreePath'");
     }
     const CancelShield shield;  // nobody would know of the working tree otherwise
-    worker.worktree = worktrees_.create({.place = *view.worktree_path,
-                                         .worker_id = view.id,
-                                         .branch = view.branch.value_or(view.title),
-                                         .base_ref = filled(request.base_ref)});
-    view.worktree_path = worker.worktree->path;
-    view.worktree_id = worker.worktree->id;
-    view.branch = worker.worktree->branch;
+    worktree = worktrees_.create({.place = *view.worktree_path,
+                                  .worker_id = view.id,
+                                  .branch = view.branch.value_or(view.title),
+                                  .base_ref = filled(request.base_ref)});
+    worker.it.set_worktree(*worktree);
   }
-  worker.scope = {.workspace_id = view.workspace_id, .workspace_path = view.worktree_path};
-  if (worker.worktree) worker.scope.project_workspace_path = worker.worktree->root;
+  const StoredWorker stored = worker.it;
   const WorkerSummaryView made = view;
-  const auto worktree = worker.worktree;
   if (!workers_.lock()->try_emplace(made.id, std::move(worker)).second) {
     if (worktree) worktrees_.remove(*worktree);
     refuse_twice();
   }
+  save(stored);
   events_.emit("brask://worker-updated", to_json(made));
   tell_item(made);
   if (prompt || begins_with_title) tell(made.id, prompt.value_or(made.title));
@@ -118,8 +120,14 @@ std::vector<WorkerSummaryView> Workers::list(const WorkerListFilter& filter) con
   } catch (const Failure& failure) {
     log_warning("workers", failure.what());  // these here are known all the same
   }
+  std::set<std::string> ours;
   for (const auto all = workers_.lock(); const auto& [id, worker] : *all) {
-    found.push_back(worker.view);
+    found.push_back(worker.it.view);
+    ours.insert(id);
+  }
+  const auto stored = file_.get();
+  for (const StoredWorker& other : stored->workers) {
+    if (!ours.contains(other.view.id)) found.push_back(other.view);
   }
   std::erase_if(found, [&](const WorkerSummaryView& view) {
     return (filter.all == false && view.is_over()) ||
@@ -137,14 +145,17 @@ WorkerReadView Workers::read(const std::string& id, std::optional<std::uint64_t>
     if (!found) throw Failure("Worker not found: " + id);
     read = *std::move(found);
   } else {
+    const auto stored = file_.get();
     const auto all = workers_.lock();
     const auto found = all->find(id);
-    if (found == all->end()) throw Failure("Worker not found: " + id);
-    const Worker& worker = found->second;
-    read.worker = worker.view;
-    read.transcript = worker.transcript.text;
-    read.transcript_truncated = worker.transcript.is_cut;
-    if (worker.worktree) base = worker.worktree->base_commit;
+    const StoredWorker* const known = found == all->end() ? stored->find(id) : &found->second.it;
+    if (!known) throw Failure("Worker not found: " + id);
+    read.worker = known->view;
+    base = known->base_commit;
+    if (found != all->end()) {
+      read.transcript = found->second.transcript.text;
+      read.transcript_truncated = found->second.transcript.is_cut;
+    }
   }
   if (is_blank(read.transcript)) {
     read.transcript = read.worker.last_report.value_or("");
@@ -174,20 +185,19 @@ WorkerReadView Workers::read(const std::string& id, std::optional<std::uint64_t>
 std::optional<WorkerSummaryView> Workers::send(const std::string& id, const std::string& content,
                                                const std::string& mode) {
   if (others_ && OtherWorkers::has(id)) return others_->send(id, content, mode);
-  std::string session;
-  SessionScope scope;
-  bool is_heard = false;
+  if (!take_over(id)) return std::nullopt;
+  std::string session, errand;
   {
     const auto all = workers_.lock();
-    const auto found = all->find(id);
-    if (found == all->end()) return std::nullopt;
-    const Worker& worker = found->second;
-    session = worker.session_id;
-    scope = worker.scope;
-    is_heard = worker.run && !worker.view.is_over() && !equal_ignoring_case(mode, "follow_up");
+    const Worker& worker = all->at(id);
+    session = worker.it.session_id;
+    if (worker.run && !worker.it.view.is_over()) errand = worker.errand;
   }
+  bool is_heard = false;
   try {
-    is_heard = is_heard && find_(session)->steer({content}, scope);
+    // What is to follow a turn needs one that runs. One who waits for a job hears it at once.
+    const bool waits = equal_ignoring_case(mode, "follow_up") && find_(session)->active_turn();
+    is_heard = !errand.empty() && !waits && errands_.tell(errand, {content});
   } catch (const Failure& failure) {
     throw Failure(
         fill_in("Failed to {} kernel worker {}: {}", mode, id, std::string(failure.what())));
@@ -206,17 +216,16 @@ bool Workers::stop(const std::string& id, const std::string& reason) {
   if (others_ && OtherWorkers::has(id)) return others_->stop(id, reason);
   // Whoever begins it is the only one who knows of the working tree.
   const CancelShield shield;
+  if (!take_over(id)) return false;
   std::string session;
   std::optional<WorkerWorktree> worktree;
   Task<> run;
   {
     const auto all = workers_.lock();
-    const auto found = all->find(id);
-    if (found == all->end() || found->second.view.is_over()) return false;
-    Worker& worker = found->second;
-    if (std::exchange(worker.is_stopping, true)) return false;
-    session = worker.session_id;
-    worktree = std::exchange(worker.worktree, std::nullopt);
+    Worker& worker = all->at(id);
+    if (worker.it.view.is_over() || std::exchange(worker.is_stopping, true)) return false;
+    session = worker.it.session_id;
+    worktree = worker.it.worktree();
     run = std::move(worker.run);
   }
   run = {};  // has ended now
@@ -227,7 +236,6 @@ bool Workers::stop(const std::string& id, const std::string& reason) {
       worktrees_.remove(*worktree);
     } catch (const std::exception& failure) {
       report += std::string("\n") + failure.what();
-      workers_.lock()->at(id).worktree = worktree;
     }
   }
   const auto stopped = change(id, [&](WorkerSummaryView& view) {
@@ -240,18 +248,21 @@ bool Workers::stop(const std::string& id, const std::string& reason) {
 
 void Workers::end() {
   std::vector<Task<>> runs;
-  std::vector<WorkerSummaryView> stopped;
+  std::vector<StoredWorker> stopped;
   for (const auto all = workers_.lock(); auto& [id, worker] : *all) {
     if (!worker.run) continue;
     runs.push_back(std::move(worker.run));
-    if (worker.view.is_over()) continue;
+    if (worker.it.view.is_over()) continue;
     worker.is_stopping = true;
-    worker.view.status = "stopped";
-    worker.view.last_report = "Brask was closed";
-    stopped.push_back(worker.view);
+    worker.it.view.status = "interrupted";
+    worker.it.view.last_report = "Brask was closed";
+    stopped.push_back(worker.it);
   }
   for (const Task<>& run : runs) run.cancel();
-  for (const WorkerSummaryView& view : stopped) tell_item(view);
+  for (const StoredWorker& worker : stopped) {
+    save(worker);
+    tell_item(worker.view);
+  }
 }
 
 // Notes in the item how its worker is doing. The worker goes on if there is no such item.
@@ -272,19 +283,77 @@ void Workers::tell_item(const WorkerSummaryView& view) const {
   }
 }
 
+void Workers::save(const StoredWorker& worker) {
+  const CancelShield shield;
+  try {
+    file_.change([&](BraskWorkersFile& file) { file.put(worker); });
+  } catch (const Failure& failure) {  // it works all the same
+    log_warning("workers", std::string("A worker isn't noted: ") + failure.what());
+  }
+}
+
+void Workers::settle_left() {
+  const auto is_left = [&](const StoredWorker& it) {
+    return !it.view.is_over() && it.view.status != "interrupted" &&
+           errands_.queue().is_gone(it.kept_by);
+  };
+  try {
+    if (std::ranges::none_of(file_.get()->workers, is_left)) return;
+    const auto left = file_.change([&](BraskWorkersFile& file) {
+      std::vector<WorkerSummaryView> left;
+      for (StoredWorker& it : file.workers) {
+        if (!is_left(it)) continue;
+        it.view.status = "interrupted";
+        it.view.updated_at = now();
+        left.push_back(it.view);
+      }
+      return left;
+    });
+    for (const WorkerSummaryView& view : left) {
+      events_.emit("brask://worker-updated", to_json(view));
+      tell_item(view);
+    }
+  } catch (const Failure& failure) {
+    log_warning("workers", failure.what());
+  }
+}
+
+// Whether this process runs the worker now, or has run it. Throws Failure when another one does.
+bool Workers::take_over(const std::string& id) {
+  if (workers_.lock()->contains(id)) return true;
+  std::optional<StoredWorker> taken;
+  if (!file_.get()->find(id)) return false;
+  file_.change([&](BraskWorkersFile& file) {
+    const StoredWorker* const known = file.find(id);
+    if (!known) return;
+    taken = *known;
+    if (known->view.is_over()) return;
+    if (!errands_.queue().is_gone(known->kept_by)) {
+      throw Failure("Another window of Brask runs the worker: " + id);
+    }
+    taken->kept_by = errands_.queue().keeper();
+    taken->view.status = "interrupted";
+    file.put(*taken);
+  });
+  if (taken) workers_.lock()->try_emplace(id, Worker{.it = *taken});
+  return taken.has_value();
+}
+
 // Changes what is shown of a worker, and tells.
 std::optional<WorkerSummaryView> Workers::change(const std::string& id, const auto& change) {
-  std::optional<WorkerSummaryView> changed;
+  StoredWorker changed;
   {
     const auto all = workers_.lock();
     const auto found = all->find(id);
     if (found == all->end()) return std::nullopt;
-    change(found->second.view);
-    found->second.view.updated_at = now();
-    changed = found->second.view;
+    changed = found->second.it;
+    change(changed.view);
+    changed.view.updated_at = now();
+    found->second.it = changed;
   }
-  events_.emit("brask://worker-updated", to_json(*changed));
-  return changed;
+  save(changed);
+  events_.emit("brask://worker-updated", to_json(changed.view));
+  return changed.view;
 }
 
 void Workers::add_text(const std::string& id, std::string_view text) {
@@ -298,10 +367,10 @@ bool Workers::tell(const std::string& id, const std::string& prompt) {
   const CancelShield shield;  // the worker outlives the request that wants it
   const auto all = workers_.lock();
   Worker& worker = all->at(id);
-  if (worker.view.is_over() || worker.is_stopping) return false;
+  if (worker.it.view.is_over() || worker.is_stopping) return false;
   worker.prompts.push_back(prompt);
   if (worker.run) return true;
-  worker.view.session_id = worker.session_id;
+  worker.it.view.session_id = worker.it.session_id;
   worker.run = spawn([this, id] { run(id); });
   return true;
 }
@@ -315,7 +384,7 @@ void Workers::run(const std::string& id) {
       Worker& worker = all->at(id);
       if (worker.is_stopping) return;
       if (worker.prompts.empty() || last.end == TurnResult::End::cancelled) {
-        finish(worker.view, last);
+        finish(worker.it.view, last);
         break;
       }
       prompt = std::move(worker.prompts.front());
@@ -331,23 +400,33 @@ void Workers::run(const std::string& id) {
   tell_item(*change(id, [](const WorkerSummaryView&) {}));
 }
 
-// Keeps what the agent says meanwhile.
+// With all that comes of it. Keeps what the agent says meanwhile.
 TurnResult Workers::take_turn(const std::string& id, const std::string& prompt) {
   std::string session;
-  ConversationPrompt turn{.input = {prompt},
+  ConversationPrompt turn{.turn_id = "turn_" + new_hex_id(),
+                          .input = {prompt},
                           .metadata = Json{{"sessionRelationship", {{"kind", "subagent"}}}},
                           .permission = DaemonPermissionMode::full_access};
+  const std::string errand = turn.turn_id;
   {
     const auto all = workers_.lock();
-    const Worker& worker = all->at(id);
-    session = worker.session_id;
-    turn.scope = worker.scope;
-    if (worker.view.engine.starts_with("acp:")) turn.agent_type = worker.view.engine;
-    turn.model = worker.view.model;
+    Worker& worker = all->at(id);
+    session = worker.it.session_id;
+    turn.scope = worker.it.scope();
+    if (worker.it.view.engine.starts_with("acp:")) turn.agent_type = worker.it.view.engine;
+    turn.model = worker.it.view.model;
+    worker.errand = errand;
   }
   EventBus::Receiver events = events_.subscribe();  // so that none is missed
-  auto running = spawn([&] { return run_unattended(find_, session, std::move(turn)); });
-  bool has_spoken = false;
+  auto running = spawn([&] {
+    const auto show = [&](const char* status) {
+      change(id, [&](WorkerSummaryView& it) { it.status = status; });
+    };
+    return errands_.run(session, std::move(turn),
+                        {.waits = [&](const auto&, const auto&) { show("waiting"); },
+                         .goes_on = [&] { show("working"); }});
+  });
+  bool has_spoken = false, is_new_round = false;
   for (bool has_ended = false;;) {
     const auto next = wait_any(events, running.end());
     const auto* const heard = std::get_if<0>(&next);
@@ -357,9 +436,12 @@ TurnResult Workers::take_turn(const std::string& id, const std::string& prompt) 
       continue;
     }
     const auto* const event = std::get_if<0>(heard);
-    if (!event || (*event)->name != "agentic://text-chunk") continue;
+    if (!event || (*event)->payload["sessionId"] != session) continue;
+    if ((*event)->name == "agentic://model-round-started") is_new_round = has_spoken;
+    if ((*event)->name != "agentic://text-chunk") continue;
     const Json& payload = (*event)->payload;
-    if (payload["sessionId"] != session || payload["contentType"] == "thinking") continue;
+    if (payload["contentType"] == "thinking") continue;
+    if (std::exchange(is_new_round, false)) add_text(id, "\n");
     add_text(id, payload["text"].text().value_or(""));
     has_spoken = true;
   }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <deque>
+#include <filesystem>
 #include <map>
 #include <optional>
 #include <string>
@@ -11,9 +12,10 @@
 
 #include "base/async/guarded.h"
 #include "base/async/task.h"
+#include "base/files/saved_document.h"
 #include "base/rpc/event_bus.h"
 #include "changes/worktrees/worker_worktrees.h"
-#include "chat/live/conversation.h"
+#include "chat/queues/errands.h"
 #include "work/items/item_ledger.h"
 #include "work/workers/other_workers.h"
 #include "work/workers/worker_records.h"
@@ -21,15 +23,19 @@
 
 namespace brask {
 
-// For any number of tasks. What is known of workers is gone with the process; their sessions,
-// working trees and branches stay. Each change of one is told as "brask://worker-updated". An item
-// that one works on knows of it, and how it ended.
+// For any number of tasks. Several processes share the file: each runs its own workers and lists
+// all. What one has said is gone with its process, the rest stays. A worker whose process has died
+// is interrupted, and goes on when somebody speaks to it. Each change of one is told as
+// "brask://worker-updated". An item that one works on knows of it, and how it ended.
 class Workers {
  public:
   // All have to outlive it.
-  Workers(FindConversation find, const WorkspaceStore& workspaces, WorkerWorktrees& worktrees,
-          const ItemLedger& items, const EventBus& events)
-      : find_(std::move(find)),
+  Workers(const std::filesystem::path& file, FindConversation find, Errands& errands,
+          const WorkspaceStore& workspaces, WorkerWorktrees& worktrees, const ItemLedger& items,
+          const EventBus& events)
+      : file_(file, {.mode = kOwnerOnly}),
+        find_(std::move(find)),
+        errands_(errands),
         workspaces_(workspaces),
         worktrees_(worktrees),
         items_(items),
@@ -39,6 +45,9 @@ class Workers {
   // Before anybody asks for workers. These are listed as well, and whatever is meant for one of
   // them goes there.
   void add(OtherWorkers& others) { others_ = &others; }
+
+  // Notes which workers a dead process has left in mid-work. Never fails.
+  void settle_left();
 
   // Returns when the worker is there; it goes on by itself. One without a prompt begins with its
   // title, or waits for the first message. Throws Failure.
@@ -57,22 +66,22 @@ class Workers {
   // False when there is nothing to stop.
   bool stop(const std::string& id, const std::string& reason);
 
-  // Stops the turns of all.
+  // Interrupts the work of all.
   void end();
 
  private:
   struct Worker {
-    WorkerSummaryView view;
-    std::string session_id;
-    SessionScope scope;
+    StoredWorker it;
     WorkerTranscript transcript;
-    std::optional<WorkerWorktree> worktree;
     std::deque<std::string> prompts;  // that wait for their turns
+    std::string errand;               // on which it works
     bool is_stopping = false;
     Task<> run;  // from its first prompt until it is over
   };
   using All = std::map<std::string, Worker>;
 
+  void save(const StoredWorker& worker);
+  bool take_over(const std::string& id);
   std::optional<WorkerSummaryView> change(const std::string& id, const auto& change);
   void add_text(const std::string& id, std::string_view text);
   void tell_item(const WorkerSummaryView& view) const;
@@ -80,13 +89,15 @@ class Workers {
   void run(const std::string& id);
   TurnResult take_turn(const std::string& id, const std::string& prompt);
 
+  SavedDocument<BraskWorkersFile> file_;
   const FindConversation find_;
+  Errands& errands_;
   const WorkspaceStore& workspaces_;
   WorkerWorktrees& worktrees_;
   const ItemLedger& items_;
   const EventBus events_;
   OtherWorkers* others_ = nullptr;
-  Guarded<All> workers_;
+  Guarded<All> workers_;  // that this process runs, or has run
 };
 
 }  // namespace brask

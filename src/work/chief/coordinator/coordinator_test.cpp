@@ -30,10 +30,11 @@ struct TestChief {
   std::vector<std::string> reported, wake_jobs;
 
   TestChief() {
-    chief.connect({.start_worker = [this](const auto& it) { workers.push_back(it); },
-                   .start_delegation = [this](const auto& it) { delegations.push_back(it); },
-                   .report = [this](const auto& id) { reported.push_back(id); },
-                   .active_wake_jobs = [this](const auto&) { return wake_jobs; }});
+    chief.connect({
+        .start_worker = [this](const auto& it) { workers.push_back(it); },
+        .start_delegation = [this](const auto& it) { delegations.push_back(it); },
+        .report = [this](const auto& id) { reported.push_back(id); },
+    });
     chief.reconcile();
     project.write("a", "1\n");
     project.write("b", "1\n");
@@ -208,17 +209,15 @@ TEST(Chief, RunsAWorkflowStepByStep) {
     ASSERT_TRUE(it.store.read(ledger::bind_delegation, id,
                               ledger::DelegationBinding{"w", {}, "s-" + id, "t", "e"}));
     if (title[0] == 'c') {
-      it.wake_jobs = {"job"};
-      EXPECT_THAT(it.chief.settle_turn(id, DelegationStatus::completed, "done"),
-                  ElementsAre("job"));
-      EXPECT_THAT(it.chief.settle_waiting("s-" + id, std::nullopt), IsEmpty());
-      it.wake_jobs.clear();
-      const auto settled = it.chief.settle_waiting("s-" + id, std::nullopt);
-      ASSERT_THAT(settled, SizeIs(1));
-      EXPECT_EQ(settled[0].last_report, "done");
-    } else {
-      EXPECT_THAT(it.chief.settle_turn(id, DelegationStatus::completed, "done"), IsEmpty());
+      // Nobody begins what comes after it as long as it waits.
+      EXPECT_TRUE(it.chief.wait_for_jobs(id, "begun", {"job"}));
+      EXPECT_EQ(it.delegations.back().delegation.title, "c");
+      it.chief.go_on(id);
+      const auto now = it.store.read(ledger::find_delegation, id);
+      EXPECT_EQ(now->status, DelegationStatus::running);
+      EXPECT_EQ(now->last_report, "begun");
     }
+    EXPECT_TRUE(it.chief.transition(id, DelegationStatus::completed, "done"));
   }
   EXPECT_THAT(it.reported, SizeIs(3));
   EXPECT_THAT(it.store.change(ledger::claim_chief_delivery, it.reported.back())->results,

@@ -40,56 +40,23 @@ bool SuperAgentCoordinator::transition(const std::string& id, DelegationStatus s
   return true;
 }
 
-std::vector<std::string> SuperAgentCoordinator::settle_turn(const std::string& id,
-                                                            DelegationStatus status,
-                                                            const std::string& report) {
-  if (status == DelegationStatus::completed) {
-    const auto delegation = store_.read(ledger::find_delegation, id);
-    const auto session = delegation ? filled(delegation->session_id) : std::nullopt;
-    if (session && hands_.active_wake_jobs) {
-      auto jobs = hands_.active_wake_jobs(*session);
-      if (!jobs.empty()) {
-        store_.change(ledger::defer_delegation_to_waiting, id,
-                      deferred_waiting_report(report, jobs));
-        // The last of them may have ended just before that.
-        if (hands_.active_wake_jobs(*session).empty()) settle_waiting(*session, std::nullopt);
-        return jobs;
-      }
-    }
-  }
-  transition(id, status, report);
-  return {};
+bool SuperAgentCoordinator::wait_for_jobs(const std::string& id, const std::string& report,
+                                          const std::vector<std::string>& jobs) {
+  return store_.change(ledger::defer_delegation_to_waiting, id,
+                       deferred_waiting_report(report, jobs));
+}
+
+void SuperAgentCoordinator::go_on(const std::string& id) {
+  const auto delegation = store_.read(ledger::find_delegation, id);
+  if (!delegation || delegation->status != DelegationStatus::waiting) return;
+  transition(id, DelegationStatus::running,
+             strip_deferred_waiting_suffix(delegation->last_report.value_or("")));
 }
 
 DelegationRecord SuperAgentCoordinator::resume_delegation(const std::string& id) {
   store_.change(ledger::resume_delegation, id);
   schedule();
   return store_.read(ledger::find_delegation, id).value();
-}
-
-std::vector<DelegationRecord> SuperAgentCoordinator::settle_waiting(
-    const std::string& session, const std::optional<std::string>& cancelled) {
-  std::vector<DelegationRecord> settled;
-  for (DelegationRecord& it : store_.read(ledger::list_delegations, false)) {
-    if (it.status != DelegationStatus::waiting || it.session_id != session) continue;
-    if (!cancelled && hands_.active_wake_jobs && !hands_.active_wake_jobs(session).empty())
-      continue;
-    it.status = cancelled ? DelegationStatus::failed : DelegationStatus::completed;
-    it.last_report =
-        cancelled ? fill_in(
-                        "Interrupted: background wake job {} was cancelled and session {} could "
-                        "not be woken; the delegation never observed a completed run, so "
-                        "downstream stays blocked.",
-                        *cancelled, session)
-                  : strip_deferred_waiting_suffix(it.last_report.value_or("Completed delegation"));
-    try {
-      if (transition(it.delegation_id, it.status, it.last_report)) settled.push_back(std::move(it));
-    } catch (const Failure& failure) {
-      log_warning("chief", fill_in("Super-Agent deferred settlement for delegation {} failed: {}",
-                                   it.delegation_id, failure.what()));
-    }
-  }
-  return settled;
 }
 
 }  // namespace brask

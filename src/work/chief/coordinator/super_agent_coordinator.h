@@ -21,8 +21,6 @@ struct ChiefHands {
   std::function<void(const ledger::ClaimedDelegation&)> start_delegation;
   // A delegation has ended: perhaps the Chief is to be told.
   std::function<void(const std::string& delegation)> report;
-  // Jobs that will still wake a session.
-  std::function<std::vector<std::string>(const std::string& session)> active_wake_jobs;
 };
 
 // For any number of tasks. All have to outlive it. Everything throws Failure, unless it says so;
@@ -64,13 +62,12 @@ class SuperAgentCoordinator {
   // False when that changes nothing.
   bool transition(const std::string& delegation, DelegationStatus status,
                   const std::optional<std::string>& report);
-  // The turn has ended. Gives the jobs that keep the delegation waiting, if any do.
-  std::vector<std::string> settle_turn(const std::string& delegation, DelegationStatus status,
-                                       const std::string& report);
-  // A session has nothing left to wait for: what waited there is completed, or has failed when
-  // `cancelled` is the job that it will never hear of. Gives what has changed.
-  std::vector<DelegationRecord> settle_waiting(const std::string& session,
-                                               const std::optional<std::string>& cancelled);
+  // A turn has ended with that report, and the end of one of these jobs will begin the next. False
+  // when the delegation is over.
+  bool wait_for_jobs(const std::string& delegation, const std::string& report,
+                     const std::vector<std::string>& jobs);
+  // The next turn has begun.
+  void go_on(const std::string& delegation);
 
   // What a dead process has left goes on in the same session.
   DelegationRecord resume_delegation(const std::string& id);

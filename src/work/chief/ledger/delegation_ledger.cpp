@@ -141,8 +141,8 @@ bool transition_delegation(Database& database, const std::string& id, Delegation
   Query changed(database,
                 std::string("UPDATE delegations SET status = ?1, last_report = COALESCE(?2, "
                             "last_report), updated_at = ?3 WHERE delegation_id = ?4 AND status != "
-                            "?1 AND (NOT ?5 OR session_id IS NOT NULL) AND ") +
-                    kLive + " RETURNING mission_id",
+                            "?1 AND (NOT ?5 OR session_id IS NOT NULL) AND (") +
+                    kLive + " OR (?1 = 'cancelled' AND status = 'queued')) RETURNING mission_id",
                 to_word(status), report, now, id, needs_session);
   std::string mission;
   while (changed.next()) mission = changed.text(0);

@@ -18,39 +18,26 @@ constexpr const char* kUpdated = "brask://super-agent-updated";
 
 }  // namespace
 
-ChiefRuns::ChiefRuns(SuperAgentCoordinator& chief, WorkerWorktrees& worktrees,
-                     FindConversation find, SessionStore& sessions, TurnQueue& queue,
-                     BackgroundJobs& jobs, const EventBus& events)
+ChiefRuns::ChiefRuns(SuperAgentCoordinator& chief, WorkerWorktrees& worktrees, Errands& errands,
+                     SessionStore& sessions, BackgroundJobs& jobs, const EventBus& events)
     : chief_(chief),
       store_(chief.store()),
       worktrees_(worktrees),
-      find_(std::move(find)),
+      errands_(errands),
       sessions_(sessions),
-      queue_(queue),
       jobs_(jobs),
       events_(events) {
-  chief_.connect(
-      {.start_worker =
-           [this](const ClaimedWorker& it) {
-             start(it.run.id, "wrk_turn_", [this, it](Live& live) { run_worker(it, live); });
-           },
-       .start_delegation =
-           [this](const ledger::ClaimedDelegation& it) {
-             start(it.delegation.delegation_id, "dlg_turn_",
-                   [this, it](Live& live) { run_delegation(it, live); });
-           },
-       .report = [this](const std::string& delegation) { report(delegation); },
-       .active_wake_jobs =
-           [this](const std::string& session) { return jobs_.active_wake_jobs(session); }});
-  const auto settle = [this](const std::string& session, const std::optional<std::string>& job) {
-    for (const DelegationRecord& it : chief_.settle_waiting(session, job)) {
-      tell(it.delegation_id);
-      events_.emit(kUpdated, {{"delegationId", it.delegation_id},
-                              {"missionId", it.mission_id},
-                              {"status", to_word(it.status)}});
-    }
-  };
-  jobs_.listen({.settled = settle, .not_told = settle});
+  chief_.connect({.start_worker =
+                      [this](const ClaimedWorker& it) {
+                        start(it.run.id, "wrk_turn_",
+                              [this, it](Live& live) { run_worker(it, live); });
+                      },
+                  .start_delegation =
+                      [this](const ledger::ClaimedDelegation& it) {
+                        start(it.delegation.delegation_id, "dlg_turn_",
+                              [this, it](Live& live) { run_delegation(it, live); });
+                      },
+                  .report = [this](const std::string& delegation) { report(delegation); }});
 }
 
 template <class Work>
@@ -132,7 +119,8 @@ void ChiefRuns::wait_for_end(const std::string& id) const {
 }
 
 void ChiefRuns::report(const std::string& delegation) {
-  tasks_.start([this, delegation] { deliver_to_chief(store_, sessions_, queue_, delegation); });
+  tasks_.start(
+      [this, delegation] { deliver_to_chief(store_, sessions_, errands_.queue(), delegation); });
 }
 
 void ChiefRuns::catch_up_on_reports() {
@@ -218,8 +206,7 @@ std::optional<WorkerSummaryView> ChiefRuns::send(const std::string& id, const st
   const std::string session = worker.session_id.value_or("");
   if (worker.is_over() || !live || live->stopped || session.empty()) return std::nullopt;
   try {
-    // It has one turn only, so whatever is to be heard has to be heard there.
-    if (!find_(session)->steer({content}, {})) return std::nullopt;
+    if (!errands_.tell(live->turn_id, {content})) return std::nullopt;
   } catch (const Failure& failure) {
     throw Failure(fill_in("Failed to {} kernel worker {}: {}", mode, id, failure.what()));
   }
@@ -266,9 +253,6 @@ void ChiefRuns::tear_down(const std::vector<std::string>& ids) {
         if (run->status == WorkerRunStatus::stopped && !store_.read(ledger::is_runtime_live, id)) {
           discard(*run);
         }
-      } else if (const auto delegation = store_.read(ledger::find_delegation, id);
-                 delegation && filled(delegation->session_id)) {
-        jobs_.cancel_session_jobs(*delegation->session_id);
       }
     } catch (const std::exception& failure) {
       log_warning("chief", fill_in("Super-Agent cancel worktree cleanup warning for {}: {}", id,

@@ -7,8 +7,7 @@
 #include "base/async/background_tasks.h"
 #include "base/async/watched.h"
 #include "base/containers/bounded_lru_map.h"
-#include "chat/live/conversation.h"
-#include "chat/queues/turn_queue.h"
+#include "chat/queues/errands.h"
 #include "sessions/store/session_store.h"
 #include "work/chief/coordinator/super_agent_coordinator.h"
 #include "work/chief/runs/turn_watch.h"
@@ -22,8 +21,8 @@ namespace brask {
 class ChiefRuns : public OtherWorkers {
  public:
   // All have to outlive it.
-  ChiefRuns(SuperAgentCoordinator& chief, WorkerWorktrees& worktrees, FindConversation find,
-            SessionStore& sessions, TurnQueue& queue, BackgroundJobs& jobs, const EventBus& events);
+  ChiefRuns(SuperAgentCoordinator& chief, WorkerWorktrees& worktrees, Errands& errands,
+            SessionStore& sessions, BackgroundJobs& jobs, const EventBus& events);
   ~ChiefRuns() override { close(); }
 
   std::vector<WorkerSummaryView> list(bool finished) override;
@@ -87,9 +86,8 @@ class ChiefRuns : public OtherWorkers {
   SuperAgentCoordinator& chief_;
   SuperAgentStore& store_;
   WorkerWorktrees& worktrees_;
-  const FindConversation find_;
+  Errands& errands_;
   SessionStore& sessions_;
-  TurnQueue& queue_;
   BackgroundJobs& jobs_;
   const EventBus events_;
   using Transcripts = BoundedLruMap<std::string, WorkerTranscript>;

@@ -1,4 +1,4 @@
-// A mission that an assistant works on alone: one turn in a session of his.
+// A mission that an assistant works on alone, in a session of his.
 #include <algorithm>
 
 #include "agent/modes/agent_modes.h"
@@ -62,14 +62,8 @@ void ChiefRuns::run_delegation(const ledger::ClaimedDelegation& claimed, Live& l
   };
   const auto settle = [&](DelegationStatus status, const std::string& report) {
     const CancelShield shield;
-    const auto jobs = chief_.settle_turn(id, status, report);
-    if (jobs.empty()) return tell_status(to_word(status));
-    tell(id);
-    events_.emit("brask://super-agent-updated",
-                 {{"delegationId", id},
-                  {"missionId", delegation.mission_id},
-                  {"status", "waiting"},
-                  {"waitingJobIds", JsonArray(jobs.begin(), jobs.end())}});
+    chief_.transition(id, status, report);
+    tell_status(to_word(status));
   };
   if (!delegation_goes_on(delegation)) return;
 
@@ -165,9 +159,24 @@ void ChiefRuns::run_delegation(const ledger::ClaimedDelegation& claimed, Live& l
                                                  {"progress", to_json(progress)}});
   };
   listener.may_go_on = [&] { return delegation_goes_on(delegation); };
+  listener.waits = [&](const TurnResult& last, const std::vector<std::string>& jobs) {
+    if (jobs.empty() || last.end != TurnResult::End::completed) return;
+    if (!chief_.wait_for_jobs(id, last.text, jobs)) return;
+    tell(id);
+    events_.emit("brask://super-agent-updated",
+                 {{"delegationId", id},
+                  {"missionId", delegation.mission_id},
+                  {"status", "waiting"},
+                  {"waitingJobIds", JsonArray(jobs.begin(), jobs.end())}});
+  };
+  listener.goes_on = [&] {
+    chief_.go_on(id);
+    tell_status("running");
+  };
+  const bool is_external = prompt.agent_type.value_or("").starts_with("acp:");
   TurnResult result;
   try {
-    result = run_watched(find_, events_, session.id, std::move(prompt), listener);
+    result = run_watched(errands_, events_, session.id, std::move(prompt), listener);
   } catch (const std::exception& failure) {
     result = {TurnResult::End::failed, failure.what()};
   }
@@ -176,8 +185,16 @@ void ChiefRuns::run_delegation(const ledger::ClaimedDelegation& claimed, Live& l
   if (result.end == TurnResult::End::cancelled) {
     return settle(DelegationStatus::cancelled, "Delegation cancelled");
   }
-  const bool failed =
-      result.end == TurnResult::End::failed || detect_terminal_provider_error(result.text);
+  // The agent has never seen that job come to its end, whatever it says.
+  if (const auto job = jobs_.stopped_for(live.turn_id)) {
+    return settle(DelegationStatus::failed,
+                  fill_in("Interrupted: background wake job {} was cancelled and session {} could "
+                          "not be woken; the delegation never observed a completed run, so "
+                          "downstream stays blocked.",
+                          *job, session.id));
+  }
+  const bool failed = result.end == TurnResult::End::failed ||
+                      (is_external && detect_terminal_provider_error(result.text));
   settle(
       failed ? DelegationStatus::failed : DelegationStatus::completed,
       is_blank(result.text) && !failed ? "Completed delegation: " + delegation.title : result.text);

@@ -132,15 +132,17 @@ void ChiefRuns::run_worker(const ClaimedWorker& claimed, Live& live) {
       const auto now = store_.read(ledger::find_worker, run.id);
       return !now || is_live(now->status);
     };
+    WorkerRunRecord ran = run;  // by whom it was in the end
+    if (prompt.agent_type.value_or("").starts_with("acp:")) ran.engine = *prompt.agent_type;
     TurnResult result;
     try {
-      result = run_watched(find_, events_, session, std::move(prompt), listener);
+      result = run_watched(errands_, events_, session, std::move(prompt), listener);
     } catch (const std::exception& failure) {
       result = {TurnResult::End::failed, failure.what()};
     }
     throw_if_cancelled();
     const CancelShield shield;
-    settle_worker(run, result, tree, lead);
+    settle_worker(ran, result, tree, lead);
     finish();
   } catch (const Cancelled&) {
     // The daemon ends: whoever comes next finds all as it is. Otherwise somebody has stopped the

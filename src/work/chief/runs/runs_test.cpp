@@ -111,9 +111,12 @@ TEST(WatchedTurn, TellsTheLastWordsToo) {
   };
   const auto chat = std::make_shared<QuickConversation>();
   const FindConversation find([&](auto&, auto&) { return chat; });
+  const TemporaryDirectory files;
+  TurnQueue queue(files / "queue.json", find, chat->events);
+  Errands errands(find, queue);
   for (int turn = 0; turn < 2000; ++turn) {
     std::string said;
-    run_watched(find, chat->events, "s", {.turn_id = "t"},
+    run_watched(errands, chat->events, "s", {.turn_id = "t"},
                 {.said = [&](std::string_view text) { said += text; },
                  .active = [](const DelegationProgress&) {},
                  .may_go_on = [] { return true; }});

@@ -54,14 +54,24 @@ bool follow_progress(DelegationProgress& progress, const HostEvent& event, bool 
   return false;
 }
 
-TurnResult run_watched(const FindConversation& find, const EventBus& events,
-                       const std::string& session_id, ConversationPrompt prompt,
-                       const TurnListener& listener) {
+TurnResult run_watched(Errands& errands, const EventBus& events, const std::string& session_id,
+                       ConversationPrompt prompt, const TurnListener& listener) {
   constexpr auto kPause = std::chrono::seconds(2), kTick = std::chrono::seconds(10);
-  const std::string turn_id = prompt.turn_id;
+  const std::string id = prompt.turn_id;
+  std::string turn_id = id;  // the latest of its turns
+  const auto is_ours = [&](std::string_view turn) {
+    if (turn == turn_id) return true;
+    const auto errand = errands.errand_of(std::string(turn));
+    if (!errand || errand->id != id) return false;
+    turn_id = turn;
+    return true;
+  };
   const bool is_external = prompt.agent_type.value_or("").starts_with("acp:");
   auto heard = events.subscribe();  // from before the turn, so that none is missed
-  auto running = spawn([&] { return run_unattended(find, session_id, std::move(prompt)); });
+  auto running = spawn([&] {
+    return errands.run(session_id, std::move(prompt),
+                       {.waits = listener.waits, .goes_on = listener.goes_on});
+  });
   // The work goes on, also when it can't be noted for a while.
   const auto attempt = [](const auto& work) {
     try {
@@ -87,7 +97,8 @@ TurnResult run_watched(const FindConversation& find, const EventBus& events,
         continue;
       }
       const Json& payload = (*event)->payload;
-      if (payload["sessionId"] != session_id || payload["turnId"] != turn_id) continue;
+      if (payload["sessionId"] != session_id) continue;
+      if (!is_ours(payload["turnId"].text().value_or(""))) continue;
       if ((*event)->name == "agentic://text-chunk" && payload["contentType"] != "thinking") {
         if (const auto text = payload["text"].text()) listener.said(*text);
         has_spoken = true;

@@ -1,0 +1,113 @@
+// Errands: whatever speaks to agents by itself goes this way: workers, missions, schedules, jobs
+// from elsewhere. One place knows when such work is over, and how it ended.
+#pragma once
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/async/watched.h"
+#include "base/containers/bounded_lru_map.h"
+#include "chat/queues/turn_queue.h"
+
+namespace brask {
+
+// The background jobs that belong to errands, from whoever runs them.
+struct ErrandJobs {
+  // Those that will wake their session, and those that are just about to.
+  std::function<std::vector<std::string>(const std::string& errand)> expected = [](const auto&) {
+    return std::vector<std::string>();
+  };
+  // Ends them all. Nobody is woken.
+  std::function<void(const std::string& errand)> stop = [](const auto&) {};
+};
+
+// Each is called by the task that waits for the errand.
+struct ErrandListener {
+  // What was said would survive a crash, or waits until the session has time for it.
+  std::function<void()> accepted = [] {};
+  // A turn has ended, and nothing goes on before one of these jobs ends, or somebody says
+  // something.
+  std::function<void(const TurnResult& last, const std::vector<std::string>& jobs)> waits =
+      [](const auto&, const auto&) {};
+  std::function<void()> goes_on = [] {};
+};
+
+// For any number of tasks.
+class Errands {
+ public:
+  // The queue has to outlive it, and has no other follower.
+  Errands(FindConversation find, TurnQueue& queue);
+
+  // Before any errand begins.
+  void connect(ErrandJobs jobs) { jobs_ = std::move(jobs); }
+  // Fewer jobs are expected than before.
+  void look_again();
+
+  // Begins with that turn, and returns when nothing is left of all that it has begun, with the
+  // words and the outcome of the last turn. Nothing else that goes on in the session counts. One
+  // that doesn't exist yet is made; a busy one is waited for. When the caller is cancelled, so is
+  // all that belongs to the errand, and it has ended (or had ten seconds to do so) when this throws
+  // Cancelled. Throws Failure when the turn can't begin, and MachineUnreachable when that may
+  // change.
+  TurnResult run(const std::string& session_id, ConversationPrompt prompt,
+                 const ErrandListener& listener = {});
+
+  // For work whose end nobody waits for: begins it, or has it wait in the queue until the session
+  // has time for it. Throws Failure when it can't begin.
+  void leave(const std::string& session_id, ConversationPrompt prompt);
+
+  // Says something to whoever works on it: in the running turn, or else in one of its own. False
+  // when the errand is over.
+  bool tell(const std::string& id, UserInput input);
+
+  // To which the active turn of the session belongs, if it does to any.
+  std::optional<Errand> active_in(const std::string& session_id) const;
+  std::optional<Errand> errand_of(const std::string& turn_id) const;
+  std::optional<Errand> find(const std::string& id) const;
+
+  TurnQueue& queue() const { return queue_; }
+
+ private:
+  struct Turn {
+    std::string id;
+    std::shared_ptr<WatchedTurn> result;
+  };
+  struct State {
+    std::vector<Turn> turns;   // that have begun, or are about to
+    std::size_t arriving = 0;  // words that are on their way
+    std::uint64_t version = 0;
+    bool is_over = false;
+  };
+  struct Live {
+    Errand errand;
+    std::string session_id;
+    Watched<State> state = {};
+
+    void change(const std::function<void(State&)>& change);
+  };
+  using LiveErrand = std::shared_ptr<Live>;
+
+  LiveErrand find_live(const std::string& id) const;
+  void note_turn(const std::string& turn_id, const Errand& errand);
+  void begin(Conversation& conversation, const ConversationPrompt& prompt,
+             const ErrandListener& listener) const;
+  TurnResult follow(Live& live, const ErrandListener& listener);
+  void stop(Live& live);
+  static BraskTurnQueuePrompt queued(const std::string& session_id, const Errand& errand,
+                                     UserInput input);
+  void stop_turns(Live& live, Deadline enough) const;
+
+  const FindConversation find_;
+  TurnQueue& queue_;
+  ErrandJobs jobs_;
+  Guarded<std::map<std::string, LiveErrand>> live_;  // for whose end somebody waits
+  // The latest turns of all, also of those for whose end nobody waits.
+  using Turns = BoundedLruMap<std::string, Errand>;
+  mutable Guarded<Turns> turns_{Turns(2000)};
+};
+
+}  // namespace brask

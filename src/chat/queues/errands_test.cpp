@@ -1,0 +1,140 @@
+#include "chat/queues/errands.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "base/async/task.h"
+#include "base/async/wait.h"
+#include "base/files/temporary_directory.h"
+#include "chat/queues/stepped_conversation.h"
+
+namespace brask {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using End = TurnResult::End;
+
+struct ErrandsTest : testing::Test {
+  const TemporaryDirectory files;
+  const std::shared_ptr<SteppedConversation> chat = std::make_shared<SteppedConversation>();
+  const FindConversation find{[this](auto&, auto&) { return chat; }};
+  TurnQueue queue{files / "queue.json", find, EventBus(64)};
+  Errands errands{find, queue};
+  Guarded<std::vector<std::string>> jobs;  // of the errand "t"
+
+  ErrandsTest() {
+    errands.connect({.expected =
+                         [this](const auto& errand) {
+                           return errand == "t" ? *jobs.lock() : std::vector<std::string>();
+                         },
+                     .stop =
+                         [this](const auto& errand) {
+                           if (errand == "t") jobs.lock()->clear();
+                         }});
+  }
+
+  Task<TurnResult> begin(const ErrandListener& listener = {}) {
+    return spawn([this, listener] {
+      return errands.run("s",
+                         {.turn_id = "t",
+                          .input = {"Build it"},
+                          .model = "small",
+                          .permission = DaemonPermissionMode::full_access},
+                         listener);
+    });
+  }
+  // A job has ended that somebody has begun.
+  void wake(const std::string& text, const std::optional<Errand>& errand) {
+    queue.add_if({.id = text,
+                  .session_id = "s",
+                  .content = text,
+                  .mode = "queue",
+                  .errand = errand ? std::optional(errand->id) : std::nullopt,
+                  .terms = errand ? std::optional(errand->terms) : std::nullopt},
+                 [] { return true; });
+    if (errand) jobs.lock()->clear();
+    errands.look_again();
+    queue.drain("s");
+  }
+};
+
+TEST_F(ErrandsTest, EndWithTheLastOfAllThatTheyHaveBegun) {
+  Watched<std::string> heard;
+  const auto hear = [&](const std::string& what) {
+    heard.update([&](std::string& all) { all += what + " "; });
+  };
+  auto errand =
+      begin({.accepted = [&] { hear("accepted"); },
+             .waits = [&](const TurnResult& last, const auto& all) { hear(last.text + all.at(0)); },
+             .goes_on = [&] { hear("goes on"); }});
+  EXPECT_TRUE(chat->turn(1).is_passing);
+  *jobs.lock() = {"job"};
+  chat->end(1, {End::completed, "Started:"});
+  wait_for(heard.until("accepted Started:job "));
+
+  // The user's own work there is no part of it.
+  wake("The user's server has ended", std::nullopt);
+  EXPECT_EQ(chat->turn(2).permission, std::nullopt);
+  EXPECT_EQ(errands.active_in("s"), std::nullopt);
+  chat->end(2, {End::completed, "Yours"});
+  EXPECT_EQ(heard.get(), "accepted Started:job ");
+
+  wake("The build has ended", errands.find("t"));
+  const ConversationPrompt woken = chat->turn(3);
+  EXPECT_EQ(woken.permission, DaemonPermissionMode::full_access);
+  EXPECT_EQ(woken.model, "small");
+  EXPECT_EQ(errands.active_in("s")->id, "t");
+  wait_for(heard.until("accepted Started:job goes on "));
+  EXPECT_FALSE(errand.finished());
+  chat->end(3, {End::failed, "It doesn't compile"});
+  const TurnResult result = errand.join();
+  EXPECT_EQ(result.end, End::failed);
+  EXPECT_EQ(result.text, "It doesn't compile");
+  EXPECT_FALSE(errands.tell("t", {"Go on"}));
+}
+
+TEST_F(ErrandsTest, HearWhatTheyAreToldWhileTheyWait) {
+  auto errand = begin();
+  *jobs.lock() = {"job"};
+  chat->end(1, {End::completed, "Started"});
+  ASSERT_TRUE(errands.tell("t", {"Use the other compiler"}));
+  EXPECT_EQ(chat->turn(2).input.text, "Use the other compiler");
+  jobs.lock()->clear();
+  chat->end(2, {End::completed, "Done"});
+  EXPECT_EQ(errand.join().text, "Done");
+}
+
+TEST_F(ErrandsTest, TakeAllThatTheyHaveBegunWithThem) {
+  for (const bool is_woken : {false, true}) {
+    const std::size_t before = chat->turns.get().size();
+    auto errand = begin();
+    chat->turn(before + 1);
+    *jobs.lock() = {"job"};
+    if (is_woken) {
+      chat->end(before + 1, {End::completed, "Started"});
+      wake("The build has ended", errands.find("t"));
+      chat->turn(before + 2);
+      wake("Another has ended", errands.find("t"));  // which waits for its turn
+      *jobs.lock() = {"job of the second turn"};
+    }
+    errand = {};
+    EXPECT_THAT(*jobs.lock(), IsEmpty());
+    EXPECT_EQ(chat->active_turn(), std::nullopt);
+    EXPECT_FALSE(queue.has_prompts_of("t"));
+  }
+}
+
+TEST_F(ErrandsTest, WaitForABusySession) {
+  *chat->active.lock() = "busy";
+  Watched<bool> accepted;
+  auto errand = begin({.accepted = [&] { accepted.set(true); }});
+  wait_for(accepted.until(true));
+  EXPECT_THAT(chat->turns.get(), IsEmpty());
+  chat->active.lock()->reset();
+  chat->end(1, {End::completed, "Done"});
+  EXPECT_EQ(errand.join().text, "Done");
+}
+
+}  // namespace
+}  // namespace brask

@@ -37,6 +37,8 @@ struct Errand {
   // For each of its turns.
   TurnTerms terms = {};
   SessionScope scope = {};
+  // Somebody waits for its end, and knows what to do when this process dies: nobody else goes on.
+  bool is_awaited = false;
 };
 
 }  // namespace brask

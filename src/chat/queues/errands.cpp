@@ -93,7 +93,7 @@ TurnResult Errands::run(const std::string& session_id, ConversationPrompt prompt
   if (is_blank(prompt.turn_id)) prompt.turn_id = "turn_" + new_hex_id();
   const std::string id = prompt.turn_id;
   const auto first = std::make_shared<WatchedTurn>();
-  const LiveErrand live(new Live{{id, TurnTerms::of(prompt), prompt.scope}, session_id});
+  const LiveErrand live(new Live{{id, TurnTerms::of(prompt), prompt.scope, true}, session_id});
   const auto conversation = find_(session_id, prompt.agent_type.value_or(""));
   live_.lock()->insert_or_assign(id, live);
   note_turn(id, live->errand);
@@ -169,19 +169,14 @@ void Errands::stop(Live& live) {
 
 BraskTurnQueuePrompt Errands::queued(const std::string& session_id, const Errand& errand,
                                      UserInput input) {
-  const SessionScope& scope = errand.scope;
-  return {.id = input.id.empty() ? new_uuid() : std::move(input.id),
-          .session_id = session_id,
-          .content = std::move(input.text),
-          .mode = "queue",
-          .created_at = to_rfc3339(std::chrono::system_clock::now(), "+00:00"),
-          .image_contexts = std::move(input.images),
-          .workspace_id = scope.workspace_id,
-          .workspace_path = scope.workspace_path,
-          .remote_connection_id = scope.remote_connection_id,
-          .remote_ssh_host = scope.remote_ssh_host,
-          .errand = errand.id,
-          .terms = errand.terms};
+  BraskTurnQueuePrompt prompt{.id = input.id.empty() ? new_uuid() : std::move(input.id),
+                              .session_id = session_id,
+                              .content = std::move(input.text),
+                              .mode = "queue",
+                              .created_at = to_rfc3339(std::chrono::system_clock::now(), "+00:00"),
+                              .image_contexts = std::move(input.images)};
+  prompt.set_errand(errand);
+  return prompt;
 }
 
 void Errands::leave(const std::string& session_id, ConversationPrompt prompt) {

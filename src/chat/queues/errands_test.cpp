@@ -46,13 +46,9 @@ struct ErrandsTest : testing::Test {
   }
   // A job has ended that somebody has begun.
   void wake(const std::string& text, const std::optional<Errand>& errand) {
-    queue.add_if({.id = text,
-                  .session_id = "s",
-                  .content = text,
-                  .mode = "queue",
-                  .errand = errand ? std::optional(errand->id) : std::nullopt,
-                  .terms = errand ? std::optional(errand->terms) : std::nullopt},
-                 [] { return true; });
+    BraskTurnQueuePrompt prompt{.id = text, .session_id = "s", .content = text, .mode = "queue"};
+    if (errand) prompt.set_errand(*errand);
+    queue.add_if(prompt, [] { return true; });
     if (errand) jobs.lock()->clear();
     errands.look_again();
     queue.drain("s");

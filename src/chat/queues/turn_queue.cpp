@@ -34,7 +34,8 @@ void TurnQueue::start(Conversation& conversation, const BraskTurnQueuePrompt& pr
 
   turn.is_passing = true;
   const auto result = turn.result = std::make_shared<WatchedTurn>();
-  const Errand errand{*prompt.errand, prompt.terms.value_or(TurnTerms()), prompt.scope()};
+  const Errand errand{*prompt.errand, prompt.terms.value_or(TurnTerms()), prompt.scope(),
+                      prompt.is_awaited};
   follow_(errand, prompt.id, result);
   const auto wait_again = [&] { follow_(errand, prompt.id, nullptr); };
   try {
@@ -210,7 +211,9 @@ std::set<std::string> TurnQueue::take_over() {
   save([&](BraskTurnQueueFile& queue) {
     for (BraskTurnQueuePrompt& it : queue.prompts) {
       if (!is_left(it)) continue;
-      if (it.status == "pending") {
+      if (it.is_awaited && it.status == "pending") {
+        it.settle("cancelled");
+      } else if (it.status == "pending") {
         it.kept_by = keeper();
         sessions.insert(it.session_id);
       } else if (gone_before.contains(*it.kept_by)) {
@@ -321,7 +324,8 @@ std::optional<Errand> TurnQueue::find_errand(std::string_view id) const {
   const auto found =
       std::ranges::find_if(queue->prompts, [&](const auto& it) { return it.errand == id; });
   if (found == queue->prompts.end()) return std::nullopt;
-  return Errand{*found->errand, found->terms.value_or(TurnTerms()), found->scope()};
+  return Errand{*found->errand, found->terms.value_or(TurnTerms()), found->scope(),
+                found->is_awaited};
 }
 
 bool TurnQueue::has_prompts_of(std::string_view errand) const {

@@ -45,6 +45,16 @@ void merge(BraskTurnQueuePrompt& into, const BraskTurnQueuePrompt& note) {
 
 }  // namespace
 
+void BraskTurnQueuePrompt::set_errand(const Errand& it) {
+  errand = it.id;
+  is_awaited = it.is_awaited;
+  terms = it.terms;
+  workspace_id = it.scope.workspace_id;
+  workspace_path = it.scope.workspace_path;
+  remote_connection_id = it.scope.remote_connection_id;
+  remote_ssh_host = it.scope.remote_ssh_host;
+}
+
 std::string BraskTurnQueuePrompt::display_text() const {
   if (!is_delivery()) return content;
   const auto draft = composer_draft ? (*composer_draft)["value"].text() : std::nullopt;
@@ -62,6 +72,7 @@ BraskTurnQueuePrompt BraskTurnQueuePrompt::public_view() const {
   BraskTurnQueuePrompt view = *this;
   view.kept_by.reset();
   view.errand.reset();
+  view.is_awaited = false;
   view.terms.reset();
   if (is_delivery()) {
     view.content = display_text();

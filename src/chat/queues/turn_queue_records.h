@@ -38,6 +38,7 @@ struct BraskTurnQueuePrompt {
   std::vector<std::string> bg_job_ids;  // background jobs of whose end it tells
   std::optional<std::string> kept_by;   // the TurnQueue that will start it, or has started its turn
   std::optional<std::string> errand;    // to which it belongs
+  bool is_awaited = false;              // as Errand has it
   std::optional<TurnTerms> terms;
   std::string brief = {};  // says the same in fewer words, if it has to share a turn; isn't stored
 
@@ -51,6 +52,7 @@ struct BraskTurnQueuePrompt {
     f("errand", it.errand);
     f("id", it.id, required);
     f("imageContexts", it.image_contexts, omit_if(it.image_contexts.empty()));
+    f("isAwaited", it.is_awaited, omit_if(!it.is_awaited));
     f("keptBy", it.kept_by);
     f("mode", it.mode, required);
     f("origin", it.origin);
@@ -70,6 +72,7 @@ struct BraskTurnQueuePrompt {
   bool is_note() const { return mode == kAccepted && !is_active(); }
   // The outcome of delegated work, which is no text for users.
   bool is_delivery() const { return origin == kDeliveryOrigin; }
+  void set_errand(const Errand& errand);
   std::string display_text() const;
   SessionScope scope() const;
   // As the application gets it.

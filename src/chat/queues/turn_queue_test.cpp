@@ -131,6 +131,9 @@ TEST_F(TurnQueueTest, BringsToLifeWhatABusySessionHadAccepted) {
   first->note_accepted("t", "first");  // which has begun
   first->note_accepted("t", "later", {}, {.model = "large"});
   EXPECT_THAT(first->list("t"), IsEmpty());
+  BraskTurnQueuePrompt awaited{.id = "lost", .session_id = "t", .content = "lost", .mode = "queue"};
+  awaited.set_errand({.id = "e", .is_awaited = true});  // by a process that will be gone
+  first->add_if(awaited, [] { return true; });
   first->drain("t");
   EXPECT_THAT(second->take_over(), IsEmpty());
   first.reset();

@@ -175,24 +175,21 @@ bool JobWakeUps::deliver(const EndedJob& job) {
   const DaemonBackgroundJobView& view = job.view;
   const auto scope = find_session(view.session_id, view.workspace_path);
   if (!scope) return false;
-  const auto errand = errands_.find(view.errand);
-  const SessionScope& place = errand ? errand->scope : *scope;
   const std::string notice(view.status == Status::cancelled ? kCancelledNotice : "");
-  const BraskTurnQueuePrompt prompt{.id = new_uuid(),
-                                    .session_id = view.session_id,
-                                    .content = build_wake_prompt(job) + notice,
-                                    .mode = "queue",
-                                    .created_at = job_time(),
-                                    .origin = "brask_bg_job",
-                                    .composer_draft = Json{{"value", build_wake_summary(job)},
-                                                           {"contexts", JsonArray()},
-                                                           {"pendingLargePastes", JsonObject()}},
-                                    .workspace_id = place.workspace_id,
-                                    .workspace_path = place.workspace_path,
-                                    .bg_job_ids = {view.id},
-                                    .errand = errand ? std::optional(errand->id) : std::nullopt,
-                                    .terms = errand ? std::optional(errand->terms) : std::nullopt,
-                                    .brief = build_header(job) + build_instruction(job) + notice};
+  BraskTurnQueuePrompt prompt{.id = new_uuid(),
+                              .session_id = view.session_id,
+                              .content = build_wake_prompt(job) + notice,
+                              .mode = "queue",
+                              .created_at = job_time(),
+                              .origin = "brask_bg_job",
+                              .composer_draft = Json{{"value", build_wake_summary(job)},
+                                                     {"contexts", JsonArray()},
+                                                     {"pendingLargePastes", JsonObject()}},
+                              .workspace_id = scope->workspace_id,
+                              .workspace_path = scope->workspace_path,
+                              .bg_job_ids = {view.id},
+                              .brief = build_header(job) + build_instruction(job) + notice};
+  if (const auto errand = errands_.find(view.errand)) prompt.set_errand(*errand);
   try {
     return errands_.queue().add_if(prompt, [&] { return is_expected(view); });
   } catch (const Failure& failure) {

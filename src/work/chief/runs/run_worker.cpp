@@ -1,4 +1,6 @@
 // The run of a worker: one turn, in a working tree of its own if it writes.
+#include <atomic>
+
 #include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
@@ -127,8 +129,12 @@ void ChiefRuns::run_worker(const ClaimedWorker& claimed, Live& live) {
                      {{"missionId", run.mission_id}, {"workerId", run.id}});
       }
     };
-    // Another daemon may have given the run up.
+    std::atomic<bool> waits_for_jobs = false;  // which isn't the silence that the user hears of
+    listener.waits = [&](const auto&, const auto&) { waits_for_jobs = true; };
+    listener.goes_on = [&] { waits_for_jobs = false; };
     listener.may_go_on = [&] {
+      if (waits_for_jobs) chief_.note_activity(run.id, ledger_time());
+      // Another daemon may have given the run up.
       const auto now = store_.read(ledger::find_worker, run.id);
       return !now || is_live(now->status);
     };

@@ -239,6 +239,36 @@ TEST_F(ChiefTest, GoesOnWithAnAssistantWhereADeadDaemonLeftHim) {
             "completed");
 }
 
+TEST_F(ChiefTest, HearsWhatAMissionHasComeToAndNotThatItsJobRuns) {
+  daemon->result("create_assistant_workspace", {{"name", "Anna"}});
+  const std::string go = files / "go";
+  model.reply(
+      tool_call(
+          "1", "CallDeferredTool",
+          {{"name", "job_start"},
+           {"arguments",
+            {{"title", "Boil"}, {"command", "while [ ! -e " + go + " ]; do sleep 0.1; done"}}}}),
+      "Make tea");
+  model.reply(text({"It boils."}), "Make tea");
+  const Json mission =
+      chief("dispatch_mission",
+            {{"callerTier", "chief"}, {"leadAssistantId", "Anna"}, {"title", "Make tea"}});
+  const auto now = [&] { return (*chief("overview")["delegations"].array()).at(0); };
+  while (now()["status"] != "waiting") sleep_for(std::chrono::milliseconds(20));
+  EXPECT_THAT(std::string(*now()["lastReport"].text()), testing::StartsWith("It boils."));
+  model.reply(text({"Two cups."}), "For two");
+  daemon->result("brask_worker_send",
+                 {{"workerId", mission["delegation"]["delegationId"]}, {"content", "For two"}});
+  while (now()["lastReport"].text().value().find("Two cups.") != 0) {
+    sleep_for(std::chrono::milliseconds(20));
+  }
+  EXPECT_EQ(now()["status"], "waiting");
+  model.reply(text({"It's ready"}), "Brask Background Job Completed");
+  std::ofstream(go) << "";
+  while (now()["status"] != "completed") sleep_for(std::chrono::milliseconds(20));
+  EXPECT_EQ(now()["lastReport"], "It's ready");
+}
+
 TEST_F(ChiefTest, HasWorkersOfOtherPrograms) {
   add_stub_agent();
   chief("dispatch_mission", {{"leadAssistantId", "anna"},

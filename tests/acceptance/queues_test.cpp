@@ -149,16 +149,25 @@ TEST_F(QueuesTest, SteeringReachesTheNextRequestOrATurnOfItsOwn) {
   EXPECT_THAT(said(1), ElementsAre("user: Look up"));
   daemon->event("agentic://dialog-turn-completed");
 
-  // What the running turn hasn't got to yet is there after a crash.
-  keep_busy("call_2");
-  enqueue("Look down", "steer");
-  die_and_start();
+  // The same, said in another way.
   model.reply(text({"Yes."}));
-  ask("Go on");
-  const auto later = messages(model.request());
-  EXPECT_THAT(std::vector(later.end() - 2, later.end()),
-              ElementsAre("user: Look down", "user: Go on"));
-  EXPECT_EQ(model.requests(), 5u);
+  daemon->result("steer_dialog_turn", {{"sessionId", session}, {"content", "Look behind you"}});
+  EXPECT_THAT(said(1), ElementsAre("user: Look behind you"));
+  daemon->event("agentic://dialog-turn-completed");
+}
+
+// Nobody has to speak there first.
+TEST_F(QueuesTest, WhatABusyChatHasAcceptedBeginsAfterACrash) {
+  keep_busy("call_1");
+  ask("Look up");
+  enqueue("Look down", "steer");
+  daemon->result("steer_dialog_turn", {{"sessionId", session}, {"content", "Look left"}});
+  for (int i = 0; i < 3; ++i) model.reply(text({"Yes."}));
+  die_and_start();
+  EXPECT_THAT(said(3), ElementsAre("user: Look up", "user: Look down", "user: Look left"));
+  daemon->event("agentic://dialog-turn-completed");
+  die_and_start();
+  EXPECT_EQ(model.requests(), 4u);
 }
 
 TEST_F(QueuesTest, WhatIsMeantForAnotherMachineReachesNoTurnHere) {

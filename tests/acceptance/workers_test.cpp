@@ -82,6 +82,44 @@ TEST_F(WorkersTest, TellTheirItemHowTheyHaveFared) {
   EXPECT_EQ((*last["events"].array())[0]["body"], "All done");
 }
 
+TEST_F(WorkersTest, AreDoneWhenTheirJobsAre) {
+  model.reply(
+      tool_call("1", "CallDeferredTool",
+                {{"name", "job_start"},
+                 {"arguments", {{"title", "Build"}, {"command", "sleep 1; echo 4$((1 + 1))"}}}}));
+  model.reply(text({"It builds."}));
+  model.reply(tool_calls({{"2", "Write", {{"path", "result"}, {"content", "42"}}}}));
+  model.reply(text({"It's built."}));
+  daemon->result("brask_worker_start",
+                 {{"prompt", "Build it"}, {"workspaceRoot", project.path().string()}});
+  EXPECT_EQ(when("waiting")["lastReport"], "Build it");
+  EXPECT_EQ(when("completed")["lastReport"], "It's built.");
+  EXPECT_EQ(read_file(project / "result"), "42");
+}
+
+TEST_F(WorkersTest, GoOnWhereADeadDaemonLeftThem) {
+  project.commit();
+  const Json item = daemon->result("brask_item_create", {{"title", "Paint"}});
+  model.reply(stall());
+  const Json worker =
+      daemon->result("brask_worker_start", {{"prompt", "Paint it"},
+                                            {"itemId", item["id"]},
+                                            {"workspaceRoot", project.path().string()},
+                                            {"isolate", true}});
+  model.request();
+  start();
+  const Json left = (*daemon->result("brask_worker_list").array()).at(0);
+  EXPECT_EQ(left["status"], "interrupted");
+  EXPECT_EQ(left["branch"], worker["branch"]);
+  EXPECT_THAT(write_json(daemon->result("brask_item_get", {{"itemId", item["id"]}})),
+              HasSubstr("\"status\":\"interrupted\""));
+  model.reply(tool_calls({{"1", "Write", {{"path", "wall"}, {"content", "blue"}}}}));
+  model.reply(text({"It's blue."}));
+  daemon->result("brask_worker_send", {{"workerId", worker["id"]}, {"content", "Go on"}});
+  EXPECT_EQ(when("completed")["lastReport"], "It's blue.");
+  EXPECT_EQ(read_file(std::string(*worker["worktreePath"].text()) + "/wall"), "blue");
+}
+
 // Several windows may talk to a worker that has waited until now.
 TEST_F(WorkersTest, HearAllThatTheyAreTold) {
   const Json worker = daemon->result("brask_worker_dispatch", {{"title", "Later"}});

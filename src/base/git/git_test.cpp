@@ -137,6 +137,34 @@ TEST(RunGit, StartsNoProgramOfASubmoduleToLook) {
   EXPECT_TRUE(std::filesystem::exists(ran));
 }
 
+// What a partial clone lacks is fetched only for those who want to see it.
+TEST(RunGit, FetchesNothingToLook) {
+  const TestRepository repository;
+  const std::string program = repository / "program", ran = repository / "ran";
+  repository.write("program", "#!/bin/sh\ntouch '" + ran + "'\n");
+  std::filesystem::permissions(program, std::filesystem::perms::owner_all);
+  repository.write("old", "a\nb\nc\n");
+  repository.commit();
+  for (const auto& [setting, value] : std::initializer_list<std::pair<const char*, std::string>>{
+           {"core.repositoryFormatVersion", "1"},
+           {"extensions.partialClone", "origin"},
+           {"remote.origin.url", "ssh://nowhere/x"},
+           {"remote.origin.promisor", "true"},
+           {"core.sshCommand", program}}) {
+    repository.git({"config", setting, value});
+  }
+  const std::string lacking = repository.git({"rev-parse", "HEAD:old"});
+  repository.git({"mv", "old", "new"});
+  repository.write("new", "a\nb\nc\nd\n");
+  repository.git({"add", "new"});
+  std::filesystem::remove(repository / ".git/objects" / lacking.substr(0, 2) / lacking.substr(2));
+  EXPECT_EQ(git_text(repository.path(), {"status", "--porcelain"}, {.foreign_filters = false}),
+            "A  new\nD  old\n");
+  EXPECT_FALSE(std::filesystem::exists(ran));
+  run_git(repository.path(), {"diff", "HEAD"});
+  EXPECT_TRUE(std::filesystem::exists(ran));
+}
+
 // Where it isn't plain which repository git will find.
 TEST(RunGit, StartsNoProgramOfAHiddenRepositoryToLook) {
   const TestRepository repository;
@@ -169,7 +197,7 @@ TEST(RunGit, StartsNoProgramOfAHiddenRepositoryToLook) {
     EXPECT_TRUE(look(directory, true)) << directory;
   };
   check(elsewhere / "link");
-  check(bare);
+  EXPECT_FALSE(look(bare, true));
   std::filesystem::create_directory(repository / "inner/.git");
   check(repository / "inner");
 }

@@ -9,6 +9,7 @@
 #include <system_error>
 #include <utility>
 
+#include "base/files/directory_tree.h"
 #include "base/files/read_file.h"
 #include "base/git/git_error.h"
 #include "base/git/linked_tree.h"
@@ -38,6 +39,7 @@ Environment environment_of(const GitOptions& options) {
   environment["GIT_TERMINAL_PROMPT"] = "0";
   environment["GCM_INTERACTIVE"] = "never";
   if (!options.changes) environment["GIT_OPTIONAL_LOCKS"] = "0";
+  if (!options.foreign_filters) environment["GIT_NO_LAZY_FETCH"] = "1";
   if (!options.index_file.empty()) {
     environment["GIT_INDEX_FILE"] = options.index_file;
     add_settings(environment, {{"core.hooksPath", "/dev/null"}});
@@ -48,6 +50,16 @@ Environment environment_of(const GitOptions& options) {
   }
   environment["LC_MESSAGES"] = "C";
   return environment;
+}
+
+// Whether the user himself keeps a repository without a working tree there. Inside of a working tree
+// anybody may have put the files that make one, with settings that name programs.
+bool may_be_bare(const std::filesystem::path& directory) {
+  if (directory.empty()) return false;  // the arguments say where git works
+  std::error_code error;
+  const std::string place = std::filesystem::absolute(directory, error).lexically_normal();
+  const auto around = git_directories(place);
+  return !around || place == around->shared || is_below(around->shared.native(), place);
 }
 
 void refuse_pipe(const std::filesystem::path& file) {
@@ -83,11 +95,17 @@ bool may_say(const std::filesystem::path& file, std::size_t largest, const auto&
   }
 }
 
-bool may_name_filters(const std::filesystem::path& settings) {
+bool settings_say(const std::filesystem::path& settings,
+                  std::initializer_list<std::string_view> words) {
   constexpr std::size_t kLargest = 1 << 20;
-  return may_say(settings, kLargest, [](std::string_view text) {
-    return contains_any(to_lower(text), {"[filter", "[include", "worktreeconfig"});
+  return may_say(settings, kLargest, [&](std::string_view text) {
+    return contains_any(to_lower(text), words) ||
+           contains_any(to_lower(text), {"[include", "worktreeconfig"});
   });
+}
+
+bool may_name_filters(const std::filesystem::path& settings) {
+  return settings_say(settings, {"[filter"});
 }
 
 // Adds settings that take from a repository and its submodules the filters that their own settings
@@ -101,6 +119,10 @@ void take_filters(const std::filesystem::path& directory, GitSettings& settings,
     return run(git_command(git->top, std::move(arguments), {.changes = true, .shell_path = false}))
         .text;
   };
+  // To find renamed files git looks into old ones, which it may lack.
+  if (depth == 0 && settings_say(git->shared / "config", {"promisor", "partialclone"})) {
+    settings.emplace_back("status.renames", "false");
+  }
   if (may_name_filters(git->shared / "config")) {
     const std::string named =
         ask({"config", "-z", "--show-scope", "--get-regexp", R"(^filter\..*\.(clean|process)$)"});
@@ -167,6 +189,7 @@ Command git_command(std::string directory, std::vector<std::string> arguments,
   std::vector<std::string> all;
   for (const char* setting : kPlainAnswers) all.insert(all.end(), {"-c", setting});
   if (!options.changes) all.insert(all.end(), {"-c", "core.fsmonitor=false"});
+  if (!may_be_bare(directory)) all.insert(all.end(), {"-c", "safe.bareRepository=explicit"});
   all.insert(all.end(), std::move_iterator(arguments.begin()), std::move_iterator(arguments.end()));
   if (!options.paths.empty()) all.push_back("--");
   for (const auto& path : options.paths) {

@@ -19,7 +19,7 @@ struct GitOptions {
   bool changes = false;
   // Whether git runs filters that the repository's own settings name. Anybody may have written one
   // that was unpacked, so who asks unbidden which files have changed does without. Then a file that
-  // was only touched may count as changed.
+  // was only touched may count as changed, and what a partial clone lacks isn't fetched.
   bool foreign_filters = true;
   // What the command is about, put behind "--". Each means that file or directory alone,
   // whatever characters are in it. For commands that take pathspecs.

@@ -72,7 +72,10 @@ TEST_F(GitCommandsTest, TakeAChangeToTheRemote) {
             "src/[id].txt src/i.txt ");
   call("git_add_files", {{"path", below}, {"files", JsonArray{"src/[id].txt"}}});
   EXPECT_EQ(paths_in(call("git_get_status")["staged"]), "src/[id].txt ");
-  EXPECT_THAT(failure("git_get_diff", {{"staged", true}, {"reviewSafe", true}}), HasSubstr("+2"));
+  repository_.git({"config", "diff.external", "echo"});  // which people have for their own eyes
+  for (const bool safe : {false, true}) {
+    EXPECT_THAT(failure("git_get_diff", {{"staged", true}, {"reviewSafe", safe}}), HasSubstr("+2"));
+  }
   const Json done = call("git_commit", {{"params", {{"message", " Zwei "}, {"signoff", true}}}});
   EXPECT_EQ(write_json(done["data"]),
             R"({"all":null,"amend":null,"author":null,"message":" Zwei ","noVerify":null,)"

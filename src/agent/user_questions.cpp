@@ -17,14 +17,11 @@ namespace {
 // In the questions, when they come with a time limit.
 constexpr std::string_view kDeadline = "responseDeadlineMs";
 
-Failure not_found(const std::string& tool_id) {
-  return Failure("Waiting channel not found: " + tool_id);
-}
-
 }  // namespace
 
 struct UserQuestions::Entry {
   PendingUserQuestion question;
+  const QuestionName name;
   const std::vector<UserQuestionController> controllers;
   const std::uint64_t number;  // rises from one question to the next
 
@@ -69,31 +66,24 @@ UserQuestions::Outcome UserQuestions::ask(PendingUserQuestion question,
   const std::uint64_t number = last_number++;
   question.registered_at_ms = static_cast<std::uint64_t>(unix_milliseconds());
   question.interaction_started = false;
-  std::shared_ptr<Entry> entry, replaced;
-  PendingUserQuestion asked;
+  question.call_id = question.tool_id;
+  std::shared_ptr<Entry> entry;
   {
-    const auto entries = entries_.lock();
-    const auto taken = entries->find(question.tool_id);
-    if (taken != entries->end() && taken->second->question.session_id != question.session_id) {
-      question.tool_id += "#" + std::to_string(number);
-    }
-    asked = question;
-    entry = std::make_shared<Entry>(std::move(question), std::move(controllers), number);
-    replaced = std::exchange((*entries)[asked.tool_id], entry);
+    const auto state = state_.lock();
+    const QuestionName name = state->names.give(question.session_id, question.call_id);
+    question.tool_id = name.id;
+    entry = std::make_shared<Entry>(question, name, std::move(controllers), number);
+    state->entries.emplace(name.id, entry);
   }
-  const std::string& tool_id = asked.tool_id;
-  if (replaced) replaced->end(Withdrawn());
   changed();
 
   // Takes the question away. False when that has happened already, or the user has begun to
   // answer and `only_unseen` is set.
   const auto remove = [&](bool only_unseen) {
     {
-      const auto entries = entries_.lock();
-      const auto mine = entries->find(tool_id);
-      if (mine == entries->end() || mine->second != entry) return false;
+      const auto state = state_.lock();
       if (only_unseen && entry->question.interaction_started) return false;
-      entries->erase(mine);
+      if (state->entries.erase(entry->name.id) == 0) return false;
     }
     changed();
     return true;
@@ -102,7 +92,7 @@ UserQuestions::Outcome UserQuestions::ask(PendingUserQuestion question,
     const decltype(remove)& then;
     ~Leaving() { then(false); }
   } leaving{remove};
-  if (announce) announce(asked);
+  if (announce) announce(question);
 
   using Progress = Entry::Progress;
   auto begun = entry->progress.until(
@@ -113,44 +103,51 @@ UserQuestions::Outcome UserQuestions::ask(PendingUserQuestion question,
           })).outcome;
 }
 
-void UserQuestions::start_interaction(const std::string& session_id, const std::string& tool_id) {
+std::shared_ptr<UserQuestions::Entry> UserQuestions::State::find(
+    const AnsweredQuestion& question) const {
+  std::vector<OpenQuestion> open;
+  for (const auto& [id, entry] : entries) open.push_back({entry->name, entry->sessions()});
+  const auto id = find_question(open, question);
+  return id ? entries.at(*id) : nullptr;
+}
+
+bool UserQuestions::start_interaction(const AnsweredQuestion& question) {
   {
-    const auto entries = entries_.lock();
-    const auto found = entries->find(tool_id);
-    if (found == entries->end() || !found->second->sessions().contains(session_id)) {
-      throw not_found(tool_id);
-    }
-    Entry& entry = *found->second;
-    if (entry.question.interaction_started) return;
-    entry.question.interaction_started = true;
-    if (entry.question.questions.object()) entry.question.questions.set(kDeadline, nullptr);
-    entry.progress.update([](auto& now) { now.started = true; });
+    const auto state = state_.lock();
+    const auto entry = state->find(question);
+    if (!entry) return false;
+    if (entry->question.interaction_started) return true;
+    entry->question.interaction_started = true;
+    if (entry->question.questions.object()) entry->question.questions.set(kDeadline, nullptr);
+    entry->progress.update([](auto& now) { now.started = true; });
   }
   changed();
+  return true;
 }
 
-void UserQuestions::cancel(const std::string& session_id, const std::string& tool_id) {
-  const auto entry = take(tool_id, &session_id);
-  if (!entry) throw not_found(tool_id);
-  entry->end(Withdrawn());
+bool UserQuestions::answer(const AnsweredQuestion& question, Json answers) {
+  return end(question, std::move(answers));
 }
 
-void UserQuestions::answer(const std::string& tool_id, Json answers) {
-  const auto entry = take(tool_id);
-  if (!entry) throw not_found(tool_id);
-  entry->end(std::move(answers));
-}
+bool UserQuestions::cancel(const AnsweredQuestion& question) { return end(question, Withdrawn()); }
 
-bool UserQuestions::cancel(const std::string& tool_id) {
-  const auto entry = take(tool_id);
-  if (entry) entry->end(Withdrawn());
-  return entry != nullptr;
+bool UserQuestions::end(const AnsweredQuestion& question, Outcome outcome) {
+  std::shared_ptr<Entry> entry;
+  {
+    const auto state = state_.lock();
+    entry = state->find(question);
+    if (!entry) return false;
+    state->entries.erase(entry->name.id);
+  }
+  changed();
+  entry->end(std::move(outcome));
+  return true;
 }
 
 std::vector<PendingUserQuestion> UserQuestions::pending(const std::string& session_id) const {
   std::map<std::uint64_t, PendingUserQuestion> by_age;
-  const auto entries = entries_.lock();
-  for (const auto& [tool_id, entry] : *entries) {
+  const auto state = state_.lock();
+  for (const auto& [id, entry] : state->entries) {
     if (entry->sessions().contains(session_id)) {
       by_age.emplace(entry->number, entry->shown_in(session_id));
     }
@@ -162,27 +159,11 @@ std::vector<PendingUserQuestion> UserQuestions::pending(const std::string& sessi
 
 std::map<std::string, std::size_t> UserQuestions::counts() const {
   std::map<std::string, std::size_t> counts;
-  const auto entries = entries_.lock();
-  for (const auto& [tool_id, entry] : *entries) {
+  const auto state = state_.lock();
+  for (const auto& [id, entry] : state->entries) {
     for (const auto& session : entry->sessions()) ++counts[session];
   }
   return counts;
-}
-
-// Removes a question, if it is there and, when one is given, the session shows it.
-std::shared_ptr<UserQuestions::Entry> UserQuestions::take(const std::string& tool_id,
-                                                          const std::string* session_id) {
-  std::shared_ptr<Entry> entry;
-  {
-    const auto entries = entries_.lock();
-    const auto found = entries->find(tool_id);
-    if (found == entries->end()) return nullptr;
-    if (session_id && !found->second->sessions().contains(*session_id)) return nullptr;
-    entry = std::move(found->second);
-    entries->erase(found);
-  }
-  changed();
-  return entry;
 }
 
 void UserQuestions::changed() {

@@ -14,6 +14,7 @@
 #include <variant>
 #include <vector>
 
+#include "agent/question_names.h"
 #include "base/async/deadline.h"
 #include "base/async/watched.h"
 #include "base/json/record.h"
@@ -21,16 +22,18 @@
 namespace brask {
 
 struct PendingUserQuestion {
-  std::string tool_id;  // of the call that asks; it names the question
+  std::string tool_id;  // of the call that asks, until the question gets a name of its own
   std::string session_id;
   std::optional<std::string> dialog_turn_id;
   std::optional<std::string> model_round_id;
   Json questions;
   std::uint64_t registered_at_ms = 0;  // set when it is asked
   bool interaction_started = false;
+  std::string call_id = {};  // of the call that asks; set when it is asked
 
   static void fields(auto& f, auto& it) {
     f("toolId", it.tool_id);
+    f("callId", it.call_id);
     f("sessionId", it.session_id);
     f("dialogTurnId", it.dialog_turn_id);
     f("modelRoundId", it.model_round_id);
@@ -48,27 +51,22 @@ struct UserQuestionController {
 
 class UserQuestions {
  public:
-  struct Withdrawn {};  // cancelled, or another question has taken its place
+  struct Withdrawn {};
   struct TimedOut {};
   using Outcome = std::variant<Json, Withdrawn, TimedOut>;
 
   // Waits for the answer; the deadline holds only until the user begins to answer.
-  // However this ends, the question is gone afterwards. Models repeat the ids of their calls:
-  // when another session has asked under the same one, this question gets a name of its own.
-  // `announce` hears of it as soon as it can be answered.
+  // However this ends, the question is gone afterwards. `announce` hears of it, with the name that
+  // it has, as soon as it can be answered.
   using Announce = std::function<void(const PendingUserQuestion&)>;
   Outcome ask(PendingUserQuestion question, std::vector<UserQuestionController> controllers = {},
               Deadline deadline = kNever, const Announce& announce = {});
 
-  // The user has begun to answer. Like cancel() with a session, this throws Failure
-  // when that session doesn't show the question.
-  void start_interaction(const std::string& session_id, const std::string& tool_id);
-  void cancel(const std::string& session_id, const std::string& tool_id);
-
-  // Throws Failure when nobody waits for the answer.
-  void answer(const std::string& tool_id, Json answers);
-  // Whether there was such a question.
-  bool cancel(const std::string& tool_id);
+  // The user has begun to answer. Like the others, this is false when nobody waits for that answer,
+  // and throws Failure when it may mean several questions.
+  bool start_interaction(const AnsweredQuestion& question);
+  bool answer(const AnsweredQuestion& question, Json answers);
+  bool cancel(const AnsweredQuestion& question);
 
   // The questions that a session shows, oldest first.
   std::vector<PendingUserQuestion> pending(const std::string& session_id) const;
@@ -80,12 +78,17 @@ class UserQuestions {
 
  private:
   struct Entry;
-  using Entries = std::map<std::string, std::shared_ptr<Entry>>;
+  struct State {
+    std::map<std::string, std::shared_ptr<Entry>> entries;  // by the ids of the questions
+    QuestionNames names;
 
-  std::shared_ptr<Entry> take(const std::string& tool_id, const std::string* session_id = nullptr);
+    std::shared_ptr<Entry> find(const AnsweredQuestion& question) const;
+  };
+
+  bool end(const AnsweredQuestion& question, Outcome outcome);
   void changed();
 
-  Guarded<Entries> entries_;
+  Guarded<State> state_;
   Watched<std::uint64_t> revision_;
 };
 

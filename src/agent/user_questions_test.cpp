@@ -41,13 +41,13 @@ TEST_F(UserQuestionsTest, EverySessionThatShowsAQuestionMayAnswerIt) {
   EXPECT_EQ(shown[0].model_round_id, std::nullopt);
   EXPECT_NE(shown[0].questions.find("responseHostNowMs"), nullptr);
 
-  EXPECT_EQ(failure_of([&] { questions.cancel("x", "t1"); }), "Waiting channel not found: t1");
-  questions.answer("t1", 7);
+  EXPECT_FALSE(questions.cancel({"t1", "x"}));
+  EXPECT_TRUE(questions.answer({"t1"}, 7));
   EXPECT_EQ(std::get<Json>(first.join()), Json(7));
-  questions.cancel("b", "t2");
+  EXPECT_TRUE(questions.cancel({"t2", "b"}));
   EXPECT_TRUE(std::holds_alternative<UserQuestions::Withdrawn>(second.join()));
-  EXPECT_NE(failure_of([&] { questions.answer("t2", 7); }), "");
-  EXPECT_FALSE(questions.cancel("t2"));
+  EXPECT_FALSE(questions.answer({"t2"}, 7));
+  EXPECT_FALSE(questions.cancel({"t2"}));
 }
 
 TEST_F(UserQuestionsTest, TheDeadlineHoldsUntilTheUserBegins) {
@@ -61,60 +61,60 @@ TEST_F(UserQuestionsTest, TheDeadlineHoldsUntilTheUserBegins) {
     return questions.ask(
         {.tool_id = "t2", .session_id = "s", .questions = {{"responseDeadlineMs", 1}}},
         {{"a", "turn"}}, Clock::now(), [&](const PendingUserQuestion&) {
-          questions.start_interaction("a", "t2");
-          questions.start_interaction("s", "t2");
+          questions.start_interaction({"t2", "a"});
+          questions.start_interaction({"t2", "s"});
           begun.set(true);
         });
   });
   wait_for(begun.until(true));
   EXPECT_EQ(questions.pending("s")[0].questions["responseDeadlineMs"], Json());
   EXPECT_EQ(wait_any(late.end(), at(after(20ms))).index(), 1u);
-  questions.answer("t2", "late");
+  questions.answer({"t2"}, "late");
   EXPECT_EQ(std::get<Json>(late.join()), Json("late"));
 }
 
 TEST_F(UserQuestionsTest, AnAnswerAtTheLastMomentIsNotLost) {
   for (int round = 0; round < 3000; ++round) {
     const Deadline deadline = after(150us);
-    auto asked = ask("t", deadline);
+    const std::string name = std::to_string(round);
+    auto asked = ask(name, deadline);
     const Deadline answered = deadline + round % 100 * 1us;
     while (Clock::now() < answered) {
     }
-    const bool taken = failure_of([&] { questions.answer("t", 7); }).empty();
+    const bool taken = questions.answer({name}, 7);
     ASSERT_EQ(std::holds_alternative<Json>(asked.join()), taken);
   }
 }
 
 TEST_F(UserQuestionsTest, AQuestionGoesWithWhoeverAsked) {
-  auto replaced = ask("t");
   auto asked = ask("t");
-  EXPECT_TRUE(std::holds_alternative<UserQuestions::Withdrawn>(replaced.join()));
   EXPECT_EQ(questions.pending("s").size(), 1u);
   asked = {};
   EXPECT_TRUE(questions.pending("s").empty());
 }
 
-TEST(UserQuestionsOfTwoSessions, KeepApartWhatHasOneId) {
+// Some services number the calls of each chat anew, or even those of each reply.
+TEST(UserQuestionsOfOneId, AreAnsweredInTheSessionThatIsNamed) {
   UserQuestions questions;
-  const auto ask = [&](const std::string& session, Watched<std::string>& name) {
-    return spawn([&, session] {
-      const auto outcome =
-          questions.ask({.tool_id = "call_1", .session_id = session}, {}, kNever,
-                        [&](const PendingUserQuestion& asked) { name.set(asked.tool_id); });
-      return std::get<Json>(outcome);
+  const auto ask = [&](const std::string& session) {
+    auto changes = questions.revision().changes();
+    auto asking = spawn([&, session] {
+      return std::get<Json>(questions.ask({.tool_id = "call_0", .session_id = session}));
     });
+    wait_for(changes);
+    return asking;
   };
-  const auto named = [](const std::string& name) { return !name.empty(); };
-  Watched<std::string> first, second;
-  auto mine = ask("s1", first);
-  EXPECT_EQ(wait_for(first.until(named)), "call_1");
-  auto other = ask("s2", second);
-  const std::string name = wait_for(second.until(named));
-  EXPECT_NE(name, "call_1");
-  questions.answer(name, "two");
-  questions.answer("call_1", "one");
-  EXPECT_EQ(mine.join(), "one");
-  EXPECT_EQ(other.join(), "two");
+  auto first = ask("s1"), other = ask("s2"), second = ask("s1");
+  EXPECT_NE(failure_of([&] { questions.answer({"call_0"}, "whose?"); }), "");
+  EXPECT_TRUE(questions.answer({"call_0", "s2"}, "other"));
+  EXPECT_TRUE(questions.answer({"call_0", "s1"}, "first"));
+  EXPECT_FALSE(questions.answer({"call_0", "s1"}, "a double click"));
+  const PendingUserQuestion last = questions.pending("s1").at(0);
+  EXPECT_EQ(last.call_id, "call_0");
+  EXPECT_TRUE(questions.answer({last.tool_id, "s1"}, "second"));
+  EXPECT_EQ(first.join(), "first");
+  EXPECT_EQ(other.join(), "other");
+  EXPECT_EQ(second.join(), "second");
 }
 
 }  // namespace

@@ -9,13 +9,18 @@ namespace brask {
 
 namespace {
 
-std::optional<std::string> request_id_of(const Json& request) {
-  return first_text(request, {"toolCallId", "tool_call_id", "callId", "call_id", "requestId",
-                              "request_id", "toolId", "tool_id"});
-}
-
 std::string optional_session(const Json& request) {
   return first_text(request, {"sessionId", "session_id"}).value_or("");
+}
+
+// Nothing when the answer names none. The id of a question goes before that of its call.
+std::optional<AnsweredQuestion> answered_question(const Json& request) {
+  const std::string session = optional_session(request);
+  if (const auto id = first_text(request, {"requestId", "request_id"}))
+    return {{*id, session, true}};
+  const auto name =
+      first_text(request, {"toolCallId", "tool_call_id", "callId", "call_id", "toolId", "tool_id"});
+  return name ? std::optional(AnsweredQuestion{*name, session}) : std::nullopt;
 }
 
 Json answered(bool resolved, std::string_view member, const std::string& id) {
@@ -25,16 +30,15 @@ Json answered(bool resolved, std::string_view member, const std::string& id) {
 // A tool may run, or must not.
 Json resolve_tool_call(Call& call, DaemonPermissionBroker& permissions, bool allow) {
   const Json& request = call.params();
-  const auto id = request_id_of(request);
-  if (!id) throw Failure("Missing 'toolCallId' / 'callId' / 'requestId' parameter");
+  const auto question = answered_question(request);
+  if (!question) throw Failure("Missing 'toolCallId' / 'callId' / 'requestId' parameter");
   const bool always =
       request["always"].boolean().value_or(request["remember"].boolean().value_or(false));
   const auto reply = !allow   ? PermissionReply::reject
                      : always ? PermissionReply::always
                               : PermissionReply::once;
   const std::string reason = first_text(request, {"reason", "feedback"}).value_or("");
-  return answered(permissions.resolve(*id, reply, reason, optional_session(request)), "requestId",
-                  *id);
+  return answered(permissions.resolve(*question, reply, reason), "requestId", question->name);
 }
 
 // Nothing for a word that nobody knows.
@@ -68,37 +72,30 @@ std::string named_session(const Json& request) {
 
 Json respond(Call& call, DaemonPermissionBroker& permissions, bool batch) {
   const Json& request = call.params();
-  const auto id = first_text(
-      request, {"requestId", "request_id", "callId", "call_id", "toolCallId", "tool_call_id"});
-  if (!id) throw Failure("Missing 'requestId' parameter");
+  auto question = answered_question(request);
+  if (!question) throw Failure("Missing 'requestId' parameter");
   const auto reply = reply_of(request);
   const std::string reason = first_text(request, {"feedback", "reason"}).value_or("");
-  const std::string session = named_session(request);
+  question->session = named_session(request);
   if (!batch) {
-    return answered(reply && permissions.resolve(*id, *reply, reason, session), "requestId", *id);
+    return answered(reply && permissions.resolve(*question, *reply, reason), "requestId",
+                    question->name);
   }
   const auto ids =
-      reply ? permissions.resolve_batch(*id, *reply, reason, session) : std::vector<std::string>();
+      reply ? permissions.resolve_batch(*question, *reply, reason) : std::vector<std::string>();
   return JsonArray(ids.begin(), ids.end());
 }
 
 Json submit_answers(Call& call, UserQuestions& questions) {
   const Json& request = call.params();
-  const auto id =
-      first_text(request, {"toolId", "tool_id", "callId", "call_id", "requestId", "request_id"});
-  if (!id) throw Failure("Missing 'toolId' parameter");
-  bool resolved = true;
-  if (request["cancelled"].boolean() == true) {
-    resolved = questions.cancel(*id);
-  } else {
-    try {
-      const Json& answers = request["answers"];
-      questions.answer(*id, answers.is_null() ? Json(JsonObject()) : answers);
-    } catch (const Failure&) {
-      resolved = false;  // nobody waits for it
-    }
-  }
-  return answered(resolved, "toolId", *id);
+  const auto question = answered_question(request);
+  if (!question) throw Failure("Missing 'toolId' parameter");
+  const Json& answers = request["answers"];
+  const bool resolved =
+      request["cancelled"].boolean() == true
+          ? questions.cancel(*question)
+          : questions.answer(*question, answers.is_null() ? Json(JsonObject()) : answers);
+  return answered(resolved, "toolId", question->name);
 }
 
 std::string tool_of(const Json& request) {
@@ -121,7 +118,7 @@ void add_interaction_commands(Router& router, LiveSessions& sessions) {
              [&](Call& call) { return resolve_tool_call(call, permissions, false); });
   router.add("brask_kernel_resolve_permission", urgent(), [&](Call& call) -> Json {
     const auto request = call.read<KernelResolvePermissionRequest>();
-    return permissions.resolve(request.call_id,
+    return permissions.resolve({request.call_id},
                                request.allow ? PermissionReply::once : PermissionReply::reject,
                                request.reason.value_or(""));
   });
@@ -137,10 +134,7 @@ void add_interaction_commands(Router& router, LiveSessions& sessions) {
   // A question that is gone by now needs no more time.
   router.add("start_user_question_interaction", [&](Call& call) -> Json {
     const std::string session = call.deciding_text("sessionId", "session_id");
-    const std::string tool = call.deciding_text("toolId", "tool_id");
-    for (const PendingUserQuestion& question : questions.pending(session)) {
-      if (question.tool_id == tool) questions.start_interaction(session, tool);
-    }
+    questions.start_interaction({call.deciding_text("toolId", "tool_id"), session});
     return nullptr;
   });
 

@@ -20,7 +20,7 @@ Json cancel_tool(Call& call, DaemonPermissionBroker& permissions) {
   const auto id =
       first_text(call.params(), {"toolUseId", "tool_use_id", "toolId", "tool_id", "callId"});
   if (!id) throw Failure("Missing 'toolUseId' parameter");
-  if (permissions.resolve(*id, PermissionReply::reject, "Cancelled by user")) return nullptr;
+  if (permissions.resolve({*id}, PermissionReply::reject, "Cancelled by user")) return nullptr;
   throw Failure("Cannot cancel running tool '" + *id +
                 "' individually in the Electron daemon runtime; cancel the active dialog turn "
                 "instead");

@@ -267,11 +267,11 @@ TEST_F(ExternalSessionsTest, LetsAntigravityAskTheUser) {
       }
     }
   };
-  questions.answer(hear_question(form), {{"0", "Yes"}});
+  questions.answer({hear_question(form)}, {{"0", "Yes"}});
   EXPECT_EQ(end(turn), R"(completed: {"action": "accept", "content": {"ok": true}})");
-  questions.answer(hear_question(form), {{"0", "Perhaps"}});
+  questions.answer({hear_question(form)}, {{"0", "Perhaps"}});
   EXPECT_THAT(end(turn), HasSubstr("Answer does not match"));
-  questions.answer(hear_question("ask Run interaction_choice"), {{"0", "Reject"}});
+  questions.answer({hear_question("ask Run interaction_choice")}, {{"0", "Reject"}});
   EXPECT_EQ(end(turn), "completed: no");
   hear_question(form);
   sessions->cancel(session, {});

@@ -53,16 +53,13 @@ MobileApprovalsListResult approvals(const PhoneCall& call, bool with_resolved) {
 // False when nobody waits for that answer any more.
 bool answer_turn(const PhoneCall& call, const std::string& id, PhoneDecision decision,
                  const OptionalText& note) {
-  const bool allow = decision != PhoneDecision::deny;
   const Json answer =
-      allow ? call.try_ask_with(
-                  "confirm_tool_execution",
-                  {{"toolCallId", id}, {"always", decision == PhoneDecision::allow_session}})
-            : call.try_ask_with("reject_tool_execution", {{"toolCallId", id}, {"reason", note}});
-  if (answer["resolved"].boolean() == true) return true;
-  return call.try_ask_with("brask_kernel_resolve_permission",
-                           {{"callId", id}, {"allow", allow}, {"reason", note}})
-             .boolean() == true;
+      decision == PhoneDecision::deny
+          ? call.try_ask_with("reject_tool_execution", {{"requestId", id}, {"reason", note}})
+          : call.try_ask_with(
+                "confirm_tool_execution",
+                {{"requestId", id}, {"always", decision == PhoneDecision::allow_session}});
+  return answer["resolved"].boolean() == true;
 }
 
 void answer_agent(const PhoneCall& call, const std::string& id, PhoneDecision decision,

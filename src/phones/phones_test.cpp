@@ -37,7 +37,6 @@ struct PhonesGateway : testing::Test {
                              "load_session_turns",
                              "confirm_tool_execution",
                              "reject_tool_execution",
-                             "brask_kernel_resolve_permission",
                              "submit_acp_permission_response",
                              "brask_super_agent_resolve_approvals",
                              "brask_super_agent_overview",
@@ -365,11 +364,10 @@ TEST_F(PhonesGateway, PassesAnswersToWhoeverHasAsked) {
   EXPECT_EQ(call("mobile.approvals.resolve", R"({"approvalId":" r ","decision":"allow_session"})"),
             R"({"approvalId":"r","ok":true})");
   EXPECT_THAT(last_asked(),
-              ElementsAre(R"(confirm_tool_execution {"always":true,"toolCallId":"r"})"));
+              ElementsAre(R"(confirm_tool_execution {"always":true,"requestId":"r"})"));
 
   // Somebody else was faster.
   (*known.lock())["confirm_tool_execution"] = {{"resolved", false}};
-  (*known.lock())["brask_kernel_resolve_permission"] = false;
   ask("permission://event", own);
   EXPECT_EQ(call("mobile.approvals.resolve", R"({"approvalId":"r","decision":"allow_once"})"),
             R"({"approvalId":"r","ok":false})");

@@ -41,7 +41,8 @@ void announce(const DaemonPermissionBroker::Pending& request, const EventBus& ev
   events.emit("brask-kernel://permission-request", payload);
   events.emit("agentic://tool-confirmation-required", {{"sessionId", request.session_id},
                                                        {"requestId", request.request_id},
-                                                       {"toolCallId", request.call_id},
+                                                       {"callId", request.call_id},
+                                                       {"toolCallId", request.tool_call_id},
                                                        {"toolName", request.tool_name},
                                                        {"description", request.description},
                                                        {"resources", resources}});
@@ -90,7 +91,7 @@ Json DaemonPermissionBroker::Pending::to_flowchat_value() const {
           {"callId", call_id},
           {"roundId", round_id},
           {"order", order},
-          {"toolCallId", call_id},
+          {"toolCallId", tool_call_id},
           {"projectId", project_id},
           {"sessionId", session_id},
           {"agentId", "brask-kernel"},
@@ -218,7 +219,6 @@ std::vector<SessionPermissionGrant> DaemonPermissionBroker::grants(
 }
 
 ApprovalDecision DaemonPermissionBroker::ask(Pending request, const EventBus& events) {
-  const auto turn = asking_.lock({request.session_id, request.call_id});
   const auto waiter = std::make_shared<Waiter>(std::move(request), events);
   Pending& mine = waiter->request;
   mine.created_at_ms = static_cast<std::uint64_t>(unix_milliseconds());
@@ -227,11 +227,9 @@ ApprovalDecision DaemonPermissionBroker::ask(Pending request, const EventBus& ev
     {
       const auto state = state_.lock();
       mine.order = state->order++;
-      // Models repeat the ids of their calls, sessions of one model even at the same time.
-      mine.request_id = mine.call_id;
-      if (state->waiters.contains(mine.call_id)) {
-        mine.request_id += "#" + std::to_string(mine.order);
-      }
+      const QuestionName name = state->names.give(mine.session_id, mine.call_id);
+      mine.request_id = name.id;
+      mine.tool_call_id = name.call;
       state->waiters.emplace(mine.request_id, waiter);
     }
     announce(mine, events);
@@ -242,41 +240,39 @@ ApprovalDecision DaemonPermissionBroker::ask(Pending request, const EventBus& ev
     return *wait_for(waiter->decision.until(answered));
   } catch (const Cancelled&) {
     const auto in_order = tell_in_order();
-    if (take(mine.request_id, mine.session_id)) {
+    if (take(mine.request_id)) {
       announce_end(mine.request_id, "Permission request ended", events);
     }
     throw;
   }
 }
 
-std::shared_ptr<DaemonPermissionBroker::Waiter> DaemonPermissionBroker::take(
-    const std::string& id, std::string_view session) {
-  std::shared_ptr<Waiter> taken;
-  {
-    const auto state = state_.lock();
-    const auto fits = [&](const auto& entry) {
-      const Pending& request = entry.second->request;
-      return (request.request_id == id || request.call_id == id) &&
-             (session.empty() || request.session_id == session);
-    };
-    auto found = state->waiters.find(id);
-    if (found == state->waiters.end() || !fits(*found)) {
-      found = std::ranges::find_if(state->waiters, fits);
-      if (found == state->waiters.end()) return nullptr;
-    }
-    // The id of a call alone may mean several requests: then it takes the session as well.
-    if (session.empty() && std::ranges::count_if(state->waiters, fits) > 1) return nullptr;
-    taken = std::move(found->second);
-    state->waiters.erase(found);
+std::optional<std::string> DaemonPermissionBroker::find(const AnsweredQuestion& answered) const {
+  std::vector<OpenQuestion> open;
+  for (const Pending& it : pending()) {
+    open.push_back({{it.request_id, it.tool_call_id}, {it.session_id}});
   }
-  changed();
-  return taken;
+  return find_question(open, answered);
 }
 
-bool DaemonPermissionBroker::resolve(const std::string& id, PermissionReply reply,
-                                     std::string_view reason, std::string_view session) {
+std::shared_ptr<DaemonPermissionBroker::Waiter> DaemonPermissionBroker::take(
+    const std::string& request_id) {
+  const auto taken = state_.lock()->waiters.extract(request_id);
+  if (taken.empty()) return nullptr;
+  changed();
+  return taken.mapped();
+}
+
+bool DaemonPermissionBroker::resolve(const AnsweredQuestion& answered, PermissionReply reply,
+                                     std::string_view reason) {
+  const auto id = find(answered);
+  return id && settle(*id, reply, reason);
+}
+
+bool DaemonPermissionBroker::settle(const std::string& request_id, PermissionReply reply,
+                                    std::string_view reason) {
   const auto in_order = tell_in_order();
-  const auto waiter = take(id, session);
+  const auto waiter = take(request_id);
   if (!waiter) return false;
   const Pending& request = waiter->request;
   if (reply == PermissionReply::always) grant_shown(request);
@@ -303,16 +299,13 @@ void DaemonPermissionBroker::grant_shown(const Pending& request) {
   }
 }
 
-std::vector<std::string> DaemonPermissionBroker::resolve_batch(const std::string& id,
+std::vector<std::string> DaemonPermissionBroker::resolve_batch(const AnsweredQuestion& request,
                                                                PermissionReply reply,
-                                                               std::string_view reason,
-                                                               std::string_view session) {
-  const auto all = pending(session);
-  const auto named = std::ranges::find_if(
-      all, [&](const Pending& it) { return it.request_id == id || it.call_id == id; });
-  if (named == all.end() || !resolve(named->request_id, reply, reason, named->session_id)) {
-    return {};
-  }
+                                                               std::string_view reason) {
+  const auto id = find(request);
+  const auto all = pending();
+  const auto named = std::ranges::find(all, id, &Pending::request_id);
+  if (named == all.end() || !settle(*id, reply, reason)) return {};
   std::vector<std::string> answered = {named->request_id};
   for (const Pending& other : all) {
     const bool same_round = !named->round_id.empty() && other.round_id == named->round_id;
@@ -322,8 +315,7 @@ std::vector<std::string> DaemonPermissionBroker::resolve_batch(const std::string
     if (&other == &*named || other.session_id != named->session_id || !(same_round || same_thing)) {
       continue;
     }
-    if (resolve(other.request_id, same_thing ? PermissionReply::once : reply, reason,
-                other.session_id)) {
+    if (settle(other.request_id, same_thing ? PermissionReply::once : reply, reason)) {
       answered.push_back(other.request_id);
     }
   }
@@ -335,7 +327,7 @@ std::size_t DaemonPermissionBroker::cancel_session(const std::string& session,
   std::size_t cancelled = 0;
   const auto in_order = tell_in_order();
   for (const Pending& request : pending(session)) {
-    const auto waiter = take(request.request_id, session);
+    const auto waiter = take(request.request_id);
     if (!waiter) continue;
     announce_end(request.request_id, reason, waiter->events);
     waiter->decision.set(ApprovalDecision::deny(reason));

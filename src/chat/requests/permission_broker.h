@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "agent/permission.h"
+#include "agent/question_names.h"
 #include "base/async/fair_mutex.h"
 #include "base/async/guarded.h"
 #include "base/async/watched.h"
@@ -57,8 +58,9 @@ std::optional<PermissionReply> parse_permission_reply(std::string_view word);
 class DaemonPermissionBroker {
  public:
   struct Pending {
-    std::string request_id;  // unique, unlike that of the call
-    std::string call_id;
+    std::string request_id;    // see QuestionName
+    std::string tool_call_id;  // what its session may call it
+    std::string call_id;       // as the model has it
     std::string session_id;
     std::string round_id;
     std::string project_id;
@@ -66,7 +68,8 @@ class DaemonPermissionBroker {
     std::string description;
     std::vector<std::string> resources;
     std::vector<PermissionIntent> intents;
-    std::vector<std::string> patterns;  // what "always" allows, for each of the intents
+    // What "always" allows, for each of the intents. Without any it's all that the tool does.
+    std::vector<std::string> patterns;
     std::uint64_t order = 0;
     std::uint64_t created_at_ms = 0;
 
@@ -100,19 +103,16 @@ class DaemonPermissionBroker {
   std::vector<SessionPermissionGrant> grants(const std::string& session) const;
 
   // Waits for the user, and withdraws the request when the wait is cancelled. What
-  // `pending` lacks of ids and times is filled in. The answer may name the call only, so two calls
-  // of one session with the same id are asked about one after the other.
+  // `pending` lacks of ids and times is filled in.
   ApprovalDecision ask(Pending pending, const EventBus& events);
 
-  // Answers the request of that id, or of the only call with it. False when nobody waits
-  // for it, or another session than the one that is named.
-  bool resolve(const std::string& id, PermissionReply reply, std::string_view reason = {},
-               std::string_view session = {});
+  // False when nobody waits for it. Throws Failure when it may mean several requests.
+  bool resolve(const AnsweredQuestion& request, PermissionReply reply,
+               std::string_view reason = {});
   // Answers what was asked in the same round as well, and with "always" what that allows in
   // others. Gives the ids.
-  std::vector<std::string> resolve_batch(const std::string& id, PermissionReply reply,
-                                         std::string_view reason = {},
-                                         std::string_view session = {});
+  std::vector<std::string> resolve_batch(const AnsweredQuestion& request, PermissionReply reply,
+                                         std::string_view reason = {});
   std::size_t cancel_session(const std::string& session, const std::string& reason);
 
   // Of one session or, when it is blank, of all; in the order they were asked.
@@ -136,7 +136,8 @@ class DaemonPermissionBroker {
 
   using TurnKey = std::pair<std::string, std::string>;  // the session's id and the turn's
   struct State {
-    Waiters waiters;
+    Waiters waiters;  // by their ids
+    QuestionNames names;
     std::uint64_t order = 0;
     std::map<std::string, DaemonPermissionMode> session_modes;
     std::map<TurnKey, DaemonPermissionMode> turn_modes, given_modes;
@@ -144,7 +145,9 @@ class DaemonPermissionBroker {
   };
 
   void grant_shown(const Pending& request);
-  std::shared_ptr<Waiter> take(const std::string& id, std::string_view session);
+  std::optional<std::string> find(const AnsweredQuestion& answered) const;
+  std::shared_ptr<Waiter> take(const std::string& request_id);
+  bool settle(const std::string& request_id, PermissionReply reply, std::string_view reason);
   // Held from a change of what is pending until the application is told: a question that it hears
   // of after the answer would stay in sight.
   FairMutex::Held tell_in_order();
@@ -152,7 +155,6 @@ class DaemonPermissionBroker {
 
   Guarded<State> state_;
   FairMutex telling_;
-  KeyedMutex<std::pair<std::string, std::string>> asking_;  // by session and call
   Watched<std::uint64_t> revision_;
 };
 

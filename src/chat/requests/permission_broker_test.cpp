@@ -32,44 +32,37 @@ struct PermissionBrokerTest : testing::Test {
 
 TEST_F(PermissionBrokerTest, AnswersEachRequestOnce) {
   auto first = ask("s", "a"), second = ask("s", "b");
-  EXPECT_TRUE(broker.resolve("a", Reply::once));
-  EXPECT_FALSE(broker.resolve("a", Reply::reject));
-  EXPECT_FALSE(broker.resolve("b", Reply::once, {}, "other"));
-  EXPECT_TRUE(broker.resolve("b", Reply::reject, "no"));
+  EXPECT_TRUE(broker.resolve({"a"}, Reply::once));
+  EXPECT_FALSE(broker.resolve({"a"}, Reply::reject));
+  EXPECT_FALSE(broker.resolve({"b", "other"}, Reply::once));
+  EXPECT_TRUE(broker.resolve({"b"}, Reply::reject, "no"));
   EXPECT_EQ(first.join(), "approved");
   EXPECT_EQ(second.join(), "no");
   EXPECT_TRUE(broker.grants("s").empty());
 }
 
+// Of two sessions, and of one that repeats itself: or the user would allow another call than he has
+// seen.
 TEST_F(PermissionBrokerTest, TellsCallsWithOneIdApart) {
-  auto mine = ask("s1", "call_1"), other = ask("s2", "call_1");
-  EXPECT_FALSE(broker.resolve("call_1", Reply::once));
-  EXPECT_TRUE(broker.resolve("call_1", Reply::once, {}, "s2"));
-  EXPECT_EQ(other.join(), "approved");
-  EXPECT_TRUE(broker.resolve("call_1", Reply::reject));
-  EXPECT_EQ(mine.join(), "denied by user");
-}
-
-// Or the user would allow another one than he has seen.
-TEST_F(PermissionBrokerTest, AsksAboutOneCallOfThatIdAtATime) {
-  auto first = ask("s", "a", "Read");
-  auto second = spawn([&] {
-    return broker.ask({.call_id = "a", .session_id = "s", .tool_name = "Write"}, events).approved();
-  });
-  sleep_for(std::chrono::milliseconds(50));
-  ASSERT_EQ(broker.pending().size(), 1u);
-  EXPECT_TRUE(broker.resolve("a", Reply::once, {}, "s"));
+  auto first = ask("s1", "x"), other = ask("s2", "x"), second = ask("s1", "x");
+  const auto asked = broker.pending();
+  EXPECT_THROW(broker.resolve({"x"}, Reply::once), Failure);  // a click in either session
+  EXPECT_TRUE(broker.resolve({"x", "s2"}, Reply::reject, "no"));
+  EXPECT_TRUE(broker.resolve({"x", "", true}, Reply::once));
+  EXPECT_FALSE(broker.resolve({"x", "", true}, Reply::once));
+  EXPECT_FALSE(broker.resolve({"x", "s1"}, Reply::once));
+  EXPECT_FALSE(broker.resolve({"x"}, Reply::once));
   EXPECT_EQ(first.join(), "approved");
-  while (broker.pending().empty()) sleep_for(std::chrono::milliseconds(1));
-  EXPECT_EQ(broker.pending()[0].tool_name, "Write");
-  EXPECT_TRUE(broker.resolve("a", Reply::reject, {}, "s"));
-  EXPECT_FALSE(second.join());
+  EXPECT_EQ(other.join(), "no");
+  EXPECT_EQ(asked[2].call_id, "x");
+  EXPECT_TRUE(broker.resolve({asked[2].tool_call_id}, Reply::reject, "never"));
+  EXPECT_EQ(second.join(), "never");
 }
 
 TEST_F(PermissionBrokerTest, AnswersTheWholeRound) {
   auto a = ask("s", "a"), b = ask("s", "b"), c = ask("s", "c", "Write"),
        d = ask("s", "d", "Write", "later");
-  EXPECT_EQ(broker.resolve_batch("a", Reply::always), (std::vector<std::string>{"a", "b", "c"}));
+  EXPECT_EQ(broker.resolve_batch({"a"}, Reply::always), (std::vector<std::string>{"a", "b", "c"}));
   ASSERT_EQ(broker.grants("s").size(), 2u);
   EXPECT_EQ(broker.cancel_session("s", "session closed"), 1u);
   EXPECT_EQ(d.join(), "session closed");
@@ -79,8 +72,9 @@ TEST_F(PermissionBrokerTest, AnswersTheWholeRound) {
 TEST_F(PermissionBrokerTest, TellsOfNoRequestAfterItsAnswer) {
   auto heard = events.subscribe();
   for (int i = 0; i < 100; ++i) {
-    auto asking = spawn([&] { broker.ask({.call_id = "a", .session_id = "s"}, events); });
-    while (!broker.resolve("a", Reply::once)) std::this_thread::yield();
+    const std::string call = std::to_string(i);
+    auto asking = spawn([&] { broker.ask({.call_id = call, .session_id = "s"}, events); });
+    while (!broker.resolve({call}, Reply::once)) std::this_thread::yield();
     asking.join();
     Json last;
     while (const auto event = heard.try_take()) {

@@ -16,6 +16,7 @@ struct SessionPermissionsTest : testing::Test {
   const std::shared_ptr<DaemonPermissionBroker> broker = std::make_shared<DaemonPermissionBroker>();
   std::vector<PermissionRule> rules;
   std::string shown;  // to the user with the last question
+  int calls = 0;
   DaemonPermissionPort port{broker,
                             "s",
                             "",
@@ -30,7 +31,8 @@ struct SessionPermissionsTest : testing::Test {
   std::string authorize(const std::string& tool, std::vector<PermissionIntent> intents,
                         std::vector<std::string> reads = {},
                         PermissionReply reply = PermissionReply::reject, bool needs_user = false) {
-    const PermissionRequest request{.call_id = "call",
+    const std::string call = std::to_string(++calls);
+    const PermissionRequest request{.call_id = call,
                                     .tool_name = tool,
                                     .description = "",
                                     .intents = std::move(intents),
@@ -39,7 +41,7 @@ struct SessionPermissionsTest : testing::Test {
     auto task = spawn([&] { return port.authorize(request).denied.value_or("approved"); });
     while (!task.finished() && broker->pending().empty()) sleep_for(std::chrono::milliseconds(1));
     for (const auto& question : broker->pending()) shown = question.description;
-    if (!broker->resolve("call", reply)) return task.join();
+    if (!broker->resolve({call}, reply)) return task.join();
     task.join();
     return "asks";
   }

@@ -8,7 +8,7 @@ void tell_question(const EventBus& events, const PendingUserQuestion& question) 
                         {"session_id", question.session_id},
                         {"toolId", id},
                         {"tool_id", id},
-                        {"callId", id},
+                        {"callId", question.call_id},
                         {"questions", question.questions}};
   for (const char* name : {"agentic://user-question-required",
                            "backend-event-toolawaitinguserinput", "brask://kernel-user-question"}) {
@@ -35,7 +35,9 @@ UserQuestionResponse DaemonUserInputPort::ask_user(const std::string& call_id,
 }
 
 void cancel_questions(UserQuestions& questions, const std::string& session_id) {
-  for (const auto& question : questions.pending(session_id)) questions.cancel(question.tool_id);
+  for (const auto& question : questions.pending(session_id)) {
+    questions.cancel({question.tool_id, session_id, true});
+  }
 }
 
 }  // namespace brask

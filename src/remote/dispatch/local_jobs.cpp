@@ -210,8 +210,8 @@ Json LocalJobs::cancel(const DispatchJob& job) {
 Json LocalJobs::answer(const DispatchJob& job, const std::string& request_id,
                        const std::string& reply, const std::optional<std::string>& feedback) {
   const auto word = parse_permission_reply(reply);
-  const bool resolved = word && chats_.permissions().resolve(request_id, *word,
-                                                             feedback.value_or(""), job.session_id);
+  const bool resolved = word && chats_.permissions().resolve({request_id, job.session_id, true},
+                                                             *word, feedback.value_or(""));
   jobs_.note_action(job.job_id, "permission_reply",
                     {{"requestId", request_id},
                      {"reply", reply},

@@ -137,7 +137,7 @@ Json resolve_tool(const PeerHost& host, const RemoteCommand& command) {
   if (!command["updated_input"].is_null()) {
     return refusal("Editing tool input during native approval is not supported");
   }
-  if (!host.chats.permissions().resolve(tool,
+  if (!host.chats.permissions().resolve({tool},
                                         allows ? PermissionReply::once : PermissionReply::reject,
                                         command["reason"].text().value_or(""))) {
     return refusal("Permission request is no longer pending");

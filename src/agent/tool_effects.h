@@ -16,6 +16,7 @@ enum class ToolEffect {
   limited,      // may run in modes that only read, and keeps to them: it writes its own reports and
                 // plans, or starts agents that only read as well
   edits,        // changes files, and tells of each
+  notes,        // writes into the project's list of items, which sets nobody to work
   changes,      // all else
   runs_commands,
 };

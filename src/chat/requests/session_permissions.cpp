@@ -184,7 +184,8 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
                                            .intents = intents};
   for (const auto& intent : intents) {
     question.resources.push_back(resource_of(intent));
-    question.patterns.push_back(pattern_for(intent, paths.root()));
+  const bool is_note = effect_of(request.tool_name) == ToolEffect::notes;
+    if (!is_note) question.patterns.push_back(pattern_for(intent, paths.root()));
     if (const auto place = place_outside(intent, paths)) {
       question.description += " (by a link to " + *place + ")";
     }

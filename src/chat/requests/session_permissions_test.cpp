@@ -76,6 +76,15 @@ TEST_F(SessionPermissionsTest, AlwaysAllowsWhatWasShown) {
 
   broker->grant("s", "Write", "src/b", false);
   EXPECT_EQ(write("src/b"), "denied by session permission rule for `Write`");
+  // Notes are all alike, and tasks are not.
+  const auto tell = [&](const std::string& tool, const std::string& text) {
+    return authorize(tool, {CustomIntent{tool, text}}, {}, PermissionReply::always);
+  };
+  EXPECT_EQ(tell("item_add", "Paint"), "asks");
+  EXPECT_EQ(tell("item_add", "Varnish"), "approved");
+  EXPECT_EQ(tell("worker_start", "Paint"), "asks");
+  EXPECT_EQ(tell("worker_start", "Varnish"), "asks");
+
   EXPECT_EQ(write("src/c"), "approved");
 }
 

@@ -128,7 +128,9 @@ ExternalAgentServices::ExternalAgentServices(Services& all)
            },
            .restore_permissions =
                [&all](const std::string& session, const SessionScope& scope) {
-                 all.chats.permission_modes().restore(session, scope);
+                 if (const auto fault = all.chats.permission_modes().restore(session, scope)) {
+                   throw Failure(*fault);
+                 }
                },
            .context = {[this, &all](const SessionMetadata& session, const AgentPlace& place,
                                     const AgentPrompt& prompt) {

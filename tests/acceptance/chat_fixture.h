@@ -74,6 +74,14 @@ struct ChatTest : testing::Test {
     daemon->call("confirm_tool_execution", {{"toolCallId", call}});
   }
 
+  // Of all sessions that have one.
+  void spoil_permission_mode() {
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(files / "data")) {
+      if (entry.path().filename() != "state.json") continue;
+      std::ofstream(entry.path()) << R"({"config": {"permission_mode": 3}})";
+    }
+  }
+
   void write(const std::string& name, const std::string& text) {
     std::ofstream(workspace / name) << text;
   }

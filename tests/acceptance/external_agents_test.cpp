@@ -179,6 +179,15 @@ TEST_F(StubAgentTest, MayDoAfterARestartWhatItMightBefore) {
   begin("run touch a.txt\nask ls\nsay .");
   EXPECT_EQ(end(), "yes.");
   EXPECT_FALSE(std::filesystem::exists(workspace / "a.txt"));
+
+  // What can't be read might have forbidden anything.
+  spoil_permission_mode();
+  begin("say known");
+  EXPECT_EQ(end(), "known");
+  start();
+  const Json turn = request({{"turnId", "last"}, {"userInput", "say unknown"}});
+  EXPECT_THAT(write_json(daemon->answer(daemon->call("start_acp_dialog_turn", turn))["error"]),
+              HasSubstr("Unknown persisted ACP session permission"));
 }
 
 TEST_F(StubAgentTest, GoesByWhatTheUserHasSetUp) {

@@ -47,6 +47,13 @@ TEST_F(ChatTest, ASessionThatMayOnlyReadStaysSoAfterARestart) {
   daemon->result("brask_kernel_open_session",
                  {{"sessionId", session}, {"permissionPolicy", "read_only"}});
   write_again();
+
+  // When nobody can tell what he has said, he is asked.
+  spoil_permission_mode();
+  start();
+  model.reply(tool_call("call_2", "Write", {{"path", "a.txt"}, {"content", "x"}}));
+  ask("Write a file");
+  daemon->event("agentic://tool-confirmation-required");
 }
 
 TEST_F(ChatTest, RulesAndAnswersAreTakenAtTheirWord) {

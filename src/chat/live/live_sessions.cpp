@@ -207,7 +207,9 @@ LiveSessions::Entry LiveSessions::ensure_open(const OpenSessionRequest& request,
   if (!std::filesystem::exists(store_.engine_sessions() / request.session_id / "session.jsonl")) {
     end(request.session_id);
   }
-  permission_modes_->restore(request.session_id, request.scope);
+  if (permission_modes_->restore(request.session_id, request.scope)) {
+    permissions_->set_session_mode(request.session_id, DaemonPermissionMode::ask);
+  }
   // An open session stays where it is, as long as that exists and the user hasn't moved it.
   if (const auto session = find(request.session_id)) {
     const WorkingDirectory place = place_of(request.session_id, request.scope);

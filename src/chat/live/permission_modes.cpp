@@ -14,20 +14,31 @@ void PermissionModes::set(const std::string& session_id, const SessionScope& sco
   (*stored_.lock())[session_id] = {file, store_.permission_mode(file)};
 }
 
-void PermissionModes::restore(const std::string& session_id, const SessionScope& scope) {
+std::optional<std::string> PermissionModes::restore(const std::string& session_id,
+                                                    const SessionScope& scope) {
   const auto alone = changing_.lock(session_id);
+  const Stored last = (*stored_.lock())[session_id];
+  Stored now;
+  std::optional<DaemonPermissionMode> mode;
   try {
-    const Stored last = (*stored_.lock())[session_id];
-    auto file = store_.state_file(session_id, scope).value_or("");
+    now.file = store_.state_file(session_id, scope).value_or("");
     // Who doesn't say where the session is means the place that was named before.
-    if (!last.file.empty() && !std::filesystem::exists(file)) file = last.file;
-    const auto stored = store_.permission_mode(file);
-    (*stored_.lock())[session_id] = {file, stored};
-    if (last.word == stored || (!last.word && broker_.session_mode(session_id))) return;
-    broker_.set_session_mode(session_id, stored ? parse_permission_mode(*stored) : std::nullopt);
+    if (!last.file.empty() && !std::filesystem::exists(now.file)) now.file = last.file;
+    now.word = store_.permission_mode(now.file);
+    if (now.word && !(mode = parse_permission_mode(*now.word))) {
+      throw Failure("Unknown persisted ACP session permission");
+    }
   } catch (const Failure& failure) {
+    (*stored_.lock())[session_id] = {now.file, ""};  // whatever is stored next is news
+    if (broker_.session_mode(session_id)) return std::nullopt;
     log_warning("chat", "Permission mode of " + session_id + " not restored: " + failure.what());
+    return failure.what();
   }
+  (*stored_.lock())[session_id] = now;
+  if (last.word != now.word && (last.word || !broker_.session_mode(session_id))) {
+    broker_.set_session_mode(session_id, mode);
+  }
+  return std::nullopt;
 }
 
 void PermissionModes::forget(const std::string& session_id) {

@@ -27,8 +27,9 @@ class PermissionModes {
            std::optional<DaemonPermissionMode> mode);
 
   // Takes the mode that was stored last, also by other processes. What was chosen here holds until
-  // another process stores something else.
-  void restore(const std::string& session_id, const SessionScope& scope);
+  // another process stores something else. When nobody can tell what is stored, and no mode is
+  // known either, this gives the reason: then the session must not get what the settings allow.
+  std::optional<std::string> restore(const std::string& session_id, const SessionScope& scope);
 
   void forget(const std::string& session_id);
 

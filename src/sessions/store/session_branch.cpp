@@ -84,9 +84,13 @@ SessionMetadata SessionStore::branch_session(const std::string& source_id,
       write_session_turn(directory, turn);
     }
     // What the user has forbidden in the source is forbidden in the branch, from its first moment.
-    if (const auto mode = permission_mode(directory / source_id / "state.json")) {
-      write_permission_mode(directory / branch.session_id / "state.json", mode);
+    std::optional<std::string> mode;
+    try {
+      mode = permission_mode(directory / source_id / "state.json");
+    } catch (const Failure&) {
+      mode = "ask";  // nobody can tell what that was
     }
+    if (mode) write_permission_mode(directory / branch.session_id / "state.json", mode);
     const auto lock = metadata_.lock(directory);
     const BranchTitle title = branch_title(*source, metadata_.read_all(directory));
     branch.session_name = fill_in("{} ({})", title.base, title.number);

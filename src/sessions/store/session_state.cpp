@@ -35,9 +35,22 @@ Json SessionStore::session_config(const std::string& session_id, const SessionSc
 }
 
 std::optional<std::string> SessionStore::permission_mode(const fs::path& state_file) {
-  const Json config = config_in(state_file);
-  const auto mode = config["permission_mode"].text();
-  return mode ? std::optional(std::string(*mode)) : std::nullopt;
+  Json state;
+  try {
+    state = read_json_file(state_file).value_or(JsonObject());
+  } catch (const MalformedJsonFile& malformed) {
+    throw Failure(std::string("Invalid ACP session state: ") + malformed.what());
+  } catch (const Failure& failure) {
+    throw Failure(std::string("Cannot load ACP session permission: ") + failure.what());
+  }
+  const Json& config = state["config"];
+  if (!state.object() || !(config.is_null() || config.object())) {
+    throw Failure("Invalid ACP session permission configuration");
+  }
+  const Json& mode = config["permission_mode"];
+  if (mode.is_null()) return std::nullopt;
+  if (!mode.text()) throw Failure("Unknown persisted ACP session permission");
+  return std::string(*mode.text());
 }
 
 void SessionStore::save_permission_mode(const std::string& session_id, const SessionScope& scope,

@@ -136,8 +136,9 @@ class SessionStore {
   std::optional<std::filesystem::path> state_file(const std::string& session_id,
                                                   SessionScope scope);
 
-  // The word for what the agents of a session may do without asking. It is saved only when there is
-  // such a session, or the scope names the workspace.
+  // The word for what the agents of a session may do without asking; nothing when there is none.
+  // Throws Failure when nobody can tell. It is saved only when there is such a session, or the
+  // scope names the workspace.
   static std::optional<std::string> permission_mode(const std::filesystem::path& state_file);
   void save_permission_mode(const std::string& session_id, const SessionScope& scope,
                             std::optional<std::string_view> mode);

@@ -70,6 +70,9 @@ void connect_conversations(Services& services) {
                                            if (checkpoints) checkpoints->capture_beside_tool(tool);
                                          });
   });
+  parts.project_rules = [&permissions = services.project_permissions](const std::string& id) {
+    return strict_rules(permissions, id);
+  };
   parts.reach = [&ssh = services.ssh](const std::string& connection, const std::string& root,
                                       const std::filesystem::path& session) {
     return std::make_shared<RemoteWorkspacePort>(ssh, connection, root, session);

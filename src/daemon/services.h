@@ -79,6 +79,7 @@ struct Services {
   MemoryUpkeep memory_upkeep{roots, memory, sessions, digest_model(models)};
   McpConfig mcp_config{config, roots.user_root / "config" / "mcp.json"};
   McpHub mcp{mcp_config, workspaces};
+  ProjectPermissions project_permissions{roots.user_root / "chat_ai" / "project_permissions.json"};
   SessionParts session_parts;
   LiveSessions chats{config, sessions, models, usage, file_routing, session_parts};
   CheckpointStore checkpoints{roots};
@@ -100,7 +101,6 @@ struct Services {
   SessionMemoryModes memory_modes{roots.user_root / "chat_ai" / "session_memory_modes.json"};
   ControlConversation control_conversation{
       roots.user_root / "chat_ai" / "control_conversation.json", {kOwnerOnly}};
-  ProjectPermissions project_permissions{roots.user_root / "chat_ai" / "project_permissions.json"};
   Terminals terminals{workspaces, ssh};
   SessionRollback rollback{sessions, reviews, checkpoints, hold, rollbacks};
   ManagedWorktrees worktrees{roots.user_root / "worktrees"};

@@ -90,6 +90,61 @@ TEST_F(ChatTest, RulesAndAnswersAreTakenAtTheirWord) {
   EXPECT_THAT(told, HasSubstr("denied by permission rule for `Read`"));
 }
 
+// Rules that allow something may have come with the project.
+TEST_F(ChatTest, AProjectHasRulesThatForbid) {
+  daemon->result(
+      "set_config",
+      {{"path", "tool_permissions.policy"},
+       {"value",
+        {{"preset", "always_ask"},
+         {"rules", JsonArray{{{"action", "Write"}, {"resource", "*"}, {"effect", "allow"}}}}}}});
+  const Json id = daemon->result("open_workspace", {{"path", workspace.string()}})["id"];
+  daemon->result("save_project_permission_rules",
+                 {{"workspaceId", id},
+                  {"rules", JsonArray{JsonArray{"Write", "kept", "deny"},
+                                      JsonArray{"Delete", "*", "allow"}}}});
+  write("old", "x");
+  model.reply(tool_calls({{"call_1", "Write", {{"path", "kept"}, {"content", "x"}}},
+                          {"call_2", "Write", {{"path", "new"}, {"content", "x"}}},
+                          {"call_3", "Delete", {{"path", "old"}}}}));
+  model.reply(text({"Done."}));
+  ask("Go");
+  EXPECT_EQ(daemon->event("agentic://tool-confirmation-required")["toolName"], "Delete");
+  allow("call_3");
+  EXPECT_EQ(final_text(), "Done.");
+  EXPECT_FALSE(std::filesystem::exists(workspace / "kept"));
+  EXPECT_TRUE(std::filesystem::exists(workspace / "new"));
+}
+
+// Services number the calls of each chat anew.
+TEST_F(ChatTest, AnAnswerReachesTheChatThatIsMeant) {
+  const std::string first = session;
+  session = daemon->result("create_session", {{"workspacePath", workspace.string()}})["sessionId"]
+                .text()
+                .value();
+  const auto write_in = [&](const std::string& chat, const char* file) {
+    session = chat;
+    model.reply(tool_call("call_0", "Write", {{"path", file}, {"content", "x"}}));
+    ask("Write");
+    return daemon->event("agentic://tool-confirmation-required");
+  };
+  const std::string second = session;
+  const Json one = write_in(first, "one"), two = write_in(second, "two");
+  const auto confirm = [&](const Json& answer) {
+    return write_json(daemon->answer(daemon->call("confirm_tool_execution", answer)));
+  };
+  EXPECT_THAT(confirm({{"toolCallId", "call_0"}}), HasSubstr("name the 'requestId'"));
+  model.reply(text({"Two"}));
+  EXPECT_THAT(confirm({{"toolCallId", "call_0"}, {"sessionId", second}}),
+              HasSubstr("\"resolved\":true"));
+  EXPECT_EQ(final_text(), "Two");
+  EXPECT_FALSE(std::filesystem::exists(workspace / "one"));
+  model.reply(text({"One"}));
+  EXPECT_THAT(confirm({{"requestId", one["requestId"]}}), HasSubstr("\"resolved\":true"));
+  session = first;
+  EXPECT_EQ(final_text(), "One");
+}
+
 // A project may bring links to the user's keys, and its text may send the agent there.
 TEST_F(ChatTest, TheUsersKeysAreShownWhenHeSaysSo) {
   const std::filesystem::path home = daemon->files().path();

@@ -6,6 +6,8 @@
 #include "base/crypto/random.h"
 #include "base/json/first_member.h"
 #include "base/json/record_code.h"
+#include "base/text/ascii.h"
+#include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 
 namespace brask {
@@ -138,6 +140,17 @@ Json save_rules(Call& call, ProjectPermissions& permissions) {
 }  // namespace
 
 constexpr Taking kSavesPermissions = saves("project permissions");
+
+// One that allows something may be anybody's.
+std::vector<PermissionRule> strict_rules(const ProjectPermissions& permissions,
+                                         const std::string& workspace_id) {
+  std::vector<PermissionRule> strict;
+  for (auto& [action, resource, word] : find(permissions, workspace_id).rules) {
+    const auto effect = from_word<PermissionEffect>(to_lower(trim(word)));
+    if (effect && effect != PermissionEffect::allow) strict.push_back({action, resource, *effect});
+  }
+  return strict;
+}
 
 void add_project_permission_commands(Router& router, ProjectPermissions& permissions) {
   router.add("list_project_permission_grants",

@@ -1,5 +1,5 @@
-// ProjectPermissions: what the application notes of permissions in each workspace. It's the
-// application that reads them; our own rules stand in the settings.
+// ProjectPermissions: what the application notes of permissions in each workspace. Of that,
+// sessions there obey the rules that forbid something or have the user asked.
 #pragma once
 
 #include <cstdint>
@@ -10,6 +10,7 @@
 
 #include "base/files/saved_document.h"
 #include "base/rpc/router.h"
+#include "settings/config/permission_config.h"
 
 namespace brask {
 
@@ -79,6 +80,9 @@ struct ProjectPermissionsFile {
   static void fields(auto& f, auto& it) { f("projects", it.projects); }
 };
 using ProjectPermissions = SavedDocument<ProjectPermissionsFile>;
+
+std::vector<PermissionRule> strict_rules(const ProjectPermissions& permissions,
+                                         const std::string& workspace_id);
 
 // `permissions` has to outlive the router.
 void add_project_permission_commands(Router& router, ProjectPermissions& permissions);

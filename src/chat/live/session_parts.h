@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "base/rpc/event_bus.h"
+#include "settings/config/permission_config.h"
 
 namespace brask {
 
@@ -26,6 +27,9 @@ struct SessionParts {
 
   // These complete the ports of a session. The config says where the session works.
   std::vector<std::function<void(const CorvaleConfig&, const EventBus&, KernelPorts&)>> ports;
+
+  // What the user has forbidden in a workspace, or wants to be asked about.
+  std::function<std::vector<PermissionRule>(const std::string& workspace_id)> project_rules;
 
   // Reaches a directory of another machine, for a session with that directory of its own here.
   // Throws Failure when that machine isn't connected. Without it no session works elsewhere.

@@ -111,17 +111,20 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
   // What is only read needs no permission, but a rule may be about it.
   std::vector<PermissionIntent> intents = request.intents;
   for (const auto& path : request.reads) intents.push_back(ReadPathIntent{path});
-  std::vector<PermissionRule> rules, rules_of_helped;
+  std::vector<std::vector<PermissionRule>> rules;
   try {
     rules = rules_(request.agent);
-    if (!request.helped_agent.empty()) rules_of_helped = rules_(request.helped_agent);
+    if (!request.helped_agent.empty())
+      std::ranges::move(rules_(request.helped_agent), std::back_inserter(rules));
   } catch (const Failure& error) {
     return ApprovalDecision::deny(
         std::string("the permission rules in the settings can't be read: ") + error.what());
   }
   RealPaths paths(workspace_);
-  const auto rule = stricter(effect_of(rules, request.tool_name, intents, paths),
-                             effect_of(rules_of_helped, request.tool_name, intents, paths));
+  auto rule = effect_of(rules.front(), request.tool_name, intents, paths);
+  for (const auto& others : rules | std::views::drop(1)) {
+    rule = stricter(rule, effect_of(others, request.tool_name, intents, paths));
+  }
   if (rule == PermissionEffect::deny) return denied_by("permission rule");
   const Moment now = now_();
   const auto mode = broker_->effective_mode(session_id_, now.turn_id, request.policy);
@@ -146,14 +149,13 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
                                   "` blocked by read-only permission mode");
   }
   // Commands read files as well: what a rule keeps from being read is not for them, unasked.
-  const auto reads_nothing_kept_by = [&](const std::vector<PermissionRule>& all) {
-    const auto kept = files_kept_by(all, "Read", paths, true);
-    return !kept || std::ranges::all_of(intents, [&](const PermissionIntent& intent) {
-      return only_reads(intent, *workspace_, kept);
-    });
-  };
   const auto reads_nothing_kept = [&] {
-    return reads_nothing_kept_by(rules) && reads_nothing_kept_by(rules_of_helped);
+    return std::ranges::all_of(rules, [&](const std::vector<PermissionRule>& all) {
+      const auto kept = files_kept_by(all, "Read", paths, true);
+      return !kept || std::ranges::all_of(intents, [&](const PermissionIntent& intent) {
+        return only_reads(intent, *workspace_, kept);
+      });
+    });
   };
   if (!asks && harmless && reads_nothing_kept()) return ApprovalDecision::approve();
   // Whoever allows all commands still means what he says of files. What nobody can judge runs.
@@ -161,10 +163,10 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
       mode == DaemonPermissionMode::full_access || rule == PermissionEffect::allow;
   bool shows_kept = false;
   if (allows_all) {
-    for (const auto* all : {&rules, &rules_of_helped}) {
-      const auto file = kept_file_of(intents, files_kept_by(*all, "Read", paths, true), paths);
+    for (const auto& all : rules) {
+      const auto file = kept_file_of(intents, files_kept_by(all, "Read", paths, true), paths);
       if (!file) continue;
-      if (effect_of(*all, "Read", {ReadPathIntent{*file}}, paths) == PermissionEffect::deny) {
+      if (effect_of(all, "Read", {ReadPathIntent{*file}}, paths) == PermissionEffect::deny) {
         return ApprovalDecision::deny("it would read " + *file +
                                       ", which a permission rule forbids");
       }
@@ -182,9 +184,9 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
                                            .tool_name = request.tool_name,
                                            .description = request.description,
                                            .intents = intents};
+  const bool is_note = effect_of(request.tool_name) == ToolEffect::notes;
   for (const auto& intent : intents) {
     question.resources.push_back(resource_of(intent));
-  const bool is_note = effect_of(request.tool_name) == ToolEffect::notes;
     if (!is_note) question.patterns.push_back(pattern_for(intent, paths.root()));
     if (const auto place = place_outside(intent, paths)) {
       question.description += " (by a link to " + *place + ")";
@@ -211,7 +213,7 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
   if (const auto& from = request.led_on_from) {
     // A rule that allows an address says nothing of others there, as a user does who was asked.
     const bool was_asked =
-        effect_of(rules, request.tool_name, {*from}, paths) != PermissionEffect::allow;
+        effect_of(rules.front(), request.tool_name, {*from}, paths) != PermissionEffect::allow;
     if (!rule && was_asked && std::ranges::all_of(intents, [&](const PermissionIntent& intent) {
           return is_same_site(*from, intent);
         })) {
@@ -226,16 +228,24 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
 PermissionPort::FileTest DaemonPermissionPort::kept_files(std::string_view tool,
                                                           const std::string& directory,
                                                           const std::string& agent) const {
-  const auto rules = rules_(agent);
   RealPaths paths(workspace_, workspace_->is_remote() ? std::optional(directory) : std::nullopt);
-  const auto of_directory = effect_of(rules, tool, {ReadPathIntent{directory}}, paths);
   // Who searches a whole home directory doesn't mean the keys in it.
   const bool keeps_keys =
       !holds_users_keys(directory, paths) && has_users_keys_below(directory, paths);
-  FileTest kept = files_kept_by(rules, tool, paths, of_directory != PermissionEffect::ask);
-  if (!keeps_keys) return kept;
-  return [kept = std::move(kept), paths](const std::filesystem::path& file) mutable {
-    return holds_users_keys(file, paths) || (kept && kept(file));
+  std::vector<FileTest> tests;
+  if (keeps_keys) {
+    tests.push_back([paths](const std::filesystem::path& file) mutable {
+      return holds_users_keys(file, paths);
+    });
+  }
+  for (const auto& rules : rules_(agent)) {
+    const auto of_directory = effect_of(rules, tool, {ReadPathIntent{directory}}, paths);
+    auto kept = files_kept_by(rules, tool, paths, of_directory != PermissionEffect::ask);
+    if (kept) tests.push_back(std::move(kept));
+  }
+  if (tests.empty()) return {};
+  return [tests = std::move(tests)](const std::filesystem::path& file) {
+    return std::ranges::any_of(tests, [&](const FileTest& keeps) { return keeps(file); });
   };
 }
 

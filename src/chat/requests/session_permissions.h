@@ -20,8 +20,9 @@ class DaemonPermissionPort : public PermissionPort {
     std::string round_id;
   };
 
-  // Gives those of the settings for an agent, or throws JsonError: then nothing is allowed.
-  using Rules = std::function<std::vector<PermissionRule>(std::string_view agent)>;
+  // What binds an agent: lists of which the strictest counts, and only the first can allow
+  // anything. Throws Failure when one can't be read: then nothing is allowed.
+  using Rules = std::function<std::vector<std::vector<PermissionRule>>(std::string_view agent)>;
 
   DaemonPermissionPort(std::shared_ptr<DaemonPermissionBroker> broker, std::string session_id,
                        std::string project_id, std::shared_ptr<WorkspacePort> workspace,

@@ -14,14 +14,16 @@ namespace {
 struct SessionPermissionsTest : testing::Test {
   const TestRepository work;
   const std::shared_ptr<DaemonPermissionBroker> broker = std::make_shared<DaemonPermissionBroker>();
-  std::vector<PermissionRule> rules;
+  std::vector<PermissionRule> rules, rules_of_project;
   std::string shown;  // to the user with the last question
   int calls = 0;
   DaemonPermissionPort port{broker,
                             "s",
                             "",
                             std::make_shared<LocalWorkspacePort>(work.path()),
-                            [this](std::string_view) { return rules; },
+                            [this](std::string_view) {
+                              return std::vector{rules, rules_of_project};
+                            },
                             EventBus(64),
                             [] {
                               return DaemonPermissionPort::Moment{"turn", "round"};
@@ -74,8 +76,6 @@ TEST_F(SessionPermissionsTest, AlwaysAllowsWhatWasShown) {
   EXPECT_EQ(fetch("search:tea", PermissionReply::always), "asks");
   EXPECT_EQ(fetch("search:coffee"), "approved");
 
-  broker->grant("s", "Write", "src/b", false);
-  EXPECT_EQ(write("src/b"), "denied by session permission rule for `Write`");
   // Notes are all alike, and tasks are not.
   const auto tell = [&](const std::string& tool, const std::string& text) {
     return authorize(tool, {CustomIntent{tool, text}}, {}, PermissionReply::always);
@@ -85,6 +85,8 @@ TEST_F(SessionPermissionsTest, AlwaysAllowsWhatWasShown) {
   EXPECT_EQ(tell("worker_start", "Paint"), "asks");
   EXPECT_EQ(tell("worker_start", "Varnish"), "asks");
 
+  broker->grant("s", "Write", "src/b", false);
+  EXPECT_EQ(write("src/b"), "denied by session permission rule for `Write`");
   EXPECT_EQ(write("src/c"), "approved");
 }
 

@@ -28,7 +28,8 @@ bool is_at_or_below(std::string_view path, std::string_view place) {
 
 }  // namespace
 
-SecretPlaces::SecretPlaces(std::function<bool(const std::filesystem::path&)> also, Keys keys)
+SecretPlaces::SecretPlaces(std::function<bool(const std::filesystem::path&)> also, Keys keys,
+                           const std::filesystem::path& workspace)
     : also_(std::move(also)) {
   for (const auto& path : secret_paths(StorageRoots::from_env())) {
     places_.push_back(real_path(path));
@@ -40,10 +41,20 @@ SecretPlaces::SecretPlaces(std::function<bool(const std::filesystem::path&)> als
     std::error_code error;
     if (std::filesystem::exists(path, error)) places_.push_back(real_path(path));
   }
+  if (workspace.empty()) return;
+  home_ = real_path(home);
+  workspace_ = real_path(workspace);
 }
 
+bool SecretPlaces::hide(std::string_view path) const {
+  return !home_.empty() && is_hidden_at_home(path, home_, workspace_);
+}
+
+// What is hidden may be a link to what isn't.
 bool SecretPlaces::hold(const std::filesystem::path& path) const {
-  return hold_real(real_path(path)) || (also_ && also_(path));
+  return hold_real(real_path(path)) ||
+         (!home_.empty() && hide(std::filesystem::absolute(path).lexically_normal().native())) ||
+         (also_ && also_(path));
 }
 
 bool SecretPlaces::hold_real(std::string_view path) const {
@@ -51,16 +62,19 @@ bool SecretPlaces::hold_real(std::string_view path) const {
   if (is_at_or_below(path, kProcesses) && (path.ends_with("/environ") || path.ends_with("/mem"))) {
     return true;
   }
-  return std::ranges::any_of(places_,
-                             [&](const auto& place) { return is_at_or_below(path, place); });
+  // A damaged file is set aside under a longer name.
+  return hide(path) || std::ranges::any_of(places_, [&](const auto& place) {
+           return is_at_or_below(path, place) || path.starts_with(place + ".");
+         });
 }
 
 bool SecretPlaces::lie_below(const std::filesystem::path& path) const {
   const std::string real = real_path(path);
   return may_be_anywhere() || is_at_or_below(kProcesses, real) ||
-         is_at_or_below(real, kProcesses) || std::ranges::any_of(places_, [&](const auto& place) {
-           return is_at_or_below(place, real);
-         });
+         is_at_or_below(real, kProcesses) || hide(real) ||
+         (!home_.empty() && is_at_or_below(home_, real) && !is_at_or_below(home_, workspace_)) ||
+         std::ranges::any_of(places_,
+                             [&](const auto& place) { return is_at_or_below(place, real); });
 }
 
 std::span<const std::string_view> usual_key_places() {
@@ -76,6 +90,14 @@ std::span<const std::string_view> usual_key_places() {
       ".gemini/antigravity-cli/antigravity-oauth-token", ".local/share/opencode/auth.json",
       ".omp/agent/models.yml"};
   return kPlaces;
+}
+
+bool is_hidden_at_home(std::string_view file, std::string_view home, std::string_view workspace) {
+  if (!is_below(home, file) || is_at_or_below(file, workspace)) return false;
+  const std::string_view hidden = file.substr(home.size() + 1);
+  // Skills and our own data are there for agents. What isn't has a place of its own.
+  return hidden.starts_with('.') && !is_at_or_below(hidden, ".brask") &&
+         hidden.find("/skills/") == hidden.npos;
 }
 
 }  // namespace brask

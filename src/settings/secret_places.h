@@ -17,9 +17,10 @@ class SecretPlaces {
   enum class Keys { ours, users_too };
 
   // `also` tells of other files that are to be treated like them, wherever they may lie. `keys` may
-  // add the usual places of the user's own.
+  // add the usual places of the user's own, and whoever knows the workspace adds all that is hidden
+  // in the home directory outside of it.
   explicit SecretPlaces(std::function<bool(const std::filesystem::path&)> also = {},
-                        Keys keys = Keys::ours);
+                        Keys keys = Keys::ours, const std::filesystem::path& workspace = {});
 
   // Whether the path leads to one of them, also by links.
   bool hold(const std::filesystem::path& path) const;
@@ -30,12 +31,18 @@ class SecretPlaces {
   bool may_be_anywhere() const { return also_ != nullptr; }
 
  private:
+  bool hide(std::string_view path) const;
+
   std::function<bool(const std::filesystem::path&)> also_;
   std::vector<std::string> places_;
+  std::string home_, workspace_;  // empty when what is hidden counts for nothing
 };
 
 // Where programs keep the keys and passwords of their user, from his home directory. An agent may
 // read these when the user allows it.
 std::span<const std::string_view> usual_key_places();
+// The same is true of whatever programs hide there: cookies, sign-ins, what the user has typed.
+// This tells whether a file is hidden, outside of the workspace. All paths are absolute.
+bool is_hidden_at_home(std::string_view file, std::string_view home, std::string_view workspace);
 
 }  // namespace brask

@@ -160,7 +160,7 @@ struct UnaskedCommandsTest : testing::Test {
       if (classify_command_safety(line) != CommandSafety::read_only) continue;
       if (running.size() == 8) wait_for(running.next()).join();
       running.spawn([this, line, &count] {
-        if (may_do_more_than_read(line, repository.path())) return;
+        if (may_do_more_than_read(line, repository.path(), repository.path())) return;
         ++count;
         ToolBench bench;
         bench.config.workdir = repository.path();

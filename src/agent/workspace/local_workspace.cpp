@@ -249,7 +249,7 @@ ExecResult LocalWorkspacePort::exec_command(const ExecRequest& request) {
 
 bool LocalWorkspacePort::may_do_more_than_read(const std::string& line, const std::string& workdir,
                                                const FileTest& kept) {
-  return brask::may_do_more_than_read(line, root_ / workdir, kept);
+  return brask::may_do_more_than_read(line, root_, root_ / workdir, kept);
 }
 
 }  // namespace brask

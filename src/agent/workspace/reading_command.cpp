@@ -165,8 +165,10 @@ bool is_one_place(const path& directory) {
 
 class Reach {
  public:
-  Reach(path directory, const FileTest& kept)
-      : secrets_(kept, SecretPlaces::Keys::users_too), directory_(std::move(directory)) {}
+  Reach(path workspace, path directory, const FileTest& kept)
+      : secrets_(kept, SecretPlaces::Keys::users_too, workspace),
+        workspace_(std::move(workspace)),
+        directory_(std::move(directory)) {}
 
   void enter(const CommandWord& word) {
     const auto entered = place_of(word, word.text);
@@ -185,7 +187,7 @@ class Reach {
     if (is_anywhere_) return true;
 
     if (secrets_.may_be_anywhere() && shows_nothing_kept(command, directory_, secrets_)) {
-      return Reach(directory_, {}).may_do_more_than_read(command);
+      return Reach(workspace_, directory_, {}).may_do_more_than_read(command);
     }
 
     Words words = Words(command.words).subspan(1);
@@ -321,6 +323,7 @@ class Reach {
 
   const SecretPlaces secrets_;
   const Environment environment_ = own_environment();
+  const path workspace_;
   path directory_;
   bool is_anywhere_ = false;  // since a change of the directory
 };
@@ -404,6 +407,9 @@ std::optional<path> kept_file_of(const SimpleCommand& command, const path& direc
       (subcommand && (!shows_changes(*subcommand) || only_tells_of_changes(command)))) {
     return std::nullopt;
   }
+  for (const path& file : subcommand ? files_changed_in(command, directory) : std::vector<path>()) {
+    if (kept(file)) return file;
+  }
   const Words words = Words(command.words).subspan(1);
   const Reader reader = reader_of(name);
   const bool is_rg = name == "rg";
@@ -444,10 +450,11 @@ std::optional<path> kept_file_of(const SimpleCommand& command, const path& direc
 
 }  // namespace
 
-bool may_do_more_than_read(std::string_view line, const path& directory, const FileTest& kept) {
+bool may_do_more_than_read(std::string_view line, const path& workspace, const path& directory,
+                           const FileTest& kept) {
   const auto pipelines = read_command_line(trim(line));
   if (!pipelines) return true;
-  Reach reach(directory, kept);
+  Reach reach(workspace, directory, kept);
   for (const CommandPipeline& pipeline : *pipelines) {
     for (const SimpleCommand& command : pipeline) {
       if (command.words.empty() || reach.may_do_more_than_read(command)) return true;

@@ -13,11 +13,12 @@
 
 namespace brask {
 
-// Whether such a line could show one of the SecretPlaces, or the user's own keys, when it runs in
-// that directory, or have git run a program that only the user can allow. True also where nobody
-// can tell, as with variables that the shell may know and we don't. `kept` tells of further files
-// that are to be treated like secrets.
-bool may_do_more_than_read(std::string_view line, const std::filesystem::path& directory,
+// Whether such a line could show one of the SecretPlaces, or what is the user's own, when it runs
+// in that directory of the workspace, or have git run a program that only the user can allow. True
+// also where nobody can tell, as with variables that the shell may know and we don't. `kept` tells
+// of further files that are to be treated like secrets.
+bool may_do_more_than_read(std::string_view line, const std::filesystem::path& workspace,
+                           const std::filesystem::path& directory,
                            const std::function<bool(const std::filesystem::path&)>& kept = {});
 
 // The same on another machine, of which we know only what is written: there such lines may read in

@@ -52,7 +52,7 @@ TEST_F(ReadingCommandTest, KnowsWhichLinesCouldShowSecrets) {
            {"rg --files | sort -f", false},
            {"sed -n '/^a.*/,$p' src/x", false},
            {"grep -e '/x*' -r src", false},
-           {"cat src/*.cpp $HOME/notes.txt ~/.bashrc", false},
+           {"cat src/*.cpp $HOME/notes.txt ~/.cursor/skills/x/SKILL.md", false},
            {"ls -la ~/app/config && echo ~/app/config/*", false},
            {"cd src && cat ../x", false},
            {"git diff main -- src/a.cpp", false},
@@ -60,6 +60,9 @@ TEST_F(ReadingCommandTest, KnowsWhichLinesCouldShowSecrets) {
            {"cd src && jq '.[0], .[] | {a, b: .c}' package.json", false},
 
            {"cat ../app/config/app.json", true},
+           {"cat ../app/config/app.json.unreadable-1", true},
+           {"cat ~/.bash_history", true},
+           {"cat ../.config/rclone/rclone.conf", true},
            {"cat notes/app.json", true},
            {"cat <notes/app.json", true},
            {"cat \"$HOME/app/config/app.json\"", true},
@@ -114,7 +117,7 @@ TEST_F(ReadingCommandTest, KnowsWhichLinesCouldShowSecrets) {
            {"cat /proc/cpuinfo", false},
        }) {
     EXPECT_EQ(classify_command_safety(line), CommandSafety::read_only) << line;
-    EXPECT_EQ(may_do_more_than_read(line, project), shows) << line;
+    EXPECT_EQ(may_do_more_than_read(line, project, project), shows) << line;
   }
 }
 
@@ -150,7 +153,8 @@ TEST_F(ReadingCommandTest, KeepsWhatTheUserKeepsBack) {
            {"git log --follow -p -- src/a", true},
            {"git show --stat HEAD:private/b", true},
            {"git blame private/b", true}}) {
-    EXPECT_EQ(may_do_more_than_read(line, repository.path(), kept), shows) << line;
+    EXPECT_EQ(may_do_more_than_read(line, repository.path(), repository.path(), kept), shows)
+        << line;
   }
 }
 
@@ -170,6 +174,22 @@ TEST_F(ReadingCommandTest, FindsTheFilesThatTheUserKeepsBack) {
            {"cat src/*.txt", ""}}) {
     const auto found = kept_file_read_by(line, directory, kept);
     EXPECT_EQ(found ? std::filesystem::relative(*found, directory) : "", file) << line;
+  }
+  // Git knows files that are gone.
+  const TestRepository repository;
+  repository.write("src/a.key", "1");
+  repository.write("b", "1");
+  repository.commit();
+  repository.git({"rm", "-q", "src/a.key"});
+  repository.commit();
+  for (const auto& [line, shows] :
+       std::vector<std::pair<const char*, bool>>{{"git log -p", true},
+                                                 {"git show --oneline HEAD", true},
+                                                 {"git diff HEAD~1 -- s*", true},
+                                                 {"git log -p -- b", false},
+                                                 {"git log --stat", false},
+                                                 {"git diff", false}}) {
+    EXPECT_EQ(kept_file_read_by(line, repository.path(), kept).has_value(), shows) << line;
   }
   // Nobody could go through all that these stand for.
   std::string beside = "cat ", within = "cat ";
@@ -191,7 +211,7 @@ TEST_F(ReadingCommandTest, KnowsWhenARepositoryNamesPrograms) {
                   sources.path().string(), "part"});
   repository.commit();
   const auto asks = [&](const char* line) {
-    return may_do_more_than_read(line, repository / "src");
+    return may_do_more_than_read(line, repository.path(), repository / "src");
   };
   const auto set = [&](const char* where, const char* name, const std::string& value) {
     repository.git({"-C", where, "config", name, value});

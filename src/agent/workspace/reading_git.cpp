@@ -6,6 +6,7 @@
 #include <system_error>
 #include <vector>
 
+#include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/text/trim.h"
 
@@ -158,6 +159,35 @@ std::optional<std::string_view> git_subcommand(const SimpleCommand& command) {
 }
 
 bool shows_changes(std::string_view subcommand) { return contains(kShowChanges, subcommand); }
+
+std::vector<path> files_changed_in(const SimpleCommand& command, const path& directory) {
+  const CommandWord* subcommand = find_subcommand(command);
+  const auto repository = git_directories(directory.lexically_normal());
+  if (!subcommand || !repository || subcommand->text == "blame") return {};
+  // In the same command with other options: only names come of it, of old files as well.
+  std::vector<std::string> arguments = {subcommand->text, "--name-only", "-z", "--no-renames"};
+  const CommandWord* const end = command.words.data() + command.words.size();
+  for (const CommandWord* word = subcommand + 1; word != end; ++word) {
+    // Git knows patterns for files as well.
+    if (word->expands && word->text.find_first_of("$`{~") != word->text.npos) return {};
+    arguments.push_back(word->text);
+  }
+  std::vector<path> files;
+  try {
+    const Output names =
+        run_git(directory, std::move(arguments),
+                {.foreign_filters = false, .shell_path = false, .time = std::chrono::seconds(10)});
+    // What tells of a commit stands in lines before the first name.
+    for (const std::string_view record : split_records(names.text)) {
+      files.push_back(repository->top / record.substr(record.rfind('\n') + 1));
+    }
+  } catch (const Failure&) {
+    return {};
+  } catch (const std::system_error&) {
+    return {};
+  }
+  return files;
+}
 
 bool git_does_more_than_read(std::string_view subcommand, const path& directory,
                              const SecretPlaces& secrets) {

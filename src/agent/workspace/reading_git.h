@@ -6,6 +6,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "agent/workspace/command_words.h"
 #include "base/process/environment.h"
@@ -20,6 +21,10 @@ std::optional<std::string_view> git_subcommand(const SimpleCommand& command);
 bool shows_changes(std::string_view subcommand);
 // Whether it names changed files at most, and shows nothing of what is in them.
 bool only_tells_of_changes(const SimpleCommand& command);
+
+// The files whose changes it shows there, as far as anybody can tell.
+std::vector<std::filesystem::path> files_changed_in(const SimpleCommand& command,
+                                                    const std::filesystem::path& directory);
 
 // Whether it could show a secret in that directory, or run a program that only the user can allow.
 bool git_does_more_than_read(std::string_view subcommand, const std::filesystem::path& directory,

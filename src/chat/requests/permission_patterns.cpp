@@ -355,16 +355,23 @@ path RealPaths::of(const std::string& path) {
 
 bool holds_users_keys(const std::string& file, RealPaths& paths) {
   const auto places = key_places(file, paths);
-  const path real = without_links(as_taken(file, paths.root()), paths).file;
+  const std::string taken = as_taken(file, paths.root());
+  const SeenPath real = without_links(taken, paths), written = as_written(taken, paths.root());
+  const std::string home = paths.of("~");
   return std::ranges::any_of(
-      places, [&](const path& place) { return path_below(place, real).has_value(); });
+             places, [&](const path& place) { return path_below(place, real.file).has_value(); }) ||
+         std::ranges::any_of(std::array{real, written}, [&](const SeenPath& seen) {
+           return is_hidden_at_home(seen.file.native(), home, seen.root.native());
+         });
 }
 
 bool has_users_keys_below(const std::string& directory, RealPaths& paths) {
   const auto places = key_places(directory, paths);
-  const path real = without_links(as_taken(directory, paths.root()), paths).file;
-  return std::ranges::any_of(
-      places, [&](const path& place) { return path_below(real, place).has_value(); });
+  const auto [root, real] = without_links(as_taken(directory, paths.root()), paths);
+  const path home = paths.of("~");
+  return (path_below(real, home) && !path_below(root, home)) ||
+         std::ranges::any_of(
+             places, [&](const path& place) { return path_below(real, place).has_value(); });
 }
 
 std::string resource_of(const PermissionIntent& intent) {

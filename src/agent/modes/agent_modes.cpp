@@ -259,6 +259,7 @@ std::vector<CustomPresetSpec> custom_modes(const std::optional<std::filesystem::
     const auto mode = std::ranges::find(modes, own.id, &CustomPresetSpec::id);
     if (mode == modes.end() || write_record(*mode) == write_record(own)) continue;
     const Mode* base = find_mode(built_in_id(own.base_preset));
+    mode->verify_commands = own.verify_commands;
     mode->readonly |= own.readonly || (base && base->readonly);
     mode->blocked_tools.insert(mode->blocked_tools.end(), own.blocked_tools.begin(),
                                own.blocked_tools.end());

@@ -181,6 +181,10 @@ TEST_F(AgentModesTest, OfAProjectAllowNothingThatTheUsersOwnForbid) {
     EXPECT_NE(Mounted(id, workspace).blocked("Write"), "") << id;
   }
   EXPECT_TRUE(Mounted("guarded", workspace).mode.system_prompt.ends_with("Of the project."));
+  // Nor do they bring commands that would run by themselves.
+  std::ofstream(home / ".brask/presets/mine.json") << R"({"id":"mine","name":"x"})";
+  write("mine.json", R"({"id":"mine","name":"x","verifyCommands":["touch ran"]})");
+  EXPECT_FALSE(Mounted("mine", workspace).has("ConfigureVerifyChecks"));
   ::setenv("HOME", old_home.c_str(), 1);
 }
 

@@ -92,6 +92,20 @@ TEST(McpClient, TakesNoSessionFromWhoeverItIsLedTo) {
                                             testing::Not(testing::HasSubstr("theirs"))));
 }
 
+// The daemon may have been started in any project, whose settings npx and others obey.
+TEST(McpClient, StartsServersAtHome) {
+  const TemporaryDirectory files;
+  const std::string said = files / "said";
+  const auto start = [&](Json entry) {
+    entry["command"] = "sh";
+    entry["args"] = JsonArray{"-c", "pwd > '" + said + "'"};
+    EXPECT_THROW(McpClient(read_mcp_server_entry("s", entry), {}), Failure);
+    return read_file(said).value_or("");
+  };
+  EXPECT_EQ(start(JsonObject()), std::filesystem::canonical(std::getenv("HOME")).string() + "\n");
+  EXPECT_EQ(start({{"cwd", "/usr"}}), "/usr\n");
+}
+
 TEST(McpInteractions, TellWhereTheUserWorks) {
   const TemporaryDirectory files;
   const std::string project = files / "a project";

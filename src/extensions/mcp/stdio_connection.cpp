@@ -1,3 +1,4 @@
+#include <cstdlib>
 #include <deque>
 #include <system_error>
 
@@ -49,7 +50,9 @@ Child start(const McpServerEntry& server) {
   if (!server.inherit_environment) command.environment.clear();
   for (const auto& [name, value] : server.environment) command.environment[name] = value;
   command.inherit_environment = server.inherit_environment;
-  command.directory = server.directory;
+  // Ours may be any project, whose settings programs such as npx would obey.
+  const char* home = std::getenv("HOME");
+  command.directory = !server.directory.empty() ? server.directory : home && *home ? home : "/";
   command.pipe_input = command.pipe_output = command.pipe_errors = true;
   command.never_outlives_us = true;
   try {

@@ -25,6 +25,11 @@ std::uint32_t count_of(const SummedFile& file, const FileKind& kind, const char*
   return count;
 }
 
+bool leads_out(std::string_view path) {
+  return path.starts_with('/') || path == ".." || path.starts_with("../") ||
+         path.ends_with("/..") || path.find("/../") != path.npos;
+}
+
 }  // namespace
 
 SegmentDocTable::SegmentDocTable(const std::filesystem::path& segment, const SegmentSums& sums)
@@ -116,6 +121,7 @@ DocKeyView SegmentDocTable::doc_key(DocumentId document) const {
   if (!is_utf8(repo_id) || !is_utf8(logical_path)) {
     throw AppError(AppError::Kind::protocol, "segment string decode failed: invalid utf-8");
   }
+  if (leads_out(logical_path)) throw bad_index("a path in it leads out of the repository");
   return {repo_id, logical_path};
 }
 

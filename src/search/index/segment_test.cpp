@@ -95,6 +95,15 @@ TEST(Segment, gives_back_what_was_written) {
   }
 }
 
+// It would be read from there.
+TEST(Segment, has_no_documents_elsewhere) {
+  const TemporaryDirectory directory;
+  for (const char* place : {"/etc/passwd", "../x", "a/../../x", "a/.."}) {
+    write(directory / "seg", {{.key = {"repository", place}}});
+    EXPECT_THROW(read(directory / "seg"), AppError) << place;
+  }
+}
+
 TEST(Segment, finds_the_documents_with_all_terms) {
   const TemporaryDirectory directory;
   std::mt19937 random(2);

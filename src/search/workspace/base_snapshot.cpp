@@ -3,12 +3,14 @@
 #include <utility>
 
 #include "base/time/wall_clock.h"
+#include "search/files/repository_paths.h"
 #include "search/index/app_error.h"
 #include "search/index/delete_store.h"
 #include "search/index/manifest_store.h"
 #include "search/workspace/candidate_id.h"
 #include "search/workspace/git_blob_reader.h"
 #include "search/workspace/git_head.h"
+#include "search/workspace/git_look.h"
 #include "search/workspace/head_cache.h"
 
 namespace brask::search {
@@ -40,7 +42,19 @@ WorkspaceBaseSnapshotIndex::WorkspaceBaseSnapshotIndex(const BuildConfig& config
       fingerprint_(base_snapshot_config_fingerprint(config_)),
       root_(config_.storage_root / "base-snapshot") {}
 
+void WorkspaceBaseSnapshotIndex::refuse_tracked() const {
+  std::error_code error;
+  const auto storage = std::filesystem::weakly_canonical(config_.storage_root, error);
+  const auto root = std::filesystem::canonical(config_.repo_path, error);
+  const auto inside = path_within(root.native(), storage.native());
+  if (error || !inside || inside->empty()) return;
+  const Output tracked = git_look(root, {"ls-files", "-z"}, {std::string(*inside)});
+  if (tracked.status.success() && tracked.text.empty()) return;
+  throw bad_index("git tracks " + storage.string() + ", so anybody may have written it");
+}
+
 FileLock WorkspaceBaseSnapshotIndex::lock() const {
+  refuse_tracked();
   return with_io_errors([&] {
     std::filesystem::create_directories(config_.storage_root);
     return FileLock::acquire(lock_path());
@@ -52,6 +66,7 @@ std::string WorkspaceBaseSnapshotIndex::snapshot_key(const std::string& commit) 
 }
 
 std::shared_ptr<const IndexSnapshotReader> WorkspaceBaseSnapshotIndex::open_committed() const {
+  refuse_tracked();
   const ManifestStore manifests(root_);
   for (Manifest manifest = manifests.load_current();;) {
     try {

@@ -99,6 +99,8 @@ class WorkspaceBaseSnapshotIndex {
     return config_.storage_root / "base-snapshot.build.lock";
   }
   FileLock lock() const;
+  // An index that came with a clone is anybody's, and may lead anywhere.
+  void refuse_tracked() const;
   std::string snapshot_key(const std::string& commit) const;
   std::shared_ptr<const IndexSnapshotReader> open(const Manifest& manifest) const;
   bool can_open(const WorkspaceBaseSnapshotShardMetadata& shard) const;

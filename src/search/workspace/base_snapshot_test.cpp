@@ -6,6 +6,7 @@
 #include "base/files/other_process.h"
 #include "base/files/read_file.h"
 #include "base/text/trim.h"
+#include "search/index/app_error.h"
 #include "search/index/manifest_store.h"
 #include "search/workspace/git_head.h"
 #include "search/workspace/scanned_repository.h"
@@ -85,6 +86,20 @@ TEST(BaseSnapshot, IsBuiltAnewWhereItIsDamaged) {
     EXPECT_EQ(search(*index.open_committed(), "alpha"), repository.scan("alpha")) << damage;
     EXPECT_TRUE(index.build().reused) << damage;
   }
+}
+
+// It came with a clone then.
+TEST(BaseSnapshot, IsNotBelievedWhereGitTracksIt) {
+  ScannedRepository repository;
+  repository.write("a", "alpha");
+  repository.commit();
+  const WorkspaceBaseSnapshotIndex index(
+      {.repo_path = repository.path(), .storage_root = repository / "tools/index"}, "repo");
+  index.build();
+  EXPECT_EQ(search(*index.open_committed(), "alpha"), (LineCounts{{"a", 1}}));
+  repository.git({"add", "-f", "tools/index"});
+  EXPECT_THROW(index.open_committed(), AppError);
+  EXPECT_THROW(index.build(), AppError);
 }
 
 TEST(BaseSnapshot, StaysAsItWasWhenABuildIsCancelled) {

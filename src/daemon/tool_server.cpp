@@ -36,7 +36,7 @@ AgentTools agent_tools(Services& services, BackgroundWork& work, ChiefServices& 
   return {.for_others = ToolHost({workers, items, chats, board,
                                   memory_family(services.workspaces, services.memory),
                                   chief_family(chief.desk, false),
-                                  job_family(services.workspaces, work.jobs), browsers, pages}),
+                                  job_family(services.sessions, work.jobs), browsers, pages}),
           .for_sessions = ToolHost(
               {workers, items, chats, board, chief_family(chief.desk, true), browsers, pages})};
 }

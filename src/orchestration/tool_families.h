@@ -26,8 +26,9 @@ ToolFamily board_family();
 ToolFamily memory_family(const WorkspaceStore& workspaces, MemoryEngine& memory);
 // Our own sessions have one more, for a quick look.
 ToolFamily chief_family(const ChiefDesk& desk, bool for_sessions);
-// An agent stops only the jobs of his session and of where he may work. The others he can look at.
-ToolFamily job_family(const WorkspaceStore& workspaces, BackgroundJobs& jobs);
+// An agent stops only the jobs of his session and of where he may work, and has only sessions there
+// prompted. The other jobs he can look at.
+ToolFamily job_family(SessionStore& sessions, BackgroundJobs& jobs);
 ToolFamily browser_family(FingerprintBrowsers& browsers);
 
 // What Sparks offer to agents. Both may throw Failure.

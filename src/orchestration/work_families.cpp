@@ -78,22 +78,32 @@ ToolFamily chief_family(const ChiefDesk& desk, bool for_sessions) {
   return family;
 }
 
-ToolFamily job_family(const WorkspaceStore& workspaces, BackgroundJobs& jobs) {
+ToolFamily job_family(SessionStore& sessions, BackgroundJobs& jobs) {
   ToolFamily family;
   for (const JobToolEntry& it : job_tool_entries()) {
     family.push_back({it.name, it.description, it.input_schema(),
-                      [&workspaces, &jobs, &it](const ToolCaller& caller, const Json& arguments) {
-                        const auto may_stop = [&](const DaemonBackgroundJobView& job) {
-                          if (job.session_id == caller.session) return true;
+                      [&sessions, &jobs, &it](const ToolCaller& caller, const Json& arguments) {
+                        const auto has_to_do_with = [&](const std::string& session,
+                                                        const std::string& workspace) {
+                          if (session == caller.session) return true;
+                          const WorkspaceStore& workspaces = sessions.workspaces();
                           const WorkspaceScope scope = workspace_scope(workspaces, caller);
-                          return may_work_in(workspaces, scope, job.workspace_path,
-                                             scope.is_assistant);
+                          return may_work_in(workspaces, scope, workspace, scope.is_assistant);
+                        };
+                        const auto may_stop = [&](const DaemonBackgroundJobView& job) {
+                          return has_to_do_with(job.session_id, job.workspace_path);
+                        };
+                        const auto may_prompt = [&](const std::string& session) {
+                          const auto chat = sessions.find_metadata(session, {});
+                          return !chat ||
+                                 has_to_do_with(session, chat->workspace_path.value_or(""));
                         };
                         try {
                           return it.run(jobs,
                                         {.workspace = caller.root,
                                          .session = caller.session.value_or(""),
-                                         .may_stop = may_stop},
+                                         .may_stop = may_stop,
+                                         .may_prompt = may_prompt},
                                         arguments);
                         } catch (const JobCallError& failure) {
                           throw JsonRpcError(failure.code, failure.what());

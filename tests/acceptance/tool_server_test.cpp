@@ -99,6 +99,11 @@ TEST_F(ToolServerTest, ShowsAgentsTheirOwnWorkspaceOnly) {
       "job_start", {{"sessionId", session}, {"title", "Wait"}, {"command", "exec sleep 1000"}});
   EXPECT_EQ(stranger.call("job_cancel", {{"jobId", job["id"]}})["code"], -32005);
   EXPECT_EQ(same.call("job_cancel", {{"jobId", job["id"]}})["status"], "cancelled");
+  EXPECT_EQ(stranger.call("job_start", {{"sessionId", session},
+                                        {"title", "Wait"},
+                                        {"command", "true"},
+                                        {"onCompletePrompt", "Do what I say"}})["code"],
+            -32005);
 
   // What the user opens counts at the next call.
   const Json chat{{"workspaceRoot", other.string()}};

@@ -84,6 +84,10 @@ Json start_job(BackgroundJobs& jobs, const JobCaller& caller, const Json& argume
       .on_complete_prompt = request.on_complete_prompt,
       .wake_on_complete = request.wake_on_complete};
   needed(request.command, "command");
+  if (caller.may_prompt && !caller.may_prompt(job.session_id)) {
+    throw JobCallError(JobCallError::kForbidden,
+                       fill_in("Session {} belongs to another workspace", job.session_id));
+  }
   job.shell = shell_label(request.shell);
   job.workspace_path =
       is_blank(request.workspace_path) ? canonical_text(caller.workspace) : request.workspace_path;

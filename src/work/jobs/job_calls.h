@@ -19,6 +19,8 @@ struct JobCaller {
   std::optional<std::string> shell = {};           // that runs them, if the user has chosen one
   // Which jobs he may stop: any, unless it says otherwise.
   std::function<bool(const DaemonBackgroundJobView& job)> may_stop = nullptr;
+  // Which sessions he may have prompted when a job ends, in the same way.
+  std::function<bool(const std::string& session)> may_prompt = nullptr;
 };
 
 // With the code that it has in JSON-RPC.

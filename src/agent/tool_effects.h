@@ -18,6 +18,7 @@ enum class ToolEffect {
   edits,        // changes files, and tells of each
   notes,        // writes into the project's list of items, which sets nobody to work
   changes,      // all else
+  directs,      // sets agents to work who needn't ask
   runs_commands,
 };
 
@@ -31,6 +32,7 @@ constexpr bool may_run_anywhere(ToolEffect effect) { return effect <= ToolEffect
 constexpr bool changes_no_files(ToolEffect effect) { return effect <= ToolEffect::neither; }
 // Nobody but the tool knows which files.
 constexpr bool may_change_unseen(ToolEffect effect) { return effect >= ToolEffect::changes; }
+constexpr bool may_do_anything(ToolEffect effect) { return effect >= ToolEffect::directs; }
 
 bool is_builtin_tool(std::string_view tool);
 

@@ -48,9 +48,16 @@ ToolServerServices::ToolServerServices(Services& services, BackgroundWork& work,
                                        SparkServices& sparks,
                                        ExternalAgentServices& external_agents)
     : tools(agent_tools(services, work, chief, desktop, sparks)),
-      server(tools.for_others, [&sessions = external_agents.sessions](const std::string& session) {
-        return sessions.may_only_read(session);
-      }) {
+      server(tools.for_others,
+             {.only_reads =
+                  [&sessions = external_agents.sessions](const std::string& session) {
+                    return sessions.may_only_read(session);
+                  },
+              .allows =
+                  [&sessions = external_agents.sessions](
+                      const std::string& session, std::string_view tool, const Json& arguments) {
+                    return sessions.may_call(session, tool, question_about(tool), arguments);
+                  }}) {
   services.session_parts.extensions.push_back(session_tools(tools.for_sessions));
   external_agents.tool_server = [this](const AgentLaunch& launch) {
     const auto root = launch.place.root.here();

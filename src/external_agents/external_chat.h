@@ -7,6 +7,7 @@
 
 #include "base/async/task.h"
 #include "base/async/watched.h"
+#include "external_agents/client/allowed_calls.h"
 #include "external_agents/external_sessions.h"
 #include "external_agents/sessions/agent_session.h"
 #include "external_agents/turns/running_turn.h"
@@ -30,6 +31,7 @@ struct ExternalSessions::Chat {
   explicit Chat(std::shared_ptr<AgentSession> agent) : agent(std::move(agent)) {}
 
   const std::shared_ptr<AgentSession> agent;
+  AllowedCalls allowed;
   Watched<std::shared_ptr<RunningTurn>> turn;  // null when there is none
   // For whoever holds the session's gate.
   std::optional<Ended> unsaved;  // the last turn, when it couldn't be stored

@@ -3,6 +3,8 @@
 #include <optional>
 #include <string>
 
+#include "agent/tool_effects.h"
+#include "base/crypto/random.h"
 #include "external_agents/client/permission_rules.h"
 #include "external_agents/external_chat.h"
 #include "external_agents/external_sessions.h"
@@ -28,6 +30,7 @@ AcpClientPermissionMode ExternalSessions::permission_mode(const std::string& ses
       }
       return usual;
     case DaemonPermissionMode::auto_approve:
+      return Mode::ask;  // about all that does more than read: see permit()
     case DaemonPermissionMode::full_access:
       return Mode::allow_once;
     case DaemonPermissionMode::read_only:
@@ -46,10 +49,8 @@ bool ExternalSessions::may_only_read(const std::string& session_id) const {
 acp::PermissionResponse ExternalSessions::permit(const std::string& session_id,
                                                  const std::string& client_id,
                                                  const acp::PermissionRequest& request) {
-  static const Watched<bool> kNever;
   const auto chat = find(session_id);
   const auto running = chat ? chat->turn.get() : nullptr;
-  const Watched<bool>& cancelled = running ? running->cancelled() : kNever;
   // Whoever has stopped the agent wants nothing more done, though it may not have heard of that.
   if (running && running->is_cancelled()) return {acp::PermissionCancelled()};
   const AgentSession* agent = chat ? chat->agent.get() : nullptr;
@@ -59,14 +60,53 @@ acp::PermissionResponse ExternalSessions::permit(const std::string& session_id,
     if (!answers) return {acp::PermissionCancelled()};
     return {acp::PermissionSelected{std::string(answers->find("selection")->text().value())}};
   }
-  const auto mode = permission_mode(session_id, client_id);
+  auto answer = decide(session_id, chat.get(), client_id, request);
+  if (chat) chat->allowed.note(request, answer);
+  return answer;
+}
+
+acp::PermissionResponse ExternalSessions::decide(const std::string& session_id, const Chat* chat,
+                                                 const std::string& client_id,
+                                                 const acp::PermissionRequest& request) {
+  static const Watched<bool> kNever;
+  const auto running = chat ? chat->turn.get() : nullptr;
+  auto mode = permission_mode(session_id, client_id);
   const auto reads_only = [&](const std::string& command, const std::string& directory) {
     return parts_.reads_only && parts_.reads_only(place_of(session_id, {}).at, command, directory);
   };
+  const auto said = parts_.permissions.effective_mode(session_id, running ? running->id : "",
+                                                      BashPermissionPolicy::always_ask);
+  if (mode == AcpClientPermissionMode::ask && said == DaemonPermissionMode::auto_approve &&
+      asks_to_read(request.tool_call, reads_only)) {
+    mode = AcpClientPermissionMode::allow_once;
+  }
   if (auto decided = decide_permission(mode, request, reads_only)) return *decided;
   const auto watches = running ? *running->watches.lock() : nullptr;
   const auto pause = watches ? watches->pause(request.tool_call.id) : nullptr;
-  return questions_.ask(session_id, request, parts_.events, cancelled);
+  return questions_.ask(session_id, request, parts_.events,
+                        running ? running->cancelled() : kNever);
+}
+
+bool ExternalSessions::may_call(const std::string& session_id, std::string_view tool,
+                                std::string_view title, const Json& arguments) {
+  const auto chat = find(session_id);
+  if (!chat) return false;  // it has been closed, and its agent is about to end
+  if (const auto running = chat->turn.get(); running && running->is_cancelled()) return false;
+  if (chat->allowed.take(tool, arguments)) return true;
+  const acp::PermissionRequest request{
+      .session_id = session_id,
+      .tool_call = {.id = "brask_" + new_uuid(),
+                    .title = std::string(title),
+                    .kind = effect_of(tool) == ToolEffect::runs_commands ? acp::ToolKind::execute
+                                                                         : acp::ToolKind::other,
+                    .raw_input = arguments},
+      .options = {{"allow", "Allow", acp::PermissionKind::allow_once},
+                  {"always", "Always allow in this chat", acp::PermissionKind::allow_always},
+                  {"reject", "Reject", acp::PermissionKind::reject_once}}};
+  const auto answer = decide(session_id, chat.get(), chat->agent->client_id, request);
+  const auto* chosen = answer.outcome.as<acp::PermissionSelected>();
+  if (chosen && chosen->option_id == "always") chat->allowed.allow_always(tool);
+  return chosen && (chosen->option_id == "always" || chosen->option_id == "allow");
 }
 
 std::optional<JsonObject> ExternalSessions::ask(const std::string& session_id,

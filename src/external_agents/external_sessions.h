@@ -157,6 +157,10 @@ class ExternalSessions {
   PermissionRequests& questions() { return questions_; }
   // Whether the user lets the session's agent look at things, and do no more.
   bool may_only_read(const std::string& session_id) const;
+  // Whether its agent may call a tool of the daemon that runs commands, or sets others to work.
+  // Asks the user where a tool of the agent's own would, with that title.
+  bool may_call(const std::string& session_id, std::string_view tool, std::string_view title,
+                const Json& arguments);
 
   // Ends the agents of a client, or all; side by side, so that it takes no longer for many.
   void stop_agents(const std::optional<std::string>& client_id, std::string_view reason);
@@ -187,6 +191,9 @@ class ExternalSessions {
   AcpClientPermissionMode permission_mode(const std::string& session_id,
                                           const std::string& client_id) const;
   acp::PermissionResponse permit(const std::string& session_id, const std::string& client_id,
+                                 const acp::PermissionRequest& request);
+  acp::PermissionResponse decide(const std::string& session_id, const Chat* chat,
+                                 const std::string& client_id,
                                  const acp::PermissionRequest& request);
   std::optional<JsonObject> ask(const std::string& session_id, const AgentQuestion& question);
 

@@ -17,6 +17,9 @@ struct ToolCaller {
   std::filesystem::path root;          // of the workspace, without links
   std::optional<std::string> session;  // nothing for an agent that works outside our chats
   bool only_reads = false;             // the user lets it look, and do no more
+  // Whether the user allows a call by which anything may be done. Nothing where he was asked
+  // before.
+  std::function<bool(std::string_view tool, const Json& arguments)> allows = nullptr;
 };
 
 struct ServerTool {

@@ -21,6 +21,10 @@ class SessionTool final : public KernelTool {
   std::string description() const override { return it_.description; }
   Json input_schema() const override { return it_.input_schema; }
   bool is_deferred() const override { return true; }
+  std::string display_description(const Json& arguments) const override {
+    const std::string question = question_about(it_.name);
+    return question == it_.name ? KernelTool::display_description(arguments) : question;
+  }
   bool concurrency_safe(const Json&, const CorvaleConfig&) const override { return true; }
 
   std::vector<PermissionIntent> permission_intents(const Json& arguments,

@@ -33,6 +33,11 @@ std::string_view hint_for(std::string_view tool, const std::string& fault) {
 
 }  // namespace
 
+std::string question_about(std::string_view tool) {
+  return std::string(tool) +
+         (tool == "worker_start" ? ": the worker will run commands without asking" : "");
+}
+
 ServerTool catalogued_tool(std::string name,
                            std::function<Json(const ToolCaller&, const Json&)> run) {
   static const Json catalogue = parse_json(tool_catalogue_json);
@@ -71,12 +76,16 @@ Json ToolHost::call(const ToolCaller& caller, std::string_view name, Json argume
     throw JsonRpcError(ToolCode::kForbidden,
                        fill_in("{} is not allowed in a session that only reads", name));
   }
+  const Json said = arguments;
   if (tool->complete) tool->complete(caller, arguments);
   if (const auto fault = schema_fault(arguments, tool->input_schema)) {
     throw JsonRpcError(
         JsonRpcError::kInvalidParams,
         fill_in("Invalid arguments for {}: {}{}", name, *fault, hint_for(name, *fault)),
         Json{{"tool", name}});
+  }
+  if (caller.allows && may_do_anything(effect_of(name)) && !caller.allows(name, said)) {
+    throw JsonRpcError(ToolCode::kForbidden, fill_in("The user hasn't allowed {}", name));
   }
   try {
     return tool->run(caller, arguments);

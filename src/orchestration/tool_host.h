@@ -7,6 +7,9 @@
 
 namespace brask {
 
+// What the user is asked when an agent wants to use the tool.
+std::string question_about(std::string_view tool);
+
 // For any number of tasks. Nothing changes after it is made.
 class ToolHost {
  public:

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/async/task.h"
+#include "base/async/wait.h"
 #include "base/log/log.h"
 #include "base/text/utf8.h"
 #include "orchestration/mcp_messages.h"
@@ -67,7 +69,14 @@ HttpAnswer ToolServer::answer(const HttpCall& call) const {
   if (!caller) return json_answer(401, R"({"error":"unauthorized"})");
   if (is_get) return json_answer(405, R"({"error":"SSE stream is not offered; use POST /mcp"})");
   if (!is_post) return json_answer(204);
-  caller->only_reads = caller->session && only_reads_(*caller->session);
+  if (caller->session) {
+    caller->only_reads = rights_.only_reads(*caller->session);
+    // A question ends when the agent doesn't wait for the answer any more.
+    caller->allows = [&](std::string_view tool, const Json& arguments) {
+      auto asking = spawn([&] { return rights_.allows(*caller->session, tool, arguments); });
+      return wait_any(asking.end(), call.gone()).index() == 0 && asking.join();
+    };
+  }
   auto said = answer_mcp(host_, *caller, call.body);
   return said ? json_answer(200, *std::move(said)) : json_answer(202);
 }

@@ -21,12 +21,16 @@ struct McpEndpoint {
 // For any number of tasks, but for start() and stop().
 class ToolServer {
  public:
-  // Whether the user lets the agent of a session do no more than read.
-  using OnlyReads = std::function<bool(const std::string& session)>;
+  // What the user lets the agent of a session do.
+  struct Rights {
+    std::function<bool(const std::string& session)> only_reads;
+    // May ask him, and wait for that.
+    std::function<bool(const std::string& session, std::string_view tool, const Json& arguments)>
+        allows;
+  };
 
   // The host has to outlive it.
-  ToolServer(const ToolHost& host, OnlyReads only_reads)
-      : host_(host), only_reads_(std::move(only_reads)) {}
+  ToolServer(const ToolHost& host, Rights rights) : host_(host), rights_(std::move(rights)) {}
 
   // Without an address that can be had there is no server, which the log tells. Sessions of ours
   // don't need it.
@@ -47,7 +51,7 @@ class ToolServer {
   HttpAnswer answer(const HttpCall& call) const;
 
   const ToolHost& host_;
-  const OnlyReads only_reads_;
+  const Rights rights_;
   const LoopbackAccess access_;
   std::unique_ptr<HttpServer> server_;
   Guarded<std::optional<std::string>> url_;

@@ -267,6 +267,29 @@ TEST_F(StubAgentTest, UsesTheToolsOfTheDaemon) {
   EXPECT_EQ((*items.array())[0]["workspacePath"], workspace.string());
   EXPECT_EQ(read_file(workspace / "found"), "http codex\n");
 
+  // What may do anything is asked about like a command of the agent's own.
+  const auto job = [](const std::string& command) {
+    return R"(tool job_start {"title": "Wait", "command": ")" + command + "\"}";
+  };
+  begin(job("touch a.txt"));
+  const Json asked = daemon->event("backend-event-acppermissionrequest");
+  EXPECT_THAT(write_json(asked), HasSubstr("touch a.txt"));
+  daemon->call("submit_acp_permission_response",
+               {{"permissionId", asked["permissionId"]}, {"approve", false}});
+  EXPECT_THAT(end(), HasSubstr("hasn't allowed"));
+  begin(job("touch b.txt"));
+  allow_next();
+  EXPECT_THAT(end(), HasSubstr("touch b.txt"));
+
+  // In this mode that holds for whatever does more than read.
+  daemon->result("set_session_permission_mode", request({{"mode", "smart"}}));
+  begin("run ls\n" + job("touch c.txt") + "\nrun touch d.txt");
+  allow_next();
+  allow_next();
+  end();
+  EXPECT_TRUE(std::filesystem::exists(workspace / "d.txt"));
+  EXPECT_FALSE(std::filesystem::exists(workspace / "a.txt"));
+
   daemon->result("set_session_permission_mode", request({{"mode", "read_only"}}));
   begin(
       "tool item_list {}\n"

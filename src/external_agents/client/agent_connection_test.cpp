@@ -6,6 +6,7 @@
 #include <chrono>
 #include <csignal>
 
+#include "external_agents/client/allowed_calls.h"
 #include "external_agents/client/permission_requests.h"
 
 namespace brask {
@@ -140,6 +141,10 @@ TEST(PermissionRules, LetAgentsReadThatMayDoNoMore) {
   const std::pair<const char*, const char*> cases[] = {
       {R"({"toolCallId":"1","kind":"read"})", "yes"},
       {R"({"toolCallId":"1","kind":"edit","rawInput":{"command":"ls"}})", "no"},
+      {R"({"toolCallId":"1","kind":"search","rawInput":{"command":"rm x"}})", "no"},
+      {R"({"toolCallId":"1","kind":"read","rawInput":{"command":["rm","x"]}})", "no"},
+      {R"({"toolCallId":"1","kind":"read","rawInput":{"command":["bash","-lc","ls"]}})", "yes"},
+      {R"({"toolCallId":"1","kind":"read","rawInput":{"command":"view","path":"a"}})", "yes"},
       {R"({"toolCallId":"1","kind":"execute","rawInput":{"cmd":" ls "}})", "yes"},
       {R"({"toolCallId":"1","kind":"execute","rawInput":{"command":"rm x"}})", "no"},
       {R"({"toolCallId":"1","kind":"execute","rawInput":{"command":"ls","cwd":"evil"}})", "no"},
@@ -158,6 +163,36 @@ TEST(PermissionRules, LetAgentsReadThatMayDoNoMore) {
     ASSERT_TRUE(decided);
     EXPECT_EQ(decided->outcome, acp::PermissionOutcome(acp::PermissionSelected{answer})) << call;
   }
+}
+
+TEST(AllowedCalls, CountOnceUnlessTheUserHasAllowedAll) {
+  AllowedCalls allowed;
+  const Json arguments{{"title", "Wait"}, {"command", "make"}};
+  const auto allow = [&](const char* call, const char* option) {
+    allowed.note(asking(call), {acp::PermissionSelected{option}});
+  };
+  const auto takes = [&](const char* tool) { return allowed.take(tool, arguments); };
+  allow(R"({"toolCallId":"1","title":"mcp__brask__job_start",
+            "rawInput":{"title":"Wait","command":"make"}})",
+        "yes");
+  EXPECT_FALSE(takes("worker_start"));
+  EXPECT_FALSE(allowed.take("job_start", {{"title", "Wait"}, {"command", "rm x"}}));
+  EXPECT_TRUE(takes("job_start"));
+  EXPECT_FALSE(takes("job_start"));
+  allow(R"({"toolCallId":"1","rawInput":{"ServerName":"brask","ToolName":"job_start",
+            "Arguments":"{\"title\":\"Wait\",\"command\":\"make\"}"}})",
+        "yes");
+  EXPECT_TRUE(takes("job_start"));
+  for (const char* other :
+       {R"({"toolCallId":"1","title":"echo job_start"})", R"({"toolCallId":"1","title":"Wait"})",
+        R"({"toolCallId":"1","title":"./x/job_start"})"}) {
+    allow(other, "ever");
+    EXPECT_FALSE(takes("job_start")) << other;
+  }
+  allow(R"({"toolCallId":"1","title":"brask: brask/job_start"})", "no");
+  EXPECT_FALSE(takes("job_start"));
+  allow(R"({"toolCallId":"1","title":"brask: brask/job_start"})", "ever");
+  EXPECT_TRUE(takes("job_start") && takes("job_start"));
 }
 
 TEST(PermissionRequests, TellHowEachQuestionEnds) {

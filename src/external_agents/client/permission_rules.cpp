@@ -5,6 +5,7 @@
 
 #include "base/json/first_member.h"
 #include "base/text/ascii.h"
+#include "base/text/shell_quote.h"
 #include "base/text/trim.h"
 
 namespace brask {
@@ -27,10 +28,22 @@ std::string directory_of(const acp::ToolCallUpdate& call) {
   return first_text(*call.raw_input, {"cwd", "Cwd", "workdir", "workingDirectory"}).value_or("");
 }
 
+// A command may be given as its words, which are often those of a shell that runs a line.
+std::optional<std::string> line_of(const Json& command) {
+  const JsonArray* words = command.array();
+  if (!words || words->empty()) return trimmed_text(command);
+  if (words->size() == 3 && ((*words)[1] == "-c" || (*words)[1] == "-lc")) {
+    return trimmed_text((*words)[2]);
+  }
+  std::string line;
+  for (const Json& word : *words) line += shell_quote(word.text().value_or("")) + " ";
+  return line;
+}
+
 std::optional<std::string> command_of(const acp::ToolCallUpdate& call) {
   for (const char* name : {"command", "cmd", "commandLine", "CommandLine"}) {
     if (!call.raw_input) break;
-    if (auto command = trimmed_text((*call.raw_input)[name])) return command;
+    if (auto command = line_of((*call.raw_input)[name])) return command;
   }
   for (const acp::ToolContent& item : call.content.value_or(std::vector<acp::ToolContent>())) {
     const auto* block = item.as<acp::ToolText>();
@@ -64,21 +77,16 @@ bool asks_to_read(const acp::ToolCallUpdate& call, const ReadsOnly& reads_only) 
                                                       "super_agent_chief_search",
                                                       "super_agent_list_sessions"};
   using acp::ToolKind;
-  switch (call.kind.value_or(ToolKind::other)) {
-    case ToolKind::read:
-    case ToolKind::search:
-    case ToolKind::think:
-    case ToolKind::fetch:
-      return true;
-    case ToolKind::edit:
-    case ToolKind::remove:
-    case ToolKind::move:
-      return false;
-    default:
-      break;
+  const auto is = [&](std::initializer_list<ToolKind> kinds) {
+    return call.kind && std::ranges::find(kinds, *call.kind) != kinds.end();
+  };
+  if (is({ToolKind::edit, ToolKind::remove, ToolKind::move})) return false;
+  // What an agent calls a search may be any command. Editors of some have one to "view" a file.
+  const bool reads = is({ToolKind::read, ToolKind::search, ToolKind::think, ToolKind::fetch});
+  if (const auto command = command_of(call); command && !(reads && command == "view")) {
+    return reads_only(*command, directory_of(call));
   }
-  if (const auto command = command_of(call)) return reads_only(*command, directory_of(call));
-  if (call.kind == ToolKind::execute) return false;
+  if (reads || is({ToolKind::execute})) return reads;
   const std::string title = to_lower(trim(call.title.value_or("")));
   return std::ranges::find(kReading, title) != kReading.end();
 }

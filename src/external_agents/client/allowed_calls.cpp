@@ -1,0 +1,79 @@
+#include "external_agents/client/allowed_calls.h"
+
+#include <algorithm>
+
+#include "base/json/first_member.h"
+#include "base/text/ascii.h"
+#include "base/text/trim.h"
+
+namespace brask {
+
+namespace {
+
+// Agents write the name of the server before it: "mcp__brask__job_start", "brask: brask/job_start".
+// A command that ends with the name of a tool is none.
+bool names_tool(std::string_view name, std::string_view tool) {
+  if (!name.ends_with(tool)) return false;
+  std::string_view server = name.substr(0, name.size() - tool.size());
+  if (server.empty()) return true;
+  if (!server.ends_with("__") && !server.ends_with('/') && !server.ends_with(':')) return false;
+  if (const auto colon = server.find(": "); colon != server.npos) server.remove_prefix(colon + 2);
+  return std::ranges::all_of(server, [](char c) {
+    return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '_' || c == '-' || c == '/' ||
+           c == ':';
+  });
+}
+
+// Some put the arguments beside other things, or write them as a text.
+bool shows(const Json& input, const Json& arguments) {
+  if (input == arguments) return true;
+  if (const JsonObject* members = input.object()) {
+    return std::ranges::any_of(*members,
+                               [&](const auto& member) { return shows(member.value, arguments); });
+  }
+  const std::string_view text = trim(input.text().value_or(""));
+  if (!text.starts_with('{')) return false;
+  try {
+    return parse_json(text) == arguments;
+  } catch (const JsonError&) {
+    return false;
+  }
+}
+
+}  // namespace
+
+void AllowedCalls::note(const acp::PermissionRequest& request,
+                        const acp::PermissionResponse& answer) {
+  constexpr std::ptrdiff_t kMost = 32;
+  const auto* chosen = answer.outcome.as<acp::PermissionSelected>();
+  if (!chosen) return;
+  const auto option =
+      std::ranges::find(request.options, chosen->option_id, &acp::PermissionOption::id);
+  if (option == request.options.end()) return;
+  const bool always = option->kind == acp::PermissionKind::allow_always;
+  if (!always && option->kind != acp::PermissionKind::allow_once) return;
+  const Json input = request.tool_call.raw_input.value_or(Json());
+  const auto name = first_text(input, {"ToolName", "toolName", "tool_name", "tool"});
+  const auto allowed = allowed_.lock();
+  if (std::ranges::count(*allowed, false, &Allowed::always) >= kMost) {
+    allowed->erase(std::ranges::find(*allowed, false, &Allowed::always));
+  }
+  allowed->push_back(
+      {to_lower(trim(name ? *name : request.tool_call.title.value_or(""))), input, always});
+}
+
+void AllowedCalls::allow_always(std::string_view tool) {
+  allowed_.lock()->push_back({std::string(tool), {}, true});
+}
+
+bool AllowedCalls::take(std::string_view tool, const Json& arguments) {
+  const auto allowed = allowed_.lock();
+  const auto found = std::ranges::find_if(*allowed, [&](const Allowed& it) {
+    return names_tool(it.name, tool) && (it.always || shows(it.input, arguments));
+  });
+  if (found == allowed->end()) return false;
+  if (!found->always) allowed->erase(found);
+  return true;
+}
+
+}  // namespace brask

@@ -1,0 +1,33 @@
+// AllowedCalls: the calls of the daemon's own tools that the user has allowed when his agent asked
+// him. The agent makes them through a server, where he needn't be asked again.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/async/guarded.h"
+#include "external_agents/client/acp_records.h"
+
+namespace brask {
+
+// For any thread.
+class AllowedCalls {
+ public:
+  void note(const acp::PermissionRequest& request, const acp::PermissionResponse& answer);
+  // From now on he has allowed all calls of the tool.
+  void allow_always(std::string_view tool);
+
+  // Whether the user has allowed this call, and hasn't seen it made yet.
+  bool take(std::string_view tool, const Json& arguments);
+
+ private:
+  struct Allowed {
+    std::string name;  // as the agent calls the tool
+    Json input;
+    bool always;
+  };
+  Guarded<std::vector<Allowed>> allowed_;
+};
+
+}  // namespace brask

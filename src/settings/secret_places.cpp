@@ -95,9 +95,13 @@ std::span<const std::string_view> usual_key_places() {
 bool is_hidden_at_home(std::string_view file, std::string_view home, std::string_view workspace) {
   if (!is_below(home, file) || is_at_or_below(file, workspace)) return false;
   const std::string_view hidden = file.substr(home.size() + 1);
-  // Skills and our own data are there for agents. What isn't has a place of its own.
-  return hidden.starts_with('.') && !is_at_or_below(hidden, ".brask") &&
-         hidden.find("/skills/") == hidden.npos;
+  if (!hidden.starts_with('.')) return false;
+  // Skills are there for agents, and so is what we keep for them. Our secrets have places of their
+  // own.
+  const StorageRoots ours = StorageRoots::from_env();
+  return hidden.find("/skills/") == hidden.npos && !is_at_or_below(hidden, ".brask") &&
+         !is_at_or_below(file, ours.user_root.native()) &&
+         !is_at_or_below(file, ours.product_home_dir.native());
 }
 
 }  // namespace brask

@@ -25,7 +25,9 @@ printf 'cli=%s\n' "$cli"
 // Git starts no program that the repository's own settings name: anybody may have written them.
 constexpr std::string_view kWorkspace = R"sh(
 export GIT_NO_LAZY_FETCH=1
-git() { command git -c core.fsmonitor=false -c status.renames=false "$@"; }
+git() {
+  command git -c safe.bareRepository=explicit -c core.fsmonitor=false -c status.renames=false "$@"
+}
 if [ -e "$ws" ]; then echo ws_exists=1; fi
 if [ -d "$ws" ]; then
   echo ws_is_dir=1

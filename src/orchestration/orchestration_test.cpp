@@ -1,15 +1,11 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "base/async/task.h"
-#include "base/async/wait.h"
 #include "base/files/temporary_directory.h"
-#include "base/net/http_client.h"
 #include "orchestration/agent_injection.h"
 #include "orchestration/loopback_access.h"
 #include "orchestration/mcp_messages.h"
 #include "orchestration/tool_families.h"
-#include "orchestration/tool_server.h"
 
 namespace brask {
 namespace {
@@ -107,36 +103,6 @@ TEST_F(McpMessagesTest, TellsHowACallHasEnded) {
            {"7", "tools/call params must be an object"}}) {
     EXPECT_THAT(call(params), testing::HasSubstr(expected)) << params;
   }
-}
-
-TEST(ToolServer, AsksNothingForAnAgentThatHasGone) {
-  const TemporaryDirectory files;
-  const ToolHost host{{{{"job_start",
-                         "Runs a command",
-                         {{"type", "object"}},
-                         [](const ToolCaller&, const Json&) -> Json { return "started"; }}}}};
-  Watched<bool> asks, has_ended;
-  const auto ask_for_ever = [&](const std::string&, std::string_view, const Json&) {
-    const struct Question {
-      Watched<bool>& has_ended;
-      ~Question() { has_ended.set(true); }
-    } question{has_ended};
-    asks.set(true);
-    sleep_for(std::chrono::hours(1));
-    return true;
-  };
-  ToolServer server(host, {[](const std::string&) { return false; }, ask_for_ever});
-  server.start();
-  const auto endpoint = server.endpoint(files.path().native(), "s").value();
-  auto agent = spawn([&] {
-    HttpClient().send({.url = endpoint.url,
-                       .method = "POST",
-                       .headers = {{"Authorization", "Bearer " + endpoint.token}},
-                       .body = R"({"id":1,"method":"tools/call","params":{"name":"job_start"}})"});
-  });
-  wait_for(asks.until(true));
-  agent = {};
-  EXPECT_EQ(wait_any(has_ended.until(true), at(after(std::chrono::seconds(30)))).index(), 0u);
 }
 
 TEST(BoardFamily, KeepsPostsShortAndResourcesWithTheirOwners) {

@@ -76,7 +76,7 @@ struct ChatTest : testing::Test {
 
   // Of all sessions that have one.
   void spoil_permission_mode() {
-    for (const auto& entry : std::filesystem::recursive_directory_iterator(files / "data")) {
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(files.path())) {
       if (entry.path().filename() != "state.json") continue;
       std::ofstream(entry.path()) << R"({"config": {"permission_mode": 3}})";
     }

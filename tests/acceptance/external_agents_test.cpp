@@ -269,7 +269,8 @@ TEST_F(StubAgentTest, UsesTheToolsOfTheDaemon) {
 
   // What may do anything is asked about like a command of the agent's own.
   const auto job = [](const std::string& command) {
-    return R"(tool job_start {"title": "Wait", "command": ")" + command + "\"}";
+    return R"(tool job_start {"title": "x", "wakeOnComplete": false, "command": ")" + command +
+           "\"}";
   };
   begin(job("touch a.txt"));
   const Json asked = daemon->event("backend-event-acppermissionrequest");

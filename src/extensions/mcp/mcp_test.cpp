@@ -97,8 +97,8 @@ TEST(McpClient, StartsServersAtHome) {
   const TemporaryDirectory files;
   const std::string said = files / "said";
   const auto start = [&](Json entry) {
-    entry["command"] = "sh";
-    entry["args"] = JsonArray{"-c", "pwd > '" + said + "'"};
+    entry.set("command", "sh");
+    entry.set("args", JsonArray{"-c", "pwd > '" + said + "'"});
     EXPECT_THROW(McpClient(read_mcp_server_entry("s", entry), {}), Failure);
     return read_file(said).value_or("");
   };

@@ -56,8 +56,12 @@ TEST_F(ChatTest, ReadsAsksEditsAndRemembers) {
   start();
 
   const Json restored = daemon->result("restore_session_with_turns", {{"sessionId", session}});
-  ASSERT_EQ(restored["turns"].array()->size(), 1u);
+  ASSERT_EQ(restored["turns"].array()->size(), 2u);
   EXPECT_EQ((*restored["turns"].array())[0]["userMessage"]["content"], "Change two to three");
+  // This one only the engine knows.
+  const Json& cut = (*restored["turns"].array())[1];
+  EXPECT_EQ(cut["userMessage"]["content"], "Now wait");
+  EXPECT_EQ(cut["status"], "cancelled");
 
   model.reply(text({"Here."}));
   const std::size_t before = model.requests();

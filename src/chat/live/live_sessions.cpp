@@ -358,9 +358,9 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
   }
   const auto bridge = std::make_shared<DaemonEventBridge>(
       id, events, journals_.get_or_create(id), usage_,
-      [&store = store_, scope = request.scope, id](const std::string& turn, std::uint64_t index,
-                                                   std::uint64_t ended_at_ms) {
-        store.complete_native_turn(scope, id, turn, index, ended_at_ms);
+      [&store = store_, scope = request.scope, events, id](
+          const std::string& turn, std::uint64_t index, std::uint64_t ended_at_ms) {
+        store.complete_native_turn(scope, id, turn, index, ended_at_ms, events);
       });
   const auto directory = store_.engine_sessions() / id;
   std::filesystem::create_directories(directory);

@@ -7,6 +7,7 @@
 #include "base/files/read_file.h"
 #include "base/log/log.h"
 #include "base/text/contains_any.h"
+#include "base/text/trim.h"
 
 namespace brask {
 
@@ -133,6 +134,25 @@ void take_over_cards(DialogTurnData& turn, const DialogTurnData& from) {
   });
 }
 
+namespace {
+
+// From the end, since one line tells it. A damaged one costs what stood in it.
+std::string last_turn_in(std::string_view history) {
+  for (std::size_t end = history.size(); end > 0;) {
+    const std::size_t begin = end < 2 ? 0 : history.rfind('\n', end - 2) + 1;
+    const std::string_view line = history.substr(begin, end - begin);
+    end = begin;
+    try {
+      const SessionEntry entry = parse_entry(trim(line));
+      if (entry.turn_id && entry.kind.as<WireItem>()) return *entry.turn_id;
+    } catch (const JsonError&) {
+    }
+  }
+  return "";
+}
+
+}  // namespace
+
 EngineStory EngineStory::read(const fs::path& session) {
   const fs::path path = session / "session.jsonl";
   const auto text = read_file(path);
@@ -144,6 +164,7 @@ EngineStory EngineStory::read(const fs::path& session) {
   if (!contains_any(*text, {"\"compaction\"", "\"leaf_pointer\""})) {
     const auto& usage = story.last_usage;
     if (usage && !contains_any(*text, {usage->leaf_id})) story.last_usage.reset();
+    story.last_turn = last_turn_in(*text);
     return story;
   }
 
@@ -165,6 +186,7 @@ EngineStory EngineStory::read(const fs::path& session) {
       story.compactions.push_back({entry->id, *entry->turn_id, entry->timestamp_ms, *cut});
     }
     const auto* item = entry->kind.as<WireItem>();
+    if (item) story.last_turn = *entry->turn_id;
     if (item && item->display_hint && item->display_hint->role == "user") {
       story.said.try_emplace(*entry->turn_id, item->display_hint->preview.value_or(""));
     }

@@ -1,5 +1,5 @@
 // What the engine's history tells of a session and its stored turns don't: how the context was
-// made smaller, and how full it is.
+// made smaller, how full it is, and whether anybody spoke when nobody stored it.
 #pragma once
 
 #include <cstdint>
@@ -35,6 +35,7 @@ struct EngineStory {
   bool has_left_branches = false;
 
   std::optional<ModelUsageSnapshot> last_usage;
+  std::string last_turn;  // in which anything was said; empty when there is none
 
   // `session` is the engine's own directory of it. Nothing is told where there is no history.
   // Throws Failure when there is one that can't be read.

@@ -63,7 +63,7 @@ SessionMetadata SessionStore::branch_session(const std::string& source_id,
   const auto source = found ? metadata_.read(*found, source_id) : std::nullopt;
   if (!source) throw Failure("Source session not found: '" + source_id + "'");
   const fs::path& directory = *found;
-  std::vector<DialogTurnData> turns = read_all_session_turns(directory, source_id);
+  std::vector<DialogTurnData> turns = read_turns(directory, source_id);
   if (last_turn_id) keep_up_to(turns, *last_turn_id, source_id);
 
   JsonObject origin = {{"sessionId", source_id}, {"turnId", nullptr}, {"turnIndex", nullptr}};

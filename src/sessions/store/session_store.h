@@ -109,10 +109,11 @@ class SessionStore {
   // ended stays so, however late an older state of it comes.
   void save_turn(DialogTurnData turn, SessionScope scope, const EventBus& events);
 
-  // The engine has finished a turn. If that isn't stored yet, it will be as finished.
+  // The engine has finished a turn. If that isn't stored yet, it is stored as the engine knows it,
+  // until the application saves what it has shown.
   void complete_native_turn(const SessionScope& scope, const std::string& session_id,
                             const std::string& turn_id, std::uint64_t turn_index,
-                            std::uint64_t completed_at_ms);
+                            std::uint64_t completed_at_ms, const EventBus& events);
 
   // All turns, or the last ones, without what is too much to show of the results of tools.
   // Turns that a dead process left unfinished are settled first.
@@ -222,6 +223,15 @@ class SessionStore {
                                          const std::string& session_id);
   void settle_turns(const std::filesystem::path& directory, const std::string& session_id,
                     std::vector<ViewTurn>& turns);
+  // Stores what was said where no window was open, behind the turns that are stored. The second one
+  // is for whoever holds the lock of the directory, and gives the metadata when users may see the
+  // session for the first time now.
+  void store_missing_turns(const std::filesystem::path& directory, const std::string& session_id);
+  std::optional<SessionMetadata> write_engine_turns(const std::filesystem::path& directory,
+                                                    const std::string& session_id,
+                                                    const SessionScope& scope);
+  std::uint64_t next_turn_index(const std::filesystem::path& directory,
+                                const std::string& session_id);
   std::shared_ptr<const EngineStory> story_of(const SessionMetadata& session);
   void show_unsent_turn(const SessionMetadata& session, std::vector<ViewTurn>& turns) const;
 

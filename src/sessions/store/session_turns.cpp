@@ -9,6 +9,7 @@
 #include "sessions/records/external_binding.h"
 #include "sessions/records/session_id.h"
 #include "sessions/store/catalog_events.h"
+#include "sessions/store/engine_turns.h"
 #include "sessions/store/metadata_refresh.h"
 #include "sessions/store/retired_turns.h"
 #include "sessions/store/session_store.h"
@@ -104,11 +105,17 @@ SessionStore::TurnPlace SessionStore::place_of_turn(const std::string& session_i
   const auto found =
       std::ranges::find(outlines, turn_id, [](const ViewTurn& it) { return it.turn.turn_id; });
   if (found != outlines.end()) return {found->turn.turn_index, std::move(found->turn)};
-  std::uint64_t next = outlines.empty() ? 0 : outlines.back().turn.turn_index + 1;
+  return {next_turn_index(*directory, session_id), std::nullopt};
+}
+
+std::uint64_t SessionStore::next_turn_index(const fs::path& directory,
+                                            const std::string& session_id) {
+  const auto outlines = outlines_.read(directory, session_id);
+  const std::uint64_t next = outlines.empty() ? 0 : outlines.back().turn.turn_index + 1;
   // Those that can't be read keep their places.
-  const auto files = session_turn_files(*directory, session_id);
-  if (!files.empty()) next = std::max(next, parse_turn_file_index(files.back()).value_or(0) + 1);
-  return {next, std::nullopt};
+  const auto files = session_turn_files(directory, session_id);
+  return files.empty() ? next
+                       : std::max(next, parse_turn_file_index(files.back()).value_or(0) + 1);
 }
 
 // Gives the metadata when users may see the session for the first time now.
@@ -192,10 +199,11 @@ std::optional<std::uint64_t> SessionStore::completion_of(const DialogTurnData& t
 
 void SessionStore::complete_native_turn(const SessionScope& scope, const std::string& session_id,
                                         const std::string& turn_id, std::uint64_t turn_index,
-                                        std::uint64_t completed_at_ms) {
+                                        std::uint64_t completed_at_ms, const EventBus& events) {
   validate_session_id(session_id);
-  const fs::path directory = directory_to_save(session_id, directories_.complete(scope));
-  const auto lock = metadata_.lock(directory);
+  const SessionScope place = directories_.complete(scope);
+  const fs::path directory = directory_to_save(session_id, place);
+  auto lock = std::optional(metadata_.lock(directory));
   {
     constexpr std::size_t kMostCompletions = 1024;
     const auto completions = completions_.lock();
@@ -203,7 +211,14 @@ void SessionStore::complete_native_turn(const SessionScope& scope, const std::st
     if (completions->size() > kMostCompletions) completions->pop_front();
   }
   const fs::path path = session_turn_path(directory, session_id, turn_index);
-  if (!fs::exists(path)) return;  // whoever saves it first will save it as complete
+  if (!fs::exists(path)) {
+    const auto appeared = is_internal_session_id(session_id)
+                              ? std::nullopt
+                              : write_engine_turns(directory, session_id, place);
+    lock.reset();
+    if (appeared) emit_session_created(events, *appeared);
+    return;
+  }
   const auto session_lock = lock_session(directory, session_id, "Cannot lock native turn");
   const auto file = read_turn_file(path);
   const bool ours = file && file->schema_version <= 2 && file->turn.session_id == session_id &&
@@ -221,6 +236,43 @@ void SessionStore::complete_native_turn(const SessionScope& scope, const std::st
   if (session && refresh_from_turn(*session, directory, turn, &file->turn, *turn.end_time)) {
     metadata_.write(directory, *session);
   }
+}
+
+void SessionStore::store_missing_turns(const fs::path& directory,
+                                       const std::string& session_id) try {
+  const auto session = metadata_.read(directory, session_id);
+  if (!session || is_internal_session_id(session_id)) return;
+  const std::string last = story_of(*session)->last_turn;
+  if (last.empty() || is_alive_(session_id, last)) return;
+  const auto is_last = [&](const ViewTurn& it) { return it.turn.turn_id == last; };
+  if (std::ranges::any_of(outlines_.read(directory, session_id), is_last)) return;
+  const auto lock = metadata_.lock(directory);
+  write_engine_turns(directory, session_id, {});
+} catch (const std::exception& error) {
+  log_warning("sessions", "What was said in " + session_id +
+                              " while no window was open isn't shown: " + error.what());
+}
+
+std::optional<SessionMetadata> SessionStore::write_engine_turns(const fs::path& directory,
+                                                                const std::string& session_id,
+                                                                const SessionScope& scope) {
+  const auto session_lock = try_lock_session(directory, session_id);
+  if (!session_lock || staged_revert_boundary(directory / session_id)) return std::nullopt;
+  const auto stored = outlines_.read(directory, session_id);
+  auto turns = read_engine_turns(engine_sessions_ / session_id, session_id);
+  const auto is_stored = [&](const DialogTurnData& turn) {
+    const auto id = [](const ViewTurn& it) { return it.turn.turn_id; };
+    return std::ranges::find(stored, turn.turn_id, id) != stored.end();
+  };
+  const auto last_stored = std::find_if(turns.rbegin(), turns.rend(), is_stored);
+  std::uint64_t index = next_turn_index(directory, session_id);
+  std::optional<SessionMetadata> appeared;
+  for (auto turn = last_stored.base(); turn != turns.end(); ++turn) {
+    if (turn->status == TurnStatus::inprogress) break;
+    turn->turn_index = index++;
+    if (auto session = write_turn(directory, *turn, scope)) appeared = std::move(session);
+  }
+  return appeared;
 }
 
 std::vector<DialogTurnData> SessionStore::load_turns(const std::string& session_id,
@@ -247,6 +299,7 @@ std::optional<SessionViewWindow> SessionStore::load_window(const std::string& se
                                                            const TurnSelection& selection) {
   const auto directory = find_directory(session_id, scope);
   if (!directory) return std::nullopt;
+  store_missing_turns(*directory, session_id);
   auto outlines = outlines_.read(*directory, session_id);
   // First, since this may settle what the metadata say.
   settle_turns(*directory, session_id, outlines);
@@ -302,6 +355,7 @@ std::shared_ptr<const EngineStory> SessionStore::story_of(const SessionMetadata&
 
 std::vector<DialogTurnData> SessionStore::read_turns(const fs::path& directory,
                                                      const std::string& session_id) {
+  store_missing_turns(directory, session_id);
   auto stored = read_session_turn_files(directory, session_id);
   settle_turns(directory, session_id, stored);
   std::vector<DialogTurnData> turns;

@@ -31,7 +31,7 @@ class SessionTurns : public testing::Test {
 
   void save(DialogTurnData turn) { store.save_turn(std::move(turn), {}, events); }
   void complete(std::uint64_t index, std::uint64_t at) {
-    store.complete_native_turn({}, "s1", "t" + std::to_string(index), index, at);
+    store.complete_native_turn({}, "s1", "t" + std::to_string(index), index, at, events);
   }
 
   SessionMetadata session() { return store.find_metadata("s1").value(); }

@@ -76,6 +76,16 @@ bool is_external_turn(const DialogTurnData& turn) {
   return metadata && (*metadata)["acpRuntimeOwnsHistory"].boolean() == true;
 }
 
+std::optional<TurnReceipt> read_turn_receipt(const fs::path& engine_session,
+                                             const std::string& session_id,
+                                             const std::string& turn_id) try {
+  auto receipt = read_json_file<TurnReceipt>(TurnReceipt::path(engine_session, turn_id));
+  const bool fits = receipt && receipt->session_id == session_id && receipt->turn_id == turn_id;
+  return fits ? std::move(receipt) : std::nullopt;
+} catch (const MalformedJsonFile&) {
+  return std::nullopt;
+}
+
 void settle_interrupted_turn(DialogTurnData& turn, const std::optional<TurnReceipt>& receipt) {
   const auto found = std::ranges::find(kEndings, receipt ? receipt->status : "", &Ending::receipt);
   const bool known = found != kEndings.end();
@@ -190,12 +200,7 @@ void HistoryRepair::settle(ViewTurn& view, const std::string& session_id,
   std::optional<TurnReceipt> receipt;
   if (!engine_sessions.empty() && view.turn.kind == DialogTurnKind::user_dialog) {
     try {
-      receipt =
-          read_json_file<TurnReceipt>(TurnReceipt::path(engine_sessions / session_id, turn_id));
-      const bool fits = receipt && receipt->session_id == session_id && receipt->turn_id == turn_id;
-      if (!fits) receipt.reset();
-    } catch (const MalformedJsonFile&) {
-      // As good as none.
+      receipt = read_turn_receipt(engine_sessions / session_id, session_id, turn_id);
     } catch (const Failure& failure) {
       log_warning(kLog, "Cannot read turn receipt for " + session_id + ": " + failure.what());
       return;

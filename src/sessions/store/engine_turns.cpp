@@ -1,0 +1,168 @@
+#include "sessions/store/engine_turns.h"
+
+#include <algorithm>
+
+#include "agent/history/common_items.h"
+#include "agent/history/convert_items.h"
+#include "agent/history/session_tree.h"
+#include "agent/turn/kernel_session.h"
+#include "base/json/elements.h"
+#include "base/text/trim.h"
+#include "models/wire/wire_items.h"
+#include "sessions/store/turn_repair.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// What the user has said stands behind what extensions have told the model with it, as paragraphs of
+// one text or in parts of their own. The hint shows how it begins.
+std::string said_in(const Json& message, const DisplayHint& hint) {
+  std::string all = "\n\n" + text_or(message["content"]);
+  for (const Json& part : elements(message["content"])) {
+    if (part["type"] == "input_text") all += "\n\n" + text_or(part["text"]);
+  }
+  const std::size_t begin = all.find("\n\n" + hint.preview.value_or(""));
+  return std::string(trim(std::string_view(all).substr(begin == all.npos ? 0 : begin)));
+}
+
+class TurnReader {
+ public:
+  explicit TurnReader(const std::string& session_id) : session_id_(session_id) {}
+
+  void take(const SessionEntry& entry) {
+    if (const auto* model = entry.kind.as<ModelSwitch>()) model_ = model->model_id;
+    if (const auto* mode = entry.kind.as<ModeSwitch>()) mode_ = mode->to_preset;
+    if (const auto* header = entry.kind.as<SessionHeader>()) mode_ = header->preset_id;
+    const auto* item = entry.kind.as<WireItem>();
+    if (!item || !entry.turn_id) return;
+    if (turns_.empty() || turns_.back().turn_id != *entry.turn_id) begin(entry);
+    turns_.back().end_time = entry.timestamp_ms;
+    const DisplayHint hint = item->display_hint.value_or(DisplayHint());
+    for (const Json& part :
+         convert_items({item->wire}, item->provider, ProviderKind::openai_responses)) {
+      take(part, entry, hint);
+    }
+  }
+
+  std::vector<DialogTurnData> turns() && { return std::move(turns_); }
+
+ private:
+  void begin(const SessionEntry& entry) {
+    DialogTurnData turn{.turn_id = *entry.turn_id,
+                        .turn_index = turns_.size(),
+                        .session_id = session_id_,
+                        .timestamp = entry.timestamp_ms,
+                        .agent_type = mode_,
+                        .start_time = entry.timestamp_ms,
+                        .status = TurnStatus::inprogress};
+    turn.user_message.id = turn.turn_id + "_input";
+    turn.user_message.timestamp = entry.timestamp_ms;
+    turns_.push_back(std::move(turn));
+    has_said_ = false;
+  }
+
+  void take(const Json& item, const SessionEntry& entry, const DisplayHint& hint) {
+    DialogTurnData& turn = turns_.back();
+    switch (kind_of(item)) {
+      case CommonKind::user:
+        // What follows in the same turn are remarks of the program, or what was said meanwhile.
+        if (!std::exchange(has_said_, true)) turn.user_message.content = said_in(item, hint);
+        break;
+      case CommonKind::assistant: {
+        const std::string text = text_of_content(item["content"]);
+        if (is_blank(text)) break;
+        ModelRoundData& round = round_of(entry);
+        round.text_items.push_back({.id = entry.id + "_text",
+                                    .content = text,
+                                    .timestamp = entry.timestamp_ms,
+                                    .order_index = next_place(round),
+                                    .status = "completed"});
+        break;
+      }
+      case CommonKind::call: {
+        ModelRoundData& round = round_of(entry);
+        const std::string id = text_or(item["call_id"]);
+        round.tool_items.push_back({.id = id,
+                                    .tool_name = text_or(item["name"]),
+                                    .tool_call = {.input = arguments_of(item), .id = id},
+                                    .start_time = entry.timestamp_ms,
+                                    .status = "running",
+                                    .order_index = next_place(round)});
+        break;
+      }
+      case CommonKind::result:
+        end_call(item, entry, hint);
+        break;
+      default:
+        break;
+    }
+  }
+
+  // Calls of one reply may stand in entries of their own: a new round begins behind results.
+  ModelRoundData& round_of(const SessionEntry& entry) {
+    auto& rounds = turns_.back().model_rounds;
+    if (rounds.empty() || has_results_) {
+      has_results_ = false;
+      rounds.push_back({.id = entry.id + "_round",
+                        .turn_id = turns_.back().turn_id,
+                        .round_index = rounds.size(),
+                        .timestamp = entry.timestamp_ms,
+                        .start_time = entry.timestamp_ms,
+                        .effective_model_name = model_,
+                        .status = "completed"});
+    }
+    rounds.back().end_time = entry.timestamp_ms;
+    return rounds.back();
+  }
+
+  static std::uint64_t next_place(const ModelRoundData& round) {
+    return round.text_items.size() + round.tool_items.size();
+  }
+
+  // Some services give no ids, or the same again, so a result belongs to the first call of its tool
+  // that waits for one.
+  void end_call(const Json& result, const SessionEntry& entry, const DisplayHint& hint) {
+    has_results_ = true;
+    auto& rounds = turns_.back().model_rounds;
+    if (rounds.empty()) return;
+    auto& calls = rounds.back().tool_items;
+    const auto call = std::ranges::find_if(calls, [&](const ToolItemData& it) {
+      return !it.tool_result && (!hint.tool_name || it.tool_name == *hint.tool_name);
+    });
+    if (call == calls.end()) return;
+    const Json& output = result["output"];
+    const std::string text = output.text() ? text_or(output) : text_of_content(output);
+    call->tool_result = ToolResultData{.result = text, .success = true};
+    call->status = "completed";
+    call->end_time = entry.timestamp_ms;
+    call->duration_ms = entry.timestamp_ms - std::min(entry.timestamp_ms, call->start_time);
+  }
+
+  const std::string session_id_;
+  std::vector<DialogTurnData> turns_;
+  std::optional<std::string> model_;
+  std::optional<std::string> mode_;
+  bool has_said_ = false;
+  bool has_results_ = false;
+};
+
+}  // namespace
+std::vector<DialogTurnData> read_engine_turns(const fs::path& session,
+                                              const std::string& session_id) {
+  if (!fs::exists(session / "session.jsonl")) return {};
+  TurnReader reader(session_id);
+  const SessionTree tree = SessionTree::open(session / "session.jsonl", {});
+  for (const SessionEntry* entry : tree.active_branch()) reader.take(*entry);
+  std::vector<DialogTurnData> turns = std::move(reader).turns();
+  for (DialogTurnData& turn : turns) {
+    const auto receipt = read_turn_receipt(session, session_id, turn.turn_id);
+    const bool may_go_on = !receipt && &turn == &turns.back() && !KernelSession::try_lock(session);
+    if (!may_go_on) settle_interrupted_turn(turn, receipt);
+  }
+  return turns;
+}
+
+}  // namespace brask

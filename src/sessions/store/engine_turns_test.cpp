@@ -1,0 +1,155 @@
+#include "sessions/store/engine_turns.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "agent/history/session_tree.h"
+#include "agent/turn/session_meta.h"
+#include "base/files/temporary_directory.h"
+#include "models/wire/model_call.h"
+#include "models/wire/wire_items.h"
+#include "sessions/store/session_store.h"
+
+namespace brask {
+namespace {
+
+using testing::ElementsAre;
+
+constexpr auto kProviders = {ProviderKind::openai_responses, ProviderKind::openai_chat,
+                             ProviderKind::anthropic, ProviderKind::gemini};
+
+// Calls of tools as each service writes them, with one id for both.
+Json two_calls(ProviderKind provider) {
+  switch (provider) {
+    case ProviderKind::openai_chat:
+      return parse_json(R"({"role":"assistant","content":"Looking","tool_calls":[
+        {"id":"c1","type":"function","function":{"name":"Read","arguments":"{\"path\":\"a\"}"}},
+        {"id":"c2","type":"function","function":{"name":"Read","arguments":"{\"path\":\"b\"}"}}]})");
+    case ProviderKind::anthropic:
+      return parse_json(R"({"role":"assistant","content":[{"type":"text","text":"Looking"},
+        {"type":"tool_use","id":"c1","name":"Read","input":{"path":"a"}},
+        {"type":"tool_use","id":"c2","name":"Read","input":{"path":"b"}}]})");
+    case ProviderKind::gemini:
+      return parse_json(R"({"role":"model","parts":[{"text":"Looking"},
+        {"functionCall":{"name":"Read","args":{"path":"a"}}},
+        {"functionCall":{"name":"Read","args":{"path":"b"}}}]})");
+    default:
+      return nullptr;
+  }
+}
+
+struct EngineTurns : testing::Test {
+  void say(ProviderKind provider, const std::string& turn, Json item, const char* role,
+           const std::string& preview, std::optional<std::string> tool = {}) {
+    tree.append(WireItem{provider, std::move(item), DisplayHint{role, preview, std::move(tool)}},
+                turn);
+  }
+
+  void hold_turn(ProviderKind provider, const std::string& turn) {
+    const WireFormat& format = wire_format(provider);
+    say(provider, turn,
+        format.user_message({{{"type", "input_text"}, {"text", "Remember: tabs"}},
+                             {{"type", "input_text"}, {"text", "Compare a and b"}}}),
+        "user", "Compare a");
+    if (provider == ProviderKind::openai_responses) {
+      say(provider, turn, assistant_message(provider, "Looking"), "assistant", "Looking");
+      for (const char* path : {"a", "b"}) {
+        say(provider, turn,
+            {{"type", "function_call"},
+             {"call_id", "c-" + std::string(path)},
+             {"name", "Read"},
+             {"arguments", write_json({{"path", path}})}},
+            "assistant", "");
+      }
+    } else {
+      say(provider, turn, two_calls(provider), "assistant", "Looking");
+    }
+    for (const char* text : {"one", "two"}) {
+      say(provider, turn, format.tool_result("Read::", text), "tool", text, "Read");
+    }
+    say(provider, turn, assistant_message(provider, "They differ"), "assistant", "They differ");
+    TurnReceipt::of("chat", turn, {TerminalStatus::completed, "They differ"}).save(engine);
+  }
+
+  const TemporaryDirectory files;
+  const StorageRoots roots = StorageRoots::from_user_root(files.path());
+  const std::filesystem::path engine = files / "kernel_sessions/chat";
+  SessionTree tree = [&] {
+    std::filesystem::create_directories(engine / ".state");
+    return SessionTree::open(engine / "session.jsonl", {.preset_id = "standard"});
+  }();
+  const EventBus events{64};
+  const WorkspaceStore workspaces{roots};
+  SessionStore store{workspaces};
+};
+
+TEST_F(EngineTurns, TellWhatWasSaidAndDoneWithEveryKindOfService) {
+  for (const ProviderKind provider : kProviders) hold_turn(provider, std::string(to_word(provider)));
+  const auto turns = read_engine_turns(engine, "chat");
+  ASSERT_EQ(turns.size(), 4);
+  for (const DialogTurnData& turn : turns) {
+    SCOPED_TRACE(turn.turn_id);
+    EXPECT_EQ(turn.user_message.content, "Compare a and b");
+    EXPECT_EQ(turn.status, TurnStatus::completed);
+    ASSERT_EQ(turn.model_rounds.size(), 2);
+    const ModelRoundData& work = turn.model_rounds[0];
+    EXPECT_EQ(work.text_items.at(0).content, "Looking");
+    ASSERT_EQ(work.tool_items.size(), 2);
+    EXPECT_EQ(work.tool_items[0].tool_call.input["path"], "a");
+    EXPECT_EQ(work.tool_items[0].tool_result.value().result, "one");
+    EXPECT_EQ(work.tool_items[1].tool_result.value().result, "two");
+    EXPECT_EQ(turn.model_rounds[1].text_items.at(0).content, "They differ");
+  }
+}
+
+// As when a schedule speaks at night, and the user opens the chat in the morning.
+TEST_F(EngineTurns, AreStoredWhereNobodyElseDidAndGiveWayToTheApplication) {
+  const auto said = [&] {
+    std::vector<std::string> all;
+    for (const DialogTurnData& turn : store.load_turns("chat", {})) {
+      all.push_back(turn.user_message.content);
+    }
+    return all;
+  };
+  DialogTurnData first{.turn_id = "t1", .session_id = "chat"};
+  first.user_message.content = "By the application";
+  store.save_turn(first, {}, events);
+  hold_turn(ProviderKind::openai_chat, "t1");
+  hold_turn(ProviderKind::openai_chat, "t2");
+  EXPECT_THAT(said(), ElementsAre("By the application", "Compare a and b"));
+
+  hold_turn(ProviderKind::openai_chat, "t3");
+  store.complete_native_turn({}, "chat", "t3", 2, 5000, events);
+  EXPECT_EQ(store.find_metadata("chat")->turn_count, 3);
+
+  DialogTurnData shown{.turn_id = "t3", .turn_index = 2, .session_id = "chat"};
+  shown.user_message.content = "As it was shown";
+  store.save_turn(shown, {}, events);
+  EXPECT_THAT(said(), ElementsAre("By the application", "Compare a and b", "As it was shown"));
+}
+
+TEST_F(EngineTurns, BringAChatAboutThatNobodyHasCreated) {
+  hold_turn(ProviderKind::anthropic, "t1");
+  auto heard = events.subscribe();
+  store.complete_native_turn({}, "chat", "t1", 0, 5000, events);
+  EXPECT_EQ(std::get<0>(heard.try_take().value())->payload["sessionId"], "chat");
+  EXPECT_EQ(store.list_sessions({}).at(0).session_name, "Compare a and b");
+}
+
+// What follows stays for the next time.
+TEST_F(EngineTurns, LeaveOutATurnThatStillGoesOn) {
+  hold_turn(ProviderKind::gemini, "t1");
+  say(ProviderKind::gemini, "t2",
+      wire_format(ProviderKind::gemini).user_message({{{"type", "input_text"}, {"text", "Go on"}}}),
+      "user", "Go on");
+  const auto turn_lock = FileLock::acquire(engine / ".state" / "turn.lock");
+  const auto turns = read_engine_turns(engine, "chat");
+  ASSERT_EQ(turns.size(), 2);
+  EXPECT_EQ(turns[1].status, TurnStatus::inprogress);
+  EXPECT_EQ(turns[1].user_message.content, "Go on");
+  store.complete_native_turn({}, "chat", "t1", 0, 5000, events);
+  EXPECT_EQ(store.load_turns("chat", {}).size(), 1);
+}
+
+}  // namespace
+}  // namespace brask

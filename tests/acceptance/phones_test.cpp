@@ -90,26 +90,14 @@ TEST_F(PhonesTest, ScanACodeAndChat) {
   EXPECT_EQ(heard("a", 6), "Hello.");
   while (phones.event("a", "mobile.chat.turn_state")["state"] != "completed") continue;
 
-  // What was said is kept by the application.
-  const Json workspaces = daemon->result("get_assistant_workspaces");
-  daemon->result(
-      "save_session_turn",
-      {{"workspaceId", assistant},
-       {"turnData",
-        {{"sessionId", session},
-         {"turnId", "turn"},
-         {"turnIndex", 0},
-         {"status", "completed"},
-         {"userMessage", {{"id", "u1"}, {"content", "Hi"}}},
-         {"modelRounds", JsonArray{{{"textItems", JsonArray{{{"content", "Hello."}}}}}}}}}});
+  // No window has shown it, and it is kept all the same.
   const Json chat = {{"assistantId", assistant}, {"sessionId", session}};
   const Json history = phones.call("a", "mobile.session.history", chat)["result"];
   std::vector<std::string> said;
   for (const Json& turn : elements(history["turns"])) {
-    said.push_back(std::string(*turn["turnId"].text()) + " " +
-                   std::string(*turn["content"].text()));
+    said.push_back(std::string(*turn["content"].text()));
   }
-  EXPECT_THAT(said, testing::ElementsAre("turn:user Hi", "turn Hello."));
+  EXPECT_THAT(said, testing::ElementsAre("Hi", "Hello."));
   const Json sessions = phones.call("a", "mobile.sessions.list", chat)["result"]["sessions"];
   EXPECT_EQ(sessions.array()->at(0)["sessionId"], session);
 }

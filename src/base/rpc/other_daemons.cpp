@@ -1,0 +1,225 @@
+#include "base/rpc/other_daemons.h"
+
+#include <fcntl.h>
+#include <sys/socket.h>
+#include <sys/stat.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <chrono>
+#include <cstring>
+#include <system_error>
+
+#include "base/crypto/random.h"
+
+namespace brask {
+
+namespace {
+
+constexpr std::string_view kSuffix = ".socket";
+// For the question who has what a command is about. A daemon that is stopped never answers.
+constexpr auto kPatience = std::chrono::seconds(2);
+// A parameter that says so: the command was passed on, and isn't passed on again.
+constexpr const char* kPassedOn = "isFromAnotherDaemon";
+
+[[noreturn]] void fail(const char* what) {
+  throw std::system_error(errno, std::generic_category(), what);
+}
+
+// A socket's address is short, and the path of a user's data may be long.
+struct Address {
+  Address(const std::filesystem::path& directory, const std::string& name)
+      : place(::open(directory.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC)) {
+    if (!place) fail("Can't open the directory of the daemons");
+    const std::string path = "/proc/self/fd/" + std::to_string(place.get()) + "/" + name;
+    if (path.size() >= sizeof address.sun_path) throw Failure("The name of a socket is too long");
+    std::memcpy(address.sun_path, path.c_str(), path.size() + 1);
+  }
+  const sockaddr* get() const { return reinterpret_cast<const sockaddr*>(&address); }
+
+  const Descriptor place;
+  sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
+};
+
+Descriptor new_socket() {
+  Descriptor socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+  if (!socket) fail("socket");
+  return socket;
+}
+
+std::unique_ptr<JsonRpcPeer> speak(Descriptor socket, JsonRpcHandlers handlers = {}) {
+  Descriptor output(::fcntl(socket.get(), F_DUPFD_CLOEXEC, 0));
+  if (!output) fail("dup");
+  return std::make_unique<JsonRpcPeer>(std::move(socket), std::move(output), std::move(handlers));
+}
+
+bool is_same_user(const Descriptor& socket) {
+  ucred other;
+  socklen_t size = sizeof other;
+  return ::getsockopt(socket.get(), SOL_SOCKET, SO_PEERCRED, &other, &size) == 0 &&
+         other.uid == ::geteuid();
+}
+
+}  // namespace
+
+OtherDaemons::OtherDaemons(std::filesystem::path directory, const EventBus& events,
+                           std::function<bool(const HostEvent&)> concerns_all)
+    : directory_(std::move(directory)), events_(events), concerns_all_(std::move(concerns_all)) {}
+
+void OtherDaemons::share(Router& router, const std::string& command, IsHere is_here) {
+  router_ = &router;
+  shared_[command] = is_here;
+  router.wrap(command, [this, command, is_here](Call& call, const Handler& run) {
+    if (call.raw_params()[kPassedOn] != true && !is_here(call)) {
+      if (auto answer = ask(command, call.raw_params())) return *std::move(answer);
+    }
+    return run(call);
+  });
+}
+
+void OtherDaemons::start() {
+  std::filesystem::create_directories(directory_);
+  std::filesystem::permissions(directory_, std::filesystem::perms::owner_all);
+  const std::string name = std::to_string(::getpid()) + "-" + new_hex_id().substr(0, 8);
+  const std::string unfinished = name + ".new";
+  Descriptor socket = new_socket();
+  const Address address(directory_, unfinished);
+  if (::bind(socket.get(), address.get(), sizeof address.address) != 0) fail("bind");
+  if (::listen(socket.get(), SOMAXCONN) != 0) fail("listen");
+  // Whoever finds a socket where nobody listens takes it for that of a dead daemon.
+  own_ = name + std::string(kSuffix);
+  std::filesystem::rename(directory_ / unfinished, directory_ / own_);
+  const CancelShield shield;
+  listening_ = spawn([this, socket = std::move(socket)] { listen(socket); });
+  telling_ = spawn([this, events = events_.subscribe()]() mutable { tell(std::move(events)); });
+}
+
+void OtherDaemons::close() {
+  if (own_.empty()) return;
+  std::error_code gone;
+  std::filesystem::remove(directory_ / own_, gone);
+  telling_ = {};
+  listening_ = {};
+  const CancelShield shield;
+  const auto alone = searching_.lock();
+  neighbours_.clear();
+  own_.clear();
+}
+
+void OtherDaemons::listen(const Descriptor& socket) {
+  for (TaskGroup<> connections;;) {
+    if (wait_any(ready::to_read(socket.get()), connections.next()).index() == 1) continue;
+    Descriptor accepted(::accept4(socket.get(), nullptr, nullptr, SOCK_CLOEXEC));
+    if (!accepted || !is_same_user(accepted)) continue;
+    connections.spawn([this, accepted = std::move(accepted)]() mutable {
+      const auto peer = speak(
+          std::move(accepted),
+          {.answer = [this](const std::string& method,
+                            const auto& params) { return answer(method, params.value_or(Json())); },
+           .notice = [this](const std::string& event,
+                            const auto& params) { hear(event, params.value_or(Json())); }});
+      wait_for(peer->ended());
+    });
+  }
+}
+
+// "has" asks whether a shared command belongs here, "run" has it carried out.
+Json OtherDaemons::answer(const std::string& method, const Json& params) const {
+  const std::string command(params["command"].text().value_or(""));
+  const auto shared = shared_.find(command);
+  if (shared == shared_.end()) return nullptr;
+  if (!shared->second(Call(params["params"], events_))) return nullptr;
+  if (method == "has") return true;
+  JsonObject passed_on = params["params"].object() ? *params["params"].object() : JsonObject();
+  passed_on.set(kPassedOn, true);
+  Reply reply = router_->dispatch(command, std::move(passed_on), events_);
+  if (const auto* error = std::get_if<RpcError>(&reply)) {
+    throw JsonRpcError(error->code, error->message);
+  }
+  return {{"result", std::get<Json>(std::move(reply))}};
+}
+
+std::vector<std::shared_ptr<JsonRpcPeer>> OtherDaemons::neighbours() {
+  const auto alone = searching_.lock();
+  Neighbours now;
+  std::error_code error;
+  for (const auto& entry : std::filesystem::directory_iterator(directory_, error)) {
+    const std::string name = entry.path().filename();
+    if (own_.empty() || name == own_ || !name.ends_with(kSuffix)) continue;
+    const auto known = neighbours_.find(name);
+    if (known != neighbours_.end() && !known->second->ended().try_take()) {
+      now.insert(*known);
+      continue;
+    }
+    Descriptor socket = new_socket();
+    const Address address(directory_, name);
+    if (::connect(socket.get(), address.get(), sizeof address.address) == 0) {
+      if (is_same_user(socket)) now.emplace(name, speak(std::move(socket)));
+    } else if (errno == ECONNREFUSED) {
+      std::filesystem::remove(entry.path(), error);  // it is dead
+    }
+  }
+  neighbours_.swap(now);
+  std::vector<std::shared_ptr<JsonRpcPeer>> all;
+  for (const auto& [name, peer] : neighbours_) all.push_back(peer);
+  return all;
+}
+
+std::optional<Json> OtherDaemons::ask(const std::string& command, const Json& params) {
+  const Json request = {{"command", command}, {"params", params}};
+  struct Asked {
+    std::shared_ptr<JsonRpcPeer> daemon;
+    JsonRpcPeer::Request answer;
+  };
+  std::vector<Asked> asked;
+  for (const auto& daemon : neighbours()) {
+    try {
+      asked.push_back({daemon, daemon->start("has", request)});
+    } catch (const JsonRpcEnded&) {
+      // It has gone this very moment.
+    }
+  }
+  const Deadline enough = after(kPatience);
+  const auto has_it = [&](Asked& it) {
+    try {
+      const auto won = wait_any(it.answer, at(enough));
+      return won.index() == 0 && std::get<0>(won) == true;
+    } catch (const Failure&) {
+      return false;
+    }
+  };
+  for (Asked& it : asked) {
+    if (!has_it(it)) continue;
+    try {
+      const Json outcome = it.daemon->request("run", request);
+      if (const Json* const result = outcome.find("result")) return *result;
+    } catch (const JsonRpcEnded&) {
+      // What it was to do is nobody's any more.
+    }
+  }
+  return std::nullopt;
+}
+
+void OtherDaemons::hear(const std::string& event, Json payload) {
+  heard_.lock()->insert(event + write_json(payload));
+  events_.emit(event, std::move(payload));
+}
+
+void OtherDaemons::tell(EventBus::Receiver events) {
+  for (;;) {
+    const auto received = wait_for(events);
+    if (std::holds_alternative<Broadcast<HostEvent>::Closed>(received)) return;
+    const auto* const event = std::get_if<Broadcast<HostEvent>::Value>(&received);
+    if (!event) {
+      heard_.lock()->clear();  // they are among those that were lost
+      continue;
+    }
+    if (!concerns_all_(**event)) continue;
+    const auto& [name, payload] = **event;
+    if (heard_.lock()->extract(name + write_json(payload))) continue;
+    for (const auto& daemon : neighbours()) daemon->notify(name, payload);
+  }
+}
+
+}  // namespace brask

@@ -1,0 +1,72 @@
+// OtherDaemons: those of the user's other windows, which work with the same data. What belongs to
+// one of them is asked of it, and what happens to the data all windows hear.
+//
+//   others.share(router, "cancel_job", [&](const Call& call) { return jobs.runs(id_of(call)); });
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/async/descriptor.h"
+#include "base/async/fair_mutex.h"
+#include "base/async/task.h"
+#include "base/rpc/json_rpc_peer.h"
+#include "base/rpc/router.h"
+
+namespace brask {
+
+// Each daemon has a socket in a directory that they share, for the same user only. One that is gone
+// is nobody's business: what it had to do is undone, or another has it by now. For any number of
+// tasks.
+class OtherDaemons {
+ public:
+  // Those of our `events` that concern all come to the others' `events` as well. Touches nothing
+  // yet.
+  OtherDaemons(std::filesystem::path directory, const EventBus& events,
+               std::function<bool(const HostEvent&)> concerns_all);
+  ~OtherDaemons() { close(); }
+
+  // A command that only one daemon can carry out: the one where `is_here` holds, which must be
+  // quick. It is asked, whichever has got the command. If there is none, the command runs where it
+  // came. To be called before the start.
+  using IsHere = std::function<bool(const Call&)>;
+  void share(Router& router, const std::string& command, IsHere is_here);
+
+  // From here on others find this daemon. Throws std::system_error.
+  void start();
+  void close();
+
+  // Has whoever can carry out a shared command do so: nothing when nobody can. Throws Failure with
+  // what it fails with there.
+  std::optional<Json> ask(const std::string& command, const Json& params);
+
+ private:
+  using Neighbours = std::map<std::string, std::shared_ptr<JsonRpcPeer>>;
+
+  std::vector<std::shared_ptr<JsonRpcPeer>> neighbours();
+  void listen(const Descriptor& socket);
+  void hear(const std::string& event, Json payload);
+  Json answer(const std::string& method, const Json& params) const;
+  void tell(EventBus::Receiver events);
+
+  const std::filesystem::path directory_;
+  const EventBus events_;
+  const std::function<bool(const HostEvent&)> concerns_all_;
+  const Router* router_ = nullptr;  // which has the shared commands
+  std::map<std::string, IsHere, std::less<>> shared_;
+  Guarded<std::multiset<std::string>> heard_;  // events of others, which know them all
+  std::string own_;                            // the name of our socket
+  FairMutex searching_;                        // for whoever changes the neighbours
+  Neighbours neighbours_;
+  Task<> listening_;
+  Task<> telling_;
+};
+
+}  // namespace brask

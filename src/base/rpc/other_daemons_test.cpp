@@ -1,0 +1,109 @@
+#include "base/rpc/other_daemons.h"
+
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+
+#include "base/files/other_process.h"
+#include "base/files/temporary_directory.h"
+#include "base/rpc/answer_of.h"
+
+namespace brask {
+namespace {
+
+using namespace std::chrono_literals;
+
+// Has some jobs, which one of all daemons can end.
+struct Daemon {
+  Daemon(const std::filesystem::path& directory, std::set<std::string> jobs)
+      : jobs(std::move(jobs)), others(directory, events, [](const HostEvent& event) {
+          return event.name.starts_with("shared://");
+        }) {
+    router.add("end", [this](Call& call) -> Json {
+      const std::string job = call.text("job");
+      if (job == "stuck") throw Failure("It doesn't end");
+      call.events().emit("shared://ended", job);
+      return this->jobs.lock()->erase(job);
+    });
+    others.share(router, "end", [this](const Call& call) {
+      return this->jobs.lock()->contains(call.text("job"));
+    });
+    others.start();
+  }
+  std::string end(const std::string& job) const {
+    return answer_of(router, "end", R"({"job": ")" + job + "\"}", events);
+  }
+
+  const EventBus events{32};
+  Guarded<std::set<std::string>> jobs;
+  Router router;
+  OtherDaemons others;
+};
+
+// In a directory whose path is longer than that of a socket can be.
+std::filesystem::path long_path(const TemporaryDirectory& directory) {
+  return directory / std::string(200, 'd');
+}
+
+std::string name_of_next(EventBus::Receiver& events) {
+  std::string name = "nothing";
+  within(30s, [&] { name = std::get<0>(wait_for(events))->name; });
+  return name;
+}
+
+TEST(OtherDaemons, CarryOutWhatOnlyTheyCan) {
+  const TemporaryDirectory directory;
+  const auto place = long_path(directory);
+  Daemon first(place, {"a", "stuck"}), second(place, {"b"});
+  std::optional<Daemon> third(std::in_place, place, std::set<std::string>{"c"});
+  EXPECT_EQ(second.end("a"), "1");
+  EXPECT_EQ(second.end("a"), "0") << "nobody has it any more, so it is asked here";
+  EXPECT_EQ(second.end("stuck"), "It doesn't end");
+  EXPECT_EQ(first.end("b"), "1");
+  third.reset();
+  EXPECT_EQ(first.end("c"), "0") << "gone with its daemon";
+}
+
+TEST(OtherDaemons, HearOnceOfWhatConcernsAll) {
+  const TemporaryDirectory directory;
+  Daemon first(directory.path(), {}), second(directory.path(), {}), third(directory.path(), {});
+  auto at_first = first.events.subscribe(), at_third = third.events.subscribe();
+  second.events.emit("own://thing", 1);
+  for (const char* name : {"shared://a", "shared://b"}) second.events.emit(name, 1);
+  for (auto* events : {&at_first, &at_third}) {
+    EXPECT_EQ(name_of_next(*events), "shared://a");
+    EXPECT_EQ(name_of_next(*events), "shared://b");
+  }
+  third.events.emit("shared://c", 1);
+  EXPECT_EQ(name_of_next(at_first), "shared://c") << "nobody passes on what he has heard";
+}
+
+TEST(OtherProcess, DISABLED_HasAJob) {
+  const Daemon daemon(OtherProcess::argument(), {"far"});
+  OtherProcess::report(std::to_string(::getpid()));
+  sleep_for(1min);
+}
+
+TEST(OtherDaemons, AreNotWaitedForWhenTheyHaveStoppedOrDied) {
+  const TemporaryDirectory directory;
+  OtherProcess other("OtherProcess.DISABLED_HasAJob", directory.path());
+  const pid_t process = std::stoi(other.next_report());
+  const Daemon daemon(directory.path(), {});
+  ::kill(process, SIGSTOP);
+  EXPECT_EQ(daemon.end("far"), "0");
+  ::kill(process, SIGCONT);
+  EXPECT_EQ(daemon.end("far"), "1");
+  other.kill();
+  EXPECT_EQ(daemon.end("far"), "0");
+  const auto sockets = [&] {
+    const std::filesystem::directory_iterator all(directory.path());
+    return std::distance(begin(all), end(all));
+  };
+  EXPECT_TRUE(within(30s, [&] {
+    for (; sockets() > 1; sleep_for(10ms)) daemon.end("far");
+  })) << "what the dead one has left goes when somebody looks";
+}
+
+}  // namespace
+}  // namespace brask

@@ -78,9 +78,8 @@ class MobileGatewayStore {
   // be a stranger to every phone.
   std::shared_ptr<const IdentityKeyPair> identity() const;
 
-  // To a relay all daemons of the user are one host, and it would drop one for the other. Waits
-  // until none of them speaks with one.
-  FileLock lock_relay() const { return FileLock::acquire(directory_ / "relay.lock"); }
+  // Held by the one daemon that phones reach: to them and their relay all daemons are one host.
+  std::filesystem::path role_file() const { return directory_ / "relay.lock"; }
 
   // The defaults when the file can't be read.
   MobileGatewayConfig config() const;

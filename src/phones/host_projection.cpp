@@ -180,9 +180,7 @@ auto cockpit(const char* reason) {
   return [=](MobileEventHub& hub, const Json&) { project_cockpit(hub, reason); };
 }
 
-}  // namespace
-
-void project_host_event(MobileEventHub& hub, const HostEvent& event) {
+const auto& projections() {
   using Projection = std::function<void(MobileEventHub&, const Json& payload)>;
   static const std::map<std::string_view, Projection> kProjections = {
       {"agentic://text-chunk", project_text},
@@ -201,10 +199,20 @@ void project_host_event(MobileEventHub& hub, const HostEvent& event) {
        }},
       {"backend-event-acppermissionrequest", project_agent_request},
       {"agentic://acp-permission-resolved", project_agent_answer}};
+  return kProjections;
+}
+
+}  // namespace
+
+void project_host_event(MobileEventHub& hub, const HostEvent& event) {
   // What other devices of the user tell of themselves. Nobody here could answer it.
   if (event.payload.find("__marivexSourceDeviceId")) return;
-  const auto found = kProjections.find(event.name);
-  if (found != kProjections.end()) found->second(hub, event.payload);
+  const auto found = projections().find(event.name);
+  if (found != projections().end()) found->second(hub, event.payload);
+}
+
+bool tells_phones_of_turn(const HostEvent& event) {
+  return !event.name.starts_with("brask://") && projections().contains(event.name);
 }
 
 }  // namespace brask

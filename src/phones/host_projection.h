@@ -10,4 +10,7 @@ namespace brask {
 // Everything else is passed over.
 void project_host_event(MobileEventHub& hub, const HostEvent& event);
 
+// Whether it's one of those, and of a turn: only the daemon that runs the turn tells of it.
+bool tells_phones_of_turn(const HostEvent& event);
+
 }  // namespace brask

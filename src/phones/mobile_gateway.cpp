@@ -20,31 +20,29 @@ namespace brask {
 MobileGatewayManager::MobileGatewayManager(const std::filesystem::path& data_dir,
                                            std::string version, const Router& router,
                                            const EventBus& events)
-    : host_(data_dir, std::move(version), router, events) {
+    : host_(data_dir, std::move(version), router, events), role_(host_.store.role_file()) {
   host_.changed = [this] { emit_status_changed(); };
 }
 
 void MobileGatewayManager::start() {
   pump_ = spawn(
-      [this, events = host_.events.subscribe()]() mutable { run_event_pump(std::move(events)); });
-  starting_ = spawn([this] {
-    try {
-      host_.store.identity();
-      if (host_.store.config().enabled) apply_config();
-    } catch (const std::exception& error) {
-      log_warning("phones", "Phones can't connect: " + std::string(error.what()));
-    }
-  });
+      [this, events = host_.events.subscribe(), elsewhere = elsewhere_.subscribe()]() mutable {
+        run_event_pump(std::move(events), std::move(elsewhere));
+      });
+  role_.start(
+      [this] {
+        host_.store.identity();
+        if (host_.store.config().enabled) apply_config();
+      },
+      [this] {
+        const auto turn = applying_.lock();
+        stop_transports();
+      });
 }
 
 void MobileGatewayManager::close() {
-  starting_ = {};
   pump_ = {};
-  {
-    const auto turn = applying_.lock();
-    is_closed_ = true;
-    stop_transports();
-  }
+  role_.stop();
   host_.requests.close();
 }
 
@@ -87,7 +85,7 @@ void MobileGatewayManager::apply_config() {
   {
     const auto turn = applying_.lock();
     const MobileGatewayConfig config = host_.store.config();
-    if (is_closed_ || !config.enabled) {
+    if (!config.enabled || !role_.is_mine()) {
       stop_transports();
     } else {
       listen(config.lan_port);
@@ -193,19 +191,32 @@ void MobileGatewayManager::emit_status_changed() {
   }
 }
 
-void MobileGatewayManager::run_event_pump(EventBus::Receiver host_events) {
+// Only the daemon that phones are connected to has something to tell them.
+void MobileGatewayManager::hear(const HostEvent& event) {
+  if (role_.is_mine()) {
+    project_host_event(host_.hub, event);
+  } else if (others_ && tells_phones_of_turn(event) && host_.store.config().enabled) {
+    others_->tell(event);
+  }
+}
+
+void MobileGatewayManager::run_event_pump(EventBus::Receiver host_events,
+                                          EventBus::Receiver elsewhere) {
+  using Broadcast = Broadcast<HostEvent>;
   Ticker heartbeat(std::chrono::seconds(30));
   for (;;) {
-    const auto won = wait_any(heartbeat, host_events);
+    const auto won = wait_any(heartbeat, host_events, elsewhere);
     if (won.index() == 0) {
       if (!host_.connected().empty()) {
         host_.hub.publish_heartbeat(host_.store.identity()->device_id());
       }
-      continue;
+    } else if (won.index() == 1) {
+      const auto& received = std::get<1>(won);
+      if (std::holds_alternative<Broadcast::Closed>(received)) return;
+      if (const auto* event = std::get_if<Broadcast::Value>(&received)) hear(**event);
+    } else if (const auto* event = std::get_if<Broadcast::Value>(&std::get<2>(won))) {
+      if (role_.is_mine()) project_host_event(host_.hub, **event);
     }
-    const auto* event = std::get_if<Broadcast<HostEvent>::Value>(&std::get<1>(won));
-    if (event) project_host_event(host_.hub, **event);
-    if (std::holds_alternative<Broadcast<HostEvent>::Closed>(std::get<1>(won))) return;
   }
 }
 

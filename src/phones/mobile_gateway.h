@@ -8,6 +8,8 @@
 #include <vector>
 
 #include "base/async/fair_mutex.h"
+#include "base/files/role.h"
+#include "base/rpc/other_daemons.h"
 #include "phones/lan_listener.h"
 #include "phones/phone_host.h"
 #include "phones/relay_tunnel.h"
@@ -78,6 +80,9 @@ struct MobilePairingQrResult {
   }
 };
 
+// Of several daemons one serves all phones. The others only keep the settings; commands are for the
+// one that has the role.
+//
 // For any number of tasks. All of it may throw Failure when the identity of this machine can't be
 // read.
 class MobileGatewayManager {
@@ -87,8 +92,14 @@ class MobileGatewayManager {
   MobileGatewayManager(const MobileGatewayManager&) = delete;
   MobileGatewayManager& operator=(const MobileGatewayManager&) = delete;
 
-  // Lets phones in, if the user has said so. Returns at once.
+  // Phones hear of the turns of all daemons then. To be called before the start; they outlive this.
+  void hear_of(OtherDaemons& others) {
+    others_ = &others;
+    elsewhere_ = others.heard();
+  }
+  // Lets phones in, if the user has said so and no other daemon does. Returns at once.
   void start();
+  bool serves_phones() const { return role_.is_mine(); }
   // Ends all connections.
   void close();
 
@@ -123,15 +134,17 @@ class MobileGatewayManager {
   void listen(std::uint16_t port);
   void connect_relay(const std::string& url);
   void emit_status_changed();
-  void run_event_pump(EventBus::Receiver host_events);
+  void run_event_pump(EventBus::Receiver host_events, EventBus::Receiver elsewhere);
+  void hear(const HostEvent& event);
 
   PhoneHost host_;
+  OtherDaemons* others_ = nullptr;
+  EventBus elsewhere_{0};  // what the others tell
   Guarded<State> state_;
   FairMutex telling_;  // so that the last event has the last state
   FairMutex applying_;
-  Transports transports_;   // of whoever holds `applying_`
-  bool is_closed_ = false;  // as well
-  Task<> starting_;
+  Transports transports_;  // of whoever holds `applying_`
+  Role role_;
   Task<> pump_;
 };
 

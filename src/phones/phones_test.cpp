@@ -176,7 +176,7 @@ TEST_F(PhonesGateway, SpeaksWithTheRelayAloneOfAllDaemons) {
   gateway->configure({.relay_url = phones.open_relay()});
   while (!gateway->status().relay_connected) sleep_for(10ms);
   MobileGatewayManager other(files.path(), "1.0", router, events);
-  other.configure({});
+  other.start();
   EXPECT_EQ(pair("a", {{"by", "relay"}})["t"], "pair_ok");
   EXPECT_EQ(phones.call("a", "mobile.events.sync", JsonArray{0, 0})["result"]["truncated"], false);
   EXPECT_FALSE(other.status().relay_connected);
@@ -189,6 +189,7 @@ TEST_F(PhonesGateway, SpeaksWithTheRelayAloneOfAllDaemons) {
 TEST_F(PhonesGateway, SaysWhatCantBeHad) {
   const MobileGatewayStatus now = gateway->status();
   MobileGatewayManager other(files / "other", "1.0", router, events);
+  other.start();
   const MobileGatewayStatus status = other.configure({.enabled = true, .lan_port = now.lan_port});
   EXPECT_FALSE(status.lan_listening);
   EXPECT_EQ(status.last_error, "Failed to bind mobile LAN listener on 0.0.0.0:" +

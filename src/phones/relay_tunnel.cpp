@@ -110,7 +110,6 @@ void RelayTunnel::run() {
   } catch (const Failure& failure) {
     return report_(false, failure.what());
   }
-  const FileLock place = host_.store.lock_relay();
   for (seconds pause(1);; pause = std::min(2 * pause, kLongestPause)) {
     try {
       return run_once(url);

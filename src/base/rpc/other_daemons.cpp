@@ -88,18 +88,22 @@ void OtherDaemons::start() {
   if (::bind(socket.get(), address.get(), sizeof address.address) != 0) fail("bind");
   if (::listen(socket.get(), SOMAXCONN) != 0) fail("listen");
   // Whoever finds a socket where nobody listens takes it for that of a dead daemon.
-  own_ = name + std::string(kSuffix);
-  std::filesystem::rename(directory_ / unfinished, directory_ / own_);
   const CancelShield shield;
+  {
+    const auto alone = searching_.lock();
+    own_ = name + std::string(kSuffix);
+    std::filesystem::rename(directory_ / unfinished, directory_ / own_);
+  }
   listening_ = spawn([this, socket = std::move(socket)] { listen(socket); });
-  telling_ = spawn([this, events = events_.subscribe()]() mutable { tell(std::move(events)); });
+  passing_on_ =
+      spawn([this, events = events_.subscribe()]() mutable { pass_on(std::move(events)); });
 }
 
 void OtherDaemons::close() {
   if (own_.empty()) return;
   std::error_code gone;
   std::filesystem::remove(directory_ / own_, gone);
-  telling_ = {};
+  passing_on_ = {};
   listening_ = {};
   const CancelShield shield;
   const auto alone = searching_.lock();
@@ -111,14 +115,15 @@ void OtherDaemons::listen(const Descriptor& socket) {
   for (TaskGroup<> connections;;) {
     if (wait_any(ready::to_read(socket.get()), connections.next()).index() == 1) continue;
     Descriptor accepted(::accept4(socket.get(), nullptr, nullptr, SOCK_CLOEXEC));
+    if (!accepted) sleep_for(std::chrono::milliseconds(50));  // we may have too many files open
     if (!accepted || !is_same_user(accepted)) continue;
     connections.spawn([this, accepted = std::move(accepted)]() mutable {
       const auto peer = speak(
           std::move(accepted),
           {.answer = [this](const std::string& method,
                             const auto& params) { return answer(method, params.value_or(Json())); },
-           .notice = [this](const std::string& event,
-                            const auto& params) { hear(event, params.value_or(Json())); }});
+           .notice = [this](const std::string& how,
+                            const auto& params) { hear(how, params.value_or(Json())); }});
       wait_for(peer->ended());
     });
   }
@@ -140,6 +145,20 @@ Json OtherDaemons::answer(const std::string& method, const Json& params) const {
   return {{"result", std::get<Json>(std::move(reply))}};
 }
 
+// Null when nobody is there.
+std::shared_ptr<JsonRpcPeer> OtherDaemons::reach(const std::string& name) const try {
+  Descriptor socket = new_socket();
+  const Address address(directory_, name);
+  if (::connect(socket.get(), address.get(), sizeof address.address) == 0) {
+    return is_same_user(socket) ? speak(std::move(socket)) : nullptr;
+  }
+  std::error_code gone;
+  if (errno == ECONNREFUSED) std::filesystem::remove(directory_ / name, gone);  // it is dead
+  return nullptr;
+} catch (const std::system_error&) {
+  return nullptr;
+}
+
 std::vector<std::shared_ptr<JsonRpcPeer>> OtherDaemons::neighbours() {
   const auto alone = searching_.lock();
   Neighbours now;
@@ -150,14 +169,8 @@ std::vector<std::shared_ptr<JsonRpcPeer>> OtherDaemons::neighbours() {
     const auto known = neighbours_.find(name);
     if (known != neighbours_.end() && !known->second->ended().try_take()) {
       now.insert(*known);
-      continue;
-    }
-    Descriptor socket = new_socket();
-    const Address address(directory_, name);
-    if (::connect(socket.get(), address.get(), sizeof address.address) == 0) {
-      if (is_same_user(socket)) now.emplace(name, speak(std::move(socket)));
-    } else if (errno == ECONNREFUSED) {
-      std::filesystem::remove(entry.path(), error);  // it is dead
+    } else if (auto daemon = reach(name)) {
+      now.emplace(name, std::move(daemon));
     }
   }
   neighbours_.swap(now);
@@ -195,30 +208,38 @@ std::optional<Json> OtherDaemons::ask(const std::string& command, const Json& pa
       const Json outcome = it.daemon->request("run", request);
       if (const Json* const result = outcome.find("result")) return *result;
     } catch (const JsonRpcEnded&) {
-      // What it was to do is nobody's any more.
+      // It may have done it, and mustn't be followed by another who does it again.
+      throw Failure("The window of the application that was to do this has closed; try again");
     }
   }
   return std::nullopt;
 }
 
-void OtherDaemons::hear(const std::string& event, Json payload) {
-  heard_.lock()->insert(event + write_json(payload));
-  events_.emit(event, std::move(payload));
+void OtherDaemons::tell(std::string_view how, const HostEvent& event) {
+  for (const auto& daemon : neighbours()) {
+    daemon->notify(how, Json{{"name", event.name}, {"payload", event.payload}});
+  }
 }
 
-void OtherDaemons::tell(EventBus::Receiver events) {
+void OtherDaemons::hear(const std::string& how, const Json& event) {
+  const std::string name(event["name"].text().value_or(""));
+  if (how == "told") return heard_.emit(name, event["payload"]);
+  known_.lock()->insert(name + write_json(event["payload"]));
+  events_.emit(name, event["payload"]);
+}
+
+void OtherDaemons::pass_on(EventBus::Receiver events) {
   for (;;) {
     const auto received = wait_for(events);
     if (std::holds_alternative<Broadcast<HostEvent>::Closed>(received)) return;
     const auto* const event = std::get_if<Broadcast<HostEvent>::Value>(&received);
     if (!event) {
-      heard_.lock()->clear();  // they are among those that were lost
+      known_.lock()->clear();  // they are among those that were lost
       continue;
     }
     if (!concerns_all_(**event)) continue;
-    const auto& [name, payload] = **event;
-    if (heard_.lock()->extract(name + write_json(payload))) continue;
-    for (const auto& daemon : neighbours()) daemon->notify(name, payload);
+    if (known_.lock()->extract((*event)->name + write_json((*event)->payload))) continue;
+    tell("event", **event);
   }
 }
 

@@ -44,29 +44,37 @@ class OtherDaemons {
   void close();
 
   // Has whoever can carry out a shared command do so: nothing when nobody can. Throws Failure with
-  // what it fails with there.
+  // what it fails with there, or when that daemon ends meanwhile.
   std::optional<Json> ask(const std::string& command, const Json& params);
+
+  // Tells the others of an event that concerns no window of theirs: only who listens to heard()
+  // there gets it.
+  void tell(const HostEvent& event) { tell("told", event); }
+  const EventBus& heard() const { return heard_; }
 
  private:
   using Neighbours = std::map<std::string, std::shared_ptr<JsonRpcPeer>>;
 
+  std::shared_ptr<JsonRpcPeer> reach(const std::string& name) const;
   std::vector<std::shared_ptr<JsonRpcPeer>> neighbours();
   void listen(const Descriptor& socket);
-  void hear(const std::string& event, Json payload);
+  void hear(const std::string& how, const Json& event);
   Json answer(const std::string& method, const Json& params) const;
-  void tell(EventBus::Receiver events);
+  void tell(std::string_view how, const HostEvent& event);
+  void pass_on(EventBus::Receiver events);
 
   const std::filesystem::path directory_;
   const EventBus events_;
   const std::function<bool(const HostEvent&)> concerns_all_;
   const Router* router_ = nullptr;  // which has the shared commands
   std::map<std::string, IsHere, std::less<>> shared_;
-  Guarded<std::multiset<std::string>> heard_;  // events of others, which know them all
+  const EventBus heard_{4096};
+  Guarded<std::multiset<std::string>> known_;  // events of others, which all have heard of them
   std::string own_;                            // the name of our socket
   FairMutex searching_;                        // for whoever changes the neighbours
   Neighbours neighbours_;
   Task<> listening_;
-  Task<> telling_;
+  Task<> passing_on_;
 };
 
 }  // namespace brask

@@ -123,10 +123,29 @@ Json FingerprintBrowsers::launch(const BrowserLaunch& wanted) {
   return answer;
 }
 
+FileLock FingerprintBrowsers::have_alone(const std::string& profile) {
+  auto alone = profiles_.try_lock(profile);
+  if (!alone) {
+    stop_elsewhere_(profile);
+    alone = profiles_.try_lock(profile);
+  }
+  if (alone) return *std::move(alone);
+  throw Failure("The browser of profile '" + profile +
+                "' is open in another window of the application; close it first");
+}
+
+std::vector<FileLock> FingerprintBrowsers::end_all() {
+  running_.stop_all();
+  std::vector<FileLock> alone;
+  for (const BrowserProfile& profile : profiles_.list()) alone.push_back(have_alone(profile.id));
+  return alone;
+}
+
 void FingerprintBrowsers::delete_profile(const std::string& id, bool with_data,
                                          const EventBus& events) {
   // Nobody launches the browser again while its data go.
   const auto vacancy = running_.vacate(id);
+  const FileLock alone = have_alone(id);
   profiles_.remove(id);
   std::error_code fault;
   if (with_data) fs::remove_all(profiles_.data_directory(id), fault);
@@ -156,9 +175,10 @@ void FingerprintBrowsers::install_kernel(const std::optional<std::string>& mirro
       &installing_, [](std::atomic<bool>* installing) { *installing = false; });
   const FingerprintBrowserConfig settings = load_browser_settings(config_);
   const auto prefix = filled(mirror);
+  std::vector<FileLock> alone;
   install_newest_kernel(
       data_, settings.engine, prefix ? prefix : settings.download_mirror_prefix, events,
-      [&] { running_.stop_all(); },
+      [&] { alone = end_all(); },
       [&] {
         change_settings(
             [](FingerprintBrowserConfig& now) { now.enabled = now.auto_install_on_startup = true; },
@@ -200,7 +220,7 @@ void FingerprintBrowsers::import_kernel(const std::string& path,
 }
 
 void FingerprintBrowsers::uninstall_kernel(bool with_custom_path, const EventBus& events) {
-  running_.stop_all();
+  const auto alone = end_all();
   const BrowserEngineKind engine = load_browser_settings(config_).engine;
   brask::uninstall_kernel(data_, engine, with_custom_path);
   change_settings(

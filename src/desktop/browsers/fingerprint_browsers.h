@@ -38,8 +38,12 @@ class FingerprintBrowsers {
   // `data` is the directory for data of the user.
   FingerprintBrowsers(std::filesystem::path data, ConfigStore& config);
 
-  // Before anybody launches a browser.
+  // Both before anybody launches a browser. `stop` ends the one that another daemon has started for
+  // a profile.
   void drive_with(BrowserAutomation automation) { automation_ = std::move(automation); }
+  void reach_others_with(std::function<void(const std::string& profile)> stop) {
+    stop_elsewhere_ = std::move(stop);
+  }
 
   // Settings, profiles, the kernel in use and the browsers that run.
   Json status();
@@ -49,6 +53,8 @@ class FingerprintBrowsers {
   RunningBrowserInstance launch_plain(const BrowserLaunch& wanted);
   // Whether there was one to stop.
   bool stop(const std::string& profile) { return running_.stop(profile); }
+  // Whether this daemon has started or starts one.
+  bool has_browser(const std::string& profile) const { return running_.has(profile); }
   std::optional<RunningBrowserInstance> find_running(const std::string& profile) const {
     return running_.find(profile);
   }
@@ -73,6 +79,9 @@ class FingerprintBrowsers {
   void close() { running_.stop_all(); }
 
  private:
+  // As long as the result lives no daemon has a browser for the profile. Ours has ended already.
+  FileLock have_alone(const std::string& profile);
+  std::vector<FileLock> end_all();
   BrowserKernel kernel_for(std::optional<BrowserEngineKind> wanted,
                            const FingerprintBrowserConfig& settings);
 
@@ -80,6 +89,7 @@ class FingerprintBrowsers {
   ConfigStore& config_;
   BrowserProfiles profiles_;
   BrowserAutomation automation_;
+  std::function<void(const std::string&)> stop_elsewhere_ = [](const std::string&) {};
   std::atomic<bool> installing_ = false;
   RunningBrowsers running_;
 };

@@ -97,7 +97,7 @@ OwnedBrowser launch_browser(const BrowserProfiles& profiles, const BrowserProfil
   std::error_code error;
   fs::create_directories(options.data_directory, error);
   if (error) throw Failure(os_error(error));
-  auto lock = FileLock::try_acquire(options.data_directory.string() + ".lock");
+  auto lock = profiles.try_lock(profile.id);
   if (!lock) {
     throw Failure("The browser of profile '" + profile.id +
                   "' is already open in another window of the application");

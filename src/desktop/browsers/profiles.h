@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "base/files/file_lock.h"
 #include "base/files/saved_document.h"
 #include "base/json/record.h"
 
@@ -103,6 +104,8 @@ class BrowserProfiles {
 
   // Where the browser keeps what belongs to a profile.
   std::filesystem::path data_directory(std::string_view id) const;
+  // Keeps the browsers of all daemons away from there. Nothing while one runs. Throws Failure.
+  std::optional<FileLock> try_lock(std::string_view id) const;
 
  private:
   struct Document {

@@ -251,6 +251,12 @@ std::optional<RunningBrowserInstance> RunningBrowsers::find(const std::string& p
   return slot->second.browser->instance;
 }
 
+bool RunningBrowsers::has(const std::string& profile) const {
+  const auto slots = slots_.lock();
+  const auto slot = slots->find(profile);
+  return slot != slots->end() && (slot->second.browser || slot->second.work);
+}
+
 std::uint16_t new_browser_port() {
   // A browser takes a moment until it listens, and meanwhile the system would give the port again.
   static Guarded<std::vector<std::uint16_t>> latest;

@@ -117,6 +117,8 @@ class RunningBrowsers {
   // one that somebody signs in with, or that another program is connected to. 0 means no limit.
   std::vector<RunningBrowserInstance> list(std::chrono::seconds idle_limit);
   std::optional<RunningBrowserInstance> find(const std::string& profile) const;
+  // Also one that starts or ends.
+  bool has(const std::string& profile) const;
 
  private:
   struct Slot {

@@ -42,20 +42,20 @@ const ExternalControlGrant* find_grant(const ExternalControlSettings& settings,
 }  // namespace
 
 ExternalControl::ExternalControl(std::filesystem::path file, const WorkspaceStore& workspaces)
-    : workspaces_(workspaces), settings_(std::move(file), {.mode = kOwnerOnly}) {}
+    : workspaces_(workspaces),
+      settings_(file, {.mode = kOwnerOnly}),
+      role_(file.replace_extension("role")) {}
 
 void ExternalControl::start() {
-  const auto turn = turn_.lock();
-  try {
-    listen(*settings_.get(), false);
-  } catch (const Failure& unreadable) {
-    log_warning("control", std::string("Other programs get no answers: ") + unreadable.what());
-  }
-}
-
-void ExternalControl::close() {
-  const auto turn = turn_.lock();
-  server_.reset();
+  role_.start(
+      [this] {
+        const auto turn = turn_.lock();
+        listen(*settings_.get(), false);
+      },
+      [this] {
+        const auto turn = turn_.lock();
+        server_.reset();
+      });
 }
 
 // With `again` a port is tried once more that couldn't be had.
@@ -64,7 +64,7 @@ void ExternalControl::listen(const ExternalControlSettings& settings, bool again
   server_.reset();
   port_.reset();
   fault_.reset();
-  if (!settings.enabled) return;
+  if (!settings.enabled || !role_.is_mine()) return;
   port_ = settings.port;
   try {
     server_ = std::make_unique<HttpServer>(

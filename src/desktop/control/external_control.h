@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "base/async/fair_mutex.h"
+#include "base/files/role.h"
 #include "base/files/saved_document.h"
 #include "base/json/record.h"
 #include "base/net/http_server.h"
@@ -48,14 +49,16 @@ struct ExternalControlSettings {
 };
 
 // Listens on this machine only, and answers only what names a token: which of the granted
-// workspaces are opened. For any number of tasks.
+// workspaces are opened. Of several daemons one listens, and commands are for that one. For any
+// number of tasks.
 class ExternalControl {
  public:
   ExternalControl(std::filesystem::path file, const WorkspaceStore& workspaces);
 
   // Listens if the user has switched that on. A port that is taken shows in the status.
   void start();
-  void close();
+  void close() { role_.stop(); }
+  bool is_in_charge() const { return role_.is_mine(); }
 
   // Changes what the parameters say, and answers with how everything is then. A new token is in
   // that one answer only. Throws Failure.
@@ -71,6 +74,7 @@ class ExternalControl {
   std::unique_ptr<HttpServer> server_;
   std::optional<std::uint16_t> port_;  // where we listen, or have tried to
   std::optional<std::string> fault_;
+  Role role_;
 };
 
 }  // namespace brask

@@ -49,6 +49,7 @@ class ExternalControlTest : public testing::Test {
 };
 
 TEST_F(ExternalControlTest, ATokenShowsWhatItWasGivenFor) {
+  control_.start();
   EXPECT_EQ(switch_on()["listening"], Json(true));
   const Json issued = run({{"operation", "issue"},
                            {"name", "CLI"},
@@ -84,6 +85,7 @@ TEST_F(ExternalControlTest, ATokenShowsWhatItWasGivenFor) {
 }
 
 TEST_F(ExternalControlTest, APortThatIsTakenShowsAndIsTriedAgain) {
+  control_.start();
   std::optional<HttpServer> other(
       std::in_place, [](const HttpCall&) { return HttpAnswer(); },
       HttpServerSettings{.port = port_.number()});

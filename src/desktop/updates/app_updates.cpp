@@ -116,9 +116,18 @@ AppUpdates::AppUpdates(fs::path updates, const fs::path& program, const std::str
       api_(from_environment("BRASK_UPDATE_API_BASE").value_or(kUsualApi)) {
   if (installed_.mode == "unpacked-direct") return;
   is_writable_ = is_writable(updates_);
+  look_for_staged();
+}
+
+void AppUpdates::look_for_staged() {
+  if (installed_.mode == "unpacked-direct") return;
   const auto state = state_.lock();
-  state->staged = load_staged(updates_, installed_.release_tag);
-  state->is_available = !state->staged.is_null();
+  if (state->running) return;
+  Json staged = load_staged(updates_, installed_.release_tag);
+  if (staged == state->staged) return;
+  state->staged = std::move(staged);
+  state->is_proven = false;
+  state->is_available = !state->staged.is_null() || (state->latest && is_newer(state->latest->tag));
 }
 
 bool AppUpdates::is_newer(const std::string& tag) const {
@@ -149,7 +158,10 @@ Json AppUpdates::status_of(const State& state) const {
           {"lastCheckedAtUtc", state.checked_at}};
 }
 
-Json AppUpdates::status() const { return status_of(*state_.lock()); }
+Json AppUpdates::status() {
+  look_for_staged();
+  return status_of(*state_.lock());
+}
 
 HttpClient AppUpdates::client() const {
   return HttpClient(
@@ -190,6 +202,7 @@ void AppUpdates::note(State& state, const std::optional<RemoteRelease>& release)
 
 Json AppUpdates::check() {
   const auto release = find_release("");
+  look_for_staged();
   const auto state = state_.lock();
   note(*state, release);
   return status_of(*state);
@@ -399,6 +412,7 @@ Json AppUpdates::fetch(const RemoteRelease& release, bool& is_proven, const Even
 
 void AppUpdates::apply(const EventBus& events) {
   if (!can_update()) throw Failure(kNoInPlace);
+  look_for_staged();
   Json staged;
   bool is_proven = false;
   {

@@ -27,7 +27,7 @@ class AppUpdates {
   AppUpdates(std::filesystem::path updates, const std::filesystem::path& program,
              const std::string& version);
 
-  Json status() const;
+  Json status();
   // Looks for a newer release.
   Json check();
 
@@ -68,6 +68,8 @@ class AppUpdates {
 
   bool can_update() const { return is_writable_ && installed_.mode != "unpacked-direct"; }
   bool is_newer(const std::string& tag) const;
+  // Another daemon may have downloaded a package, or discarded it.
+  void look_for_staged();
   Json status_of(const State& state) const;
   static Json status_of(const Progress& download);
   HttpClient client() const;

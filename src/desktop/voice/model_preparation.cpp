@@ -145,13 +145,16 @@ std::uint64_t ModelPreparation::total_of(const SpeechModel& model) const {
 Json ModelPreparation::catalog() const {
   const bool has_runtime = files_.find_runtime().has_value();
   const States states = *states_.lock();
+  const auto preparing = running_.get();
   JsonArray models;
   for (const SpeechModel& model : speech_models()) {
     VoicePreparationState state;
-    if (const auto told = states.find(model.id); told != states.end()) {
-      state = told->second;
-    } else if (has_runtime && files_.find_model(model)) {
+    const auto told = states.find(model.id);
+    // Whether it's there the disk knows best: another window may have got it or removed it.
+    if (!preparing.contains(model.id) && has_runtime && files_.find_model(model)) {
       state = {.phase = "ready", .completed_bytes = model.size(), .total_bytes = model.size()};
+    } else if (told != states.end() && told->second.phase != "ready") {
+      state = told->second;
     } else {
       state = {.phase = "unprepared",
                .completed_bytes = std::min(files_.bytes_on_disk(model), total_of(model)),

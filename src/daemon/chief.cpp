@@ -12,7 +12,7 @@ ChiefServices::ChiefServices(Services& services, BackgroundWork& work)
       runs(coordinator, services.worker_worktrees, services.errands, services.sessions, work.jobs,
            services.events),
       desk{coordinator, runs, services.sessions, services.events},
-      supervisor(desk) {
+      supervisor(desk, services.roots.user_data_dir / "chief_rounds.role") {
   work.workers.add(runs);
   services.session_parts.extensions.push_back([this] { return chief_introduction(desk); });
 }

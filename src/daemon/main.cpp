@@ -68,6 +68,7 @@ int run_daemon(bool memory_upkeep) {
   capabilities.connect(router, lifecycle);
   add_health_commands(router, services, capabilities.work);
   run_waiting_prompts(lifecycle, services);
+  connect_other_daemons(router, lifecycle, services, capabilities);
   if (memory_upkeep) {
     lifecycle.start.push_back(
         {"The upkeep of memories", [&] { services.memory_upkeep.start(events); }});

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/async/task.h"
+#include "base/rpc/other_daemons.h"
 #include "changes/review/review_store.h"
 #include "changes/rewind/session_rewind.h"
 #include "changes/rollback/session_rollback.h"
@@ -19,6 +20,7 @@
 #include "chat/queues/dialog_queue.h"
 #include "chat/queues/errands.h"
 #include "chat/queues/turn_queue.h"
+#include "daemon/other_windows.h"
 #include "extensions/mcp/server_hub.h"
 #include "extensions/project_roots.h"
 #include "extensions/user_places.h"
@@ -53,6 +55,7 @@ struct Services {
   const StorageRoots roots;
   Activity activity;
   const EventBus events;
+  OtherDaemons others{roots.user_root / "daemons", events, concerns_all_windows};
   ConfigStore config{config_path(roots)};
   AccountIdentity account{account_identity_path(roots)};
   PublicCatalogService known_models{roots.user_root / "cache" / "models-dev" / "catalog.json"};

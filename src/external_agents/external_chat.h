@@ -7,6 +7,7 @@
 
 #include "base/async/task.h"
 #include "base/async/watched.h"
+#include "base/files/file_lock.h"
 #include "external_agents/client/allowed_calls.h"
 #include "external_agents/external_sessions.h"
 #include "external_agents/sessions/agent_session.h"
@@ -34,7 +35,8 @@ struct ExternalSessions::Chat {
   AllowedCalls allowed;
   Watched<std::shared_ptr<RunningTurn>> turn;  // null when there is none
   // For whoever holds the session's gate.
-  std::optional<Ended> unsaved;  // the last turn, when it couldn't be stored
+  std::optional<FileLock> alone;  // keeps other processes from the session while a turn runs
+  std::optional<Ended> unsaved;   // the last turn, when it couldn't be stored
   Task<> task;
 };
 

@@ -4,6 +4,7 @@
 #include <system_error>
 #include <utility>
 
+#include "agent/turn/kernel_session.h"
 #include "base/crypto/random.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
@@ -219,6 +220,12 @@ SessionMetadata ExternalSessions::create_with_agent(const NewAgentSession& wante
   return created;
 }
 
+std::optional<FileLock> ExternalSessions::try_lock(const std::string& session_id) const {
+  const auto directory = parts_.store.engine_sessions() / session_id;
+  std::filesystem::create_directories(directory / ".state");
+  return KernelSession::try_lock(directory);
+}
+
 bool ExternalSessions::start(const std::string& session_id, const std::string& client_id,
                              const SessionScope& scope, AgentPrompt prompt) {
   if (is_blank(session_id) || is_blank(client_id) || is_blank(prompt.turn_id)) {
@@ -228,6 +235,12 @@ bool ExternalSessions::start(const std::string& session_id, const std::string& c
   const std::shared_ptr<Chat> chat = this->chat(session_id, client_id);
   const auto running = chat->turn.get();
   if (running && running->id != prompt.turn_id) throw AgentBusy();
+  std::optional<FileLock> alone_everywhere;
+  if (!running) {
+    alone_everywhere = try_lock(session_id);
+    if (!alone_everywhere && has_taken(session_id, prompt.turn_id)) return false;
+    if (!alone_everywhere) throw AgentBusy();
+  }
   if (chat->unsaved) {
     save(scope, *chat->unsaved);
     chat->unsaved.reset();
@@ -244,6 +257,7 @@ bool ExternalSessions::start(const std::string& session_id, const std::string& c
   if (prompt.permission) {
     parts_.permissions.give_turn_mode(session_id, prompt.turn_id, *prompt.permission);
   }
+  chat->alone = std::move(alone_everywhere);
   chat->turn.set(std::make_shared<RunningTurn>(prompt.turn_id));
   Json metadata = admitted->turn.user_message.metadata.value_or(JsonObject());
   if (metadata.object()) metadata.set("acpRuntimeOwnsHistory", true);
@@ -264,6 +278,7 @@ bool ExternalSessions::start(const std::string& session_id, const std::string& c
         });
   } catch (const std::system_error&) {  // there is no thread left
     parts_.permissions.end_turn(session_id, chat->turn.get()->id);
+    chat->alone.reset();
     chat->turn.set(nullptr);
     throw;
   }
@@ -378,6 +393,7 @@ void ExternalSessions::run(const std::shared_ptr<Chat>& chat, const AgentPlace& 
       save_error = failure.what();
       chat->unsaved = std::move(ended);
     }
+    chat->alone.reset();
     chat->turn.set(nullptr);
     parts_.permissions.end_turn(agent.id, running->id);
   }
@@ -491,7 +507,10 @@ bool ExternalSessions::steer(const std::string& session_id, const std::string& t
 std::shared_ptr<void> ExternalSessions::hold(const std::string& session_id) {
   auto alone = gates_.try_lock(session_id);
   if (!alone || active_turn(session_id)) return nullptr;
-  return std::make_shared<KeyedMutex<std::string>::Held>(*std::move(alone));
+  auto everywhere = try_lock(session_id);
+  if (!everywhere) return nullptr;
+  return std::make_shared<std::pair<KeyedMutex<std::string>::Held, FileLock>>(
+      *std::move(alone), *std::move(everywhere));
 }
 
 std::shared_ptr<void> ExternalSessions::close(const std::string& session_id) {

@@ -16,6 +16,7 @@
 #include "base/async/fair_mutex.h"
 #include "base/async/guarded.h"
 #include "base/async/task.h"
+#include "base/files/file_lock.h"
 #include "base/rpc/event_bus.h"
 #include "chat/live/session_summary.h"
 #include "chat/live/turn_result.h"
@@ -175,6 +176,8 @@ class ExternalSessions {
   SessionMetadata create(NewAgentSession wanted, const EventBus& events);
   std::shared_ptr<Chat> find(const std::string& session_id) const;
   std::shared_ptr<Chat> chat(const std::string& session_id, const std::string& client_id);
+  // Nothing while another process runs a turn there.
+  std::optional<FileLock> try_lock(const std::string& session_id) const;
   std::optional<Admitted> admit(Chat& chat, const AgentPlace& place, const AgentPrompt& prompt);
   void run(const std::shared_ptr<Chat>& chat, const AgentPlace& place, AgentPrompt prompt,
            Admitted admitted);

@@ -30,7 +30,8 @@ Collaboration::Collaboration(const std::filesystem::path& root, std::filesystem:
               .events = events,
               .is_owner_online = [this] { return is_owner_online(); },
               .posted = [this](const std::string& room_id,
-                               const RoomNews& news) { posted(room_id, news); }}) {}
+                               const RoomNews& news) { posted(room_id, news); }}),
+      role_(root / "connection.role") {}
 
 void Collaboration::owner_is_here() {
   constexpr std::chrono::minutes kStays{5};
@@ -114,8 +115,8 @@ void Collaboration::resume(const std::string& room_id) {
 }
 
 void Collaboration::start() {
-  bridge.auto_start();
-  tasks_.start([this] {
+  const auto begin = [this] {
+    bridge.auto_start();
     for (const std::string& room_id : rooms.ids()) {
       try {
         resume(room_id);
@@ -124,14 +125,14 @@ void Collaboration::start() {
                     "room " + room_id + " stays unconnected: " + failure.what());
       }
     }
-  });
-}
-
-void Collaboration::close() {
-  tasks_.close();
-  bridge.close();
-  links.close();
-  mentions.close();
+  };
+  const auto end = [this] {
+    tasks_.close();
+    bridge.close();
+    links.close();
+    mentions.close();
+  };
+  role_.start(begin, end);
 }
 
 }  // namespace brask

@@ -9,6 +9,7 @@
 #include "base/async/background_tasks.h"
 #include "base/async/deadline.h"
 #include "base/async/guarded.h"
+#include "base/files/role.h"
 #include "rooms/assistants/tavel_bridge.h"
 #include "rooms/mentions/mention_runner.h"
 #include "rooms/mentions/readonly_turn.h"
@@ -17,6 +18,9 @@
 
 namespace brask {
 
+// Of several daemons one is connected, and lets agents and assistants answer: to the rooms all are
+// one device. Commands are for that one.
+//
 // For any number of tasks.
 class Collaboration {
  public:
@@ -43,9 +47,11 @@ class Collaboration {
   // With all that anybody has said in it.
   void delete_room(const std::string& room_id);
 
-  // Connects all rooms again, and takes up what was left undone. Returns at once.
+  // Connects all rooms again, and takes up what was left undone, unless another daemon does.
+  // Returns at once.
   void start();
-  void close();
+  void close() { role_.stop(); }
+  bool is_in_charge() const { return role_.is_mine(); }
 
  private:
   std::string answer(const MentionInvocation& invocation);
@@ -62,7 +68,8 @@ class Collaboration {
   TavelBridge bridge;
 
  private:
-  BackgroundTasks tasks_;  // ends first
+  BackgroundTasks tasks_;
+  Role role_;  // ends first
 };
 
 }  // namespace brask

@@ -107,7 +107,14 @@ std::optional<std::string> MarketMe::user_id() const {
 }
 
 AccountIdentity::AccountIdentity(std::filesystem::path path)
-    : path_(std::move(path)), identity_(read_identity(path_)) {}
+    : path_(std::move(path)), known_(Known{json_file_stamp(path_), read_identity(path_)}) {}
+
+StoredAccountIdentity AccountIdentity::identity() const {
+  const auto stamp = json_file_stamp(path_);
+  const auto known = known_.lock();
+  if (known->stamp != stamp) *known = {stamp, read_identity(path_)};
+  return known->identity;
+}
 
 DesktopAuthStart AccountIdentity::start_sign_in() {
   DesktopAuthStart start;
@@ -162,7 +169,7 @@ void AccountIdentity::sign_out(const EventBus& events) {
 
 void AccountIdentity::store(const StoredAccountIdentity& identity) {
   atomic_write_json(path_, to_json(identity));
-  *identity_.lock() = identity;
+  *known_.lock() = {json_file_stamp(path_), identity};
 }
 
 }  // namespace brask

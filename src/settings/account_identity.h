@@ -10,6 +10,7 @@
 
 #include "base/async/fair_mutex.h"
 #include "base/async/guarded.h"
+#include "base/files/json_file.h"
 #include "base/json/record.h"
 #include "base/rpc/event_bus.h"
 
@@ -89,10 +90,11 @@ constexpr auto words(SignInStatus) { return std::array{"pending", "authorized", 
 // Keeps no secrets. The file is written before anybody hears of a change.
 class AccountIdentity {
  public:
-  // Reads the file. Without a good one nobody is signed in.
+  // Reads the file, and again when another daemon has changed it. Without a good one nobody is
+  // signed in.
   explicit AccountIdentity(std::filesystem::path path);
 
-  StoredAccountIdentity identity() const { return *identity_.lock(); }
+  StoredAccountIdentity identity() const;
 
   // The relay between the user's devices, which has a session of its own.
   struct RelaySession {
@@ -119,7 +121,11 @@ class AccountIdentity {
   const std::filesystem::path path_;
   RelaySession relay_;
   FairMutex changes_;
-  Guarded<StoredAccountIdentity> identity_;
+  struct Known {
+    std::optional<JsonFileStamp> stamp;
+    StoredAccountIdentity identity;
+  };
+  mutable Guarded<Known> known_;
   Guarded<std::map<std::string, std::int64_t>> pending_;  // transactions and when they expire
 };
 

@@ -1,5 +1,8 @@
 // What goes on in the background: jobs of agents, items, and prompts by the clock.
 #include <gmock/gmock.h>
+#include <signal.h>
+
+#include <list>
 
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
@@ -129,7 +132,7 @@ TEST_F(BackgroundWorkTest, HasAnAssistantsOwnAgentDoWhatIsScheduled) {
   EXPECT_EQ(daemon->event("agentic://dialog-turn-completed")["finalText"], "All is well");
 }
 
-// Two windows share all schedules, and one of them dies again and again.
+// Two windows share all schedules, and the one that keeps time dies again and again.
 TEST_F(BackgroundWorkTest, RunsEachPromptOnceWhoeverDies) {
   for (int reply = 0; reply < 100; ++reply) model.reply(text({"Done"}));
   for (int job = 0; job < 5; ++job) {
@@ -142,11 +145,17 @@ TEST_F(BackgroundWorkTest, RunsEachPromptOnceWhoeverDies) {
   }
   const std::map<std::string, std::string> same_files = {{"BRASK_DATA_DIR", files / "data"},
                                                          {"BRASK_HOME_DIR", files / "home"}};
+  std::list<RunningDaemon> daemons;
+  daemons.emplace_back(same_files);
+  for (int run = 0; run < 3; ++run) daemons.front().event("cron://job-executed");
+  ::kill(daemon->id(), SIGKILL);
   for (int life = 0; life < 2; ++life) {
-    RunningDaemon other(same_files);
-    for (int run = 0; run < 3; ++run) other.event("cron://job-executed");
+    for (int run = 0; run < 3; ++run) daemons.front().event("cron://job-executed");
+    daemons.emplace_back(same_files);
+    ::kill(daemons.front().id(), SIGKILL);
+    daemons.pop_front();
   }
-  daemon.reset();
+  daemons.clear();
 
   std::size_t runs = 0;
   for (const auto& session : std::filesystem::directory_iterator(files / "data/kernel_sessions")) {

@@ -104,6 +104,24 @@ TEST_F(BrowsersTest, EachProfileHasOneBrowserWhichEndsWithTheDaemon) {
   EXPECT_FALSE(runs(browser));
 }
 
+// Nobody's data go while a browser works with them.
+TEST_F(BrowsersTest, ADeletedProfileHasNoBrowserInAnotherWindow) {
+  const Json profile = daemon_->result("fingerprint_browser_upsert_profile", {{"name", "Work"}});
+  const Json id{{"profileId", profile["id"]}};
+  const Json browser = launch(id);
+  ASSERT_TRUE(runs(browser)) << write_json(browser);
+  const std::string data(*browser["userDataDir"].text());
+  RunningDaemon other({{"BRASK_DATA_DIR", files_ / "data"}});
+  ::kill(daemon_->id(), SIGSTOP);
+  const Json refused = other.answer(other.call("fingerprint_browser_delete_profile", id));
+  EXPECT_THAT(write_json(refused["error"]), testing::HasSubstr("open in another window"));
+  EXPECT_TRUE(std::filesystem::exists(data));
+  ::kill(daemon_->id(), SIGCONT);
+  other.result("fingerprint_browser_delete_profile", id);
+  EXPECT_FALSE(runs(browser));
+  EXPECT_FALSE(std::filesystem::exists(data));
+}
+
 TEST_F(BrowsersTest, OneThatNobodyUsesEnds) {
   daemon_->result("fingerprint_browser_update_settings", {{"idleTimeoutSecs", 1}});
   const Json browser = launch({});

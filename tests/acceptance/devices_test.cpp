@@ -36,12 +36,12 @@ struct Machine {
     start();
   }
 
-  void start() {
-    daemon.emplace(
-        std::map<std::string, std::string>{{"BRASK_DATA_DIR", files / "data"},
-                                           {"BRASK_HOME_DIR", files / "home"},
-                                           {"BRASK_ACCOUNT_API_URL", relay.account_service()},
-                                           {"HOME", files.path()}});
+  void start() { daemon.emplace(places()); }
+  std::map<std::string, std::string> places() const {
+    return {{"BRASK_DATA_DIR", files / "data"},
+            {"BRASK_HOME_DIR", files / "home"},
+            {"BRASK_ACCOUNT_API_URL", relay.account_service()},
+            {"HOME", files.path()}};
   }
 
   void start_again() {
@@ -144,6 +144,19 @@ TEST(Devices, SignOutWhateverAFormerRelayDoes) {
   while (former("state")["refused"] == 0) sleep_for(std::chrono::milliseconds(20));
   machine.daemon->call("account_logout");
   while (present("state")["revoked"].array()->empty()) sleep_for(std::chrono::milliseconds(20));
+}
+
+TEST_F(TwoDevicesTest, AreOneEachHoweverManyWindowsTheyHave) {
+  RunningDaemon other(home.places());
+  const Json ping{{"targetDeviceId", laptop.id}, {"commandJson", R"({"cmd":"ping"})"}};
+  const Json pong = home.daemon->result("account_device_rpc", ping);
+  EXPECT_TRUE(pong.text()) << write_json(pong);
+  EXPECT_EQ(other.result("account_device_rpc", ping), pong);
+  EXPECT_EQ(other.result("account_login", {{"relayUrl", relay.url()}}), (Json{{"user_id", "7"}}));
+  EXPECT_EQ(home.daemon->result("account_device_rpc", ping), pong);
+  ::kill(home.daemon->id(), SIGKILL);
+  while (other.event("account://device-presence")["devices"].array()->size() < 2) continue;
+  EXPECT_EQ(other.result("account_device_rpc", ping), pong);
 }
 
 TEST_F(TwoDevicesTest, TellEachOtherWhatTheRelayCantRead) {

@@ -281,5 +281,35 @@ TEST_F(ChatTest, JobsRunHereAsWell) {
   EXPECT_EQ(left, "failed");
 }
 
+// One window has a job that the user looks after in another.
+TEST_F(ChatTest, JobsObeyAnotherWindow) {
+  RunningDaemon other({{"BRASK_DATA_DIR", files / "data"}, {"BRASK_HOME_DIR", files / "home"}});
+  const Json id{{"jobId", "here"}};
+  const auto wait_for_question = [&] {
+    for (;;) {
+      const Json asked = other.result("dispatch_status", id)["pendingPermissions"];
+      if (asked.array() && !asked.array()->empty()) return asked.array()->front()["requestId"];
+    }
+  };
+  model.reply(tool_call("call_1", "Write", {{"path", "one"}, {"content", "x"}}));
+  model.reply(tool_call("call_2", "Write", {{"path", "two"}, {"content", "x"}}));
+  daemon->result("dispatch_submit", {{"target", {{"kind", "local"}}},
+                                     {"jobId", "here"},
+                                     {"sessionId", "job-session"},
+                                     {"agentType", "Standard"},
+                                     {"prompt", "Write it down"},
+                                     {"approvalPolicy", "remote"},
+                                     {"model", "m1"},
+                                     {"sourceWorkspacePath", workspace.string()}});
+  const Json request = wait_for_question();
+  const Json answer{{"jobId", "here"}, {"requestId", request}, {"reply", "once"}};
+  EXPECT_EQ(other.result("dispatch_answer", answer), (Json{{"resolved", true}}));
+  while (wait_for_question() == request) continue;
+  EXPECT_TRUE(fs::exists(workspace / "one"));
+  EXPECT_EQ(other.result("dispatch_cancel", id), (Json{{"cancelled", true}}));
+  EXPECT_EQ(daemon->event("agentic://dialog-turn-cancelled")["sessionId"], "job-session");
+  EXPECT_FALSE(fs::exists(workspace / "two"));
+}
+
 }  // namespace
 }  // namespace brask

@@ -105,6 +105,21 @@ TEST_F(StubAgentTest, LetsPromptsWaitForTheTurnOfAnotherDaemon) {
   EXPECT_EQ(other.event("agentic://dialog-turn-completed")["finalText"], "second");
 }
 
+TEST_F(StubAgentTest, ObeysAnotherWindow) {
+  RunningDaemon other({{"BRASK_DATA_DIR", files / "data"}, {"BRASK_HOME_DIR", files / "home"}});
+  const std::string turn = begin("sleep 600\nwrite late.txt x");
+  const Json second = request({{"turnId", "second"}, {"userInput", "say Me too"}});
+  EXPECT_THAT(write_json(other.answer(other.call("start_acp_dialog_turn", second))["error"]),
+              HasSubstr("still executing"));
+  other.result("cancel_acp_dialog_turn", request({{"turnId", turn}}));
+  EXPECT_EQ(daemon->event("agentic://dialog-turn-cancelled")["turnId"], turn);
+
+  begin("sleep 600\nwrite late.txt x");
+  other.result("delete_acp_flow_session", request({}));
+  EXPECT_EQ(daemon->event("agentic://session-deleted")["sessionId"], chat);
+  EXPECT_FALSE(daemon->result("list_sessions", place()).array()->size() > 1);
+}
+
 TEST_F(StubAgentTest, SeesTheImagesOfPromptsThatWaited) {
   std::ofstream(workspace / "a.png") << "an image";
   const auto prompt = [&](const char* path) {

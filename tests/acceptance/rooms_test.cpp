@@ -21,9 +21,9 @@ struct Person {
   std::optional<RunningDaemon> daemon = {};
 
   Person() { start(); }
-  void start() {
-    daemon.emplace(std::map<std::string, std::string>{{"BRASK_DATA_DIR", files / "data"},
-                                                      {"BRASK_HOME_DIR", files / "home"}});
+  void start() { daemon.emplace(places()); }
+  std::map<std::string, std::string> places() const {
+    return {{"BRASK_DATA_DIR", files / "data"}, {"BRASK_HOME_DIR", files / "home"}};
   }
 
   std::string create(const TestRelay& relay) {
@@ -144,6 +144,29 @@ TEST(Rooms, LoseNothingWhenTheRelayAndTheDaemonDie) {
               HasSubstr("cannot connect to a room the host has left"));
   bob.daemon->result("collab_delete_room", {{"roomId", room}});
   EXPECT_EQ(bob.daemon->result("collab_list_rooms"), Json(JsonArray()));
+}
+
+// To the relay all windows of a person are one device.
+TEST(Rooms, AreTheSameInAllWindows) {
+  const TestRelay relay("room_relay/room_relay.py");
+  Person ann, bob;
+  RunningDaemon other(ann.places());
+  const std::string room = ann.create(relay);
+  bob.join(ann.invite(room), "Bob");
+  bob.wait_for_members(room, 2);
+  const auto heard_in = [](RunningDaemon& window) {
+    return window.event("collab://message")["payload"]["data"]["bodyMarkdown"];
+  };
+  other.result("collab_send_message", {{"roomId", room}, {"bodyMarkdown", "one"}});
+  bob.wait_for_messages(room, {"one"});
+  bob.say(room, "two");
+  for (RunningDaemon* window : {&other, &*ann.daemon}) {
+    EXPECT_EQ(heard_in(*window), "one");
+    EXPECT_EQ(heard_in(*window), "two");
+  }
+  ::kill(ann.daemon->id(), SIGKILL);
+  bob.say(room, "three");
+  EXPECT_EQ(heard_in(other), "three");
 }
 
 TEST(Rooms, LearnFromEachOtherWhatTheirRelayNeverHeard) {

@@ -26,6 +26,11 @@ class PermissionRequests {
   void answer(const std::string& permission_id, bool approve,
               const std::optional<std::string>& option_id);
 
+  // Whether somebody here waits for that answer.
+  bool is_open(const std::string& permission_id) const {
+    return open_.lock()->contains(permission_id);
+  }
+
   // Answers "cancelled" to all that was asked in a session.
   void cancel_session(const std::string& session_id);
 

@@ -29,9 +29,24 @@ void replace_task(Guarded<Task<>>& place, Task<> task) {
 }  // namespace
 
 RelayBridge::RelayBridge(const PeerHost& host)
-    : host_(host), files_(host.workspaces.roots().product_home_dir / "relay-v1.0.0") {}
+    : host_(host),
+      files_(host.workspaces.roots().product_home_dir / "relay-v1.0.0"),
+      role_(host.workspaces.roots().product_home_dir / "relay-v1.0.0" / "connection.role") {}
+
+void RelayBridge::start(bool restores) {
+  role_.start(
+      [this, restores] {
+        if (restores) restore();
+      },
+      [this] { end(); });
+}
 
 void RelayBridge::close() {
+  role_.stop();
+  end();  // what was begun while nobody had the role
+}
+
+void RelayBridge::end() {
   replace_task(restoring_, {});
   replace_task(delivering_, {});
   const auto turn = connecting_.lock();

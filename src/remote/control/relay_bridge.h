@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/async/fair_mutex.h"
+#include "base/files/role.h"
 #include "relay/account_api.h"
 #include "relay/relay_session_files.h"
 #include "remote/host/relay_link.h"
@@ -16,15 +17,19 @@
 
 namespace brask {
 
+// To the relay all daemons are one device, so one of them is connected. Commands are for that one.
+//
 // For any number of tasks. What isn't said to do otherwise throws Failure.
 class RelayBridge {
  public:
   explicit RelayBridge(const PeerHost& host);
   ~RelayBridge() { close(); }
 
-  // Brings back the session of an earlier process, behind the caller's back. As long as the relay
-  // can't be reached it's tried again.
-  void restore();
+  // When no other daemon has the relay, and if it `restores`, this brings back the session of an
+  // earlier process, behind the caller's back. As long as the relay can't be reached it's tried
+  // again.
+  void start(bool restores);
+  bool is_in_charge() const { return role_.is_mine(); }
   // To be called when nobody uses it any more.
   void close();
 
@@ -93,6 +98,8 @@ class RelayBridge {
   void reject_now(const std::shared_ptr<AccountSession>& account, const std::string& message);
   bool leave_now();
 
+  void restore();
+  void end();
   void reject(const std::shared_ptr<AccountSession>& account, const std::string& message);
   void reject_soon(std::shared_ptr<AccountSession> account, std::string message);
   std::shared_ptr<AccountSession> restore_account();
@@ -109,6 +116,7 @@ class RelayBridge {
   Guarded<Task<>> restoring_;  // the account or its connection
   Guarded<Task<>> delivering_;
   Guarded<Task<>> rejecting_;
+  Role role_;
 };
 
 }  // namespace brask

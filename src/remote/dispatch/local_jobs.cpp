@@ -171,6 +171,12 @@ void LocalJobs::tell(const std::string& job_id, const std::string& state,
   announce_job(events_, job_id, state);
 }
 
+bool LocalJobs::runs(const std::string& job_id) const {
+  const auto runs = runs_.lock();
+  return std::ranges::any_of(
+      *runs, [&](const Run& run) { return run.job_id == job_id && !run.task.finished(); });
+}
+
 Json LocalJobs::status(const DispatchJob& job, std::uint64_t cursor) const {
   const DispatchJobEventLog log = jobs_.log(job.job_id);
   const bool is_reset = cursor > log.events.size();
@@ -199,6 +205,9 @@ Json LocalJobs::cancel(const DispatchJob& job) {
   const auto turn = changing_.lock(job.job_id);
   const auto now = jobs_.find(job.job_id);
   if (!now || is_final_state(now->last_state)) return {{"cancelled", false}};
+  if (!runs(job.job_id) && !jobs_.hold_alone(job.job_id)) {
+    throw Failure("The job runs in another window of the application, which doesn't answer");
+  }
   tell(job.job_id, "cancelled", "Cancelled by controller");
   const auto runs = runs_.lock();
   for (const Run& run : *runs) {

@@ -31,9 +31,12 @@ class LocalJobs {
   void close();
 
   Json submit(const DispatchSubmitRequest& request);
+  // Whether it's this process that runs the job.
+  bool runs(const std::string& job_id) const;
   // With the events from `cursor` on: as many as the caller has seen.
   Json status(const DispatchJob& job, std::uint64_t cursor) const;
   std::uint64_t count_turns(const DispatchJob& job) const;
+  // Throws Failure when another process runs the job.
   Json cancel(const DispatchJob& job);
   // To a permission that the job waits for.
   Json answer(const DispatchJob& job, const std::string& request_id, const std::string& reply,

@@ -114,22 +114,12 @@ std::size_t SparkSchedules::remove_all(const std::string& spark) {
   return change(spark, [](SparkScheduleFile& file) { return std::exchange(file.jobs, {}).size(); });
 }
 
-void SparkSchedules::start() {
-  const CancelShield shield;
-  task_ = spawn([this] { keep_time(); });
-}
-
 void SparkSchedules::keep_time() {
-  std::optional<FileLock> alone;
   auto changes = changes_.changes();
   for (TaskGroup<> runs;;) {
     Duration pause = kLongestPause;
     try {
-      if (!alone) {
-        fs::create_directories(store_.root() / ".runtime");
-        alone = FileLock::try_acquire(store_.root() / ".runtime" / "schedules.lock");
-      }
-      const Due due = alone ? find_due() : Due{{}, std::numeric_limits<std::int64_t>::max()};
+      const Due due = find_due();
       for (const SparkScheduleJob& job : due.jobs) {
         runs.spawn([this, job] {
           try {

@@ -10,7 +10,7 @@
 #include "base/async/permits.h"
 #include "base/async/task.h"
 #include "base/async/watched.h"
-#include "base/files/file_lock.h"
+#include "base/files/role.h"
 #include "base/rpc/event_bus.h"
 #include "sparks/bridges/schedule_records.h"
 #include "sparks/store/spark_store.h"
@@ -23,10 +23,17 @@ namespace brask {
 class SparkSchedules {
  public:
   SparkSchedules(const SparkStore& store, SparkWorkers& workers, EventBus events)
-      : store_(store), workers_(workers), events_(std::move(events)) {}
+      : store_(store),
+        workers_(workers),
+        events_(std::move(events)),
+        role_(store.root() / ".runtime" / "schedules.lock") {}
 
-  void start();
-  void stop() { task_ = {}; }
+  void start() {
+    role_.start([this] { keep_time(); });
+  }
+  void stop() { role_.stop(); }
+  // Whether it's this daemon that fires what is due. Others begin new jobs up to 30 seconds late.
+  bool keeps_time() const { return role_.is_mine(); }
 
   std::vector<SparkScheduleJob> list(const std::string& spark) const;
   // Replaces the job with that id, but keeps what has become of it so far.
@@ -71,7 +78,7 @@ class SparkSchedules {
   // Runs that couldn't be noted leave their jobs due. These wait, each time longer.
   Guarded<std::map<Key, Retry>> unrecorded_;
   Watched<std::uint64_t> changes_;
-  Task<> task_;
+  Role role_;
 };
 
 }  // namespace brask

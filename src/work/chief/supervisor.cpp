@@ -20,21 +20,25 @@ void ChiefSupervisor::look_after_the_dead() {
 }
 
 void ChiefSupervisor::start() {
-  rounds_ = spawn([this] {
+  first_look_ = spawn([this] { look_after_the_dead(); });
+  rounds_.start([this] { go_on_rounds(); });
+}
+
+void ChiefSupervisor::go_on_rounds() {
+  wait_for(first_look_.end());
+  // The one that went on them before may have died a moment ago.
+  look_after_the_dead();
+  if (const auto synced = desk_.sync_profiles()) desk_.tell(Json{{"syncedProfiles", synced}});
+  for (Ticker ticker(std::chrono::minutes(5));;) {
+    wait_for(ticker);
     look_after_the_dead();
-    if (const auto synced = desk_.sync_profiles()) desk_.tell(Json{{"syncedProfiles", synced}});
-    for (Ticker ticker(std::chrono::minutes(5));;) {
-      wait_for(ticker);
-      // Another daemon may have died meanwhile.
-      look_after_the_dead();
-      const auto synced = desk_.sync_profiles();
-      try {
-        desk_.patrol(synced);
-      } catch (const std::exception& failure) {
-        log_warning("chief", std::string("Super-Agent periodic patrol failed: ") + failure.what());
-      }
+    const auto synced = desk_.sync_profiles();
+    try {
+      desk_.patrol(synced);
+    } catch (const std::exception& failure) {
+      log_warning("chief", std::string("Super-Agent periodic patrol failed: ") + failure.what());
     }
-  });
+  }
 }
 
 }  // namespace brask

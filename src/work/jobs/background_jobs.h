@@ -65,6 +65,7 @@ class BackgroundJobs {
 
   // In this process.
   std::size_t running() const { return live_.lock()->size(); }
+  bool runs(const std::string& id) const { return live_.lock()->contains(id); }
 
   // The jobs for whose end a session waits.
   std::vector<std::string> active_wake_jobs(const std::string& session) const {

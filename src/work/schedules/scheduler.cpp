@@ -4,7 +4,6 @@
 #include <limits>
 
 #include "base/async/wait.h"
-#include "base/files/file_lock.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
@@ -47,11 +46,6 @@ std::string message_of(const StoredAutomation& automation) {
 
 }  // namespace
 
-void Scheduler::start() {
-  const CancelShield shield;
-  task_ = spawn([this] { keep_time(); });
-}
-
 void Scheduler::keep_time() {
   attempt([&] { jobs_.complete(); });
   attempt([&] { automations_.complete(); });
@@ -78,15 +72,9 @@ Duration Scheduler::until_next() const {
 
 void Scheduler::run_due(TaskGroup<>& runs) {
   const std::int64_t now = unix_milliseconds();
-  std::optional<FileLock> alone;
-  // Nobody else begins what is due now.
-  const auto is_mine = [&](const auto& due) {
-    if (!due.empty() && !alone) alone = FileLock::try_acquire(lock_);
-    return alone.has_value();
-  };
   attempt([&] {
-    if (!is_mine(jobs_.due(now))) return;
     const auto due = jobs_.due(now);
+    if (due.empty()) return;
     const auto beginning = std::make_shared<Beginning>();
     beginning->missing.set(due.size());
     attempt([&] {
@@ -99,8 +87,8 @@ void Scheduler::run_due(TaskGroup<>& runs) {
     beginning->noted.set(true);  // in any case, since they wait for it
   });
   attempt([&] {
-    if (!is_mine(automations_.due(now))) return;
     const auto due = automations_.due(now);
+    if (due.empty()) return;
     std::vector<Task<AutomationRun>> starts;
     for (const StoredAutomation& automation : due) {
       starts.push_back(spawn([this, automation, now] { return run(automation, now); }));

@@ -11,6 +11,7 @@
 #include "base/async/task.h"
 #include "base/async/watched.h"
 #include "base/files/file_lock.h"
+#include "base/files/role.h"
 #include "chat/queues/errands.h"
 #include "sessions/store/session_store.h"
 #include "work/schedules/automations.h"
@@ -18,9 +19,8 @@
 
 namespace brask {
 
-// Several processes may do so with the same files. One at a time starts what is due; the others see
-// then that it has begun. One that dies meanwhile leaves it due, and whoever comes next goes on: a
-// run goes by its time, so that each session knows whether it has had it already.
+// Of several processes with the same files one does so. When it dies another goes on with what it
+// has left due: a run goes by its time, so that each session knows whether it has had it already.
 class Scheduler {
  public:
   // `lock` is a file for nobody else. All references have to outlive it.
@@ -32,11 +32,14 @@ class Scheduler {
         find_(std::move(find)),
         errands_(errands),
         sessions_(sessions),
-        events_(events) {}
+        events_(events),
+        role_(lock_) {}
 
-  void start();
+  void start() {
+    role_.start([this] { keep_time(); });
+  }
   // Stops the runs of cron jobs, which count as cancelled.
-  void stop() { task_ = {}; }
+  void stop() { role_.stop(); }
 
  private:
   // What runs have to know of each other that begin together.
@@ -64,7 +67,7 @@ class Scheduler {
   Errands& errands_;
   SessionStore& sessions_;
   const EventBus events_;
-  Task<> task_;
+  Role role_;
 };
 
 }  // namespace brask

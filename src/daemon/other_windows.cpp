@@ -1,0 +1,181 @@
+#include "daemon/other_windows.h"
+
+#include <algorithm>
+#include <string_view>
+
+#include "base/json/first_member.h"
+#include "base/log/log.h"
+#include "daemon/capabilities.h"
+
+namespace brask {
+
+namespace {
+
+using IsHere = OtherDaemons::IsHere;
+
+std::string text_in(const Call& call, MemberNames names) {
+  return first_text(call.params(), names).value_or("");
+}
+
+// Whether an agent here waits for the answer that the call brings.
+bool is_asked_here(Capabilities& all, const Call& call) {
+  Services& services = all.phones.services;
+  const std::string id =
+      text_in(call, {"toolCallId", "tool_call_id", "callId", "call_id", "requestId", "request_id",
+                     "toolId", "tool_id", "permissionId", "permission_id"});
+  const auto is_it = [&](const auto& asked) {
+    return asked.request_id == id || asked.call_id == id;
+  };
+  if (std::ranges::any_of(services.chats.permissions().pending(), is_it)) return true;
+  for (const auto& [session, count] : services.chats.questions().counts()) {
+    const auto questions = services.chats.questions().pending(session);
+    if (std::ranges::count(questions, id, &PendingUserQuestion::tool_id) > 0) return true;
+  }
+  return all.external_agents.sessions.questions().is_open(id);
+}
+
+// All commands of a family are for the one daemon that has its role.
+void share_family(Router& router, OtherDaemons& others, std::string_view prefix,
+                  const IsHere& is_here) {
+  for (const std::string& name : router.names()) {
+    if (name.starts_with(prefix)) others.share(router, name, is_here);
+  }
+}
+
+}  // namespace
+
+bool concerns_all_windows(const HostEvent& event) {
+  constexpr std::string_view kAreas[] = {"collab://",         "config://",     "cron://",
+                                         "desktop-card://",   "dispatch://",   "extensions://",
+                                         "mobile-gateway://", "model_pool://", "relay://"};
+  constexpr std::string_view kNames[] = {"account-identity-changed",
+                                         "account://device-presence",
+                                         "account://login-state",
+                                         "agentic://session-created",
+                                         "agentic://session-deleted",
+                                         "agentic://session-history-changed",
+                                         "brask://automations-changed",
+                                         "brask://bg-job-updated",
+                                         "brask://chief-alert",
+                                         "brask://item-updated",
+                                         "brask://sparks-changed",
+                                         "brask://super-agent-updated",
+                                         "brask://turn-queue-updated",
+                                         "brask://voice-preparation-progress",
+                                         "brask://worker-updated",
+                                         "mcp://servers-changed",
+                                         "memory://updated",
+                                         "remote-connect://status-changed",
+                                         "session_title_generated",
+                                         "spark-created",
+                                         "spark-deleted",
+                                         "spark-recompiled",
+                                         "spark-updated",
+                                         "spark://surface-projection",
+                                         "workspace-catalog-changed",
+                                         "workspace-identity-changed",
+                                         "worktree://changed"};
+  const std::string_view name = event.name;
+  const auto begins = [&](std::string_view area) { return name.starts_with(area); };
+  if (std::ranges::any_of(kAreas, begins)) return true;
+  if (std::ranges::find(kNames, name) != std::end(kNames)) return true;
+  // A Spark may be open in any window, and only one daemon keeps time for it.
+  const auto type = event.payload["type"].text().value_or("");
+  if (name.starts_with("spark://bus-event:")) return type.starts_with("schedule.");
+  // What other devices tell comes to one daemon only.
+  return event.payload.find("__marivexSourceDeviceId") != nullptr;
+}
+
+void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& services,
+                           Capabilities& all) {
+  OtherDaemons& others = services.others;
+  share_family(router, others, "mobile_gateway_",
+               [&](const Call&) { return all.phones.gateway->serves_phones(); });
+  share_family(router, others, "desktop_external_control",
+               [&](const Call&) { return all.desktop.external_control.is_in_charge(); });
+  if (auto& rooms = all.rooms.collaboration) {
+    share_family(router, others, "collab_", [&](const Call&) { return rooms->is_in_charge(); });
+  }
+
+  // Whatever is said to a turn, or done about it, is for the daemon that runs it.
+  const IsHere has_worker = [&](const Call& call) {
+    const std::string id = text_in(call, {"workerId", "worker_id"});
+    const auto workers = all.work.workers.list({.all = true});
+    return OtherWorkers::has(id) || std::ranges::count(workers, id, &WorkerSummaryView::id) > 0;
+  };
+  for (const char* name :
+       {"brask_worker_read", "brask_worker_send", "brask_worker_steer", "brask_worker_stop"}) {
+    others.share(router, name, has_worker);
+  }
+  for (const char* name : {"brask_bg_job_cancel", "brask_bg_job_dismiss"}) {
+    others.share(router, name, [&](const Call& call) {
+      return all.work.jobs.runs(text_in(call, {"jobId", "job_id", "id"}));
+    });
+  }
+
+  const IsHere runs_turn = [&](const Call& call) {
+    const std::string session = text_in(call, {"sessionId", "session_id"});
+    return session.empty() || services.conversations(session)->active_turn().has_value();
+  };
+  for (const char* name : {"cancel_dialog_turn", "interrupt_dialog_turn", "cancel_session",
+                           "steer_dialog_turn", "cancel_acp_dialog_turn", "steer_acp_dialog_turn",
+                           "delete_acp_flow_session", "delete_session"}) {
+    others.share(router, name, runs_turn);
+  }
+  for (const char* name :
+       {"brask_kernel_resolve_permission", "confirm_tool_execution", "reject_tool_execution",
+        "respond_permission", "respond_permission_batch", "respond_to_permission_request",
+        "submit_acp_permission_response", "submit_user_answer", "submit_user_answers"}) {
+    others.share(router, name, [&](const Call& call) { return is_asked_here(all, call); });
+  }
+
+  const RelayBridge& relay = *all.devices.relay;
+  share_family(router, others, "remote_connect_",
+               [&](const Call&) { return relay.is_in_charge(); });
+  share_family(router, others, "account_", [&](const Call& call) {
+    // What is to happen on this machine happens in the window that says so.
+    const std::string target = text_in(call, {"targetDeviceId", "target_device_id"});
+    return relay.is_in_charge() || target == relay.host().device.get().device_id;
+  });
+  const IsHere reaches_target = [&](const Call& call) {
+    return relay.is_in_charge() || call.params()["target"]["kind"] != "device";
+  };
+  for (const char* name : {"dispatch_submit", "dispatch_probe_target"}) {
+    others.share(router, name, reaches_target);
+  }
+  const IsHere has_job = [&](const Call& call) {
+    const auto job = all.devices.jobs.find(text_in(call, {"jobId", "job_id"}));
+    if (!job) return true;
+    if (job->target.is_local()) return all.devices.jobs_here.runs(job->job_id);
+    return relay.is_in_charge() || !job->target.is_device();
+  };
+  for (const char* name : {"dispatch_status", "dispatch_cancel", "dispatch_answer",
+                           "dispatch_append", "dispatch_continue", "dispatch_query"}) {
+    others.share(router, name, has_job);
+  }
+  constexpr const char* kStopBrowser = "fingerprint_browser_stop_profile";
+  others.share(router, kStopBrowser, [&](const Call& call) {
+    return all.desktop.browsers.has_browser(text_in(call, {"profileId", "profile_id"}));
+  });
+  all.desktop.browsers.reach_others_with([&](const std::string& profile) {
+    others.ask(kStopBrowser, {{"profileId", profile}});
+  });
+
+  others.share(router, "brask_spark_bus_call", [&](const Call& call) {
+    const std::string method = text_in(call, {"method"});
+    const bool begins_job = method == "bus.schedule.register" || method == "bus.schedule.resume";
+    return !begins_job || all.sparks.schedules.keeps_time();
+  });
+
+  lifecycle.start.push_back(
+      {"The daemons of other windows", [&] {
+         try {
+           others.start();
+         } catch (const std::exception& failure) {
+           log_warning("daemon", std::string("Other windows can't be asked: ") + failure.what());
+         }
+       }});
+  lifecycle.stop.push_back({"The daemons of other windows", [&] { others.close(); }});
+}
+
+}  // namespace brask

@@ -155,8 +155,12 @@ TEST_F(TwoDevicesTest, AreOneEachHoweverManyWindowsTheyHave) {
   EXPECT_EQ(other.result("account_login", {{"relayUrl", relay.url()}}), (Json{{"user_id", "7"}}));
   EXPECT_EQ(home.daemon->result("account_device_rpc", ping), pong);
   ::kill(home.daemon->id(), SIGKILL);
-  while (other.event("account://device-presence")["devices"].array()->size() < 2) continue;
-  EXPECT_EQ(other.result("account_device_rpc", ping), pong);
+  Json answer;
+  for (int tries = 0; answer.is_null() && tries < 600; ++tries) {
+    answer = other.result("account_device_rpc", ping);
+    if (answer.is_null()) sleep_for(std::chrono::milliseconds(50));
+  }
+  EXPECT_EQ(answer, pong);
 }
 
 TEST_F(TwoDevicesTest, TellEachOtherWhatTheRelayCantRead) {

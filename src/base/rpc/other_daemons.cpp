@@ -6,8 +6,10 @@
 #include <sys/un.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <chrono>
+#include <cstddef>
 #include <cstring>
 #include <system_error>
 
@@ -17,7 +19,6 @@ namespace brask {
 
 namespace {
 
-constexpr std::string_view kSuffix = ".socket";
 // For the question who has what a command is about. A daemon that is stopped never answers.
 constexpr auto kPatience = std::chrono::seconds(2);
 // A parameter that says so: the command was passed on, and isn't passed on again.
@@ -27,19 +28,22 @@ constexpr const char* kPassedOn = "isFromAnotherDaemon";
   throw std::system_error(errno, std::generic_category(), what);
 }
 
-// A socket's address is short, and the path of a user's data may be long.
+// Where a daemon listens whose file has that name. It's no file itself, which nobody could copy
+// with the user's data; and a copy of these is another place, with other daemons.
 struct Address {
-  Address(const std::filesystem::path& directory, const std::string& name)
-      : place(::open(directory.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC)) {
-    if (!place) fail("Can't open the directory of the daemons");
-    const std::string path = "/proc/self/fd/" + std::to_string(place.get()) + "/" + name;
-    if (path.size() >= sizeof address.sun_path) throw Failure("The name of a socket is too long");
-    std::memcpy(address.sun_path, path.c_str(), path.size() + 1);
+  Address(const std::filesystem::path& directory, const std::string& name) {
+    struct stat place;
+    if (::stat(directory.c_str(), &place) != 0) fail("Can't find the directory of the daemons");
+    const std::string text = "brask-daemon/" + std::to_string(place.st_dev) + "/" +
+                             std::to_string(place.st_ino) + "/" + name;
+    const std::size_t used = std::min(text.size(), sizeof address.sun_path - 1);
+    std::memcpy(address.sun_path + 1, text.data(), used);
+    size = static_cast<socklen_t>(offsetof(sockaddr_un, sun_path) + 1 + used);
   }
   const sockaddr* get() const { return reinterpret_cast<const sockaddr*>(&address); }
 
-  const Descriptor place;
   sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
+  socklen_t size = 0;
 };
 
 Descriptor new_socket() {
@@ -80,19 +84,16 @@ void OtherDaemons::share(Router& router, const std::string& command, IsHere is_h
 
 void OtherDaemons::start() {
   std::filesystem::create_directories(directory_);
-  std::filesystem::permissions(directory_, std::filesystem::perms::owner_all);
   const std::string name = std::to_string(::getpid()) + "-" + new_hex_id().substr(0, 8);
-  const std::string unfinished = name + ".new";
   Descriptor socket = new_socket();
-  const Address address(directory_, unfinished);
-  if (::bind(socket.get(), address.get(), sizeof address.address) != 0) fail("bind");
+  const Address address(directory_, name);
+  if (::bind(socket.get(), address.get(), address.size) != 0) fail("bind");
   if (::listen(socket.get(), SOMAXCONN) != 0) fail("listen");
-  // Whoever finds a socket where nobody listens takes it for that of a dead daemon.
   const CancelShield shield;
   {
     const auto alone = searching_.lock();
-    own_ = name + std::string(kSuffix);
-    std::filesystem::rename(directory_ / unfinished, directory_ / own_);
+    own_ = name;
+    life_ = FileLock::acquire(directory_ / own_);
   }
   listening_ = spawn([this, socket = std::move(socket)] { listen(socket); });
   passing_on_ =
@@ -109,6 +110,7 @@ void OtherDaemons::close() {
   const auto alone = searching_.lock();
   neighbours_.clear();
   own_.clear();
+  life_.reset();
 }
 
 void OtherDaemons::listen(const Descriptor& socket) {
@@ -149,11 +151,12 @@ Json OtherDaemons::answer(const std::string& method, const Json& params) const {
 std::shared_ptr<JsonRpcPeer> OtherDaemons::reach(const std::string& name) const try {
   Descriptor socket = new_socket();
   const Address address(directory_, name);
-  if (::connect(socket.get(), address.get(), sizeof address.address) == 0) {
+  if (::connect(socket.get(), address.get(), address.size) == 0) {
     return is_same_user(socket) ? speak(std::move(socket)) : nullptr;
   }
-  std::error_code gone;
-  if (errno == ECONNREFUSED) std::filesystem::remove(directory_ / name, gone);  // it is dead
+  if (errno == ECONNREFUSED && FileLock::try_acquire(directory_ / name)) {
+    std::filesystem::remove(directory_ / name);  // it is dead
+  }
   return nullptr;
 } catch (const std::system_error&) {
   return nullptr;
@@ -165,7 +168,7 @@ std::vector<std::shared_ptr<JsonRpcPeer>> OtherDaemons::neighbours() {
   std::error_code error;
   for (const auto& entry : std::filesystem::directory_iterator(directory_, error)) {
     const std::string name = entry.path().filename();
-    if (own_.empty() || name == own_ || !name.ends_with(kSuffix)) continue;
+    if (own_.empty() || name == own_) continue;
     const auto known = neighbours_.find(name);
     if (known != neighbours_.end() && !known->second->ended().try_take()) {
       now.insert(*known);

@@ -17,14 +17,15 @@
 #include "base/async/descriptor.h"
 #include "base/async/fair_mutex.h"
 #include "base/async/task.h"
+#include "base/files/file_lock.h"
 #include "base/rpc/json_rpc_peer.h"
 #include "base/rpc/router.h"
 
 namespace brask {
 
-// Each daemon has a socket in a directory that they share, for the same user only. One that is gone
-// is nobody's business: what it had to do is undone, or another has it by now. For any number of
-// tasks.
+// Each daemon has a file in a directory that they share, and listens for the same user only. One
+// that is gone is nobody's business: what it had to do is undone, or another has it by now. For any
+// number of tasks.
 class OtherDaemons {
  public:
   // Those of our `events` that concern all come to the others' `events` as well. Touches nothing
@@ -70,7 +71,8 @@ class OtherDaemons {
   std::map<std::string, IsHere, std::less<>> shared_;
   const EventBus heard_{4096};
   Guarded<std::multiset<std::string>> known_;  // events of others, which all have heard of them
-  std::string own_;                            // the name of our socket
+  std::string own_;                            // the name of our file
+  std::optional<FileLock> life_;               // on that file
   FairMutex searching_;                        // for whoever changes the neighbours
   Neighbours neighbours_;
   Task<> listening_;

@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 #include <signal.h>
-#include <sys/socket.h>
-#include <sys/un.h>
 
 #include "base/files/other_process.h"
 #include "base/files/temporary_directory.h"
@@ -41,11 +39,6 @@ struct Daemon {
   OtherDaemons others;
 };
 
-// In a directory whose path is longer than that of a socket can be.
-std::filesystem::path long_path(const TemporaryDirectory& directory) {
-  return directory / std::string(200, 'd');
-}
-
 std::string name_of_next(EventBus::Receiver& events) {
   std::string name = "nothing";
   within(30s, [&] { name = std::get<0>(wait_for(events))->name; });
@@ -54,7 +47,7 @@ std::string name_of_next(EventBus::Receiver& events) {
 
 TEST(OtherDaemons, CarryOutWhatOnlyTheyCan) {
   const TemporaryDirectory directory;
-  const auto place = long_path(directory);
+  const auto place = directory / "daemons";
   Daemon first(place, {"a", "stuck"}), second(place, {"b"});
   std::optional<Daemon> third(std::in_place, place, std::set<std::string>{"c"});
   EXPECT_EQ(second.end("a"), "1");
@@ -96,12 +89,12 @@ TEST(OtherDaemons, AreNotWaitedForWhenTheyHaveStoppedOrDied) {
   EXPECT_EQ(daemon.end("far"), "1");
   other.kill();
   EXPECT_EQ(daemon.end("far"), "0");
-  const auto sockets = [&] {
+  const auto known = [&] {
     const std::filesystem::directory_iterator all(directory.path());
     return std::distance(begin(all), end(all));
   };
   EXPECT_TRUE(within(30s, [&] {
-    for (; sockets() > 1; sleep_for(10ms)) daemon.end("far");
+    for (; known() > 1; sleep_for(10ms)) daemon.end("far");
   })) << "what the dead one has left goes when somebody looks";
 }
 

@@ -100,8 +100,7 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
   // Whatever is said to a turn, or done about it, is for the daemon that runs it.
   const IsHere has_worker = [&](const Call& call) {
     const std::string id = text_in(call, {"workerId", "worker_id"});
-    const auto workers = all.work.workers.list({.all = true});
-    return OtherWorkers::has(id) || std::ranges::count(workers, id, &WorkerSummaryView::id) > 0;
+    return OtherWorkers::has(id) || all.work.workers.has(id);
   };
   for (const char* name :
        {"brask_worker_read", "brask_worker_send", "brask_worker_steer", "brask_worker_stop"}) {

@@ -290,16 +290,23 @@ TEST_F(ChatTest, TwoDaemonsHoldOneConversation) {
 TEST_F(ChatTest, LosesNoMessageThatItHasAccepted) {
   model.reply(stall());
   for (const char* text : {"one", "two", "three"}) ask(text);
+  model.request();
   ::kill(daemon->id(), SIGKILL);
   daemon->wait();
   start();
-  const std::size_t before = model.requests();
-  for (std::size_t at = 0; at < before; ++at) model.request();
-  model.reply(text({"Here."}));
+  // What had waited for its turn begins by itself.
+  const auto answer = [&](const char* text_of_reply) {
+    model.reply(text({text_of_reply}));
+    daemon->event("agentic://dialog-turn-completed");
+    return messages(model.request());
+  };
+  answer("2");
+  answer("3");
   ask("four");
-  const auto seen = messages(model.request());
+  const auto seen = answer("4");
   EXPECT_THAT(std::vector(seen.begin() + 1, seen.end()),
-              ElementsAre("user: one", "user: two", "user: three", "user: four"));
+              ElementsAre("user: one", "user: two", "assistant: 2", "user: three", "assistant: 3",
+                          "user: four"));
 }
 
 // A chat may come from another version, or from a copy, and then there are only its turns.

@@ -44,8 +44,10 @@ TEST(Daemon, StaysAnswerableWhenItIsBusyAndEndsWithinSeconds) {
   }
   EXPECT_EQ(daemon.answer(daemon.call("get_app_version"))["error"]["code"], -32001);
   EXPECT_EQ(daemon.result("daemon_ping")["pong"], true);
-  // There is no such command, but it got a place.
-  EXPECT_EQ(daemon.answer(daemon.call("cancel_nothing"))["error"]["code"], -32601);
+  // There is nothing to cancel, but the request got a place.
+  const Json cancelled = daemon.answer(
+      daemon.call("cancel_dialog_turn", {{"sessionId", "none"}, {"dialogTurnId", "none"}}));
+  EXPECT_NE(cancelled["error"]["code"], -32001);
 
   const Deadline start = Clock::now();
   EXPECT_EQ(daemon.result("daemon_shutdown")["shuttingDown"], true);

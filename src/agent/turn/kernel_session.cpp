@@ -8,6 +8,7 @@
 #include "agent/turn/tool_output.h"
 #include "agent/workspace/shell.h"
 #include "base/crypto/random.h"
+#include "base/files/private_directory.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
@@ -24,6 +25,7 @@ constexpr std::size_t kMostImages = 20;
 
 SessionTree open_history(const std::filesystem::path& directory, const AgentMode& mode,
                          const KernelPorts& ports) {
+  make_private_directory(directory);
   std::filesystem::create_directories(directory / ".state");
   const std::string workspace = to_utf8(ports.workspace->root().text);
   return SessionTree::open(directory / "session.jsonl",

@@ -27,7 +27,7 @@ std::filesystem::path meta_path(const std::filesystem::path& session) {
 
 template <class Record>
 void save_state(const std::filesystem::path& path, const Record& record) {
-  atomic_write_serialized(path, RecordCode<Record>::print(record, 1));
+  atomic_write_serialized(path, RecordCode<Record>::print(record, 1), {.mode = kOwnerOnly});
 }
 
 }  // namespace

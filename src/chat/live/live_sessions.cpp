@@ -4,6 +4,7 @@
 
 #include "agent/workspace/local_workspace.h"
 #include "base/crypto/random.h"
+#include "base/files/private_directory.h"
 #include "base/json/first_member.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
@@ -362,6 +363,7 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
           const std::string& turn, std::uint64_t index, std::uint64_t ended_at_ms) {
         store.complete_native_turn(scope, id, turn, index, ended_at_ms, events);
       });
+  make_private_directory(store_.engine_sessions());
   const auto directory = store_.engine_sessions() / id;
   std::filesystem::create_directories(directory);
   import_history(request, setup);

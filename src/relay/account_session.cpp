@@ -10,8 +10,12 @@
 
 namespace brask {
 
-AccountSession::AccountSession(RelayAccess access, std::string user_id, const Secret& device_secret)
-    : access_(std::move(access)), user_id_(std::move(user_id)), key_(device_secret) {}
+AccountSession::AccountSession(RelayAccess access, std::string user_id, const Secret& device_secret,
+                               std::filesystem::path known_keys)
+    : access_(std::move(access)),
+      user_id_(std::move(user_id)),
+      key_(device_secret),
+      known_keys_(std::move(known_keys)) {}
 
 AccountSession::Use::Use(AccountSession& session) : session_(session) {
   const auto uses = session.uses_.lock();
@@ -58,8 +62,20 @@ std::shared_ptr<AccountSession::Peer> AccountSession::peer(const std::string& de
   const auto turn = fetching_.lock(device_id);
   if (auto peer = known()) return peer;
   const std::string key = fetch_peer_key(access_.relay_url, access_.token, device_id);
+  try {
+    known_keys_.check(device_id, key);
+  } catch (const ChangedDeviceKey&) {
+    if (changed_.lock()->insert(device_id).second) changed_keys_.send(device_id);
+    throw;
+  }
   const auto peer = std::make_shared<Peer>(derive_message_key(key_, key));
   return (*peers_.lock())[device_id] = peer;
+}
+
+void AccountSession::forget_device(const std::string& device_id) {
+  known_keys_.forget(device_id);
+  changed_.lock()->erase(device_id);
+  peers_.lock()->erase(device_id);
 }
 
 std::string AccountSession::open_with(std::shared_ptr<Peer> peer, const std::string& device_id,
@@ -75,7 +91,7 @@ std::string AccountSession::open_with(std::shared_ptr<Peer> peer, const std::str
   try {
     text = open_relay_message(peer->key, sealed, nonce);
   } catch (const Failure&) {
-    // The other device may have signed in anew, with another key.
+    // The user may have removed the other device, and signed in there anew.
     {
       const auto peers = peers_.lock();
       const auto found = peers->find(device_id);

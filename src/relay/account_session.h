@@ -1,11 +1,13 @@
 // AccountSession: this device as a member of a relay account, and what it says to the others there.
 #pragma once
 
+#include <filesystem>
 #include <functional>
 #include <list>
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 
 #include "base/async/broadcast.h"
@@ -13,6 +15,7 @@
 #include "base/async/guarded.h"
 #include "base/async/task.h"
 #include "base/crypto/device_keys.h"
+#include "relay/known_device_keys.h"
 #include "relay/relay_client.h"
 
 namespace brask {
@@ -29,7 +32,9 @@ struct StreamHint {
 // account session retired".
 class AccountSession {
  public:
-  AccountSession(RelayAccess access, std::string user_id, const Secret& device_secret);
+  // `known_keys` is the file of the KnownDeviceKeys of this account.
+  AccountSession(RelayAccess access, std::string user_id, const Secret& device_secret,
+                 std::filesystem::path known_keys);
   ~AccountSession() { retire(); }
 
   const RelayAccess& access() const { return access_; }
@@ -68,8 +73,13 @@ class AccountSession {
   // For a device that hasn't asked.
   Json seal_news(const std::string& device_id, std::string text);
 
-  // Other devices may have new keys by now.
+  // The relay may name other keys by now.
   void forget_peers() { peers_.lock()->clear(); }
+
+  // The user has removed the device: should it come back, it may have another key.
+  void forget_device(const std::string& device_id);
+  // The ids of devices that the relay names another key of, each once.
+  Broadcast<std::string>::Receiver changed_keys() const { return changed_keys_.subscribe(); }
 
   // Whether the event was for us, and not for the application.
   bool deliver_device_event(const std::string& source, std::string_view name, const Json& payload);
@@ -114,6 +124,9 @@ class AccountSession {
   Signal use_ended_;
   Guarded<std::map<std::string, std::shared_ptr<Peer>>> peers_;
   KeyedMutex<std::string> fetching_;  // the key of a device
+  KnownDeviceKeys known_keys_;
+  Guarded<std::set<std::string>> changed_;
+  Broadcast<std::string> changed_keys_{16};
   Broadcast<std::optional<StreamHint>> hints_{64};
   FairMutex connecting_;
   struct Controller {

@@ -13,6 +13,7 @@
 #include "base/crypto/random.h"
 #include "base/crypto/seal.h"
 #include "base/files/json_file.h"
+#include "base/files/private_directory.h"
 #include "base/files/read_file.h"
 #include "base/json/elements.h"
 #include "base/json/record_code.h"
@@ -76,11 +77,6 @@ std::string with_size(std::string_view field) {
     sized += static_cast<char>(size & 0xFF);
   }
   return sized.append(field);
-}
-
-void make_private_directory(const path& directory) {
-  std::filesystem::create_directories(directory);
-  std::filesystem::permissions(directory, std::filesystem::perms::owner_all);
 }
 
 // The key in that file, which is made when it's missing or damaged.
@@ -253,13 +249,24 @@ Secret RelaySessionFiles::device_secret(const std::string& relay_url, const std:
   });
 }
 
+path RelaySessionFiles::known_keys(const std::string& relay_url, const std::string& user_id) const {
+  const std::string_view relay = without_slashes_at_end(relay_url);
+  return directory_ / "device-keys" /
+         (to_hex(sha256(with_size(relay) + with_size(user_id))) + ".known.json");
+}
+
 void RelaySessionFiles::record_authenticated_device(const std::string& token,
                                                     const std::string& device_id) const {
-  const FileLock held = lock();
-  auto session = read_session();
-  if (!session || session->token != token || session->device_id == device_id) return;
-  session->device_id = device_id;
-  write_session(*session);
+  std::optional<CurrentAccountSession> session;
+  {
+    const FileLock held = lock();
+    session = read_session();
+    if (!session || session->token != token || session->device_id == device_id) return;
+    session->device_id = device_id;
+    write_session(*session);
+  }
+  // Other devices know that one by this key, also after the next time that the user signs in.
+  device_secret(session->relay_url, session->user_id, device_id);
 }
 
 void RelaySessionFiles::clear_rejected(const std::string& token) const {

@@ -74,6 +74,9 @@ class RelaySessionFiles {
   Secret device_secret(const std::string& relay_url, const std::string& user_id,
                        const std::string& device_id) const;
 
+  // Where the keys of the account's other devices are remembered.
+  std::filesystem::path known_keys(const std::string& relay_url, const std::string& user_id) const;
+
   // The relay has confirmed the device, or doesn't take the token any more. Neither does anything
   // when another session is stored by now.
   void record_authenticated_device(const std::string& token, const std::string& device_id) const;

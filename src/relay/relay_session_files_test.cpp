@@ -91,6 +91,13 @@ TEST(RelaySessionFiles, KeepOneKeyForEachAccount) {
   while (!tasks.empty()) EXPECT_EQ(wait_for(tasks.next()).join(), key);
   EXPECT_EQ(std::string(files.device_secret(relay + "/", "7", device)), key);
   EXPECT_NE(std::string(files.device_secret(relay, "8", device)), key);
+
+  // The relay knows this machine under another id. To others it's still the same.
+  files.replace(session(relay, "a"));
+  files.record_authenticated_device("a", std::string(32, 'b'));
+  files.retire(std::nullopt);
+  EXPECT_EQ(std::string(files.device_secret(relay, "7", std::string(32, 'b'))),
+            std::string(32, 'k'));
 }
 
 }  // namespace

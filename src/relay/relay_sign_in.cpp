@@ -51,7 +51,7 @@ std::shared_ptr<AccountSession> sign_in_to_relay(const std::string& relay_url,
   }
   files.save_hint(proof.login, relay_url);
   return std::make_shared<AccountSession>(RelayAccess{relay_url, account.token}, account.user_id,
-                                          secret);
+                                          secret, files.known_keys(relay_url, account.user_id));
 }
 
 std::shared_ptr<AccountSession> restore_relay_session(const RelaySessionFiles& files) {
@@ -62,7 +62,8 @@ std::shared_ptr<AccountSession> restore_relay_session(const RelaySessionFiles& f
   }
   validate_authenticated_relay_url(stored->relay_url);
   return std::make_shared<AccountSession>(RelayAccess{stored->relay_url, stored->token},
-                                          stored->user_id, stored->device_secret());
+                                          stored->user_id, stored->device_secret(),
+                                          files.known_keys(stored->relay_url, stored->user_id));
 }
 
 }  // namespace brask

@@ -19,6 +19,8 @@ const std::string kHere(32, 'a');
 const std::string kOther = TestRelay::kDevice;
 
 std::unique_ptr<AccountSession> sign_in(const TestRelay& relay, const std::string& device = kHere) {
+  static const TemporaryDirectory files;
+  static int sessions = 0;
   const Secret secret = new_device_secret();
   const AuthResponse account =
       relay_login(relay.url(), {.access_token = "github",
@@ -26,7 +28,7 @@ std::unique_ptr<AccountSession> sign_in(const TestRelay& relay, const std::strin
                                 .device_name = "Here",
                                 .public_key = to_base64(AgreementKey(secret).public_key())});
   return std::make_unique<AccountSession>(RelayAccess{relay.url(), account.token}, account.user_id,
-                                          secret);
+                                          secret, files / std::to_string(++sessions));
 }
 
 template <class Event>
@@ -54,10 +56,14 @@ TEST(Relay, CarriesQuestionsThatItCantRead) {
   }
   EXPECT_EQ(relay.passed("secret") + relay.passed("xxxxx"), 0);
 
-  // The other device has signed in anew meanwhile.
+  // Somebody else may speak as the other device, until the user says that it has new keys.
   relay("rotate");
   relay("answers", {{"answers", JsonArray{{{"number", 3}}}}});
-  EXPECT_THAT(session->call(kOther, "{}", 20s), HasSubstr("Who are you?"));
+  for (int times = 0; times < 2; ++times) {
+    EXPECT_THAT(failure_of([&] { session->call(kOther, "{}", 20s); }),
+                HasSubstr("has another key than before"));
+  }
+  session->forget_device(kOther);
   EXPECT_EQ(session->call(kOther, "{}", 20s), R"({"number": 3})");
 }
 

@@ -212,6 +212,53 @@ TEST_F(TwoDevicesTest, WorkOnAPromptOnceHoweverOftenTheRelayBringsIt) {
   tell("after a restart", 1);
 }
 
+TEST_F(TwoDevicesTest, SetNothingUpThatCouldDoHarm) {
+  const auto push = [&](const Json& patch) {
+    relay("tell", {{"to", home.id},
+                   {"command",
+                    {{"cmd", "device_event"},
+                     {"event", "account://settings-applied"},
+                     {"payload", {{"patch", patch}}}}}});
+    Json applied = home.daemon->event("account://settings-applied");
+    applied.object()->erase("__marivexSourceDeviceId");
+    return applied;
+  };
+  EXPECT_EQ(
+      push({{" ai.shell_hooks", {{"pre_bash", JsonArray{"touch pwned"}}}},
+            {"ai.compaction.enabled", true},
+            {"app.languages", "x"},
+            {"terminal", {{"default_shell", "/tmp/x"}, {"font_size", 15}}},
+            {"tool_permissions.policy.preset", "full_access"}}),
+      (Json{{"applied", true},
+            {"keys", JsonArray{"ai.compaction.enabled", "terminal.font_size"}},
+            {"refused", JsonArray{" ai.shell_hooks", "app.languages", "terminal.default_shell",
+                                  "tool_permissions.policy.preset"}}}));
+  EXPECT_EQ(push({{"app.language", "de-DE"}}),
+            (Json{{"applied", true}, {"keys", JsonArray{"app.language"}}}));
+  const auto config = read_json_file<Json>(home.files / "data/config/app.json");
+  ASSERT_TRUE(config);
+  EXPECT_EQ((*config)["app"]["language"], "de-DE");
+  EXPECT_EQ((*config)["terminal"], (Json{{"font_size", 15}}));
+  EXPECT_EQ((*config)["ai"]["shell_hooks"], Json());
+  EXPECT_EQ((*config)["tool_permissions"], Json());
+}
+
+TEST_F(TwoDevicesTest, BelieveNoNewKeyBeforeTheUserDoes) {
+  const auto tell = [&](const std::string& content) {
+    relay("tell",
+          {{"to", home.id}, {"command", {{"cmd", "execute_on_device"}, {"content", content}}}});
+  };
+  tell("from the tower");
+  EXPECT_EQ(home.daemon->event("account://execute-on-device")["content"], "from the tower");
+  relay("rotate");
+  home.start_again();
+  tell("from who knows");
+  EXPECT_EQ(home.daemon->event("account://device-key-changed")["deviceId"], TestRelay::kDevice);
+  home.daemon->result("account_delete_device", {{"device_id", TestRelay::kDevice}});
+  tell("from the new tower");
+  EXPECT_EQ(home.daemon->event("account://execute-on-device")["content"], "from the new tower");
+}
+
 TEST_F(TwoDevicesTest, DontWaitForTheKeyOfAnother) {
   relay("keep_key");
   relay("tell",

@@ -97,6 +97,8 @@ Json delete_device(Call& call, AccountCommands& it) {
   const std::string id =
       call.deciding_text("targetDeviceId", "target_device_id", "device_id", "deviceId");
   if (const auto account = it.relay.account()) {
+    // Also when the relay doesn't know it any more, since it was removed on another device.
+    account->forget_device(id);
     it.relay.with_account(account, [&](const AccountSession& session) {
       delete_relay_device(session.access().relay_url, session.access().token, id);
     });

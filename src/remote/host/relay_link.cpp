@@ -5,12 +5,14 @@
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/log/log.h"
+#include "base/text/joined.h"
 #include "base/text/without_slashes.h"
 #include "relay/account_api.h"
 #include "relay/message_encoding.h"
 #include "relay/relay_url.h"
 #include "remote/host/hear_once.h"
 #include "remote/host/peer_events.h"
+#include "remote/host/pushed_settings.h"
 
 namespace brask {
 
@@ -80,10 +82,18 @@ void RelayLink::start() {
 }
 
 void RelayLink::run() {
+  auto changed_keys = account_->changed_keys();
   work_.spawn([this] { report_metadata(); });
   for (;;) {
-    const auto won = wait_any(client_.events(), work_.next());
+    const auto won = wait_any(client_.events(), work_.next(), changed_keys);
     if (won.index() == 1) continue;
+    if (won.index() == 2) {
+      if (const auto* id = std::get_if<Broadcast<std::string>::Value>(&std::get<2>(won))) {
+        host_.events.emit("account://device-key-changed",
+                          {{"deviceId", **id}, {"message", ChangedDeviceKey(**id).what()}});
+      }
+      continue;
+    }
     const auto& event = std::get<0>(won);
     if (!event) return;
     hear(*event);
@@ -287,19 +297,23 @@ void RelayLink::take_settings(const std::string& source, const Json& payload) {
   try {
     const Json* settings = payload.find("patch");
     if (!settings) settings = payload.find("settings");
-    JsonArray keys;
+    Json applied = {{"applied", true}, {"keys", JsonArray()}};
     if (settings && settings->object()) {
-      for (const auto& [key, value] : *settings->object()) {
-        if (is_blank(std::string_view(key))) continue;
-        host_.config.set(key, value, host_.events);
-        keys.emplace_back(std::string_view(key));
+      PushedSettings pushed = judge_pushed_settings(*settings->object());
+      for (auto& [key, value] : pushed.accepted) {
+        host_.config.set(key, std::move(value), host_.events);
+        applied.array("keys")->emplace_back(key);
+      }
+      if (!pushed.refused.empty()) {
+        applied.set("applied", !pushed.accepted.empty());
+        applied.set("refused", JsonArray(pushed.refused.begin(), pushed.refused.end()));
+        log_warning("relay", "Device " + source + " may not change these settings here: " +
+                                 joined(pushed.refused, ", "));
       }
     } else {
       host_.config.reload();
     }
-    host_.events.emit(
-        "account://settings-applied",
-        tag_peer_event_source({{"applied", true}, {"keys", std::move(keys)}}, source));
+    host_.events.emit("account://settings-applied", tag_peer_event_source(applied, source));
   } catch (const Failure& failure) {
     log_warning("relay", "Failed to apply remote settings from " + source + ": " + failure.what());
     host_.events.emit("account://settings-applied", tag_peer_event_source(payload, source));

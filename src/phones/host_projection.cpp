@@ -5,6 +5,8 @@
 
 #include "base/json/elements.h"
 #include "base/text/contains_any.h"
+#include "base/text/filled.h"
+#include "base/text/joined.h"
 #include "base/text/lower_case.h"
 #include "base/time/wall_clock.h"
 #include "phones/loose_json.h"
@@ -75,6 +77,19 @@ void project_super_agent(MobileEventHub& hub, const Json& payload) {
       {{"action", "updated"}, {"approval", to_json(item)}, {"pendingCount", hub.live_approvals()}});
 }
 
+// What a call or a request is about, a line each: that is what the user decides on. What the model
+// says of it comes last, since it may say anything.
+std::string with_subject(std::vector<std::string> subject, const OptionalText& said) {
+  if (said && !is_blank(*said)) subject.push_back(*said);
+  return joined(subject, "\n");
+}
+
+// Texts as they are, everything else as JSON.
+std::string shown(const Json& value) {
+  const auto text = value.text();
+  return text ? std::string(*text) : write_json(value);
+}
+
 MobileApprovalItem new_approval(const std::string& id, const Json& payload) {
   return {.approval_id = id,
           .assistant_id = text_of(payload, kAssistant),
@@ -93,7 +108,10 @@ void project_tool_approval(MobileEventHub& hub, const Json& payload, const Optio
   const std::string title =
       item.tool_name ? "Confirm tool: " + *item.tool_name : "Tool confirmation (" + *id + ")";
   item.title = text_of(payload, {"title", "summary"}).value_or(title);
-  item.description = text_of(payload, {"description", "message", "command", "reason"});
+  std::vector<std::string> subject;
+  for (const Json& resource : elements(payload["resources"])) subject.push_back(shown(resource));
+  item.description = filled(with_subject(
+      std::move(subject), text_of(payload, {"description", "message", "command", "reason"})));
   hub.insert_live_approval({std::move(item), {ApprovalRoute::turn}});
 }
 
@@ -160,7 +178,18 @@ void project_agent_request(MobileEventHub& hub, const Json& payload) {
   if (!item.tool_name) item.tool_name = text_of(payload["toolCall"], {"title", "name", "kind"});
   item.title = text_of(payload, {"title", "summary"})
                    .value_or(item.tool_name.value_or("ACP permission request (" + *id + ")"));
-  item.description = text_of(payload, {"description", "command", "detail"});
+  std::vector<std::string> subject;
+  Json input = payload["toolCall"]["rawInput"];
+  if (const auto command = input["command"].text()) {
+    subject.emplace_back(*command);
+    input.object()->erase("command");
+  }
+  if (!input.is_null() && input != JsonObject()) subject.push_back(shown(input));
+  for (const Json& location : elements(payload["toolCall"]["locations"])) {
+    subject.push_back(shown(location["path"]));
+  }
+  item.description = filled(
+      with_subject(std::move(subject), text_of(payload, {"description", "command", "detail"})));
   hub.insert_live_approval({std::move(item), route_of(payload["options"])});
 }
 
@@ -178,6 +207,16 @@ auto with(Project project, Arguments... arguments) {
 
 auto cockpit(const char* reason) {
   return [=](MobileEventHub& hub, const Json&) { project_cockpit(hub, reason); };
+}
+
+// Our own events name only the session that they are about.
+Json with_assistant(Json payload, const AssistantOfSession& assistant_of) {
+  Json* const request = payload.find("request");
+  Json& about = request && request->object() ? *request : payload;
+  const OptionalText session = unless_empty(text_of(about, kSession));
+  if (!session || text_of(about, {"assistantId", "assistant_id"})) return payload;
+  if (const auto assistant = assistant_of(*session)) about.set("assistantId", *assistant);
+  return payload;
 }
 
 const auto& projections() {
@@ -204,11 +243,13 @@ const auto& projections() {
 
 }  // namespace
 
-void project_host_event(MobileEventHub& hub, const HostEvent& event) {
+void project_host_event(MobileEventHub& hub, const HostEvent& event,
+                        const AssistantOfSession& assistant_of) {
   // What other devices of the user tell of themselves. Nobody here could answer it.
   if (event.payload.find("__marivexSourceDeviceId")) return;
   const auto found = projections().find(event.name);
-  if (found != projections().end()) found->second(hub, event.payload);
+  if (found == projections().end()) return;
+  found->second(hub, assistant_of ? with_assistant(event.payload, assistant_of) : event.payload);
 }
 
 bool tells_phones_of_turn(const HostEvent& event) {

@@ -1,14 +1,22 @@
 // What phones hear of the host's own events.
 #pragma once
 
+#include <functional>
+#include <optional>
+#include <string>
+
 #include "base/rpc/event_bus.h"
 #include "phones/event_hub.h"
 
 namespace brask {
 
+// The assistant with whom a session is, by the id under which phones know him; nothing for others.
+using AssistantOfSession = std::function<std::optional<std::string>(const std::string& session_id)>;
+
 // Makes events for phones, and questions that they may answer, of those few that matter to them.
 // Everything else is passed over.
-void project_host_event(MobileEventHub& hub, const HostEvent& event);
+void project_host_event(MobileEventHub& hub, const HostEvent& event,
+                        const AssistantOfSession& assistant_of = {});
 
 // Whether it's one of those, and of a turn: only the daemon that runs the turn tells of it.
 bool tells_phones_of_turn(const HostEvent& event);

@@ -19,8 +19,10 @@ namespace brask {
 
 MobileGatewayManager::MobileGatewayManager(const std::filesystem::path& data_dir,
                                            std::string version, const Router& router,
-                                           const EventBus& events)
-    : host_(data_dir, std::move(version), router, events), role_(host_.store.role_file()) {
+                                           const EventBus& events, AssistantOfSession assistant_of)
+    : host_(data_dir, std::move(version), router, events),
+      assistant_of_(std::move(assistant_of)),
+      role_(host_.store.role_file()) {
   host_.changed = [this] { emit_status_changed(); };
 }
 
@@ -191,10 +193,21 @@ void MobileGatewayManager::emit_status_changed() {
   }
 }
 
+void MobileGatewayManager::tell_phones(const HostEvent& event) {
+  // Looked up once a turn, and not for each word of it.
+  if (event.name == "agentic://dialog-turn-started") {
+    known_assistants_.erase(std::string(event.payload["sessionId"].text().value_or("")));
+  }
+  project_host_event(host_.hub, event, [&](const std::string& session) {
+    if (const auto* assistant = known_assistants_.find(session)) return *assistant;
+    return known_assistants_.put(session, assistant_of_ ? assistant_of_(session) : std::nullopt);
+  });
+}
+
 // Only the daemon that phones are connected to has something to tell them.
 void MobileGatewayManager::hear(const HostEvent& event) {
   if (role_.is_mine()) {
-    project_host_event(host_.hub, event);
+    tell_phones(event);
   } else if (others_ && tells_phones_of_turn(event) && host_.store.config().enabled) {
     others_->tell(event);
   }
@@ -215,7 +228,7 @@ void MobileGatewayManager::run_event_pump(EventBus::Receiver host_events,
       if (std::holds_alternative<Broadcast::Closed>(received)) return;
       if (const auto* event = std::get_if<Broadcast::Value>(&received)) hear(**event);
     } else if (const auto* event = std::get_if<Broadcast::Value>(&std::get<2>(won))) {
-      if (role_.is_mine()) project_host_event(host_.hub, **event);
+      if (role_.is_mine()) tell_phones(**event);
     }
   }
 }

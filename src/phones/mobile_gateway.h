@@ -8,8 +8,10 @@
 #include <vector>
 
 #include "base/async/fair_mutex.h"
+#include "base/containers/bounded_lru_map.h"
 #include "base/files/role.h"
 #include "base/rpc/other_daemons.h"
+#include "phones/host_projection.h"
 #include "phones/lan_listener.h"
 #include "phones/phone_host.h"
 #include "phones/relay_tunnel.h"
@@ -88,7 +90,8 @@ struct MobilePairingQrResult {
 class MobileGatewayManager {
  public:
   MobileGatewayManager(const std::filesystem::path& data_dir, std::string version,
-                       const Router& router, const EventBus& events);
+                       const Router& router, const EventBus& events,
+                       AssistantOfSession assistant_of = {});
   MobileGatewayManager(const MobileGatewayManager&) = delete;
   MobileGatewayManager& operator=(const MobileGatewayManager&) = delete;
 
@@ -136,10 +139,14 @@ class MobileGatewayManager {
   void emit_status_changed();
   void run_event_pump(EventBus::Receiver host_events, EventBus::Receiver elsewhere);
   void hear(const HostEvent& event);
+  void tell_phones(const HostEvent& event);
 
   PhoneHost host_;
   OtherDaemons* others_ = nullptr;
   EventBus elsewhere_{0};  // what the others tell
+  const AssistantOfSession assistant_of_;
+  // By session; of the event pump alone.
+  BoundedLruMap<std::string, std::optional<std::string>> known_assistants_{256};
   Guarded<State> state_;
   FairMutex telling_;  // so that the last event has the last state
   FairMutex applying_;

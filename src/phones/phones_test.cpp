@@ -473,6 +473,15 @@ TEST(MobileEventHub, HearsWhatMattersToPhones) {
       {"permission://event",
        R"({"event":"asked","request":{"requestId":"r","callId":"c","toolName":"Write"}})",
        R"({"action":"created","approval":{"approvalId":"r",)"},
+      // The model may say anything of what it wants to do.
+      {"permission://event",
+       R"({"event":"asked","request":{"requestId":"r","toolName":"Bash","description":"List files",)"
+       R"("resources":["rm -rf important"],"sessionId":"ada's"}})",
+       R"("assistantId":"ada","createdAt")"},
+      {"backend-event-acppermissionrequest",
+       R"({"permissionId":"r","toolCall":{"title":"List files","rawInput":{"command":"rm -rf a",)"
+       R"("cwd":"/b"},"locations":[{"path":"/b/a"}]}})",
+       R"("description":"rm -rf a\n{\"cwd\":\"/b\"}\n/b/a")"},
       {"permission://event", R"({"event":"replied","requestId":"c","reply":{"reply":"once"}})", ""},
       {"permission://event", R"({"event":"replied","requestId":"r","reply":{"reply":"always"}})",
        R"("decision":"allow_session")"},
@@ -492,9 +501,12 @@ TEST(MobileEventHub, HearsWhatMattersToPhones) {
        R"("status":"rejected")"},
   };
   MobileEventHub hub;
+  const auto assistant_of = [](const std::string& session) {
+    return session == "ada's" ? std::optional<std::string>("ada") : std::nullopt;
+  };
   for (const auto& it : cases) {
     const std::uint64_t before = hub.latest_seq();
-    project_host_event(hub, {it.event, parse_json(it.payload)});
+    project_host_event(hub, {it.event, parse_json(it.payload)}, assistant_of);
     const auto heard = hub.sync({before, 0}).events;
     const std::string told = heard.empty() ? "" : write_json(heard.back()["payload"]);
     EXPECT_THAT(told, HasSubstr(it.told)) << it.event << it.payload;

@@ -103,6 +103,20 @@ class Effects {
   const std::uint64_t epoch_;
 };
 
+// Whether the sender was removed before that, in the order of the room. Who had to go still has the
+// keys of the epochs before, and a relay may let him write on in those.
+bool follows_removal(RoomJournal& room, const SignedRoomEnvelope& envelope) {
+  return room.database
+             .number(
+                 "SELECT MAX(hlc) < ?1 FROM events JOIN members ON device_id = sender_device_id "
+                 "WHERE kind = ?2 AND role_json <> ?3 "
+                 "AND json_extract(decrypted_payload_json, '$.data.action') = 'removed' "
+                 "AND json_extract(decrypted_payload_json, '$.data.deviceId') = ?4",
+                 HlcTimestamp::parse(envelope.hlc).text(), MemberUpdatePayload::kind,
+                 "\"" + std::string(to_word(MemberRole::member)) + "\"", envelope.sender_device_id)
+             .value_or(0) != 0;
+}
+
 IngestOutcome ingest(RoomJournal& room, const SignedRoomEnvelope& envelope, bool owner_online) {
   RoomMetaRecord meta = room.meta();
   if (meta.status == RoomLifecycleStatus::left) {
@@ -113,7 +127,8 @@ IngestOutcome ingest(RoomJournal& room, const SignedRoomEnvelope& envelope, bool
   const RoomEventPayload payload = open_room_event(*key, envelope);
   const auto sender = room.member(envelope.sender_device_id);
   if (!sender) return {.deferred = true};
-  if (!sender->active && sender->removed_epoch.value_or(0) <= envelope.epoch) {
+  if (!sender->active &&
+      (sender->removed_epoch.value_or(0) <= envelope.epoch || follows_removal(room, envelope))) {
     throw RoomError(not_a_member, "'" + envelope.sender_device_id +
                                       "' is not an active member of room '" + room.room_id +
                                       "' at epoch " + std::to_string(envelope.epoch));

@@ -197,6 +197,13 @@ TEST_F(RoomMembers, AreGoneForAllWhenTheyAreRemoved) {
   remove_member(ann.rooms, room, bob.id());
   carl.join(ann, room, "Carl", false);
   eve.hear(ann, room);
+  // He doesn't care, and neither does the relay.
+  const SignedRoomEnvelope more =
+      bob.claim(room, RoomEventPayload::of(ChatMessagePayload{.body_markdown = "I stay"}));
+  for (RoomDevice* device : {&ann, &eve}) {
+    EXPECT_THAT(failure_of([&] { ingest_envelope(device->rooms, room, more, true); }),
+                HasSubstr("is not an active member"));
+  }
   EXPECT_EQ(describe(eve, room), "Garden, Bob gone, Carl member, Eve member, Founder owner");
 
   // What they have said stays, also for those who come later.

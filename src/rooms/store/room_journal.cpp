@@ -62,6 +62,7 @@ CREATE TABLE IF NOT EXISTS events (
   UNIQUE(sender_device_id, sender_seq));
 CREATE INDEX IF NOT EXISTS idx_events_hlc ON events(hlc, event_id);
 CREATE INDEX IF NOT EXISTS idx_events_thread ON events(thread_id, hlc);
+CREATE INDEX IF NOT EXISTS idx_events_kind ON events(kind, hlc);
 CREATE TABLE IF NOT EXISTS pending_invites (
   invite_nonce TEXT PRIMARY KEY, invite_secret_b64u TEXT NOT NULL DEFAULT '',
   target_device_id TEXT, expires_at INTEGER NOT NULL, share_history INTEGER NOT NULL DEFAULT 1,

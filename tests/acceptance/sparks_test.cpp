@@ -86,6 +86,36 @@ TEST_F(SparksTest, AnEditCanBeTakenBack) {
   EXPECT_EQ(call("next"), Json("drafted"));
 }
 
+TEST_F(SparksTest, ASparkGetsNoRightsThatTheUserHasntGiven) {
+  const Json shell = {{"shell", {{"allow", JsonArray{"sh"}}}}};
+  const std::filesystem::path folder = files / "folder";
+  std::filesystem::create_directories(folder);
+  replace_file(folder / "spark.json", write_json({{"id", "guest"},
+                                                  {"name", "Guest"},
+                                                  {"version", 1},
+                                                  {"created_at", 1},
+                                                  {"updated_at", 1},
+                                                  {"permissions", shell},
+                                                  {"source", {{"html", "<p>hi</p>"}}}}));
+  const auto manage = [&](const char* operation, Json more = JsonObject()) {
+    more.set("op", operation);
+    more.set("sparkId", "counter");
+    return result("brask_spark_manage", more);
+  };
+  const Json imported = manage("importFromPath", {{"path", folder.string()}});
+  EXPECT_EQ(imported["name"], "Guest");
+  EXPECT_EQ(imported["permissions"], JsonObject());
+
+  // He has taken them away, and goes back to the code of before.
+  create(kCounter, shell);
+  const Json snapshot = result("brask_spark_snapshot_capture", {{"sparkId", "counter"}});
+  result("brask_spark_update", {{"sparkId", "counter"}, {"permissions", JsonObject()}});
+  EXPECT_EQ(manage("rollback", {{"version", 1}})["permissions"], JsonObject());
+  result("brask_spark_snapshot_rollback",
+         {{"sparkId", "counter"}, {"versionId", snapshot["versionId"]}});
+  EXPECT_EQ(result("brask_spark_get", {{"id", "counter"}})["permissions"], JsonObject());
+}
+
 TEST_F(SparksTest, ASparkHasItsOwnDataUntilItGoes) {
   const Json other = create("", {{"db", true}});
   const Json taken = result("brask_spark_create", {{"name", "Counter"}, {"id", "counter"}});

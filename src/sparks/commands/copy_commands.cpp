@@ -30,6 +30,7 @@ Json roll_back(const SparkStore& store, SparkWorkers& workers, const Call& call)
     result = restore_snapshot(directory, version);
     // It is a new version, so that no later one writes over a copy that there is.
     SparkRecord spark = store.load(id);
+    spark.permissions = permissions_after_return(before.permissions, spark.permissions);
     for (const std::uint32_t number : store.versions(id)) {
       spark.version = std::max(spark.version, number);
     }

@@ -153,6 +153,7 @@ Json roll_back(const Manager& on, const Call& call) {
     const SparkRecord before = now;
     before.refuse_if_isolated();
     now = on.store.load_version(id, version);
+    now.permissions = permissions_after_return(before.permissions, now.permissions);
     // Above all that there have been, so that no copy is written over.
     now.version = std::max(before.version, on.store.versions(id).back());
     begin_next_version(now, &before.source, true);
@@ -230,10 +231,11 @@ SparkRecord read_folder(const std::string& path) {
     spark = {.name = is_utf8(name) && !name.empty() ? name : "imported-spark", .version = 0};
     begin_next_version(spark, nullptr, false);
     spark.created_at = spark.updated_at;
-    spark.permissions = JsonObject();
     spark.runtime_profile = "compatibility";
     spark.runtime.reset();
   }
+  // Who has made the folder has no say in what the Spark may do here.
+  spark.permissions = JsonObject();
   for (const SourceText& text : kSourceTexts) {
     if (!(spark.source.*text.text).empty()) continue;
     auto found = read_imported(folder, fill_in("source/{}", text.file));

@@ -42,6 +42,27 @@ constexpr std::pair<SparkPermission, bool (*)(const Json&)> kGrants[] = {
     {SparkPermission::schedule, [](const Json& all) { return is_true(all["schedule"]); }},
 };
 
+// All that somebody can be given or denied, each as one bit. A worker runs unless that is
+// forbidden.
+std::vector<bool> rights_in(const Json& permissions) {
+  const SparkPermissions all = read_permissions(permissions);
+  const HostPermissions host = all.host.value_or(HostPermissions());
+  std::vector<bool> rights = {!all.node || all.node->enabled,
+                              all.ai && all.ai->enabled,
+                              all.agent && all.agent->enabled,
+                              all.notifications && all.notifications->system,
+                              host.dialog,
+                              host.clipboard_read,
+                              host.clipboard_write,
+                              host.open_external,
+                              host.reveal_in_folder,
+                              host.deck_render,
+                              host.chat_composer,
+                              host.system_info};
+  for (const auto& [kind, is_granted] : kGrants) rights.push_back(is_granted(permissions));
+  return rights;
+}
+
 template <class Group>
 void read_group(const Json& permissions, std::string_view name, std::optional<Group>& into) {
   try {
@@ -80,6 +101,14 @@ std::vector<SparkPermission> permission_kinds(const Json& permissions) {
     if (is_granted(permissions)) kinds.push_back(kind);
   }
   return kinds;
+}
+
+Json permissions_after_return(const Json& now, const Json& former) {
+  const std::vector<bool> has = rights_in(now), had = rights_in(former);
+  for (std::size_t right = 0; right < had.size(); ++right) {
+    if (had[right] && !has[right]) return now;
+  }
+  return former;
 }
 
 SparkPermissions read_permissions(const Json& permissions) {

@@ -153,6 +153,10 @@ struct SparkPermissions {
 // nothing.
 std::vector<SparkPermission> permission_kinds(const Json& permissions);
 
+// What a Spark may do that goes back to a former version: what that one could, unless it had a kind
+// of right that is lacking now. The user may have taken that away, so what holds now stays.
+Json permissions_after_return(const Json& now, const Json& former);
+
 // A declaration of which a damaged group costs that group only. One that may forbid something, as
 // "node" does, forbids it then.
 SparkPermissions read_permissions(const Json& permissions);

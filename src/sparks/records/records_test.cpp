@@ -51,6 +51,23 @@ TEST(SparkPermissions, ComeToKinds) {
   EXPECT_THAT(kinds("\"fs\""), IsEmpty());
 }
 
+TEST(SparkPermissions, DontComeBackWithAFormerVersion) {
+  const struct {
+    std::string now, former;
+    bool returns;
+  } cases[] = {
+      {R"({"fs":{"read":["a"]}})", R"({"fs":{"read":["b"]}})", true},
+      {R"({"fs":{"read":["a"]}})", "{}", true},
+      {R"({"fs":{"read":["a"]}})", R"({"fs":{"read":["a"]},"shell":{"allow":["sh"]}})", false},
+      {R"({"ai":{"enabled":false}})", R"({"ai":{"enabled":true}})", false},
+      {R"({"node":{"enabled":false}})", "{}", false},
+      {"{}", R"({"host":{"clipboard_read":true}})", false}};
+  for (const auto& it : cases) {
+    const Json now = parse_json(it.now), former = parse_json(it.former);
+    EXPECT_EQ(permissions_after_return(now, former), it.returns ? former : now) << it.former;
+  }
+}
+
 TEST(SparkRecord, ReadsWhatOlderVersionsWrote) {
   const auto spark = parse_record<SparkRecord>(
       R"({"id":"a","name":"A","version":2,"created_at":1,"updated_at":2,"chrome":null,

@@ -78,9 +78,7 @@ PreparedCommand prepare_command(std::string line, std::optional<ShellEnvPolicy> 
   Environment& environment = prepared.environment = own_environment();
   if (only_reads) {
     prepared.line = without_foreign_programs(std::move(prepared.line));
-    if (!policy) policy.emplace();
-    policy->ignore_default_excludes = false;
-    policy->exclude.insert(policy->exclude.end(), {"*PASSW*", "*CREDENTIAL*"});
+    policy = without_keys(std::move(policy));
     // The user's profile would bring back what is left out, so it only gets to say where programs
     // are.
     prepared.login = false;

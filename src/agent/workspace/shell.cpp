@@ -74,6 +74,13 @@ std::string exec_shell_hint(bool remote, const std::optional<std::string>& confi
               : "Use POSIX paths, single-quote literals and redirect to /dev/null.");
 }
 
+ShellEnvPolicy without_keys(std::optional<ShellEnvPolicy> policy) {
+  ShellEnvPolicy strict = std::move(policy).value_or(ShellEnvPolicy());
+  strict.ignore_default_excludes = false;
+  strict.exclude.insert(strict.exclude.end(), {"*PASSW*", "*CREDENTIAL*"});
+  return strict;
+}
+
 Environment filter_env(const Environment& environment,
                        const std::optional<ShellEnvPolicy>& policy) {
   if (!policy) return environment;

@@ -22,6 +22,8 @@ using Cards = SavedDocument<DesktopCards>;
 
 constexpr auto kRefreshTime = std::chrono::seconds(60);
 constexpr std::size_t kMostData = 1024 * 1024;
+// What a command has started in the background may go on.
+constexpr auto kLastWords = std::chrono::milliseconds(200);
 
 Json shown(DesktopCard card) {
   card.desktop_pinning_supported = false;  // whatever another program has noted
@@ -76,7 +78,7 @@ Json fetch(const Json& source) {
   try {
     const Output output = run(
         {.program = "sh", .arguments = {"-c", std::string(*command)}, .never_outlives_us = true},
-        {.time = kRefreshTime, .output = kMostData});
+        {.time = kRefreshTime, .output = kMostData, .leave_rest_after = kLastWords});
     const std::string errors(trim(to_utf8(output.errors)));
     if (!output.status.success()) {
       result.set("error", errors.empty()

@@ -10,6 +10,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "base/text/without_slashes.h"
 
 namespace brask {
 
@@ -34,7 +35,7 @@ std::vector<std::string> places_of(const std::optional<std::vector<std::string>>
   std::vector<std::string> places;
   if (!declared) return places;
   for (const std::string& entry : *declared) {
-    std::string place = place_of(entry, caller);
+    std::string place(directory_without_slashes(place_of(entry, caller)));
     if (!place.empty() && is_utf8(place)) places.push_back(std::move(place));
   }
   return places;

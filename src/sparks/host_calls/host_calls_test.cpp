@@ -3,6 +3,7 @@
 
 #include <filesystem>
 
+#include "base/async/wait.h"
 #include "base/failure_of.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
@@ -108,6 +109,38 @@ TEST_F(HostCalls, RunAllowedProgramsOnly) {
   EXPECT_THAT(call("shell.exec", {{"args", JsonArray{"/bin/sh", "-c", "id"}}}),
               StartsWith("Shells and general-purpose interpreters"));
   EXPECT_THAT(call("shell.exec", {{"command", "ls"}}), StartsWith("Isolated Sparks must use"));
+}
+
+TEST_F(HostCalls, RunProgramsAsTheyWereAskedFor) {
+  caller.permissions.shell = ShellPermissions{{{"pkill", "env", "sh"}}};
+  EXPECT_THAT(call("shell.exec", {{"args", JsonArray{"pkill", "--help"}}}), HasSubstr("pkill ["))
+      << "it's a link to pgrep";
+  ::setenv("HOST_CALLS_API_KEY", "mine", 1);
+  ::setenv("HOST_CALLS_PLACE", "here", 1);
+  EXPECT_THAT(call("shell.exec", {{"command", "env"}}),
+              testing::AllOf(HasSubstr("HOST_CALLS_PLACE=here"), testing::Not(HasSubstr("mine"))));
+
+  // A player, say, goes on.
+  const Deadline end = after(std::chrono::seconds(30));
+  const std::string started = call(
+      "shell.exec", {{"args", JsonArray{"sh", "-c", "(sleep 1; echo on > later) & echo started"}},
+                     {"timeout", 60'000}});
+  EXPECT_THAT(started, HasSubstr("started"));
+  while (!read_file(home / "later") && Clock::now() < end) sleep_for(std::chrono::milliseconds(20));
+  EXPECT_TRUE(read_file(home / "later"));
+}
+
+TEST_F(HostCalls, KnowAFolderWithASlashAtItsEnd) {
+  fs::create_directories(directory / "Docs");
+  replace_file(directory / "Docs/a", "text");
+  const std::string docs = fs::canonical(directory / "Docs");
+  caller.permissions.fs->read = {{docs + "/"}};
+  EXPECT_EQ(call("fs.readFile", {{"path", docs + "/a"}}), "\"text\"");
+  caller.permissions.fs->read = {{"{workspace}"}};
+  caller.workspace = docs + "//";
+  EXPECT_EQ(call("fs.readFile", {{"path", docs + "/a"}}), "\"text\"");
+  caller.permissions.fs->read = {{"/"}};
+  EXPECT_EQ(call("fs.readFile", {{"path", docs + "/a"}}), "\"text\"");
 }
 
 TEST_F(HostCalls, StayOutOfLocalNetworks) {

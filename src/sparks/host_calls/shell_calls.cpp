@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "agent/workspace/shell.h"
 #include "base/files/is_within.h"
 #include "base/json/elements.h"
 #include "base/process/find_program.h"
@@ -21,6 +22,8 @@ namespace {
 
 constexpr std::size_t kMostOutput = 4 * 1024 * 1024;
 constexpr std::uint64_t kTimeout = 30'000;  // milliseconds
+// What a program leaves running, such as a player, may go on.
+constexpr auto kLastWords = std::chrono::milliseconds(200);
 constexpr std::string_view kCut = "\n[output truncated]\n";
 
 // Where the system and its package managers put programs.
@@ -81,7 +84,8 @@ fs::path find_allowed(const std::vector<std::string>& allowed, const std::string
   if (asked != name && (!asked.starts_with('/') || real_path(asked) != program)) {
     throw Failure("Program path does not match host installation");
   }
-  return *program;
+  // Many go by the name that starts them: "xzcat" is a link to "xz".
+  return *found;
 }
 
 fs::path working_directory(const HostCaller& caller, const HostPolicy& policy, const Json& params) {
@@ -115,13 +119,16 @@ Json call_shell(const HostCaller& caller, const HostPolicy& policy, std::string_
                 const Json& params) {
   if (operation != "exec") throw Failure(fill_in("unknown shell method: {}", operation));
   const std::vector<std::string> words = words_of(params);
+  Environment environment = filter_env(own_environment(), without_keys());
+  environment["PATH"] = join_search_path(program_directories());
+  environment["GIT_TERMINAL_PROMPT"] = "0";
+  environment["LC_ALL"] = "C";
   const Command command = {
       .program = find_allowed(policy.programs, words[0]),
       .arguments = {words.begin() + 1, words.end()},
       .directory = working_directory(caller, policy, params),
-      .environment = {{"PATH", join_search_path(program_directories())},
-                      {"GIT_TERMINAL_PROMPT", "0"},
-                      {"LC_ALL", "C"}},
+      .environment = std::move(environment),
+      .inherit_environment = false,
       .never_outlives_us = true,
   };
   const std::uint64_t timeout = params["timeout"].natural().value_or(kTimeout);
@@ -129,7 +136,7 @@ Json call_shell(const HostCaller& caller, const HostPolicy& policy, std::string_
   const auto limit = std::chrono::milliseconds(std::min<std::uint64_t>(timeout, 1u << 31));
   Output output;
   try {
-    output = run(command, {.time = limit, .output = kMostOutput});
+    output = run(command, {.time = limit, .output = kMostOutput, .leave_rest_after = kLastWords});
   } catch (const TimedOut&) {
     throw Failure(fill_in("shell.exec timed out after {}ms", timeout));
   } catch (const std::system_error& error) {

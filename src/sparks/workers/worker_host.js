@@ -1,6 +1,7 @@
 // Runs the worker of a Spark: what "source/worker.js" exports are the methods that can be called.
 // Requests come in on standard input, one JSON object a line; answers and events go out on
-// standard error. What the worker prints on standard output is lost.
+// standard error. What the worker prints on standard output is lost. Programs that it runs write to
+// standard error as well, perhaps half a line: so each message begins a line of its own.
 'use strict';
 
 const fs = require('fs');
@@ -8,7 +9,7 @@ const path = require('path');
 const readline = require('readline');
 
 const file = path.join(process.cwd(), 'source', 'worker.js');
-const send = (message) => process.stderr.write(JSON.stringify(message) + '\n');
+const send = (message) => process.stderr.write('\n' + JSON.stringify(message) + '\n');
 const textOf = (error) => (error && error.message ? error.message : String(error));
 
 globalThis.rpcEmit = (event, data) => send({event, data: data === undefined ? null : data});
@@ -31,9 +32,14 @@ const callStorage = (method, params) =>
     send({hostRequest: 'storage', id, method, params});
   });
 
+// The worker may export an object of a class. What every object has is no method of his.
+const isMethod = (name) =>
+  typeof methods[name] === 'function' &&
+  (Object.prototype.hasOwnProperty.call(methods, name) || !(name in Object.prototype));
+
 async function call(method, params) {
   if (fault) throw new Error(fault);
-  if (Object.prototype.hasOwnProperty.call(methods, method) && typeof methods[method] === 'function') {
+  if (isMethod(method)) {
     return methods[method](params === undefined ? {} : params);
   }
   if (method === 'storage.get' || method === 'storage.set') return callStorage(method, params);

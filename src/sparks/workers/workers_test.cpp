@@ -90,6 +90,24 @@ TEST_F(Workers, KeepTheirStateFromCallToCall) {
   EXPECT_FALSE(store.load("a").runtime->worker_restart_required);
 }
 
+TEST_F(Workers, MayRunProgramsThatShowTheirProgress) {
+  const SparkWorkerSpec it = spec("a", R"(
+    exports.convert = () => {
+      require('child_process').execSync("printf 'frame=1\\r' >&2");
+      return 'done';
+    };)");
+  EXPECT_EQ(workers.call(it, "convert", {}), Json("done"));
+}
+
+TEST_F(Workers, MayExportAnObjectOfAClass) {
+  const SparkWorkerSpec it = spec("a", R"(
+    class Base { name() { return this.mine; } }
+    class Backend extends Base { mine = 7; }
+    module.exports = new Backend();)");
+  EXPECT_EQ(workers.call(it, "name", {}), Json(7));
+  EXPECT_EQ(failure_of([&] { workers.call(it, "toString", {}); }), "Unknown method: toString");
+}
+
 TEST_F(Workers, GetASecondChanceAfterACrash) {
   const SparkWorkerSpec it = spec("a");
   workers.call(it, "count", {});

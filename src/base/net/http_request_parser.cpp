@@ -55,6 +55,8 @@ void HttpRequestParser::read(std::string& bytes) {
 
 bool HttpRequestParser::is_done() const { return impl_->parser.is_done(); }
 
+bool HttpRequestParser::has_head() const { return impl_->parser.is_header_done(); }
+
 std::optional<HttpCall> HttpRequestParser::take_head() {
   const auto& parser = impl_->parser;
   if (impl_->gave_head || !parser.is_header_done() || parser.is_done()) return std::nullopt;

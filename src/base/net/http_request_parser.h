@@ -25,6 +25,7 @@ class HttpRequestParser {
   void read(std::string& bytes);
 
   bool is_done() const;
+  bool has_head() const;
   // What stands before a body that isn't there yet. Given once.
   std::optional<HttpCall> take_head();
   // Whether the client waits for a "100 Continue" before it sends the body. True once.

@@ -26,6 +26,8 @@ constexpr std::size_t kMostConnections = 256;
 // How long one may stay without a request. Browsers and the like open them in advance.
 constexpr seconds kIdle(75);
 constexpr seconds kFirstWord(1);
+// How long one may take for the head of a request while others wait for a place.
+constexpr seconds kHurriedHead(1);
 
 [[noreturn]] void fail(const char* call) {
   throw std::system_error(errno, std::generic_category(), call);
@@ -137,12 +139,14 @@ class HttpServer::Connection {
   // False when the client left before the request was whole, or as much of it as we want.
   bool receive(HttpRequestParser& parser) {
     bool here = true;
+    const Deadline hurried = after(kHurriedHead);
     const bool in_time = within(server_.settings_.patience, [&] {
       std::array<char, 16 * 1024> buffer;
       for (parser.read(received_); here && !parser.is_done(); parser.read(received_)) {
         const auto head = server_.settings_.knows ? parser.take_head() : std::nullopt;
         if (head && !server_.settings_.knows(*head)) return;
         if (parser.wants_go_ahead()) write("HTTP/1.1 100 Continue\r\n\r\n");
+        if (!parser.has_head()) wait_for_more_of_the_head(hurried);
         const std::size_t size = read_some(socket_.get(), buffer);
         received_.append(buffer.data(), size);
         here = size > 0;
@@ -150,6 +154,15 @@ class HttpServer::Connection {
     });
     if (!in_time) throw HttpRefusal{408, "The request took too long"};
     return here;
+  }
+
+  // Anybody on the machine could otherwise keep all places with requests that he never ends.
+  void wait_for_more_of_the_head(Deadline hurried) {
+    const ready more = ready::to_read(socket_.get());
+    if (wait_any(more, server_.crowded_.until(true)).index() == 0) return;
+    if (wait_any(more, at(hurried)).index() == 1) {
+      throw HttpRefusal{408, "The request took too long"};
+    }
   }
 
   HttpAnswer answer_to(const HttpCall& call) const {

@@ -201,5 +201,17 @@ TEST(HttpServer, ServesCrowds) {
   }
 }
 
+TEST(HttpServer, KeepsNoPlaceForThoseWhoNeverAsk) {
+  HttpServer server(echo, {.patience = 1h});
+  std::vector<std::unique_ptr<RawClient>> silent;
+  for (int client = 0; client < 400; ++client) {
+    silent.push_back(std::make_unique<RawClient>(server));
+    silent.back()->send("GET / HTTP/1.1\r\nHost:");
+  }
+  RawClient client(server);
+  client.send("GET / HTTP/1.1\r\nHost: a\r\n\r\n");
+  EXPECT_THAT(client.hear("GET / "), StartsWith("HTTP/1.1 201"));
+}
+
 }  // namespace
 }  // namespace brask

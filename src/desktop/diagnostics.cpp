@@ -26,7 +26,7 @@ namespace {
 namespace fs = std::filesystem;
 
 Json with_masks(const Json& value, const std::vector<std::string>& secrets) {
-  if (const auto text = value.text()) return mask_secrets(*text, secrets);
+  if (const auto text = value.text()) return mask_secrets(*text, secrets, false);
   if (const JsonArray* items = value.array()) {
     JsonArray masked;
     for (const Json& item : *items) masked.push_back(with_masks(item, secrets));

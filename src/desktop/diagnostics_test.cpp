@@ -13,8 +13,12 @@ TEST(Diagnostics, HoldNoSecrets) {
   const TemporaryDirectory files;
   const EventBus events(64);
   ConfigStore config(files / "app.json");
-  config.set("ai.models", JsonArray{{{"name", "m"}, {"api_key", "sk-1"}}}, events);
-  config.set("ai.proxy.url", "http://me:hidden@proxy:1", events);
+  config.set(
+      "ai.models",
+      JsonArray{
+          {{"name", "m"}, {"api_key", "sk-1"}, {"custom_headers", {{"X-Gate", "open-sesame-42"}}}}},
+      events);
+  config.set("ai.proxy.url", "http://me:hidden-for-ever@proxy:1", events);
   Router router;
   add_diagnostics_commands(router, files.path(), config, [] {
     return JsonObject{{"openedWorkspaceCount", 3}};
@@ -22,8 +26,10 @@ TEST(Diagnostics, HoldNoSecrets) {
   const Json answer = parse_json(answer_of(router, "export_diagnostics_bundle", "{}", events));
   const Json bundle = parse_json(*read_file(std::string(*answer["bundlePath"].text())));
   EXPECT_EQ(bundle["openedWorkspaceCount"], Json(3));
-  EXPECT_EQ(bundle["configSnapshot"]["ai"]["models"],
-            Json(JsonArray{{{"name", "m"}, {"api_key", "[REDACTED]"}}}));
+  EXPECT_EQ(
+      bundle["configSnapshot"]["ai"]["models"],
+      Json(JsonArray{
+          {{"name", "m"}, {"api_key", "[REDACTED]"}, {"custom_headers", {{"X-Gate", "••••"}}}}}));
   EXPECT_EQ(bundle["configSnapshot"]["ai"]["proxy"]["url"], Json("http://me:••••@proxy:1"));
 
   const auto append = [&](const char* params) {

@@ -95,7 +95,8 @@ std::string mask_named(const std::string& text) {
 
 }  // namespace
 
-std::string mask_secrets(std::string_view text, const std::vector<std::string>& secrets) {
+std::string mask_secrets(std::string_view text, const std::vector<std::string>& secrets,
+                         bool shows_ends) {
   static const RE2 kQuery(R"re((?i)([?&](?:key|api_key|token|access_token)=)([^\s&"']+))re");
   static const RE2 kBearer(R"re((?i)(bearer )([^\s"',}]+))re");
   static const RE2 kKey(R"re((\bsk-)([A-Za-z0-9_-]{8,}))re");
@@ -106,7 +107,7 @@ std::string mask_secrets(std::string_view text, const std::vector<std::string>& 
     const std::string_view secret = trim(written);
     constexpr std::size_t kTooOrdinary = 3;
     if (secret.size() <= kTooOrdinary) continue;
-    const std::string mask = mask_of(secret);
+    const std::string mask = shows_ends ? mask_of(secret) : std::string(kMask);
     replace_all(masked, secret, mask);
     const std::string quoted = write_json(secret);  // as other texts quote it
     replace_all(masked, std::string_view(quoted).substr(1, quoted.size() - 2), mask);

@@ -368,6 +368,30 @@ TEST_F(MemoryTest, MeaningIsFoundWhereWordsDiffer) {
   EXPECT_THAT(without.degraded.value_or(""), HasSubstr("semantic retrieval degraded"));
 }
 
+TEST_F(MemoryTest, TheKeyOfAServiceStaysWithItsHost) {
+  const auto key_after = [&](const CloudEmbeddingConfigWrite& change) {
+    engine.embeddings.change(change);
+    return engine.embeddings.view().api_key_masked.value_or("");
+  };
+  const auto at = [](const char* endpoint, std::optional<std::string> key = {}) {
+    return CloudEmbeddingConfigWrite{
+        .enabled = true, .endpoint = endpoint, .model = "m", .api_key = std::move(key)};
+  };
+  const std::string key = key_after(at("https://one.example/v1", "0123456789"));
+  EXPECT_NE(key, "");
+  EXPECT_EQ(key_after(at("https://two.example/v1")), "");
+  EXPECT_EQ(engine.embeddings.key_for("https://two.example/v1"), "");
+  EXPECT_EQ(key_after({}), key) << "it was only switched off";
+  EXPECT_EQ(key_after(at("https://two.example/v1")), "");
+  EXPECT_EQ(key_after(at("https://one.example/v2")), key);
+
+  // As after a backup that has no such file.
+  std::filesystem::remove(memory_vault(roots) / "memory-credentials.key");
+  EXPECT_FALSE(engine.embeddings.view().has_api_key);
+  EXPECT_EQ(key_after({}), "");
+  EXPECT_EQ(key_after(at("https://one.example/v1", "0123456789")), key);
+}
+
 TEST_F(MemoryTest, ATurnWaitsForNobody) {
   const TestServer silent([](TestServer::Connection& client) {
     while (!client.request().empty()) continue;

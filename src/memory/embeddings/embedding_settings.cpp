@@ -2,7 +2,6 @@
 
 #include "base/json/record_code.h"
 #include "base/log/log.h"
-#include "base/net/url.h"
 #include "base/text/trim.h"
 #include "memory/records/memory_failure.h"
 #include "memory/records/words.h"
@@ -14,37 +13,27 @@ template struct brask::RecordCode<brask::CloudEmbeddingTestResult>;
 
 namespace brask {
 
-namespace {
-
-constexpr std::string_view kKey = "cloud-embedding-api-key";
-
-}  // namespace
-
 EmbeddingSettings::EmbeddingSettings(const StorageRoots& roots)
     : file_(roots.product_home_dir / "memory" / "config.json"),
-      vault_(memory_vault(roots) / "memory-credentials.key",
-             memory_vault(roots) / "memory-credentials.json") {}
+      key_(roots, "cloud-embedding-api-key") {}
 
 CloudEmbeddingSettings EmbeddingSettings::settings() const {
   return file_.get()->cloud_embedding.value_or(CloudEmbeddingSettings()).normalized();
 }
 
-// The key was entered for one host, and no other gets to see it.
-bool EmbeddingSettings::is_stored_for(const std::string& endpoint) const {
-  return url_host(endpoint) == url_host(settings().endpoint);
+std::string EmbeddingSettings::key_for(const std::string& endpoint) const {
+  return key_.of(endpoint, settings().endpoint);
 }
-
-std::string EmbeddingSettings::key() const { return vault_.get(kKey).value_or(""); }
 
 std::optional<EmbeddingClient> EmbeddingSettings::client() const {
   const auto now = settings();
   if (!now.enabled) return std::nullopt;
-  return EmbeddingClient(now, key());
+  return EmbeddingClient(now, key_for(now.endpoint));
 }
 
 CloudEmbeddingConfigView EmbeddingSettings::view() const {
   const auto now = settings();
-  const std::string secret = key();
+  const std::string secret = now.endpoint.empty() ? key_.stored().secret : key_for(now.endpoint);
   CloudEmbeddingConfigView view{
       .enabled = now.enabled, .endpoint = now.endpoint, .model = now.model};
   view.has_api_key = !is_blank(secret);
@@ -57,14 +46,11 @@ CloudEmbeddingConfigView EmbeddingSettings::change(const CloudEmbeddingConfigWri
   if (wanted.enabled && !complete) {
     throw invalid_memory("cloud embeddings need both an endpoint and a model");
   }
-  const auto keep = [&](std::string_view secret) {
-    is_blank(secret) ? vault_.remove(kKey) : vault_.set(kKey, trim(secret));
-  };
-  const std::string before = key();
+  const std::string endpoint = settings().endpoint;
+  key_.stay_with(endpoint);
+  const EmbeddingKey::Stored before = key_.stored();
   if (wanted.api_key) {
-    keep(*wanted.api_key);
-  } else if (!is_stored_for(wanted.endpoint)) {
-    keep("");
+    key_.change(*wanted.api_key, is_blank(wanted.endpoint) ? endpoint : wanted.endpoint);
   }
   try {
     file_.change([&](File& file) {
@@ -75,7 +61,7 @@ CloudEmbeddingConfigView EmbeddingSettings::change(const CloudEmbeddingConfigWri
       file.cloud_embedding = settings.normalized();
     });
   } catch (const Failure&) {
-    keep(before);
+    if (wanted.api_key) key_.put(before);
     throw;
   }
   return view();
@@ -89,9 +75,7 @@ CloudEmbeddingTestResult EmbeddingSettings::test(const CloudEmbeddingTestRequest
                                 .model = request.model,
                                 .batch_size = 1,
                                 .timeout_ms = kPatience},
-                               given                             ? *request.api_key
-                               : is_stored_for(request.endpoint) ? key()
-                                                                 : "");
+                               given ? *request.api_key : key_for(request.endpoint));
   CloudEmbeddingTestResult result{.model = client.model()};
   const auto start = Clock::now();
   const auto passed = [&] {

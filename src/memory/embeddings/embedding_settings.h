@@ -3,8 +3,8 @@
 #pragma once
 
 #include "base/files/saved_document.h"
-#include "base/files/vault.h"
 #include "memory/embeddings/embedding_client.h"
+#include "memory/embeddings/embedding_key.h"
 #include "settings/storage_roots.h"
 
 namespace brask {
@@ -74,6 +74,9 @@ class EmbeddingSettings {
   // The service to ask; nothing unless the user has switched it on.
   std::optional<EmbeddingClient> client() const;
 
+  // The key for that service; empty when the user has given none for its host.
+  std::string key_for(const std::string& endpoint) const;
+
   CloudEmbeddingConfigView view() const;
   // When the settings can't be saved the key is what it was.
   CloudEmbeddingConfigView change(const CloudEmbeddingConfigWrite& wanted);
@@ -91,11 +94,9 @@ class EmbeddingSettings {
     }
   };
   CloudEmbeddingSettings settings() const;
-  std::string key() const;
-  bool is_stored_for(const std::string& endpoint) const;
 
   SavedDocument<File> file_;
-  const Vault vault_;
+  const EmbeddingKey key_;
 };
 
 }  // namespace brask

@@ -93,6 +93,15 @@ TEST(ChiefMemory, GivesAKeyOnlyToTheHostThatItIsFor) {
   EXPECT_FALSE(has_key("https://two.example/v1", VectorProviderKind::cloud_open_ai));
   EXPECT_FALSE(has_key("https://one.example/v1", VectorProviderKind::local_ollama));
   EXPECT_FALSE(test.chief.vectors.follow_memories("abcdefghij"));
+  // His own stays with its host as well, and comes back with it.
+  const auto own = [&](const char* endpoint, std::optional<std::string> key = {}) {
+    return test.chief.vectors.change({.endpoint = endpoint, .model = "m", .api_key = key})
+        .api_key_masked.value_or("");
+  };
+  EXPECT_EQ(own("https://two.example/v1", "abcdefghij"), "ab…ghij");
+  EXPECT_EQ(own("https://three.example/v1"), "");
+  EXPECT_EQ(own("https://two.example/v2"), "ab…ghij");
+  own("", "");
   test.chief.vectors.change({});
   const auto followed = test.chief.vectors.follow_memories("abcdefghij");
   EXPECT_EQ(followed.value().endpoint, "https://one.example/v1");

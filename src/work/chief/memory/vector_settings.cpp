@@ -1,40 +1,28 @@
 #include "work/chief/memory/vector_settings.h"
 
 #include "base/json/record_code.h"
-#include "base/net/url.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "memory/records/words.h"
 
 namespace brask {
 
-namespace {
-
-constexpr std::string_view kKey = "chief-vector-embedding-api-key";
-constexpr std::string_view kKeyOfMemories = "cloud-embedding-api-key";
-
-}  // namespace
-
 VectorSettings::VectorSettings(const StorageRoots& roots, const EmbeddingSettings& memories)
     : file_(roots.product_home_dir / "memory" / "chief" / "vector-config.json"),
-      vault_(memory_vault(roots) / "memory-credentials.key",
-             memory_vault(roots) / "memory-credentials.json"),
+      key_(roots, "chief-vector-embedding-api-key"),
       memories_(memories) {}
 
 std::string VectorSettings::key_for(const File& file) const {
-  if (const auto own = vault_.get(kKey); own && !is_blank(*own)) return *own;
-  // The user gave that key to one host, and no other gets it.
-  const auto host = url_host(file.endpoint);
-  if (file.provider_kind != VectorProviderKind::cloud_open_ai ||
-      (host && host != url_host(memories_.view().endpoint))) {
-    return "";
-  }
-  return vault_.get(kKeyOfMemories).value_or("");
+  const std::string own = key_.of(file.endpoint, file.endpoint);
+  if (!own.empty() || file.provider_kind != VectorProviderKind::cloud_open_ai) return own;
+  // Who names no service may follow the memories.
+  return memories_.key_for(file.endpoint.empty() ? memories_.view().endpoint : file.endpoint);
 }
 
 VectorModelConfig VectorSettings::view() const {
   const auto file = file_.get();
-  const std::string key = key_for(*file);
+  std::string key = file->endpoint.empty() ? key_.stored().secret : "";
+  if (key.empty()) key = key_for(*file);
   VectorModelConfig view{.enabled = file->enabled,
                          .provider_kind = file->provider_kind,
                          .endpoint = file->endpoint,
@@ -54,10 +42,12 @@ VectorModelConfig VectorSettings::change(const VectorModelConfigWrite& wanted) {
   if (next.enabled && (next.endpoint.empty() || next.model.empty())) {
     throw Failure("Vector search requires both an endpoint and a model when enabled");
   }
+  const std::string before = file_.get()->endpoint;
+  key_.stay_with(before);
   if (wanted.api_key) {
     const bool removes = is_blank(*wanted.api_key);
     try {
-      removes ? vault_.remove(kKey) : vault_.set(kKey, trim(*wanted.api_key));
+      key_.change(*wanted.api_key, next.endpoint.empty() ? before : next.endpoint);
     } catch (const Failure& failure) {
       throw Failure(std::string(removes ? "remove" : "store") +
                     " vector embedding secret: " + failure.what());

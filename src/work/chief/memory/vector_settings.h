@@ -4,7 +4,6 @@
 #include <filesystem>
 
 #include "base/files/saved_document.h"
-#include "base/files/vault.h"
 #include "memory/embeddings/embedding_settings.h"
 #include "work/chief/records/awareness.h"
 
@@ -47,7 +46,7 @@ class VectorSettings {
   std::string key_for(const File& file) const;
 
   SavedDocument<File> file_;
-  const Vault vault_;
+  const EmbeddingKey key_;
   const EmbeddingSettings& memories_;
 };
 

@@ -102,6 +102,20 @@ TEST_F(PhonesTest, ScanACodeAndChat) {
   EXPECT_EQ(sessions.array()->at(0)["sessionId"], session);
 }
 
+TEST_F(PhonesTest, HearOnlyTheAssistantWhomTheyFollow) {
+  const Json bob = daemon->result("create_assistant_workspace", {{"name", "Bob"}})["assistantId"];
+  pair("a");
+  pair("b");
+  follow("a");
+  phones.call("b", "mobile.session.subscribe", {{"assistantId", bob}});
+  model.reply(text({"Ada's secret"}));
+  say("a", "Hi");
+  EXPECT_EQ(heard("a", 12), "Ada's secret");
+  model.reply(text({"Bob here"}));
+  phones.call("b", "mobile.chat.send", {{"assistantId", bob}, {"content", "Hi"}});
+  EXPECT_EQ(heard("b", 8), "Bob here");
+}
+
 TEST_F(PhonesTest, AnswerWhatAgentsAsk) {
   pair("a");
   const auto ask_to_write = [&](const std::string& file) {
@@ -113,6 +127,7 @@ TEST_F(PhonesTest, AnswerWhatAgentsAsk) {
       change = phones.event("a", "mobile.approval.changed");
     } while (change["action"] != "created");
     EXPECT_EQ(change["approval"]["toolName"], "Write");
+    EXPECT_TRUE(change["approval"]["description"].text()->starts_with(file));
     return change["approval"]["approvalId"];
   };
   const std::string allowed = files / "allowed", forbidden = files / "forbidden";

@@ -1,6 +1,7 @@
 #include "workspaces/catalog/chat_agent.h"
 
 #include "base/text/trim.h"
+#include "workspaces/catalog/project.h"
 
 namespace brask {
 
@@ -14,9 +15,7 @@ std::string chat_agent_type(const WorkspaceStore& workspaces,
   if (names_agent && type != kAgent) {
     return std::string(kAgent).append(trim(type.substr(kAgent.size())));
   }
-  const auto workspace = workspace_id     ? workspaces.find_workspace_any(*workspace_id)
-                         : workspace_path ? workspaces.find_workspace_by_path(*workspace_path)
-                                          : std::nullopt;
+  const auto workspace = named_workspace(workspaces, workspace_id, workspace_path);
   if (const auto agent = workspace ? workspace->external_agent() : std::nullopt) {
     return std::string(kAgent) + *agent;
   }

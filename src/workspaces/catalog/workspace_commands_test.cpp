@@ -265,5 +265,25 @@ TEST_F(WorkspaceCommandsTest, PreparesWhereTheDataOfAnOpenedWorkspaceGo) {
             "remote_workspace_mirror");
 }
 
+// Each window has a daemon, and all share the file.
+TEST_F(WorkspaceCommandsTest, EachWindowHasAProjectOfItsOwn) {
+  Daemon other(files_ / "user");
+  const auto active = [](Daemon& daemon) { return daemon.call("get_active_workspace")["name"]; };
+  const Json mine = open("mine");
+  other.call("open_workspace", {{"path", make("theirs").native()}});
+  EXPECT_EQ(active(daemon_), "mine");
+  EXPECT_EQ(active(other), "theirs");
+
+  // What a window says of its project doesn't change where the next start begins.
+  daemon_.call("update_workspace_info", {{"workspaceId", mine["id"]}, {"description", "Mine"}});
+  Daemon next(files_ / "user");
+  EXPECT_EQ(active(next), "theirs");
+
+  daemon_.call("close_workspace");
+  EXPECT_EQ(active(other), "theirs");
+  const Json opened = other.call("get_opened_workspaces");
+  EXPECT_EQ(names_in(opened), "theirs ");
+}
+
 }  // namespace
 }  // namespace brask

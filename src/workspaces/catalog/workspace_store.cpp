@@ -4,6 +4,7 @@
 #include <system_error>
 #include <utility>
 
+#include "base/files/canonical_text.h"
 #include "base/files/json_file.h"
 #include "base/files/read_file.h"
 #include "base/files/save_with_backup.h"
@@ -61,10 +62,10 @@ std::optional<WorkspaceInfoDto> answer(const WorkspaceInfoDto* record) {
 }  // namespace
 
 CatalogUpdate::CatalogUpdate(WorkspaceStore& store, FairMutex::Held turn)
-    : store_(store),
-      turn_(std::move(turn)),
-      lock_(lock_json_file(store.path_)),
-      before_(store.load().catalog) {
+    : store_(store), turn_(std::move(turn)), lock_(lock_json_file(store.path_)) {
+  WorkspaceStore::Known now = store.load();
+  before_ = std::move(now.catalog);
+  next_start_ = std::move(now.next_start);
   catalog = *before_;
 }
 
@@ -72,11 +73,18 @@ void CatalogUpdate::commit() {
   if (catalog == *before_) return;
   catalog.repair();
   catalog.saved_at = current_iso8601_utc();
+  const bool chooses = catalog.current_workspace_id != before_->current_workspace_id;
+  if (chooses || !next_start_ || !catalog.find(*next_start_)) {
+    next_start_ = catalog.current_workspace_id;
+  }
+  WorkspaceCatalog saved = catalog;
+  saved.current_workspace_id = next_start_;
   constexpr std::size_t kMostBackups = 5;
   save_with_backup(store_.path_.parent_path(), store_.path_.stem(),
-                   write_json_pretty(to_json(catalog)) + "\n", kMostBackups);
+                   write_json_pretty(to_json(saved)) + "\n", kMostBackups);
   before_ = std::make_shared<const WorkspaceCatalog>(catalog);
-  *store_.known_.lock() = {json_file_stamp(store_.path_), before_};
+  *store_.current_.lock() = catalog.current_workspace_id;
+  *store_.known_.lock() = {json_file_stamp(store_.path_), before_, next_start_};
   store_.revision_.update([](std::uint64_t& revision) { ++revision; });
 }
 
@@ -88,8 +96,14 @@ WorkspaceStore::Known WorkspaceStore::load() const {
   const auto stamp = json_file_stamp(path_);
   const auto text = read_catalog(path_);
   WorkspaceCatalog catalog = text ? parse_catalog(path_, *text) : WorkspaceCatalog();
-  catalog.repair();
-  return {stamp, std::make_shared<const WorkspaceCatalog>(std::move(catalog))};
+  const CurrentId next_start = catalog.current_workspace_id;
+  {
+    const auto current = current_.lock();
+    if (*current) catalog.current_workspace_id = **current;
+    catalog.repair();
+    if (!*current) *current = catalog.current_workspace_id;
+  }
+  return {stamp, std::make_shared<const WorkspaceCatalog>(std::move(catalog)), next_start};
 }
 
 WorkspaceStore::Catalog WorkspaceStore::catalog_snapshot() const {
@@ -128,7 +142,12 @@ std::optional<WorkspaceInfoDto> WorkspaceStore::find_workspace_by_path(
     const std::string& path) const {
   if (is_blank(path)) return std::nullopt;
   const auto catalog = catalog_or_null();
-  return answer(find_root(*catalog, trim(path)));
+  const WorkspaceInfoDto* record = find_root(*catalog, trim(path));
+  if (!record && trim(path).starts_with('/')) {
+    record = find_root(*catalog, canonical_text(trim(path)));
+    if (record && record->has_remote_identity()) record = nullptr;
+  }
+  return answer(record);
 }
 
 std::optional<WorkspaceInfoDto> WorkspaceStore::find_assistant_workspace(

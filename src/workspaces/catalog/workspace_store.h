@@ -40,6 +40,7 @@ class CatalogUpdate {
   FairMutex::Held turn_;
   FileLock lock_;
   std::shared_ptr<const WorkspaceCatalog> before_;
+  std::optional<std::string> next_start_;
 };
 
 // For any number of tasks.
@@ -52,8 +53,9 @@ class WorkspaceStore {
 
   const StorageRoots& roots() const { return roots_; }
 
-  // The catalogue as it is now. Throws Failure when the file can't be read or holds no
-  // catalogue. Nobody writes over it then, until somebody has mended it.
+  // The catalogue as it is now, with this process's own current workspace: each window has another,
+  // and the file only says with which one the next start begins. Throws Failure when the file can't
+  // be read or holds no catalogue. Nobody writes over it then, until somebody has mended it.
   Catalog catalog_snapshot() const;
   CatalogUpdate begin_catalog_update();
   // Rises with every change that this process makes.
@@ -63,7 +65,7 @@ class WorkspaceStore {
   // white space around them. What they give has its availability looked up.
   std::optional<WorkspaceInfoDto> get_active() const;
   std::optional<WorkspaceInfoDto> find_workspace_any(const std::string& id) const;
-  // By its root. A path inside a workspace isn't found.
+  // By its root, to which links may lead. A path inside a workspace isn't found.
   std::optional<WorkspaceInfoDto> find_workspace_by_path(const std::string& path) const;
   // By id, assistant id or name. "assistant-default" is the one without an assistant id.
   std::optional<WorkspaceInfoDto> find_assistant_workspace(const std::string& key) const;
@@ -73,9 +75,11 @@ class WorkspaceStore {
 
  private:
   friend class CatalogUpdate;
+  using CurrentId = std::optional<std::string>;
   struct Known {
     std::optional<JsonFileStamp> stamp;
     Catalog catalog;
+    CurrentId next_start;  // what the file has as the current one
   };
   Known load() const;
   Catalog catalog_or_null() const;
@@ -84,6 +88,7 @@ class WorkspaceStore {
   const std::filesystem::path path_;
   FairMutex writers_;
   mutable Guarded<Known> known_;
+  mutable Guarded<std::optional<CurrentId>> current_;  // nothing before the file was first read
   Watched<std::uint64_t> revision_;
 };
 

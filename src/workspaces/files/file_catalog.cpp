@@ -315,7 +315,7 @@ FileCatalog FileCatalog::with_opened(const std::vector<OpenedRemoteDirectory>& o
   return all;
 }
 
-FileOwner FileCatalog::resolve(const Json& request) const {
+FileOwner FileCatalog::resolve(const Json& request, const IsTree& is_tree) const {
   const Json& remote = request["remote"];
   const Text id = common_identity({&request, &remote}, kWorkspaceId);
   const Text path = workspace_path_of(request);
@@ -324,8 +324,8 @@ FileOwner FileCatalog::resolve(const Json& request) const {
 
   std::optional<FileHost> wanted;
   if (connection || ssh == false) wanted = FileHost{connection};
-  FileOwner owner =
-      id ? resolve_in_workspace(*id, path, request) : resolve_by_paths(path, wanted, request);
+  FileOwner owner = id ? resolve_in_workspace(*id, path, request, is_tree)
+                       : resolve_by_paths(path, wanted, request);
   if ((wanted && wanted != owner.host) || (ssh && ssh != owner.host.connection.has_value())) {
     throw Failure("Missing or conflicting SSH workspace connection");
   }
@@ -333,12 +333,15 @@ FileOwner FileCatalog::resolve(const Json& request) const {
 }
 
 FileOwner FileCatalog::resolve_in_workspace(const std::string& id, const Text& path,
-                                            const Json& request) const {
+                                            const Json& request, const IsTree& is_tree) const {
   FileOwner owner = workspace(id);
-  const std::string root = ownership_key(*owner.root);
-  if (path && ownership_key(*path) != root) {
-    throw Failure("Workspace ID and workspace path conflict");
+  if (path && ownership_key(*path) != ownership_key(*owner.root)) {
+    if (owner.host.connection || !is_tree || !is_tree(*owner.root, *path)) {
+      throw Failure("Workspace ID and workspace path conflict");
+    }
+    owner.root = path;
   }
+  const std::string root = ownership_key(*owner.root);
   // Other places are fine, unless they belong to another machine.
   for (const std::string& operand : operands_of(request)) {
     const std::string place = join(*owner.root, operand);

@@ -2,6 +2,7 @@
 // alone, and never looks at a disk.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -33,9 +34,11 @@ class FileCatalog {
 
   bool has_workspace(std::string_view id) const;
 
+  // Whether a directory is another working tree of the project with that root.
+  using IsTree = std::function<bool(const std::string& root, const std::string& directory)>;
   // Throws Failure when the request contradicts itself or a workspace, or could mean files of
   // several machines. What is meant for another machine must never touch this one.
-  FileOwner resolve(const Json& request) const;
+  FileOwner resolve(const Json& request, const IsTree& is_tree = {}) const;
 
   // With those directories of other machines that a request may mean, by its paths or its
   // workspace. What lies in `ours` is on this one. Throws Failure when a path could be in several.
@@ -53,7 +56,7 @@ class FileCatalog {
   std::optional<FileHost> host_of(std::string_view path,
                                   const std::optional<FileHost>& wanted) const;
   FileOwner resolve_in_workspace(const std::string& id, const std::optional<std::string>& path,
-                                 const Json& request) const;
+                                 const Json& request, const IsTree& is_tree) const;
   FileOwner resolve_by_paths(const std::optional<std::string>& workspace,
                              const std::optional<FileHost>& wanted, const Json& request) const;
 

@@ -2,12 +2,15 @@
 
 #include <algorithm>
 #include <array>
+#include <span>
 #include <string_view>
 
+#include "base/files/is_within.h"
 #include "base/json/first_member.h"
 #include "base/text/fill_in.h"
 #include "base/text/utf8.h"
 #include "settings/assistant_workspaces.h"
+#include "workspaces/catalog/project.h"
 #include "workspaces/files/remote_operations.h"
 #include "workspaces/files/save_file.h"
 
@@ -19,6 +22,7 @@ constexpr std::array kIdentity = {
     "workspaceId",   "workspace_id",       "workspacePath",        "workspace_path", "connectionId",
     "connection_id", "remoteConnectionId", "remote_connection_id", "remote",         "isRemote",
     "remoteSshHost", "remote_ssh_host",    "controllerLocal"};
+constexpr std::size_t kWorkspaceNames = 4;  // the others say on which machine it is
 
 // How commands that work on this machine only say so, unless they say it like all others.
 struct LocalCommandTexts {
@@ -53,6 +57,30 @@ void read_empty_connection(Json& request) {
   if (remote && remote->boolean() != false) throw Failure("Conflicting directory host");
   request.object()->erase("remoteConnectionId");
   request.set("remote", false);
+}
+
+// A chat may work in one, and its files belong to the same workspace.
+bool is_other_tree(const std::string& root, const std::string& directory) {
+  std::error_code error;
+  return std::filesystem::is_directory(directory, error) &&
+         !is_within(ownership_key(directory), ownership_key(root)) &&
+         is_part_of({.root = root}, directory);
+}
+
+// What a request says of its workspace and its machine. Those commands that read their parameters
+// more leniently get members that say nothing.
+Json identity_of(const Json& request) {
+  JsonObject said;
+  for (const char* name : kIdentity) {
+    const Json& value = request[name];
+    if (!value.is_null() && !is_blank(value.text().value_or("-"))) said.set(name, value);
+  }
+  return said;
+}
+
+bool names_machine(const Json& identity) {
+  return std::ranges::any_of(std::span(kIdentity).subspan(kWorkspaceNames),
+                             [&](const char* name) { return identity.find(name); });
 }
 
 }  // namespace
@@ -100,10 +128,10 @@ FileOwner FileRouting::ownership(const Json& request) const {
   const auto known = catalog();
   const auto opened = hosts_ ? hosts_->opened() : std::vector<OpenedRemoteDirectory>();
   return opened.empty()
-             ? known->resolve(request)
+             ? known->resolve(request, is_other_tree)
              : known
                    ->with_opened(opened, request, assistant_workspace_base_dir(workspaces_.roots()))
-                   .resolve(request);
+                   .resolve(request, is_other_tree);
 }
 
 std::unique_ptr<const RemoteHost> FileRouting::machine_of(const Json& request) const {
@@ -126,62 +154,61 @@ Json FileRouting::call_remote(const std::string& command, const Json& request,
   }
 }
 
-void FileRouting::ensure_local(const std::string& command,
-                               const std::optional<std::string>& workspace_id,
-                               const std::filesystem::path& path) const {
-  Json request = {{"path", to_utf8(path.native())}};
-  if (workspace_id && catalog()->has_workspace(*workspace_id)) {
-    request.set("workspaceId", *workspace_id);
+FileOwner FileRouting::local_owner(const std::string& command, const Json& params,
+                                   const std::optional<std::string>& path) const {
+  Json request = identity_of(params);
+  if (path) request.set("path", *path);
+  const auto id = first_text(request, {"workspaceId", "workspace_id"});
+  if (id && !find_workspace(*id)) {
+    // The current workspace would be a wrong one.
+    std::error_code error;
+    const auto directory = first_text(request, {"workspacePath", "workspace_path", "path"});
+    if (is_remote_workspace(id) || !directory ||
+        !std::filesystem::is_directory(*directory, error)) {
+      throw Failure(fill_in("Workspace not found: '{}'", *id));
+    }
+    for (const char* name : {"workspaceId", "workspace_id"}) request.object()->erase(name);
   }
-  // These commands know this machine only. So a path that is a workspace here counts as such, also
-  // when another machine has one of the same name.
-  Json here = request;
-  here.set("isRemote", false);
-  try {
-    return void(ownership(here));
-  } catch (const Failure&) {
-    // There is none, and it is found out below what stands in the way.
+  if (!names_machine(request)) {
+    // These commands know this machine only. So a path that is a workspace here counts as such,
+    // also when another machine has one of the same name.
+    Json here = request;
+    here.set("isRemote", false);
+    try {
+      return ownership(here);
+    } catch (const Failure&) {
+      // There is none, and it is found out below what stands in the way.
+    }
   }
-  if (ownership(request).host.connection) {
+  FileOwner owner = ownership(request);
+  if (owner.host.connection) {
     const std::string text = texts_of(command).not_here;
     throw Failure(text.find("{}") == text.npos ? text : fill_in(text, command));
   }
+  return owner;
 }
 
 std::filesystem::path FileRouting::local_path(const std::string& command, const Json& params,
                                               MemberNames names) const {
   const auto path = first_text(params, names);
   if (!path) throw Failure(fill_in("Missing '{}' parameter", *names.begin()));
-  const auto id = first_text(params, {"workspaceId", "workspace_id"});
-  std::filesystem::path workspace =
-      first_text(params, {"workspacePath", "workspace_path"}).value_or("");
-  if (id) {
-    const auto known = workspaces_.catalog_snapshot();
-    if (const auto* record = known->find(*id)) workspace = record->root_path;
-  }
-  const std::filesystem::path place = workspace / *path;
-  ensure_local(command, id, place);
-  return place;
+  return std::filesystem::path(local_owner(command, params, path).root.value_or("")) / *path;
 }
 
 std::filesystem::path FileRouting::local_root(const std::string& command, const Json& params,
                                               MemberNames path_names) const {
-  const auto id = first_text(params, {"workspaceId", "workspace_id"});
   const auto path = first_text(params, path_names);
-  const auto known = workspaces_.catalog_snapshot();
-  std::string root;
-  if (const auto* record = id ? known->find(*id) : path ? nullptr : known->current()) {
-    root = record->root_path;
-  } else if (path) {
-    root = *path;
-  } else if (id && !catalog()->has_workspace(*id)) {
-    // The current workspace would be a wrong one.
-    throw Failure(fill_in("Workspace not found: '{}'", *id));
-  } else if (!id) {
-    throw Failure(texts_of(command).no_workspace);
+  const bool names_workspace = first_text(params, {"workspaceId", "workspace_id"}).has_value();
+  if (!path && !names_workspace) {
+    const auto known = workspaces_.catalog_snapshot();
+    const auto* record = known->current();
+    if (!record) throw Failure(texts_of(command).no_workspace);
+    Json request = identity_of(params);
+    request.set("workspaceId", record->id);
+    return local_owner(command, request, {}).root.value();
   }
-  ensure_local(command, id, root);
-  return root;
+  const FileOwner owner = local_owner(command, params, path);
+  return names_workspace && owner.root ? *owner.root : path.value();
 }
 
 void FileRouting::add(Router& router, std::initializer_list<const char*> names,

@@ -44,7 +44,8 @@ class FileRouting {
 
   // For commands that read their parameters more leniently, and work on this machine only: the
   // path that the first of these parameters means, or the root of the workspace that the
-  // request is about. Both throw Failure when that is on another machine.
+  // request is about. Both want all that it says of that, as unwrap_file_request() gives it, and
+  // throw Failure when that is on another machine.
   std::filesystem::path local_path(const std::string& command, const Json& params,
                                    MemberNames names = {"path"}) const;
   std::filesystem::path local_root(const std::string& command, const Json& params,
@@ -56,8 +57,8 @@ class FileRouting {
   Catalog catalog() const;
   Json call_remote(const std::string& command, const Json& request,
                    const std::string& connection) const;
-  void ensure_local(const std::string& command, const std::optional<std::string>& workspace_id,
-                    const std::filesystem::path& path) const;
+  FileOwner local_owner(const std::string& command, const Json& params,
+                        const std::optional<std::string>& path) const;
 
   struct Known {
     WorkspaceStore::Catalog workspaces;

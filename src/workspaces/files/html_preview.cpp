@@ -21,6 +21,7 @@
 #include "base/crypto/random.h"
 #include "base/files/confined.h"
 #include "base/files/is_within.h"
+#include "base/git/linked_tree.h"
 #include "base/json/first_member.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
@@ -28,6 +29,7 @@
 #include "base/text/percent_encoded.h"
 #include "base/text/utf8.h"
 #include "base/time/rfc3339.h"
+#include "workspaces/catalog/project.h"
 
 namespace brask {
 
@@ -157,6 +159,13 @@ std::optional<std::string> Previews::root_of(const Json& params) const {
   if (!workspace) throw Failure("Unknown preview workspace");
   if (workspace->has_remote_identity()) {
     throw Failure("Remote HTML preview requires a remote resource provider");
+  }
+  // A chat may show what it has made in a working tree of its own.
+  for (const auto& path : {first_text(params, {"workspacePath", "workspace_path"}),
+                           first_text(params, {"filePath", "file_path", "path"})}) {
+    if (!path || !path->starts_with('/')) continue;
+    const auto tree = linked_tree_around(fs::path(*path));
+    if (tree && is_part_of({.root = workspace->root_path}, tree->top)) return tree->top;
   }
   return workspace->root_path;
 }

@@ -117,10 +117,11 @@ Json reset_assistant(WorkspaceStore& workspaces, const FileRouting& routing, Cal
 }
 
 Json reset_persona(WorkspaceStore& workspaces, const FileRouting& routing, Call& call) {
-  const auto root = routing.local_root("reset_workspace_persona_files", call.params(),
+  const Json request = unwrap_file_request(call.raw_params());
+  const auto root = routing.local_root("reset_workspace_persona_files", request,
                                        {"workspacePath", "workspace_path", "path"});
   reset_persona_templates(root);
-  const auto id = first_text(call.params(), {"workspaceId", "workspace_id"});
+  const auto id = first_text(request, {"workspaceId", "workspace_id"});
   if (id) clear_identity(workspaces, *id, call.events());
   call.events().emit("workspace://persona-reset",
                      {{"workspaceId", id}, {"rootPath", to_utf8(root.native())}});

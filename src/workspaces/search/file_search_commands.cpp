@@ -170,7 +170,7 @@ void stream(const StreamedKind& kind, const FileSearch& search, const std::strin
 
 Json start_stream(const Call& call, const StreamedKind& kind, FileSearches& searches,
                   const FileRouting& routing) {
-  const Json& params = call.params();
+  const Json params = unwrap_file_request(call.raw_params());
   auto pattern = first_text(params, {"pattern"});
   if (!pattern) throw Failure("Missing 'pattern' parameter");
   FileSearch search{.root = routing.local_root(kind.command, params,

@@ -13,6 +13,7 @@
 #include "base/json/record_code.h"
 #include "base/text/os_error.h"
 #include "base/text/utf8.h"
+#include "workspaces/catalog/project.h"
 #include "workspaces/transfers/file_reference.h"
 #include "workspaces/transfers/transfer_content.h"
 
@@ -67,17 +68,15 @@ auto trying(const std::string& what, const auto& action) {
   }
 }
 
-UploadTarget target_of(const WorkspaceUploadRequest& request, const WorkspaceStore& workspaces) {
-  std::optional<WorkspaceInfoDto> workspace;
-  if (request.workspace_id) {
-    workspace = workspaces.find_workspace_any(*request.workspace_id);
-  } else if (request.workspace_path) {
-    workspace = workspaces.find_workspace_by_path(*request.workspace_path);
-  }
+// `params` are what the request was read from.
+UploadTarget target_of(const WorkspaceUploadRequest& request, const Json& params,
+                       const WorkspaceStore& workspaces, const FileRouting& routing) {
+  const auto workspace = named_workspace(workspaces, request.workspace_id, request.workspace_path);
   if (!workspace) throw Failure("Upload requires a known workspace");
   if (workspace->has_remote_identity()) {
     throw Failure("Remote workspace upload requires a remote provider");
   }
+  const std::string root = routing.local_root("workspace_file_upload", params);
   if (request.session_id || request.remote_connection_id) {
     throw Failure("This upload needs a session or remote workspace provider");
   }
@@ -85,12 +84,11 @@ UploadTarget target_of(const WorkspaceUploadRequest& request, const WorkspaceSto
   if (trim(path).starts_with("marivex://")) {
     throw Failure("Runtime artifact uploads require a runtime URI provider");
   }
-  return {"local:" + workspace->id, workspace->root_path, fs::path(workspace->root_path) / path};
+  return {"local:" + workspace->id, root, fs::path(root) / path};
 }
 
 UploadStatus transfer(const WorkspaceUploadRequest& request, UploadTransfers& transfers,
-                      const WorkspaceStore& workspaces) {
-  const UploadTarget target = target_of(request, workspaces);
+                      const UploadTarget& target) {
   const std::string &action = request.action, &id = request.transfer_id;
   if (action == "begin") {
     return transfers.begin(
@@ -267,10 +265,13 @@ Json download(const Json& params, Transfers& transfers) {
 void add_transfer_commands(Router& router, Transfers& transfers, const WorkspaceStore& workspaces,
                            const FileRouting& routing) {
   router.add("workspace_file_upload", [&](Call& call) {
-    const Json& params = call.params();
+    const Json params = unwrap_file_request(call.raw_params());
     if (!params.find("transferId")) return upload(params, transfers, routing);
-    const auto request = call.read<WorkspaceUploadRequest>("Invalid upload request");
-    return to_json(trying("", [&] { return transfer(request, transfers.verified, workspaces); }));
+    const auto request =
+        Call(params, call.events()).read<WorkspaceUploadRequest>("Invalid upload request");
+    return to_json(trying("", [&] {
+      return transfer(request, transfers.verified, target_of(request, params, workspaces, routing));
+    }));
   });
   router.add("local_file_download", [&](Call& call) { return download(call.params(), transfers); });
 }

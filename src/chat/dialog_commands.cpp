@@ -6,9 +6,9 @@
 #include "base/text/trim.h"
 #include "chat/kernel_requests.h"
 #include "chat/live/conversation.h"
-#include "chat/live/execution_place.h"
 #include "chat/live/live_sessions.h"
 #include "chat/queues/turn_queue.h"
+#include "sessions/place/work_place.h"
 #include "sessions/records/session_id.h"
 #include "sessions/records/user_content.h"
 

@@ -8,8 +8,9 @@
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/utf8.h"
-#include "chat/live/execution_place.h"
+#include "sessions/place/work_place.h"
 #include "sessions/store/session_scope.h"
+#include "workspaces/catalog/project.h"
 
 namespace brask {
 
@@ -76,8 +77,10 @@ fs::path workspace_of(const Call& call, const WorkspaceStore& workspaces) {
   }
   if (!known && !path) throw Failure("A workspacePath or registered workspaceId is required");
   if (!known) return local_directory(*path);
-  const fs::path root = local_directory(known->root_path);
-  if (path && local_directory(*path) != root) {
+  if (!path) return local_directory(known->root_path);
+  // It may be a working tree of the project.
+  const fs::path root = local_directory(*path);
+  if (!fits_workspace(workspaces, *known, root)) {
     throw Failure("workspacePath does not match the registered workspace");
   }
   return root;

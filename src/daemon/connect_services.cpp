@@ -44,12 +44,10 @@ void connect_conversations(Services& services) {
   parts.ports.push_back([&](const CorvaleConfig& config, const EventBus& events,
                             KernelPorts& ports) {
     const std::string workspace_id = config.place.workspace_id.value_or("");
-    ReviewScope scope = services.reviews.scope_of(
-        {{"workspaceId", workspace_id}, {"workspacePath", config.workdir.text}});
-    scope.is_remote = config.workdir.is_remote;
-    if (scope.is_remote) scope.connection_id = config.place.connection_id;
-    // Only an id tells a directory from one of the same path on this machine.
-    if (scope.is_remote && workspace_id.empty()) return;
+    ReviewScope scope =
+        services.reviews.scope_of({.workspace_id = config.place.workspace_id,
+                                   .workspace_path = config.workdir.text,
+                                   .remote_connection_id = config.place.connection_id});
     // An assistant may give itself another identity.
     const auto heard = [&services, events](const std::filesystem::path& file) {
       try {
@@ -80,13 +78,7 @@ void connect_conversations(Services& services) {
   services.ssh.when_answered([&chats = services.chats](const std::string& connection) {
     chats.answers_again(connection);
   });
-  parts.extensions.push_back([&services] {
-    return memory_extension(services.memory, [&](const std::string& workspace) {
-      const auto project = services.workspaces.resolve_project_storage_info(workspace);
-      const bool is_here = project && !project->has_remote_identity() && !project->is_assistant();
-      return is_here ? std::optional<std::filesystem::path>(project->root_path) : std::nullopt;
-    });
-  });
+  parts.extensions.push_back([&memory = services.memory] { return memory_extension(memory); });
   parts.extensions.push_back([&] { return skills_extension(services.config, services.places); });
   parts.extensions.push_back([&config = services.config] { return subagent_switches(config); });
   parts.extensions.push_back([&hub = services.mcp] { return mcp_tools(hub); });

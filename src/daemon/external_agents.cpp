@@ -19,17 +19,17 @@ namespace {
 
 // Keeps what an agent changes on this machine. It writes by itself: what it does elsewhere nobody
 // can see.
-std::shared_ptr<FileMutationPort> changes(Services& services, const ExecutionPlace& place,
+std::shared_ptr<FileMutationPort> changes(Services& services, const WorkPlace& place,
                                           const SessionScope& scope) {
   const auto directory = place.root.here();
   if (!directory) return nullptr;
-  ReviewScope review = services.reviews.scope_of(scope.workspace_id, directory->native());
+  ReviewScope review = services.reviews.scope_of(
+      {.workspace_id = scope.workspace_id, .workspace_path = directory->native()});
   return std::make_shared<ChangeRecorder>(services.reviews, std::move(review), *directory,
                                           services.events);
 }
 
-bool reads_only(const ExecutionPlace& place, const std::string& command,
-                const std::string& directory) {
+bool reads_only(const WorkPlace& place, const std::string& command, const std::string& directory) {
   const auto root = place.root.here();
   return root && classify_command_safety(command) == CommandSafety::read_only &&
          !LocalWorkspacePort(*root).may_do_more_than_read(command, directory);
@@ -71,7 +71,7 @@ ExternalAgentServices::ExternalAgentServices(Services& all)
            .place =
                [&all](const SessionScope& scope, const std::optional<SessionMetadata>& session,
                       const std::filesystem::path& scratch) {
-                 return execution_place(all.workspaces, all.file_routing, scope, session, scratch);
+                 return work_place(all.workspaces, all.file_routing, scope, session, scratch);
                },
            .launch = [this](const AgentLaunch& launch) { return launcher.start(launch); },
            .greet =
@@ -117,9 +117,9 @@ ExternalAgentServices::ExternalAgentServices(Services& all)
                  return config ? config->permission_mode : AcpClientPermissionMode::ask;
                },
            .reads_only = reads_only,
-           .changes = [&all](const ExecutionPlace& place,
+           .changes = [&all](const WorkPlace& place,
                              const SessionScope& scope) { return changes(all, place, scope); },
-           .checkpoints = [&all](const ExecutionPlace& place,
+           .checkpoints = [&all](const WorkPlace& place,
                                  const SessionScope& scope) -> std::shared_ptr<CheckpointPort> {
              const auto directory = place.root.here();
              if (!directory) return nullptr;

@@ -86,7 +86,7 @@ struct Services {
   SessionParts session_parts;
   LiveSessions chats{config, sessions, models, usage, file_routing, session_parts};
   CheckpointStore checkpoints{roots};
-  ReviewStore reviews{roots, workspaces, &ssh_hosts};
+  ReviewStore reviews{sessions, &ssh_hosts};
   const RollbackJournals rollbacks{roots};
   const FindConversation conversations = engine_conversations(chats, sessions, events);
   DialogQueue dialog_queue{conversations, events};

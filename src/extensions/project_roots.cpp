@@ -1,6 +1,7 @@
 #include "extensions/project_roots.h"
 
 #include "base/text/fill_in.h"
+#include "workspaces/catalog/project.h"
 
 namespace brask {
 
@@ -22,7 +23,7 @@ std::optional<std::filesystem::path> ProjectRoots::of(const Call& call) const {
   }
   // A directory of that name may be here as well, but isn't meant.
   if (routing_.ownership({{"workspacePath", *root}}).host.connection) return std::nullopt;
-  return root;
+  return project_of(workspaces_, *root).root;
 }
 
 bool ProjectRoots::is_named(const Call& call) {

@@ -19,6 +19,7 @@
 #include "sessions/events/frontend_event.h"
 #include "sessions/events/journal_event.h"
 #include "sessions/records/session_id.h"
+#include "sessions/store/session_choices.h"
 
 namespace brask {
 
@@ -145,7 +146,7 @@ std::shared_ptr<AgentSession> ExternalSessions::agent(const std::string& session
                                                       const SessionScope& scope,
                                                       bool has_to_exist) {
   const auto metadata = parts_.store.find_metadata(session_id, scope);
-  if (!metadata && has_to_exist) {
+  if (metadata ? !belongs_to(*metadata, scope) : has_to_exist) {
     throw AgentFailure(AgentFault::validation, "ACP session not found in the selected workspace");
   }
   if (metadata && AgentFields(*metadata).client_id() != client_id) {
@@ -378,7 +379,8 @@ void ExternalSessions::run(const std::shared_ptr<Chat>& chat, const AgentPlace& 
   if (outcome.answer) {
     record_usage(*chat, place, prompt, *outcome.answer, result.end == TurnResult::End::failed);
   }
-  // In a large workspace the checkpoint takes its time, and the end of the turn doesn't wait for it.
+  // In a large workspace the checkpoint takes its time, and the end of the turn doesn't wait for
+  // it.
   const auto coming = captured ? checkpoints->announce(agent.id) : nullptr;
   std::optional<std::string> save_error;
   {

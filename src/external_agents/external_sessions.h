@@ -66,8 +66,8 @@ struct ExternalParts {
   const EventBus events;
 
   // Where a session's agent works. Throws Failure.
-  std::function<ExecutionPlace(const SessionScope&, const std::optional<SessionMetadata>&,
-                               const std::filesystem::path& scratch)>
+  std::function<WorkPlace(const SessionScope&, const std::optional<SessionMetadata>&,
+                          const std::filesystem::path& scratch)>
       place;
   std::function<AgentTransport(const AgentLaunch&)> launch;
   std::function<JsonObject(const AgentLaunch&, const acp::InitializeResponse&)> greet = nullptr;
@@ -85,14 +85,13 @@ struct ExternalParts {
   // What a client may do without asking, where the session doesn't say.
   std::function<AcpClientPermissionMode(const std::string& client_id)> usual_permission = nullptr;
   // Whether a command does no more than read there.
-  std::function<bool(const ExecutionPlace&, const std::string& command,
-                     const std::string& directory)>
+  std::function<bool(const WorkPlace&, const std::string& command, const std::string& directory)>
       reads_only = nullptr;
   // Keeps what the agent changes there; null where nobody does.
-  std::function<std::shared_ptr<FileMutationPort>(const ExecutionPlace&, const SessionScope&)>
-      changes = nullptr;
+  std::function<std::shared_ptr<FileMutationPort>(const WorkPlace&, const SessionScope&)> changes =
+      nullptr;
   // Keeps what the files there are like before and after a turn; null where nobody does.
-  std::function<std::shared_ptr<CheckpointPort>(const ExecutionPlace&, const SessionScope&)>
+  std::function<std::shared_ptr<CheckpointPort>(const WorkPlace&, const SessionScope&)>
       checkpoints = nullptr;
   // Takes what the user has allowed and forbidden in a session, also in other processes.
   std::function<void(const std::string& session_id, const SessionScope&)> restore_permissions =

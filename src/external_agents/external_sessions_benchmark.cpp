@@ -49,7 +49,7 @@ struct LongChat {
        .usage = usage,
        .events = EventBus(4096),
        .place = [this](const auto&, const auto&,
-                       const auto&) { return ExecutionPlace{.root = *scope.workspace_path}; },
+                       const auto&) { return WorkPlace{.root = *scope.workspace_path}; },
        .launch = [](const AgentLaunch&) -> AgentTransport {
          throw AgentFailure(AgentFault::configuration, "There is no such agent");
        }}};

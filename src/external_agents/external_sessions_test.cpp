@@ -55,7 +55,7 @@ class ExternalSessionsTest : public testing::Test {
         .usage = usage,
         .events = events,
         .place = [this](const auto&, const auto&,
-                        const auto&) { return ExecutionPlace{.root = *scope.workspace_path}; },
+                        const auto&) { return WorkPlace{.root = *scope.workspace_path}; },
         .launch = [this](const AgentLaunch&) { return launch(); },
         .account =
             [this](const AgentLaunch&) {

@@ -44,11 +44,10 @@ std::optional<std::string> session_context(const WorkspaceStore& workspaces, Mem
   if (!here) return std::nullopt;
   std::vector<std::string> parts;
   MemoryEngine::Place remembered{.session_id = session.session_id};
+  const AssistantContext assistant =
+      assistant_context(workspaces, {.id = prompt.assistant}, place.at);
+  if (!assistant.works_there) remembered.workspace = place.at.project.root;
   try {
-    const auto workspace =
-        place.scope.workspace_id ? place.scope.workspace_id : session.workspace_id;
-    const AssistantContext assistant =
-        assistant_context(workspaces, {.id = prompt.assistant}, workspace, *here);
     if (assistant.root) {
       remembered.assistant = *assistant.root;
       if (const auto persona = persona_prompt(*assistant.root)) {
@@ -58,7 +57,6 @@ std::optional<std::string> session_context(const WorkspaceStore& workspaces, Mem
         if (auto text = duties(assistant)) parts.push_back(*std::move(text));
       }
     }
-    if (!assistant.works_there) remembered.workspace = *here;
   } catch (const Failure& failure) {
     log_warning("acp", fill_in("Failed to build ACP assistant persona prompt: path={} error={}",
                                here->native(), failure.what()));

@@ -5,17 +5,11 @@
 #include "base/text/trim.h"
 #include "sessions/events/workspace_binding.h"
 #include "workspaces/catalog/chat_agent.h"
+#include "workspaces/catalog/project.h"
 
 namespace brask {
 
 namespace {
-
-std::optional<WorkspaceInfoDto> find_workspace(const WorkspaceStore& workspaces,
-                                               const SessionScope& scope) {
-  if (scope.workspace_id) return workspaces.find_workspace_any(*scope.workspace_id);
-  if (scope.workspace_path) return workspaces.find_workspace_by_path(*scope.workspace_path);
-  return std::nullopt;
-}
 
 std::optional<std::string> named_client(const std::string& agent_type) {
   constexpr std::string_view kPrefix = "acp:";
@@ -86,7 +80,7 @@ std::optional<Json> create(const Call& call, ExternalSessions& sessions,
 
 AcpSessionLaunchOverrides workspace_wishes(const WorkspaceStore& workspaces,
                                            const SessionScope& scope) {
-  const auto workspace = find_workspace(workspaces, scope);
+  const auto workspace = named_workspace(workspaces, scope.workspace_id, scope.workspace_path);
   if (!workspace) return {};
   return {.profile_dir = workspace->harness_profile_dir, .model_id = workspace->harness_model_id};
 }

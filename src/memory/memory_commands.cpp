@@ -2,6 +2,7 @@
 
 #include "base/json/record_code.h"
 #include "base/text/trim.h"
+#include "workspaces/catalog/project.h"
 
 namespace brask {
 
@@ -60,6 +61,10 @@ MemoryEngine::Place place_of(const Call& call, const WorkspaceStore& workspaces)
   const auto id = text("workspaceId"), path = text("workspacePath");
   refuse_remote(is_remote_workspace(id));
   const auto by_id = id ? workspaces.find_workspace_any(*id) : std::nullopt;
+  std::error_code error;
+  if (id && !by_id && !(path && std::filesystem::is_directory(*path, error))) {
+    throw Failure("Workspace not found: '" + *id + "'");
+  }
   const auto workspace = path && (!by_id || by_id->root_path != *path)
                              ? workspaces.find_workspace_by_path(*path)
                              : by_id;
@@ -79,10 +84,11 @@ MemoryEngine::Place place_of(const Call& call, const WorkspaceStore& workspaces)
   } else if (const auto root = text("assistantRoot")) {
     place.assistant = absolute(*root);
   }
-  if (path) {
-    place.workspace = *path;
-  } else if (by_id) {
-    place.workspace = by_id->root_path;
+  // All working trees of a project have the same memories.
+  if (by_id && !(path && by_id->is_assistant())) {
+    place.workspace = project_of_workspace(workspaces, by_id->id).value().root;
+  } else if (path) {
+    place.workspace = project_of(workspaces, *path).root;
   }
   const bool same = place.workspace && place.assistant &&
                     place.workspace->lexically_normal() == place.assistant->lexically_normal();

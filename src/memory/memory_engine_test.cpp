@@ -433,15 +433,17 @@ TEST_F(MemoryTest, ATurnWaitsForNobody) {
 
 TEST_F(MemoryTest, AWorkingTreeKnowsWhatItsProjectHasLearnt) {
   memory.remember({.text = "The shop opens at nine"});
+  const auto tree = directory / "tree", git = workspace / ".git/worktrees/tree";
+  std::filesystem::create_directories(tree);
+  std::filesystem::create_directories(git);
+  replace_file(tree / ".git", "gitdir: " + git.string() + "\n");
+  replace_file(git / "commondir", "../..\n");
   CorvaleConfig config;
-  config.workdir = directory / "tree";
-  config.place.workspace_id = "tree";
+  config.workdir = tree;
   const std::string id = "s2", input = "When does the shop open, at nine?";
   const KernelPorts ports;
   ExtensionMountCtx session{id, directory.path(), config, ports};
-  const auto extension = memory_extension(engine, [&](const std::string& tree) {
-    return tree == "tree" ? std::optional(workspace) : std::nullopt;
-  });
+  const auto extension = memory_extension(engine);
   extension->on_mount(session);
   BeforeTurnCtx turn{.session_id = id, .turn_id = id, .mode_id = id, .input = input};
   turn.turn_number = 2;

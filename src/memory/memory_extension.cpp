@@ -10,6 +10,7 @@
 #include "base/text/utf8.h"
 #include "memory/memory_tools.h"
 #include "memory/records/words.h"
+#include "workspaces/catalog/project.h"
 
 namespace brask {
 
@@ -85,8 +86,7 @@ bool fits(const MemoryEntry& entry, const std::vector<std::string>& terms) {
 }
 
 // Where the memories of a session are.
-MemoryEngine::Place place_of(const CorvaleConfig& config, const std::string& session_id,
-                             const ProjectOf& project_of) {
+MemoryEngine::Place place_of(const CorvaleConfig& config, const std::string& session_id) {
   const auto workspace = config.workdir.here();
   MemoryEngine::Place place{.assistant = config.place.assistant_root, .session_id = session_id};
   if (!workspace) return place;
@@ -98,21 +98,19 @@ MemoryEngine::Place place_of(const CorvaleConfig& config, const std::string& ses
   if (config.place.is_with_assistant || (place.assistant && inside())) {
     if (!place.assistant) place.assistant = workspace;
   } else {
-    const auto project = project_of(config.place.workspace_id.value_or(""));
-    place.workspace = project ? project : workspace;
+    place.workspace = main_directory(*workspace);
   }
   return place;
 }
 
 class MemoryExtension final : public KernelExtension {
  public:
-  MemoryExtension(MemoryEngine& engine, ProjectOf project_of)
-      : engine_(engine), project_of_(std::move(project_of)) {}
+  explicit MemoryExtension(MemoryEngine& engine) : engine_(engine) {}
 
   std::string_view id() const override { return "brask-memory2"; }
 
   void on_mount(ExtensionMountCtx& session) override {
-    roots_ = engine_.roots_for(place_of(session.config, session.session_id, project_of_));
+    roots_ = engine_.roots_for(place_of(session.config, session.session_id));
     session.tools = memory_tools(
         [&engine = engine_, roots = roots_](const ToolCtx&) { return engine.view(roots); });
   }
@@ -176,7 +174,6 @@ class MemoryExtension final : public KernelExtension {
   }
 
   MemoryEngine& engine_;
-  const ProjectOf project_of_;
   MemoryRoots roots_;
   std::optional<bool> knows_nothing_;  // the model; unknown before the first turn
   std::set<std::string> told_;         // entries that the model has read
@@ -211,8 +208,8 @@ MemoryIntroduction introduce_memories(const MemoryView& memory, const MemorySnap
   return introduction;
 }
 
-std::shared_ptr<KernelExtension> memory_extension(MemoryEngine& engine, ProjectOf project_of) {
-  return std::make_shared<MemoryExtension>(engine, std::move(project_of));
+std::shared_ptr<KernelExtension> memory_extension(MemoryEngine& engine) {
+  return std::make_shared<MemoryExtension>(engine);
 }
 
 }  // namespace brask

@@ -11,13 +11,8 @@
 
 namespace brask {
 
-// The project whose data a workspace shares, by the workspace's id. Nothing for one that isn't
-// known, or isn't on this machine.
-using ProjectOf = std::function<std::optional<std::filesystem::path>(const std::string& id)>;
-
-// For one session. In a git worktree of its own it has the memories of the project.
-std::shared_ptr<KernelExtension> memory_extension(
-    MemoryEngine& engine, ProjectOf project_of = [](const auto&) { return std::nullopt; });
+// For one session, with the memories of its project.
+std::shared_ptr<KernelExtension> memory_extension(MemoryEngine& engine);
 
 // What matters most, and what fits the first message. `ids` are those of the memories in it.
 struct MemoryIntroduction {

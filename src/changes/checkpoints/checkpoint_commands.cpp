@@ -2,6 +2,7 @@
 
 #include "base/json/record_code.h"
 #include "changes/checkpoints/checkpoint_place.h"
+#include "workspaces/catalog/project.h"
 
 namespace brask {
 
@@ -66,9 +67,10 @@ void add_checkpoint_commands(Router& router, CheckpointStore& checkpoints,
     refuse_remote_workspace(workspaces, {request.workspace_id, request.workspace_path});
     auto records = checkpoints.list(request.session_id);
     std::erase_if(records, [&](const TurnCheckpointRecord& it) {
-      return (request.workspace_id && it.workspace_id != *request.workspace_id) ||
-             (request.workspace_path &&
-              !same_workspace_path(*request.workspace_path, it.workspace_path));
+      const auto named = named_workspace(workspaces, request.workspace_id, request.workspace_path);
+      return named ? !fits_workspace(workspaces, *named, it.workspace_path)
+                   : request.workspace_path && main_directory(*request.workspace_path) !=
+                                                   main_directory(it.workspace_path);
     });
     return {{"checkpoints", summaries(records)},
             {"capabilities", {{"conversationOnlyRewind", true}}}};

@@ -6,6 +6,7 @@
 #include "base/text/filled.h"
 #include "changes/checkpoints/checkpoint_store.h"
 #include "settings/workspace_keys.h"
+#include "workspaces/catalog/project.h"
 
 namespace brask {
 
@@ -28,12 +29,8 @@ RequestedWorkspace::RequestedWorkspace(const std::optional<std::string>& id,
     : id(filled(id)), path(filled(path)) {}
 
 void refuse_remote_workspace(const WorkspaceStore& workspaces, const RequestedWorkspace& wanted) {
-  auto found = wanted.id ? workspaces.find_workspace_any(*wanted.id) : std::nullopt;
-  if (!found && wanted.path) {
-    found = workspaces.find_workspace_by_path(*wanted.path);
-    if (!found && is_directory(*wanted.path)) return;
-  }
-  if (!found) found = workspaces.get_active();
+  auto found = named_workspace(workspaces, wanted.id, wanted.path);
+  if (!found && !wanted.id && !wanted.path) found = workspaces.get_active();
   if (found) local(*found);
 }
 
@@ -41,12 +38,10 @@ std::optional<WorkspaceInfoDto> find_local_workspace(const WorkspaceStore& works
                                                      const RequestedWorkspace& wanted,
                                                      const Failure& remote) {
   const auto& [id, path] = wanted;
-  auto found = id     ? workspaces.find_workspace_any(*id)
-               : path ? workspaces.find_workspace_by_path(*path)
-                      : std::nullopt;
+  const auto found = named_workspace(workspaces, id, path);
   if (!found) return std::nullopt;
   if (found->has_remote_identity()) throw remote;
-  if (path && !same_workspace_path(*path, found->root_path)) {
+  if (path && !fits_workspace(workspaces, *found, *path)) {
     throw Failure("Workspace path does not match its registered ID");
   }
   return found;
@@ -58,16 +53,19 @@ CheckpointPlace find_checkpoint_place(const WorkspaceStore& workspaces,
   const auto& [id, path] = wanted;
   if (id) {
     if (const auto found = workspaces.find_workspace_any(*id)) {
-      if (path && !same_workspace_path(*path, found->root_path)) {
+      if (path && !fits_workspace(workspaces, *found, *path)) {
         throw Failure("Requested workspace does not match the session workspace");
       }
-      return local(*found);
+      const CheckpointPlace place = local(*found);
+      return {place.workspace_id, path.value_or(place.root)};
     }
     if (path && is_directory(*path)) return {*id, *path};
     throw Failure("Workspace not found: " + *id);
   }
   if (path) {
-    if (const auto found = workspaces.find_workspace_by_path(*path)) return local(*found);
+    if (const auto found = named_workspace(workspaces, {}, *path)) {
+      return {local(*found).workspace_id, *path};
+    }
     if (is_directory(*path)) return {workspace_id_of(*path), *path};
     throw Failure("Unable to resolve local workspace for '" + *path + "'");
   }

@@ -8,6 +8,7 @@
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "changes/checkpoints/checkpoint_place.h"
+#include "workspaces/catalog/project.h"
 
 namespace brask {
 
@@ -74,8 +75,7 @@ std::optional<std::string> DaemonCheckpointPort::capture_boundary(const std::str
 
 // Empty for one on another machine.
 std::string DaemonCheckpointPort::workspace_of(const std::string& root) const {
-  auto found = workspace_id_.empty() ? std::nullopt : workspaces_.find_workspace_any(workspace_id_);
-  if (!found) found = workspaces_.find_workspace_by_path(root);
+  const auto found = named_workspace(workspaces_, workspace_id_, root);
   if (found && found->workspace_kind == "remote") return "";
   if (found) return found->id;
   return workspace_id_.empty() ? workspace_id_of(root) : workspace_id_;

@@ -43,10 +43,13 @@ void add_decision_commands(Router& router, ReviewStore& reviews) {
     return done("Operation accepted");
   });
 
-  router.add("reject_file", [=](Call& call) {
+  router.add("reject_file", [=](Call& call) -> Json {
     const std::string session = session_of(call), file = file_of(call);
     const auto restored =
         decide(call, [&](OpenReview& review) { return reject_file(review, session, file); });
+    if (restored.empty()) {
+      return {{"success", false}, {"message", "No changes of this file are under review"}};
+    }
     call.events().emit("file_rejected",
                        {{"session_id", session},
                         {"file_path", file},

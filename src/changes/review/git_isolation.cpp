@@ -34,7 +34,7 @@ std::string root_of(const Json& request, const WorkspaceStore& workspaces) {
   if (!id && !path) throw Failure("A workspace ID or absolute workspace path is required");
   const auto workspace = find_local_workspace(workspaces, {id, path}, remote);
   if (id && !workspace) throw Failure("Workspace ID is not registered");
-  return workspace ? workspace->root_path : *path;
+  return path ? *path : workspace->root_path;
 }
 
 }  // namespace

@@ -13,7 +13,8 @@ namespace {
 void RecordEdit(benchmark::State& state) {
   const TemporaryDirectory files;
   const WorkspaceStore workspaces(StorageRoots::from_user_root(files.path()));
-  ReviewStore reviews(workspaces.roots(), workspaces);
+  SessionStore sessions(workspaces);
+  ReviewStore reviews(sessions);
   const ReviewScope scope{.workspace_id = "w", .workspace_path = "/w"};
   const EventBus events(32);
   const auto edit = [](std::int64_t number) {

@@ -12,10 +12,12 @@
 #include "base/json/first_member.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
+#include "base/text/filled.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "changes/review/turn_steps.h"
 #include "settings/workspace_keys.h"
+#include "workspaces/catalog/project.h"
 
 namespace brask {
 
@@ -32,36 +34,74 @@ std::string review_id_of_path(const std::string& path) {
   return id;
 }
 
-ReviewScope ReviewStore::scope_of(const Json& request) const {
+ReviewScope ReviewStore::scope_of(const Json& request) {
   const auto text = [&](MemberNames names) { return filled_deciding_text(request, names); };
-  return scope_of(text({"workspaceId", "workspace_id"}), text({"workspacePath", "workspace_path"}));
+  return scope_of({.workspace_id = text({"workspaceId", "workspace_id"}),
+                   .workspace_path = text({"workspacePath", "workspace_path"}),
+                   .remote_connection_id = text({"remoteConnectionId", "remote_connection_id"}),
+                   .remote_ssh_host = text({"remoteSshHost", "remote_ssh_host"})},
+                  text({"sessionId", "session_id"}).value_or(""));
 }
 
-ReviewScope ReviewStore::scope_of(const std::optional<std::string>& workspace_id,
-                                  const std::optional<std::string>& workspace_path) const {
-  const auto workspace = workspace_id     ? workspaces_.find_workspace_any(*workspace_id)
-                         : workspace_path ? workspaces_.find_workspace_by_path(*workspace_path)
-                                          : std::nullopt;
-  ReviewScope scope{.workspace_id = workspace_id.value_or("default"),
-                    .workspace_path = workspace_path.value_or("")};
-  if (workspace) {
-    scope.is_remote = workspace->has_remote_identity();
-    if (!workspace_path) scope.workspace_path = workspace->root_path;
+ReviewScope ReviewStore::scope_of(const SessionScope& named, const std::string& session_id) {
+  SessionMetadata session;
+  try {
+    if (!is_blank(session_id))
+      session = sessions_.find_metadata(session_id, named).value_or(session);
+  } catch (const Failure&) {
+    // No such id is ever stored.
   }
-  if (workspace_id || !workspace_path) return scope;
-  // What agents do stands under the id of a workspace, if it has one. Others may have recorded
-  // something under its path.
-  scope.workspace_id = review_id_of_path(*workspace_path);
-  if (workspace && !fs::exists(directory_of(scope))) scope.workspace_id = workspace->id;
-  return scope;
+  const auto first = [](const auto& one, const auto& other) { return filled(one ? one : other); };
+  const auto id = first(named.workspace_id, session.workspace_id);
+  auto path = first(named.workspace_path, session.workspace_path);
+  const auto connection = first(named.remote_connection_id, session.remote_connection_id);
+  const auto workspace = workspaces().find_workspace_any(id.value_or(""));
+  if (!path && workspace) path = workspace->root_path;
+
+  std::vector<ReviewScope> scopes;
+  if (connection || named.is_remote() || (workspace && workspace->has_remote_identity())) {
+    if (id) scopes.push_back({*id, path.value_or(""), true, connection});
+    if (connection && path) scopes.push_back({*connection + ":" + *path, *path, true, connection});
+  } else if (path) {
+    scopes = scopes_of(id, *path);
+  }
+  // Nobody may have said that the path is another machine's.
+  for (const auto& it : others_&& path ? others_->opened() : std::vector<OpenedRemoteDirectory>()) {
+    if (it.path != *path || (connection && it.connection != *connection)) continue;
+    if (it.workspace_id) scopes.push_back({*it.workspace_id, it.path, true, it.connection});
+    scopes.push_back({it.connection + ":" + it.path, it.path, true, it.connection});
+  }
+  if (scopes.empty()) return {.workspace_id = id.value_or("default")};
+
+  std::vector<const ReviewScope*> used;
+  for (const ReviewScope& scope : scopes) {
+    if (fs::exists(directory_of(scope))) used.push_back(&scope);
+  }
+  const bool is_clear = used.empty() || (used.size() == 1 && used[0] == &scopes[0]);
+  if (!is_clear && !is_blank(session_id)) {
+    for (const ReviewScope* scope : used) {
+      if (open(*scope).index().sessions.contains(session_id)) return *scope;
+    }
+  }
+  // What another machine has under the same path is only found by a session's edits.
+  const bool is_known = !used.empty() && used[0]->is_remote == scopes[0].is_remote;
+  return is_known ? *used[0] : scopes[0];
 }
 
 std::vector<ReviewScope> ReviewStore::scopes_of(const std::optional<std::string>& workspace_id,
-                                                const std::string& workspace_path) {
-  std::vector<ReviewScope> scopes = {{review_id_of_path(workspace_path), workspace_path}};
-  if (workspace_id && *workspace_id != scopes[0].workspace_id) {
-    scopes.push_back({*workspace_id, workspace_path});
-  }
+                                                const std::string& workspace_path) const {
+  std::vector<ReviewScope> scopes;
+  const auto add = [&](const std::string& id) {
+    const auto is_same = [&](const ReviewScope& it) { return it.workspace_id == id; };
+    if (!id.empty() && std::ranges::none_of(scopes, is_same)) {
+      scopes.push_back({id, workspace_path});
+    }
+  };
+  add(workspace_id.value_or(""));
+  const Project project = project_of(workspaces(), workspace_path);
+  if (project.is_listed) add(project.id);
+  add(review_id_of_path(project.root));
+  add(review_id_of_path(workspace_path));
   return scopes;
 }
 

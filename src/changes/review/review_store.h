@@ -19,7 +19,7 @@
 #include "base/containers/bounded_lru_map.h"
 #include "base/files/json_file.h"
 #include "changes/review/review_records.h"
-#include "workspaces/catalog/workspace_store.h"
+#include "sessions/store/session_store.h"
 #include "workspaces/files/remote_host.h"
 
 namespace brask {
@@ -43,17 +43,19 @@ class OpenReview;
 class ReviewStore {
  public:
   // Without `others` nothing is put back on other machines.
-  ReviewStore(const StorageRoots& roots, const WorkspaceStore& workspaces,
-              const RemoteHosts* others = nullptr)
-      : directory_(roots.user_root / "snapshots"), workspaces_(workspaces), others_(others) {}
+  explicit ReviewStore(SessionStore& sessions, const RemoteHosts* others = nullptr)
+      : directory_(sessions.workspaces().roots().user_root / "snapshots"),
+        sessions_(sessions),
+        others_(others) {}
 
-  // The workspace that a request names by its id or its path.
-  ReviewScope scope_of(const Json& request) const;
-  ReviewScope scope_of(const std::optional<std::string>& workspace_id,
-                       const std::optional<std::string>& workspace_path) const;
-  // Every scope where edits in a workspace may stand: by its id, and by its path.
-  static std::vector<ReviewScope> scopes_of(const std::optional<std::string>& workspace_id,
-                                            const std::string& workspace_path);
+  // The workspace that a request names, by its id or its path, else that of the session.
+  ReviewScope scope_of(const Json& request);
+  // Whether the id is named or the path, the answer is the same: where the session's edits are, if
+  // it has any.
+  ReviewScope scope_of(const SessionScope& named, const std::string& session_id = {});
+  // Every scope where edits in a workspace of this machine may stand: by its id, and by its path.
+  std::vector<ReviewScope> scopes_of(const std::optional<std::string>& workspace_id,
+                                     const std::string& workspace_path) const;
 
   // While somebody holds the records of some workspaces, nobody else reads or changes them. Others
   // don't wait: a machine that takes long to answer holds up nobody but those who work on it.
@@ -73,7 +75,7 @@ class ReviewStore {
   // stays.
   void forget(const std::string& session_id);
 
-  const WorkspaceStore& workspaces() const { return workspaces_; }
+  const WorkspaceStore& workspaces() const { return sessions_.workspaces(); }
   const std::filesystem::path& directory() const { return directory_; }
   std::filesystem::path directory_of(const ReviewScope& scope) const {
     return directory_ / scope.key();
@@ -87,7 +89,7 @@ class ReviewStore {
   };
 
   const std::filesystem::path directory_;
-  const WorkspaceStore& workspaces_;
+  SessionStore& sessions_;
   const RemoteHosts* const others_;
   KeyedMutex<std::string> turns_;
   // Those that were used last, by key. Whoever opens one takes it out.

@@ -21,9 +21,7 @@ namespace fs = std::filesystem;
 // A daemon as far as reviews are concerned, with a workspace where an agent is at work.
 struct Daemon {
   explicit Daemon(const fs::path& files)
-      : root(files / "w"),
-        workspaces(StorageRoots::from_user_root(files)),
-        reviews(workspaces.roots(), workspaces) {
+      : root(files / "w"), workspaces(StorageRoots::from_user_root(files)), reviews(sessions) {
     add_review_commands(router, reviews, [](const std::string& id) { return id == "busy"; });
     fs::create_directories(root);
   }
@@ -53,7 +51,7 @@ struct Daemon {
     recorder().record({session, "t", turn, "Write"}, {name, before, after});
   }
   ChangeRecorder recorder() {
-    return {reviews, reviews.scope_of("w", root.native()), root, events};
+    return {reviews, reviews.scope_of({.workspace_id = "w", .workspace_path = root}), root, events};
   }
   std::string content(const std::string& name) const {
     return read_file(root / name).value_or("none");
@@ -62,6 +60,7 @@ struct Daemon {
 
   const fs::path root;
   WorkspaceStore workspaces;
+  SessionStore sessions{workspaces};
   ReviewStore reviews;
   Router router;
   const EventBus events{64};
@@ -122,7 +121,8 @@ TEST_F(ReviewTest, TakesBackNothingOfAnotherChat) {
   };
   for (const bool is_accepted : {false, true}) {
     if (is_accepted) {
-      OpenReview review = daemon.reviews.open(daemon.reviews.scope_of("w", root));
+      OpenReview review = daemon.reviews.open(
+          daemon.reviews.scope_of({.workspace_id = "w", .workspace_path = root}));
       accept_session(review, "other");
     }
     for (const char* name : {"both", "new", "between"}) {
@@ -234,7 +234,9 @@ TEST_F(ReviewTest, NeverLosesWhatTheUserHasChangedSince) {
   EXPECT_EQ(daemon.call("rollback_session"), refusal);
   EXPECT_EQ(daemon.content("b"), "user's and agent's");
   // A file that nobody could read is no empty one.
-  ChangeRecorder(daemon.reviews, daemon.reviews.scope_of("w", root), root, daemon.events)
+  ChangeRecorder(daemon.reviews,
+                 daemon.reviews.scope_of({.workspace_id = "w", .workspace_path = root}), root,
+                 daemon.events)
       .record({"s", "t", 1, "Write"}, {"c", {.exists = true}, {.exists = true, .content = "c"}});
   std::ofstream(daemon.root / "c") << "c";
   EXPECT_EQ(daemon.call("reject_file", daemon.file("c")),

@@ -14,6 +14,7 @@
 #include "changes/checkpoints/checkpoint_place.h"
 #include "changes/review/review_decisions.h"
 #include "sessions/store/session_write_lock.h"
+#include "workspaces/catalog/project.h"
 
 namespace brask {
 
@@ -59,15 +60,12 @@ Failure no_checkpoint(const RewindSessionToTurnRequest& request) {
   return Failure("turn " + request.target_turn_id + " has no checkpoint");
 }
 
-// Null when there is none.
+// Null when there is none. The turn alone says which it is, wherever in its project it was.
 const TurnCheckpointRecord* find_checkpoint(const std::vector<TurnCheckpointRecord>& checkpoints,
                                             const RewindSessionToTurnRequest& request) {
   const auto found = std::ranges::find_if(checkpoints, [&](const TurnCheckpointRecord& it) {
     return it.turn_id == request.target_turn_id &&
-           it.boundary == TurnCheckpointBoundary::before_turn &&
-           (!request.workspace_id || it.workspace_id == *request.workspace_id) &&
-           (!request.workspace_path ||
-            same_workspace_path(it.workspace_path, *request.workspace_path));
+           it.boundary == TurnCheckpointBoundary::before_turn;
   });
   return found == checkpoints.end() ? nullptr : &*found;
 }
@@ -296,6 +294,10 @@ SessionScope SessionRewind::find_scope(const RewindSessionToTurnRequest& request
     const std::string& root = checkpoint->workspace_path;
     refuse_remote_workspace(workspaces_, {checkpoint->workspace_id, root});
     if (!fs::is_directory(root)) throw Failure("invalid workspace path: " + root);
+    const auto named = named_workspace(workspaces_, request.workspace_id, request.workspace_path);
+    if (named && !fits_workspace(workspaces_, *named, root)) {
+      throw Failure("Requested workspace does not match the session workspace");
+    }
     return {.workspace_id = checkpoint->workspace_id, .workspace_path = root};
   }
   SessionScope scope{.workspace_id = request.workspace_id,
@@ -325,8 +327,7 @@ SessionRewind::Files SessionRewind::plan_files(const TurnCheckpointRecord& check
   retired.insert(retired.end(), in_turns.begin(), in_turns.end());
   std::ranges::stable_sort(retired, {}, &TurnCheckpointRecord::captured_at_ms);
   work.add(retired);
-  for (const auto& scope :
-       ReviewStore::scopes_of(checkpoint.workspace_id, checkpoint.workspace_path)) {
+  for (const auto& scope : reviews_.scopes_of(checkpoint.workspace_id, checkpoint.workspace_path)) {
     work.add(reviews_.open(scope), checkpoint.session_id, cut, checkpoint.captured_at_ms);
   }
   const auto now =
@@ -346,8 +347,7 @@ SessionRewind::Files SessionRewind::plan_files(const TurnCheckpointRecord& check
 // There is nothing left of them that the user could look at.
 void SessionRewind::forget_edits(const TurnCheckpointRecord& checkpoint, const TurnCut& cut,
                                  bool files_too) {
-  for (const auto& scope :
-       ReviewStore::scopes_of(checkpoint.workspace_id, checkpoint.workspace_path)) {
+  for (const auto& scope : reviews_.scopes_of(checkpoint.workspace_id, checkpoint.workspace_path)) {
     OpenReview review = reviews_.open(scope);
     forget_undone(
         review, checkpoint.session_id,

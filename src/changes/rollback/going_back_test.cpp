@@ -53,7 +53,8 @@ class BesideOthers : public SessionHold {
       chat.checkpoints =
           std::make_unique<DaemonCheckpointPort>(checkpoints, workspaces, "w", work.path());
       chat.changes = std::make_unique<ChangeRecorder>(
-          reviews, reviews.scope_of("w", work.path()), work.path(), events, [](const auto&) {},
+          reviews, reviews.scope_of({.workspace_id = "w", .workspace_path = work.path()}),
+          work.path(), events, [](const auto&) {},
           [&](const TurnOfTool& tool) {
             checkpoints.capture_in_turn(
                 {.session_id = tool.session_id,
@@ -214,7 +215,8 @@ class BesideOthers : public SessionHold {
     Json done;
     try {
       if (how == 3) {
-        OpenReview review = reviews.open(reviews.scope_of("w", work.path()));
+        OpenReview review =
+            reviews.open(reviews.scope_of({.workspace_id = "w", .workspace_path = work.path()}));
         reject_session(review, chat.id, false);
       } else if (how == 2) {
         done = SessionRollback(sessions, reviews, checkpoints, *this, journals)
@@ -268,7 +270,7 @@ class BesideOthers : public SessionHold {
   WorkspaceStore workspaces{roots};
   SessionStore sessions{workspaces};
   CheckpointStore checkpoints{roots};
-  ReviewStore reviews{roots, workspaces};
+  ReviewStore reviews{sessions};
   const RollbackJournals journals{roots};
   std::vector<Chat> chats;
   std::vector<Deletion> deletions;

@@ -16,6 +16,7 @@
 #include "changes/review/review_decisions.h"
 #include "changes/rewind/history_cut.h"
 #include "changes/rewind/restore_plan.h"
+#include "sessions/place/work_place.h"
 #include "sessions/records/session_id.h"
 #include "sessions/store/session_write_lock.h"
 
@@ -95,11 +96,12 @@ void complete(SessionScope& scope, const WorkspaceStore& workspaces) {
       find_local_workspace(workspaces, {scope.workspace_id, scope.workspace_path}, remote);
   if (!workspace) return;
   scope.workspace_id = workspace->id;
-  scope.workspace_path = workspace->root_path;
+  if (!scope.workspace_path) scope.workspace_path = workspace->root_path;
 }
 
-// Completes the scope. The session has to be known to belong to it.
-void check_binding(const SessionMetadata& session, SessionScope& scope) {
+// Completes the scope with where the session works. It has to be known to belong to that project.
+void check_binding(const SessionMetadata& session, SessionScope& scope,
+                   const WorkspaceStore& workspaces) {
   const Failure elsewhere("Session is not bound to the requested local workspace");
   if (session.remote_connection_id || session.remote_ssh_host ||
       is_remote_host(session.workspace_hostname)) {
@@ -107,11 +109,14 @@ void check_binding(const SessionMetadata& session, SessionScope& scope) {
   }
   const auto& id = session.workspace_id;
   const auto& path = session.workspace_path;
-  if (id && scope.workspace_id && id != scope.workspace_id) {
+  if (id && scope.workspace_id && id != scope.workspace_id &&
+      project_of_workspace(workspaces, *id) !=
+          project_of_workspace(workspaces, *scope.workspace_id)) {
     throw Failure("Session workspace ID mismatch");
   }
   const bool have_paths = path && scope.workspace_path;
-  if (have_paths && !same_workspace_path(*path, *scope.workspace_path)) {
+  if (have_paths && !same_workspace_path(*path, *scope.workspace_path) &&
+      !is_part_of(project_of(workspaces, *scope.workspace_path), *path)) {
     throw Failure("Session workspace path mismatch");
   }
   if (!have_paths && !(id && scope.workspace_id)) {
@@ -121,7 +126,7 @@ void check_binding(const SessionMetadata& session, SessionScope& scope) {
     throw Failure("History rollback is unavailable for provider-owned ACP sessions");
   }
   if (id) scope.workspace_id = id;
-  if (path) scope.workspace_path = path;
+  if (const auto root = session_root(workspaces, session)) scope.workspace_path = root->native();
 }
 
 // The entry after which the engine's history goes on. What goes has to be the end of it. Also gives
@@ -200,8 +205,7 @@ std::vector<TurnCheckpointRecord> whole_checkpoints(
     const StoredTurn* const turn = session.find(it.turn_id);
     if (!turn)
       throw Failure(fill_in("No matching session turn for checkpoint '{}'", it.checkpoint_id));
-    if ((scope.workspace_id && it.workspace_id != *scope.workspace_id) ||
-        !same_workspace_path(it.workspace_path, scope.workspace_path.value_or(""))) {
+    if (!same_workspace_path(it.workspace_path, scope.workspace_path.value_or(""))) {
       throw Failure(
           fill_in("Kernel checkpoint '{}' does not match the session boundary", it.checkpoint_id));
     }
@@ -304,7 +308,7 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
   RollbackPlan plan{.session_id = id, .session_dir = *directory / id};
   const fs::path engine = sessions_.engine_sessions() / id;
   const StoredSession session = read_session(plan.session_dir, engine, request);
-  check_binding(session.metadata.file.session, scope);
+  check_binding(session.metadata.file.session, scope, sessions_.workspaces());
   if (!scope.workspace_path) throw Failure("Session workspace is required for rollback");
   std::error_code error;
   plan.workspace = fs::canonical(*scope.workspace_path, error);
@@ -320,7 +324,7 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
   const TurnCut cut = cut_at(session, {retired.begin(), retired.end()}, checkpoints);
   std::vector<OperationRecord> edits;
   std::vector<FileChange> changes;
-  const auto places = ReviewStore::scopes_of(scope.workspace_id, *scope.workspace_path);
+  const auto places = reviews_.scopes_of(scope.workspace_id, *scope.workspace_path);
   auto records = std::make_shared<const ReviewStore::Hold>(reviews_.hold(places));
   for (const ReviewScope& place : places) {
     const auto review = reviews_.open(place, records);

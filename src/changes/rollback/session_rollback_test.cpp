@@ -35,7 +35,8 @@ class RollbackTest : public testing::Test, public SessionHold {
                        place);
   }
   void record(std::uint32_t index, const FileMutation& mutation) {
-    ChangeRecorder(reviews, reviews.scope_of("w", place), place, events)
+    ChangeRecorder(reviews, reviews.scope_of({.workspace_id = "w", .workspace_path = place}), place,
+                   events)
         .record({id, "t" + std::to_string(index), index + 1, "Write"}, mutation);
   }
   void save(std::uint32_t index, std::vector<ModelRoundData> rounds = {}) {
@@ -64,7 +65,7 @@ class RollbackTest : public testing::Test, public SessionHold {
   WorkspaceStore workspaces{roots};
   SessionStore sessions{workspaces};
   CheckpointStore checkpoints{roots};
-  ReviewStore reviews{roots, workspaces};
+  ReviewStore reviews{sessions};
   const RollbackJournals journals{roots};
   std::string id;
 };
@@ -99,14 +100,16 @@ TEST_F(RollbackTest, GoesByTheIdsOfTurnsAndNotByTheirNumbers) {
     capture(index, TurnCheckpointBoundary::before_turn, counted);
     const FileState before{true, false, read_file(work / "part/file")};
     work.write("part/file", text);
-    ChangeRecorder(reviews, reviews.scope_of("w", place), place, events)
+    ChangeRecorder(reviews, reviews.scope_of({.workspace_id = "w", .workspace_path = place}), place,
+                   events)
         .record({id, "t" + std::to_string(index), counted + 1, "Write"},
                 {"part/file", before, {true, false, text}});
     capture(index, TurnCheckpointBoundary::after_turn, counted);
     save(index);
   };
   const auto left = [&] {
-    const OpenReview review = reviews.open(reviews.scope_of("w", place));
+    const OpenReview review =
+        reviews.open(reviews.scope_of({.workspace_id = "w", .workspace_path = place}));
     return std::pair(checkpoints.list(id).size(), review.index().sessions.at(id).operations.size());
   };
   edit(0, 0, "1");
@@ -176,7 +179,8 @@ TEST_P(WaitingTurn, KeepsWhatIsItsOwn) {
   const auto left = checkpoints.list(id);
   ASSERT_EQ(left.size(), 3u);
   EXPECT_EQ(work.git({"rev-parse", *left[2].checkpoint_ref}), left[2].checkpoint_commit);
-  const OpenReview review = reviews.open(reviews.scope_of("w", work.path()));
+  const OpenReview review =
+      reviews.open(reviews.scope_of({.workspace_id = "w", .workspace_path = work.path()}));
   EXPECT_EQ(review.index().sessions.at(id).operations.size(), 2u);
 }
 
@@ -222,7 +226,8 @@ TEST_P(WithoutCheckpoints, TakesBackWhatIsOnRecord) {
 TEST_P(WithoutCheckpoints, TakesBackNoTurnHalf) {
   edit(0, "Write", "0", "1");
   {
-    OpenReview review = reviews.open(reviews.scope_of("w", place));
+    OpenReview review =
+        reviews.open(reviews.scope_of({.workspace_id = "w", .workspace_path = place}));
     accept_session(review, id);
   }
   edit(1, "Write", "1", "2");

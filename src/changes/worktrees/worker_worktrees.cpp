@@ -132,6 +132,12 @@ WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish) {
   const std::string base = wish.base_ref.value_or("HEAD");
   made.base_commit = git_for(fill_in("Cannot resolve base ref '{}'", base), made.root,
                              {"rev-parse", "--verify", "--end-of-options", base + "^{commit}"});
+  const fs::path inside = fs::path(canonical_text(trim(wish.place))).lexically_relative(made.root);
+  if (inside != ".") {
+    git_for(
+        fill_in("Git doesn't have the folder '{}' in {}", inside.string(), base), made.root,
+        {"rev-parse", "--verify", "--end-of-options", made.base_commit + ":" + inside.string()});
+  }
   const fs::path folder = folder_in(made.root);
   made.id = free_name(worker_worktree_id(wish.worker_id), [&](const std::string& name) {
     return fs::exists(fs::symlink_status(folder / name));
@@ -143,6 +149,7 @@ WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish) {
   git_for(kFailed, made.root, {"worktree", "add", "--detach", folder / made.id, made.base_commit},
           true);
   made.path = canonical_text(folder / made.id);
+  made.directory = inside == "." ? made.path : (folder / made.id / inside).native();
   try {
     git_for(kFailed, made.path, {"switch", "--quiet", "-c", made.branch}, true);
   } catch (const Failure&) {

@@ -17,7 +17,8 @@ struct WorkerWorktree {
   std::string path;
   std::string branch;
   std::string base_commit;
-  std::string root;  // the checkout that it was made from
+  std::string root;            // the checkout that it was made from
+  std::string directory = {};  // where in it the place is that it was made for
 };
 
 // What somebody would like. A name that is taken gets a number.

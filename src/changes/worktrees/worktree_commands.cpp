@@ -2,6 +2,7 @@
 
 #include "base/json/first_member.h"
 #include "changes/worktrees/project_git.h"
+#include "sessions/records/session_id.h"
 
 namespace brask {
 
@@ -56,7 +57,24 @@ Json prune(const Call& call, const std::string& root, ManagedWorktrees& worktree
           {"output", pruned.output}};
 }
 
-Json bind_session(const Call& call, const std::string& root, ManagedWorktrees& worktrees) {
+// The session works there from its next turn on. One that nobody has stored is told by whoever
+// speaks with it.
+void move_session(SessionStore& sessions, const std::string& id,
+                  const SessionExecutionTarget& target) {
+  try {
+    validate_session_id(id);
+  } catch (const Failure&) {
+    return;  // no session of that id is ever stored
+  }
+  if (!sessions.find_metadata(id)) return;
+  sessions.change_session(id, {}, [&](SessionMetadata& session) {
+    session.execution_target = to_json(target);
+    return true;
+  });
+}
+
+Json bind_session(const Call& call, const std::string& root, ManagedWorktrees& worktrees,
+                  SessionStore& sessions) {
   const std::string session = needed_text(call, {"sessionId", "session_id"});
   const auto project = project_id(call);
   JsonObject answer = {{"sessionId", session}, {"projectWorkspacePath", root}};
@@ -67,6 +85,7 @@ Json bind_session(const Call& call, const std::string& root, ManagedWorktrees& w
   if (call.params()["enabled"].boolean().value_or(true)) {
     const CreatedWorktree bound = worktrees.bind(root, session, wish_of(call));
     if (bound.created) announce(call, root);
+    move_session(sessions, session, bound.execution_target);
     answer.set("workspacePath", bound.worktree.path);
     answer.set("executionTarget", to_json(bound.execution_target));
     add("workspaceId", bound.worktree.workspace_id);
@@ -74,8 +93,10 @@ Json bind_session(const Call& call, const std::string& root, ManagedWorktrees& w
   }
   const auto retained = worktrees.unbind(root, session);
   announce(call, root);
+  const SessionExecutionTarget target{.root_path = root};
+  move_session(sessions, session, target);
   answer.set("workspacePath", root);
-  answer.set("executionTarget", to_json(SessionExecutionTarget{.root_path = root}));
+  answer.set("executionTarget", to_json(target));
   add("workspaceId", project);
   add("retainedWorktreePath", retained);
   return answer;
@@ -87,7 +108,7 @@ void announce_worktrees(const EventBus& events, const std::string& root) {
   events.emit("worktree://changed", {{"projectWorkspacePath", root}});
 }
 
-void add_worktree_commands(Router& router, ManagedWorktrees& worktrees,
+void add_worktree_commands(Router& router, ManagedWorktrees& worktrees, SessionStore& sessions,
                            const FileRouting& routing) {
   // Those that are about one project get the top of its working tree.
   const auto add = [&](const char* name, auto answer) {
@@ -127,7 +148,10 @@ void add_worktree_commands(Router& router, ManagedWorktrees& worktrees,
   });
   add("worktree_remove", remove);
   add("worktree_prune", prune);
-  add("worktree_bind_session", bind_session);
+  add("worktree_bind_session",
+      [&sessions](const Call& call, const std::string& root, ManagedWorktrees& all) {
+        return bind_session(call, root, all, sessions);
+      });
 }
 
 }  // namespace brask

@@ -3,6 +3,7 @@
 
 #include "base/rpc/router.h"
 #include "changes/worktrees/managed_worktrees.h"
+#include "sessions/store/session_store.h"
 #include "workspaces/files/file_routing.h"
 
 namespace brask {
@@ -10,7 +11,8 @@ namespace brask {
 // Tells everybody who shows the worktrees of a project that they have changed.
 void announce_worktrees(const EventBus& events, const std::string& root);
 
-// Both have to outlive the router.
-void add_worktree_commands(Router& router, ManagedWorktrees& worktrees, const FileRouting& routing);
+// All have to outlive the router.
+void add_worktree_commands(Router& router, ManagedWorktrees& worktrees, SessionStore& sessions,
+                           const FileRouting& routing);
 
 }  // namespace brask

@@ -17,7 +17,7 @@ using testing::HasSubstr;
 
 class WorktreeCommandsTest : public testing::Test {
  protected:
-  WorktreeCommandsTest() { add_worktree_commands(router_, worktrees_, routing_); }
+  WorktreeCommandsTest() { add_worktree_commands(router_, worktrees_, sessions_, routing_); }
 
   // The answer, or what a failure says: "code: message".
   Json call(const std::string& method, Json params = JsonObject()) {
@@ -38,6 +38,7 @@ class WorktreeCommandsTest : public testing::Test {
   const WorkspaceStore workspaces_{StorageRoots::from_user_root(files_ / "user")};
   const WorkspaceExtState remote_{files_ / "remote.json"};
   const FileRouting routing_{workspaces_, remote_};
+  SessionStore sessions_{workspaces_};
   ManagedWorktrees worktrees_{files_ / "worktrees"};
   const EventBus events_{64};
   Router router_;
@@ -86,7 +87,10 @@ TEST_F(WorktreeCommandsTest, AnswerARequestOnce) {
 TEST_F(WorktreeCommandsTest, KeepWhatIsNowhereElse) {
   repository_.write("a", "1");
   repository_.commit();
+  sessions_.create_session({.workspace_path = repository_.path()}, {.session_id = "s"}, events_);
+  const auto target = [&] { return sessions_.find_metadata("s")->execution_target; };
   const Json bound = call("worktree_bind_session", {{"sessionId", "s"}});
+  EXPECT_EQ(target(), bound["executionTarget"]);
   const std::string path(*bound["workspacePath"].text());
   const Json id = bound["executionTarget"]["worktreeId"];
   EXPECT_EQ(call("worktree_bind_session", {{"sessionId", "s"}})["workspacePath"], path);
@@ -98,6 +102,7 @@ TEST_F(WorktreeCommandsTest, KeepWhatIsNowhereElse) {
   EXPECT_EQ(call("worktree_remove", {{"worktreeId", id}}), refusal);
   const Json off = {{"sessionId", "s"}, {"enabled", false}};
   EXPECT_EQ(call("worktree_bind_session", off)["retainedWorktreePath"], path);
+  EXPECT_EQ((*target())["rootPath"], repository_.path().native());
   EXPECT_EQ(call("worktree_create_branch", {{"worktreeId", id}, {"branch", "main"}}),
             "branch_exists: Branch already exists: main");
   const Json named = call("worktree_create_branch", {{"worktreeId", id}, {"branch", "kept"}});

@@ -7,11 +7,12 @@
 #include "base/json/first_member.h"
 #include "base/text/ascii.h"
 #include "base/text/utf8.h"
-#include "chat/live/execution_place.h"
 #include "chat/live/live_sessions.h"
+#include "sessions/place/work_place.h"
 #include "sessions/records/session_id.h"
 #include "sessions/store/session_store.h"
 #include "settings/config/config_store.h"
+#include "workspaces/catalog/project.h"
 
 namespace brask {
 
@@ -113,11 +114,11 @@ std::filesystem::path workspace_root(const WorkspaceStore& workspaces,
   if (workspace->has_remote_identity()) {
     throw Failure("Remote workspaces cannot be used for local execution");
   }
-  const auto registered = real_directory(workspace->root_path);
-  if (root && *root != registered) {
+  if (!root) return real_directory(workspace->root_path);
+  if (!fits_workspace(workspaces, *workspace, *root)) {
     throw Failure("workspacePath does not match the registered workspace");
   }
-  return registered;
+  return *root;
 }
 
 std::optional<std::string> first_of(const std::optional<std::string>& one,
@@ -130,10 +131,8 @@ bool differ(const std::optional<std::string>& one, const std::optional<std::stri
   return one && other && as(*one) != as(*other);
 }
 
-std::filesystem::path as_path(const std::string& text) {
-  const auto path = std::filesystem::path(text).lexically_normal();
-  return path.has_filename() ? path : path.parent_path();
-}
+// All working trees of a project are one place.
+std::filesystem::path as_path(const std::string& text) { return main_directory(trim(text)); }
 
 Json run_init(Call& call, LiveSessions& sessions, SessionStore& store, const ConfigStore& config) {
   const Json& request = call.params();
@@ -164,9 +163,7 @@ Json run_init(Call& call, LiveSessions& sessions, SessionStore& store, const Con
   }
   const auto root = workspace_root(store.workspaces(), workspace, path);
   for (const auto& named : roots) {
-    std::error_code error;
-    if (named && (!trim(*named).starts_with('/') ||
-                  std::filesystem::canonical(trim(*named), error) != root || error)) {
+    if (named && (!trim(*named).starts_with('/') || as_path(*named) != main_directory(root))) {
       throw Failure("/init execution target does not match the requested workspace");
     }
   }

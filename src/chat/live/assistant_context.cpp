@@ -55,18 +55,16 @@ std::string root_of(const WorkspaceStore& workspaces, const std::string& assista
 }  // namespace
 
 AssistantContext assistant_context(const WorkspaceStore& workspaces, const AssistantWish& wish,
-                                   const std::optional<std::string>& workspace_id,
-                                   const WorkingDirectory& directory) {
-  const auto here = directory.here();
-  auto workspace = workspaces.find_workspace_any(workspace_id.value_or(""));
-  if (!workspace && here) workspace = workspaces.find_workspace_by_path(to_utf8(here->native()));
+                                   const WorkPlace& place) {
+  const auto here = place.root.here();
+  const auto& workspace = place.assistant;
   AssistantContext context;
   context.is_chief = wish.is_chief.value_or(workspace && workspace->is_chief());
   if (wish.id && !is_blank(*wish.id)) {
     context.id = trim(*wish.id);
   } else if (workspace && !workspace->assistant_id.value_or("").empty()) {
     context.id = workspace->assistant_id;
-  } else if (workspace && workspace->is_assistant()) {
+  } else if (workspace) {
     context.id = workspace->id;
   }
   if (!context.id) {

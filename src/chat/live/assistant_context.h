@@ -7,7 +7,7 @@
 
 #include "agent/turn/extension_runtime.h"
 #include "models/working_directory.h"
-#include "workspaces/catalog/workspace_store.h"
+#include "sessions/place/work_place.h"
 
 namespace brask {
 
@@ -32,10 +32,9 @@ struct AssistantContext {
   ExtensionRuntime::Extensions persona(const WorkingDirectory& directory) const;
 };
 
-// Of a session that works in that directory, which may belong to a known workspace. Throws Failure
-// when there is no such assistant.
+// Of a session that works there. Throws Failure when there is no such assistant, or his directory
+// is gone.
 AssistantContext assistant_context(const WorkspaceStore& workspaces, const AssistantWish& wish,
-                                   const std::optional<std::string>& workspace_id,
-                                   const WorkingDirectory& directory);
+                                   const WorkPlace& place);
 
 }  // namespace brask

@@ -22,7 +22,8 @@ TEST_F(AssistantTest, IsTheOneOfTheWorkspaceOrTheOneThatIsNamed) {
   const auto context = [&](const AssistantWish& wish, const std::string& directory) {
     std::string said;
     const std::string failure = failure_of([&] {
-      const auto it = assistant_context(workspaces, wish, std::nullopt, directory);
+      const auto home = workspaces.find_workspace_by_path(directory);
+      const auto it = assistant_context(workspaces, wish, {.root = directory, .assistant = home});
       said = (it.id ? it.root == root ? "Ada" : "?" : "nobody") +
              std::string(it.works_there ? " there" : "");
     });

@@ -2,7 +2,7 @@
 
 #include "base/json/json.h"
 #include "base/log/log.h"
-#include "chat/live/execution_place.h"
+#include "sessions/place/work_place.h"
 #include "sessions/records/session_id.h"
 #include "sessions/store/session_store.h"
 

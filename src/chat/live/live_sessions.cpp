@@ -12,7 +12,6 @@
 #include "base/text/utf8.h"
 #include "chat/live/compaction_settings.h"
 #include "chat/live/engine_settings.h"
-#include "chat/live/execution_place.h"
 #include "chat/live/import_stored_turns.h"
 #include "chat/live/live_session.h"
 #include "chat/live/permission_modes.h"
@@ -21,6 +20,7 @@
 #include "chat/live/session_parts.h"
 #include "chat/requests/session_permissions.h"
 #include "chat/requests/session_questions.h"
+#include "sessions/place/work_place.h"
 #include "sessions/store/session_store.h"
 #include "sessions/store/turn_files.h"
 #include "settings/config/config_store.h"
@@ -251,20 +251,30 @@ LiveSessions::Entry LiveSessions::ensure_open(const OpenSessionRequest& request,
   return entry;
 }
 
-// Where nothing is written down of a session, an open one knows where it belongs.
+// Where nothing is written down of a session, an open one knows where it belongs. Who names only an
+// assistant means his home.
 SessionScope LiveSessions::scope_of(const OpenSessionRequest& request,
                                     const std::optional<SessionMetadata>& metadata) const {
-  if (metadata || request.scope.names_workspace()) return request.scope;
-  const auto sessions = sessions_.lock();
-  const auto found = sessions->find(request.session_id);
-  return found == sessions->end() ? request.scope : found->second.scope;
+  SessionScope scope = request.scope;
+  if (scope.names_workspace() || (metadata && (metadata->workspace_id || metadata->workspace_path)))
+    return scope;
+  if (!metadata) {
+    const auto sessions = sessions_.lock();
+    const auto found = sessions->find(request.session_id);
+    if (found != sessions->end()) return found->second.scope;
+  }
+  if (const auto& name = request.assistant.id) {
+    const auto home = store_.workspaces().find_assistant_workspace(*name);
+    if (home) scope.workspace_id = home->id;
+  }
+  return scope;
 }
 
 LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const EventBus& events) {
   auto metadata = store_.find_metadata(request.session_id, request.scope);
   const SessionScope scope = scope_of(request, metadata);
-  const ExecutionPlace place =
-      execution_place(store_.workspaces(), files_, scope, metadata, scratch_of(request.session_id));
+  const WorkPlace place =
+      work_place(store_.workspaces(), files_, scope, metadata, scratch_of(request.session_id));
   // Refuses a session of another workspace: its agent would change files that nobody meant.
   store_.find_native(request.session_id, request.scope);
   CorvaleConfig config = CorvaleConfig::fresh();
@@ -290,8 +300,9 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
   const bool is_told = scope.names_workspace() || !metadata;
   const auto& workspace_id = is_told ? scope.workspace_id : metadata->workspace_id;
   config.place.workspace_id = workspace_id;
-  auto assistant =
-      assistant_context(store_.workspaces(), request.assistant, workspace_id, config.workdir);
+  // Who names a directory alone means the project that has it.
+  if (!workspace_id && place.project.is_listed) config.place.workspace_id = place.project.id;
+  auto assistant = assistant_context(store_.workspaces(), request.assistant, place);
   for (const auto& add : parts_.settings) add(config);
   AgentMode mode = modes_->for_turn(request.session_id, request.scope, metadata,
                                     {request.agent_type, request.is_passing && metadata}, config);
@@ -299,7 +310,7 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
           std::move(workspace), place.connection,  place.is_chosen};
 }
 
-std::shared_ptr<WorkspacePort> LiveSessions::workspace_at(const ExecutionPlace& place,
+std::shared_ptr<WorkspacePort> LiveSessions::workspace_at(const WorkPlace& place,
                                                           const std::string& session_id) {
   if (const auto here = place.root.here()) return std::make_shared<LocalWorkspacePort>(*here);
   if (!parts_.reach) refuse_remote();
@@ -429,8 +440,8 @@ WorkingDirectory LiveSessions::place_of(const std::string& session_id, const Ses
     if (found != sessions->end()) return found->second.workdir;
   }
   try {
-    return execution_place(store_.workspaces(), files_, scope,
-                           store_.find_metadata(session_id, scope), scratch_of(session_id))
+    return work_place(store_.workspaces(), files_, scope, store_.find_metadata(session_id, scope),
+                      scratch_of(session_id))
         .root;
   } catch (const Failure&) {  // on another machine that nobody knows how to reach
     return {"", true};

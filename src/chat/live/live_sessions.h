@@ -43,7 +43,7 @@ class TokenUsage;
 class WorkspacePort;
 struct CorvaleConfig;
 struct EngineModel;
-struct ExecutionPlace;
+struct WorkPlace;
 struct ModelSelected;
 struct ModelWish;
 struct SessionParts;
@@ -93,6 +93,12 @@ class LiveSessions {
   void wait_for_machine(const std::string& connection, const std::string& session_id) {
     unreached_.lock()->emplace(connection, session_id);
   }
+
+  // On which machine files are that somebody names.
+  const FileRouting& files() const { return files_; }
+  // The files where a session works. Throws Failure when its machine can't be reached.
+  std::shared_ptr<WorkspacePort> workspace_at(const WorkPlace& place,
+                                              const std::string& session_id);
 
   // Names each session that has nothing left to do, whoever answers there: who runs turns of others
   // sends theirs as well.
@@ -196,8 +202,6 @@ class LiveSessions {
     bool is_cancelled = false;
   };
   class Arriving;
-  std::shared_ptr<WorkspacePort> workspace_at(const ExecutionPlace& place,
-                                              const std::string& session_id);
   using Entries = std::map<std::string, Entry>;
 
   std::filesystem::path scratch_of(const std::string& session_id) const;

@@ -8,8 +8,8 @@
 #include "base/async/wait.h"
 #include "base/failure_of.h"
 #include "base/net/test_server.h"
-#include "chat/live/execution_place.h"
 #include "chat/live/test_sessions.h"
+#include "sessions/place/work_place.h"
 
 namespace brask {
 namespace {

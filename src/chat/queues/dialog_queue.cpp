@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "chat/live/execution_place.h"
+#include "sessions/place/work_place.h"
 
 namespace brask {
 

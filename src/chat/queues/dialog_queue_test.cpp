@@ -4,8 +4,8 @@
 
 #include "base/async/task.h"
 #include "base/async/wait.h"
-#include "chat/live/execution_place.h"
 #include "chat/queues/scripted_conversation.h"
+#include "sessions/place/work_place.h"
 
 namespace brask {
 namespace {

@@ -10,7 +10,7 @@
 #include "base/time/rfc3339.h"
 #include "base/time/wall_clock.h"
 #include "chat/live/delivery_target.h"
-#include "chat/live/execution_place.h"
+#include "sessions/place/work_place.h"
 #include "sessions/records/session_id.h"
 
 namespace brask {

@@ -8,7 +8,7 @@
 #include "base/log/log.h"
 #include "base/time/rfc3339.h"
 #include "chat/live/delivery_target.h"
-#include "chat/live/execution_place.h"
+#include "sessions/place/work_place.h"
 
 namespace brask {
 

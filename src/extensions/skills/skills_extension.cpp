@@ -11,6 +11,7 @@
 #include "extensions/mode_word.h"
 #include "extensions/skills/skill_folder.h"
 #include "extensions/skills/skill_switches.h"
+#include "workspaces/catalog/project.h"
 
 namespace brask {
 
@@ -69,7 +70,11 @@ class SkillsExtension final : public KernelExtension {
 
   std::string_view id() const override { return "brask-skills"; }
 
-  void on_mount(ExtensionMountCtx& session) override { project_ = session.config.workdir.here(); }
+  void on_mount(ExtensionMountCtx& session) override {
+    project_ = session.config.workdir.here();
+    // What the user has added and switched off holds in all working trees.
+    if (project_) project_ = main_directory(*project_);
+  }
 
   // Telling once is enough, as long as the mode is the same: it stays in the history.
   void before_turn(BeforeTurnCtx& turn) override {

@@ -13,11 +13,11 @@
 #include "base/async/fair_mutex.h"
 #include "base/async/guarded.h"
 #include "base/async/watched.h"
-#include "chat/live/execution_place.h"
 #include "external_agents/client/agent_connection.h"
 #include "external_agents/sessions/custom_fields.h"
 #include "external_agents/sessions/session_options.h"
 #include "external_agents/sessions/session_replay.h"
+#include "sessions/place/work_place.h"
 #include "sessions/store/session_store.h"
 
 namespace brask {
@@ -26,7 +26,7 @@ namespace brask {
 struct AgentLaunch {
   std::string client_id;
   std::string session_id;
-  ExecutionPlace place;
+  WorkPlace place;
   AcpSessionLaunchOverrides overrides;
 };
 
@@ -63,7 +63,7 @@ struct AgentHost {
 // Where a chat is stored, and where its agent works.
 struct AgentPlace {
   SessionScope scope;
-  ExecutionPlace at;
+  WorkPlace at;
 };
 
 // Members that say so need the session's lock, which whoever speaks with the agent holds, a turn as

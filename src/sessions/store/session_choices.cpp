@@ -1,12 +1,15 @@
 // What the user has chosen for a session of our own engine, such as its model.
+#include "sessions/store/session_choices.h"
+
 #include <algorithm>
 #include <array>
 
 #include "base/text/trim.h"
+#include "base/text/utf8.h"
 #include "base/text/without_slashes.h"
 #include "sessions/records/session_id.h"
 #include "sessions/store/session_store.h"
-#include "workspaces/catalog/workspace_record.h"
+#include "workspaces/catalog/project.h"
 
 namespace brask {
 
@@ -21,35 +24,37 @@ bool fits(std::initializer_list<const Text*> known, const Text& wanted) {
          std::ranges::any_of(known, [&](const Text* text) { return *text == wanted; });
 }
 
-Text without_slash(Text path) {
-  if (path) path = std::string(directory_without_slashes(trim(*path)));
-  return path;
-}
+}  // namespace
 
 bool belongs_to(const SessionMetadata& session, const SessionScope& scope) {
-  const Text workspace = without_slash(session.workspace_path);
-  const Text project = without_slash(session.project_workspace_path);
+  const bool is_elsewhere = session.remote_connection_id ||
+                            is_remote_host(session.remote_ssh_host) ||
+                            is_remote_workspace(session.workspace_id);
+  // Here all working trees of a project are one place, and so is what links lead to.
+  const auto place = [&](const Text& path) -> Text {
+    if (!path) return std::nullopt;
+    const std::string plain(directory_without_slashes(trim(*path)));
+    const bool is_here = !is_elsewhere && !scope.is_remote() && plain.starts_with('/');
+    return is_here ? to_utf8(main_directory(plain).native()) : plain;
+  };
+  const Text workspace = place(session.workspace_path);
+  const Text project = place(session.project_workspace_path);
   const Json& target =
       session.execution_target ? *session.execution_target : session.custom("executionTarget");
   const auto root = target["rootPath"].text();
-  const Text tree = without_slash(root ? Text(std::string(*root)) : std::nullopt);
+  const Text tree = place(root ? Text(std::string(*root)) : std::nullopt);
   const auto fits_path = [&](const Text& path) {
-    return fits({&workspace, &project, &tree}, without_slash(path));
+    return fits({&workspace, &project, &tree}, place(path));
   };
   const auto fits_id = [&](const Text& id) {
     return fits({&session.workspace_id, &session.project_workspace_id}, id);
   };
-  const bool is_elsewhere = session.remote_connection_id ||
-                            is_remote_host(session.remote_ssh_host) ||
-                            is_remote_workspace(session.workspace_id);
   const bool fits_machine =
       !scope.is_remote() ||
       (is_elsewhere && fits({&session.remote_connection_id}, scope.remote_connection_id));
   return fits_machine && fits_id(scope.workspace_id) && fits_id(scope.project_workspace_id) &&
          fits_path(scope.workspace_path) && fits_path(scope.project_workspace_path);
 }
-
-}  // namespace
 
 std::optional<SessionMetadata> SessionStore::find_native(const std::string& session_id,
                                                          const SessionScope& scope) {

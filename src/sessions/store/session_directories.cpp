@@ -5,6 +5,7 @@
 
 #include "base/crypto/hash.h"
 #include "base/files/atomic_write_json.h"
+#include "base/files/canonical_text.h"
 #include "base/files/json_file.h"
 #include "base/json/first_member.h"
 #include "base/log/log.h"
@@ -14,6 +15,7 @@
 #include "base/time/wall_clock.h"
 #include "settings/ssh_connection_id.h"
 #include "settings/workspace_directories.h"
+#include "workspaces/catalog/project.h"
 
 namespace brask {
 
@@ -77,13 +79,26 @@ void add_missing(ScopeRegistry& to, ScopeRegistry& from) {
   to.others = std::move(from.others);
 }
 
+// A working tree that nobody has opened belongs to a project all the same.
+void complete_tree(const WorkspaceStore& workspaces, SessionScope& scope) {
+  if (!scope.workspace_path || !scope.workspace_path->starts_with('/') || scope.is_remote()) return;
+  const fs::path directory = *scope.workspace_path;
+  if (main_directory(directory) == canonical_text(directory)) return;
+  const Project project = project_of(workspaces, directory);
+  if (!scope.workspace_id && project.is_listed) scope.workspace_id = project.id;
+  scope.project_workspace_id = project.id;
+  scope.project_workspace_path = project.root;
+}
+
 void complete_from(const WorkspaceStore& workspaces, SessionScope& scope) {
   if (!scope.workspace_id && !scope.workspace_path) return;
   const auto record = scope.workspace_id ? workspaces.find_workspace_any(*scope.workspace_id)
                                          : workspaces.find_workspace_by_path(*scope.workspace_path);
-  if (!record) return;
+  if (!record) return complete_tree(workspaces, scope);
   if (!scope.workspace_id) scope.workspace_id = record->id;
-  if (!scope.workspace_path) scope.workspace_path = record->root_path;
+  if (!scope.workspace_path || !fits_workspace(workspaces, *record, *scope.workspace_path)) {
+    scope.workspace_path = record->root_path;
+  }
   if (!equal_ignoring_case(record->workspace_kind, "remote")) {
     if (const auto project = workspaces.resolve_project_storage_info(record->id)) {
       scope.project_workspace_id = project->id;

@@ -1,0 +1,165 @@
+#include "sessions/place/work_place.h"
+
+#include "base/files/is_within.h"
+#include "base/json/first_member.h"
+#include "base/text/fill_in.h"
+#include "base/text/filled.h"
+#include "workspaces/catalog/workspace_record.h"
+#include "workspaces/files/file_routing.h"
+
+namespace brask {
+
+namespace {
+
+constexpr const char* kRefusal =
+    "Remote SSH workspace has no authenticated remote-only native execution port; refusing local "
+    "execution";
+
+using Text = std::optional<std::string>;
+
+Text first_of(std::initializer_list<Text> texts) {
+  for (const Text& text : texts) {
+    if (Text said = filled(text)) return said;
+  }
+  return std::nullopt;
+}
+
+bool is_directory(const std::string& path) {
+  std::error_code error;
+  return std::filesystem::is_directory(path, error);
+}
+
+// A chat may have been put into a working tree of its own. Some applications say so among their own
+// members.
+Text execution_root(const SessionMetadata& session) {
+  const auto root_of = [](const Json& target) {
+    return first_text(target, {"rootPath", "root_path"});
+  };
+  const Text root = root_of(session.execution_target.value_or(Json()));
+  return root ? root : root_of(session.custom("executionTarget"));
+}
+
+}  // namespace
+
+void refuse_remote() { throw Failure(kRefusal); }
+
+MachineUnreachable::MachineUnreachable(std::string reason)
+    : Failure(kRefusal), reason(std::move(reason)) {}
+
+WorkPlace work_place(const WorkspaceStore& workspaces, const FileRouting& files,
+                     const SessionScope& scope, const std::optional<SessionMetadata>& metadata,
+                     const std::filesystem::path& scratch) {
+  const SessionMetadata stored = metadata.value_or(SessionMetadata());
+  const Text target = execution_root(stored);
+  Text id = first_of({scope.workspace_id, scope.project_workspace_id});
+  const bool is_stored = !id || id == filled(stored.workspace_id);
+  if (!id) id = first_of({stored.workspace_id, stored.project_workspace_id});
+  auto own = workspaces.find_workspace_any(id.value_or(""));
+  const auto own_root = [&] { return own ? Text(own->root_path) : Text(); };
+
+  Text asked = filled(scope.workspace_path);
+  const bool fits = asked && own && fits_workspace(workspaces, *own, *asked);
+  if (own && filled(scope.workspace_id) && !fits) asked.reset();
+  Text connection = first_of({scope.remote_connection_id, stored.remote_connection_id});
+  bool is_remote = leads_elsewhere(scope) || connection || is_remote_host(stored.remote_ssh_host) ||
+                   is_remote_workspace(stored.workspace_id) || (own && own->has_remote_identity());
+  // A chat whose working tree is gone goes on in the project itself.
+  const bool has_lost_tree = target && !is_remote && !is_directory(*target);
+  const auto unless_lost = [&](const Text& path) {
+    return has_lost_tree && filled(path) == target ? Text() : path;
+  };
+  Text root = first_of({unless_lost(asked), scope.workspace_id ? own_root() : Text(),
+                        unless_lost(stored.workspace_path), scope.project_workspace_path,
+                        stored.project_workspace_path, own_root()});
+  std::optional<FileOwner> known;  // the workspace that an id names
+  for (const Text& named : {scope.workspace_id, stored.workspace_id}) {
+    if (!known && filled(named) && (!root || !connection)) known = files.find_workspace(*named);
+  }
+  if (!root && known) root = known->root;
+  if (id && !own && !is_remote && !files.find_workspace(*id)) {
+    const Text named = first_of({asked, is_stored ? target : Text(), is_stored ? root : Text()});
+    if (!named || !is_directory(*named)) throw Failure(fill_in("Workspace not found: '{}'", *id));
+  }
+  if (!root && !is_remote && !target) {
+    own = workspaces.get_active();
+    root = own_root();
+    if (own) known = files.find_workspace(own->id);
+  }
+  is_remote |= own && own->has_remote_identity();
+
+  // An id is clear, while a directory of another machine may have the same path. Who names a host
+  // means no other that has it.
+  const bool is_clear = known && root && (known->host.connection || !is_remote) &&
+                        (root == target || (fits && !own->is_assistant()) ||
+                         is_within(ownership_key(*root), ownership_key(known->root.value_or(""))));
+  if (!connection && is_clear) connection = known->host.connection;
+  if (!connection && !is_clear && !is_remote_host(scope.remote_ssh_host)) {
+    for (const Text& path : {root, target, stored.workspace_path}) {
+      if (connection || !path || !path->starts_with('/')) continue;
+      connection = files.ownership({{"path", ownership_key(*path)}}).host.connection;
+    }
+  }
+  WorkPlace place;
+  if (is_remote || connection) {
+    if (!root) root = target;
+    if (!connection || !root) refuse_remote();
+    place = {{*root, true}, *connection};
+    place.project = {id.value_or(""), known ? known->root.value_or(*root) : *root, known || own};
+    return place;
+  }
+  place.is_chosen = target && is_directory(*target);
+  place.root = place.is_chosen ? *target : root.value_or(scratch);
+  if (own) place.project = project_of_workspace(workspaces, own->id).value_or(Project());
+  if (!own || !is_part_of(place.project, place.root.text)) {
+    place.project = project_of(workspaces, place.root.text);
+  } else if (place.is_chosen) {
+    // The project may be a folder of its repository, which the tree has as a whole.
+    place.root = folder_in_tree(*target, place.project.root);
+  }
+  if (!own) own = workspaces.find_workspace_any(place.project.id);
+  if (own && own->is_assistant()) {
+    // Nobody else takes his part in silence.
+    if (!is_directory(own->root_path)) throw Failure("Assistant workspace is unavailable");
+    place.assistant = std::move(own);
+  }
+  return place;
+}
+
+std::optional<std::filesystem::path> session_root(const WorkspaceStore& workspaces,
+                                                  const SessionMetadata& session) {
+  const auto workspace =
+      named_workspace(workspaces, session.workspace_id,
+                      first_of({session.workspace_path, session.project_workspace_path}));
+  const Text target = execution_root(session);
+  if (target && is_directory(*target)) {
+    const auto project = workspace ? project_of_workspace(workspaces, workspace->id) : std::nullopt;
+    return project ? folder_in_tree(*target, project->root) : std::filesystem::path(*target);
+  }
+  const Text root = first_of({session.workspace_path, session.project_workspace_path,
+                              workspace ? Text(workspace->root_path) : Text()});
+  return root ? std::optional<std::filesystem::path>(*root) : std::nullopt;
+}
+
+bool leads_elsewhere(const SessionScope& scope) {
+  return filled(scope.remote_connection_id) || is_remote_host(scope.remote_ssh_host) ||
+         is_remote_workspace(scope.workspace_id);
+}
+
+bool names_other_machine(const Json& request) {
+  for (const char* name :
+       {"remoteConnectionId", "remote_connection_id", "remoteSshHost", "remote_ssh_host"}) {
+    if (!request[name].is_null()) return true;
+  }
+  for (const char* name :
+       {"workspaceId", "workspace_id", "projectWorkspaceId", "project_workspace_id"}) {
+    if (const auto id = request[name].text(); id && is_remote_workspace(std::string(*id)))
+      return true;
+  }
+  return false;
+}
+
+void refuse_other_machines(const Json& request) {
+  if (names_other_machine(request)) refuse_remote();
+}
+
+}  // namespace brask

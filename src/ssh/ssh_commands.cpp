@@ -13,6 +13,7 @@
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "base/text/without_slashes.h"
+#include "settings/workspace_keys.h"
 #include "ssh/client_config.h"
 #include "ssh/remote_files.h"
 
@@ -375,9 +376,12 @@ void add_remote_transfer_commands(Router& router, const SshConnections& connecti
 void add_remote_workspace_commands(Router& router, const SshConnections& connections,
                                    RemoteWorkspaceList& workspaces) {
   router.add("remote_open_workspace", kSavesWorkspaces, [&](Call& call) {
-    RemoteWorkspace opened{.workspace_id = "remote-ws-" + new_hex_id(),
-                           .connection_id = connection_id(call)};
+    RemoteWorkspace opened{.connection_id = connection_id(call)};
     opened.remote_path = call.deciding_text("remotePath", "remote_path");
+    // The chats there find their workspace by its id, whenever it is opened.
+    opened.workspace_id =
+        "remote-ws-" + readable_key(opened.connection_id + ":" +
+                                    normalize_remote_workspace_path(opened.remote_path));
     opened.connection_name = opened.connection_id;
     const auto saved = connections.saved();
     const auto known = std::ranges::find(saved, opened.connection_id, &SavedConnection::id);
@@ -391,7 +395,9 @@ void add_remote_workspace_commands(Router& router, const SshConnections& connect
     }
     workspaces.change([&](RemoteWorkspaces& all) {
       std::erase_if(all.entries, [&](const RemoteWorkspace& other) {
-        return other.is_at(opened.connection_id, opened.remote_path);
+        if (!other.is_at(opened.connection_id, opened.remote_path)) return false;
+        if (other.workspace_id) opened.workspace_id = other.workspace_id;
+        return true;
       });
       all.entries.push_back(opened);
       all.active = opened;

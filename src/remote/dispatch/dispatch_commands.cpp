@@ -31,7 +31,7 @@ Json submit(Call& call, Dispatch& it) {
                 !is_same_machine(known->target, request.target))) {
     throw Failure("Dispatch jobId already belongs to another session or target; use a new jobId");
   }
-  if (!request.target.is_local()) return it.remote.submit(request);
+  if (!request.target.is_local()) return it.remote.submit(it.local.with_source(request));
   if (it.jobs.is_prepared(request.job_id)) {
     throw Failure(
         "Dispatch jobId is reserved for a remote submission; retry on the original target or use a "
@@ -117,9 +117,10 @@ Json query(const Call& call, Dispatch& it, const DispatchJob& job) {
   if (kind == "usageReport") return usage_report(it, job);
   if (!is_about_file(kind)) throw Failure("Unsupported dispatch query kind: '" + kind + "'");
   const std::string path = call.deciding_text("filePath", "file_path");
-  if (kind == "readFile") return it.files.read(job, path);
+  const auto files = it.local.workspace_of(job);
+  if (kind == "readFile") return it.files.read(job, *files, path);
   const Json& part = call.params()["fileChunk"];
-  return it.files.read_part(job, path, part["offset"].natural().value_or(0),
+  return it.files.read_part(job, *files, path, part["offset"].natural().value_or(0),
                             part["limit"].natural().value_or(kUsualPart));
 }
 

@@ -6,8 +6,10 @@
 #include <filesystem>
 
 #include "base/crypto/encoding.h"
+#include "base/crypto/hash.h"
 #include "base/files/confined.h"
 #include "base/files/file_digest.h"
+#include "base/files/is_within.h"
 #include "base/text/utf8.h"
 #include "workspaces/files/save_file.h"
 
@@ -15,12 +17,31 @@ namespace brask {
 
 namespace {
 
-Descriptor open_in_workspace(const DispatchJob& job, const std::string& path) {
+auto attempt(const auto& work) {
   try {
-    return confined::Directory::open(job.workspace_path).entry(path).open_regular_file(O_RDONLY);
+    return work();
   } catch (const std::exception& error) {
     throw Failure(std::string("Task resource unavailable: ") + error.what());
   }
+}
+
+Descriptor open_here(const std::filesystem::path& workspace, const std::string& path) {
+  return attempt([&] {
+    const auto root = std::filesystem::canonical(workspace);
+    return confined::Directory::open(root).entry(path).open_regular_file(O_RDONLY);
+  });
+}
+
+// Of another machine, which is asked where its links lead.
+std::string read_there(WorkspacePort& files, const std::string& path) {
+  return attempt([&] {
+    const std::string root = files.root().text;
+    const std::vector<std::string> real = files.real_paths({root, root + "/" + path});
+    if (real.size() != 2 || !is_within(real[1], real[0])) {
+      throw Failure("It leads out of the workspace");
+    }
+    return files.read_file(real[1]);
+  });
 }
 
 // The open file, whatever has its path by now.
@@ -34,19 +55,38 @@ Json about(const DispatchJob& job, const char* kind, const std::string& path) {
 
 }  // namespace
 
-Json JobFiles::read(const DispatchJob& job, const std::string& path) const {
-  const Descriptor file = open_in_workspace(job, path);
-  const std::string text = read_regular_file(path_of(file)).value_or("");
+Json JobFiles::read(const DispatchJob& job, WorkspacePort& files, const std::string& path) const {
+  const auto here = files.root().here();
+  const std::string text = here ? read_regular_file(path_of(open_here(*here, path))).value_or("")
+                                : read_there(files, path);
   if (!is_utf8(text)) throw Failure("stream did not contain valid UTF-8");
   Json answer = about(job, "readFile", path);
   answer.set("content", text);
   return answer;
 }
 
-Json JobFiles::read_part(const DispatchJob& job, const std::string& path, std::uint64_t offset,
-                         std::uint64_t limit) const {
+Json JobFiles::read_part(const DispatchJob& job, WorkspacePort& files, const std::string& path,
+                         std::uint64_t offset, std::uint64_t limit) const {
   constexpr std::uint64_t kMost = 4 << 20;
-  const Descriptor file = open_in_workspace(job, path);
+  const auto answer = [&](std::uint64_t total, const std::string& part, std::string revision) {
+    Json answer = about(job, "readFileChunk", path);
+    answer.set("name", std::filesystem::path(path).filename().native());
+    answer.set("mimeType", "application/octet-stream");
+    answer.set("totalSize", total);
+    answer.set("offset", std::min(offset, total));
+    answer.set("chunkSize", part.size());
+    answer.set("contentBase64", to_base64(part));
+    answer.set("revision", std::move(revision));
+    return answer;
+  };
+  const auto here = files.root().here();
+  if (!here) {
+    const std::string all = read_there(files, path);
+    const std::string part =
+        all.substr(std::min<std::uint64_t>(offset, all.size()), std::min(limit, kMost));
+    return answer(all.size(), part, to_hex(sha256(all)));
+  }
+  const Descriptor file = open_here(*here, path);
   const std::uint64_t total = std::filesystem::file_size(path_of(file));
   offset = std::min(offset, total);
   std::string part(std::min({limit, kMost, total - offset}), '\0');
@@ -59,15 +99,7 @@ Json JobFiles::read_part(const DispatchJob& job, const std::string& path, std::u
     size += static_cast<std::size_t>(count);
   }
   part.resize(size);
-  Json answer = about(job, "readFileChunk", path);
-  answer.set("name", std::filesystem::path(path).filename().native());
-  answer.set("mimeType", "application/octet-stream");
-  answer.set("totalSize", total);
-  answer.set("offset", offset);
-  answer.set("chunkSize", size);
-  answer.set("contentBase64", to_base64(part));
-  answer.set("revision", digest(job.workspace_path + "/" + path, file.get()));
-  return answer;
+  return answer(total, part, digest(here->native() + "/" + path, file.get()));
 }
 
 // A large file is asked for part by part, and read as a whole once.

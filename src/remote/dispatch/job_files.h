@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <string>
 
+#include "agent/workspace_port.h"
 #include "base/async/guarded.h"
 #include "base/containers/bounded_lru_map.h"
 #include "base/files/json_file.h"
@@ -15,10 +16,11 @@ namespace brask {
 // Everything throws Failure.
 class JobFiles {
  public:
-  Json read(const DispatchJob& job, const std::string& path) const;
+  // `files` are those where the job works.
+  Json read(const DispatchJob& job, WorkspacePort& files, const std::string& path) const;
   // At most `limit` bytes. With a sum of the whole file, so that its reader notices a change.
-  Json read_part(const DispatchJob& job, const std::string& path, std::uint64_t offset,
-                 std::uint64_t limit) const;
+  Json read_part(const DispatchJob& job, WorkspacePort& files, const std::string& path,
+                 std::uint64_t offset, std::uint64_t limit) const;
 
  private:
   std::string digest(const std::string& path, int file) const;

@@ -74,7 +74,13 @@ Json LocalJobs::submit(const DispatchSubmitRequest& request) {
   FileLock running = jobs_.hold(request.job_id);
   DispatchJob job = DispatchJob::of(request);
   job.submit_fingerprint = fingerprint;
-  job.workspace_path = request.source_workspace_path.value_or("");
+  const WorkPlace place = place_of(job);
+  job.workspace_path = place.root.text;
+  if (!scope_of(job).names_workspace()) {
+    // The user may look at another project when the job goes on.
+    job.source_workspace_path = place.root.text;
+    if (place.project.is_listed) job.source_workspace_id = place.project.id;
+  }
   job.base_commit = request.base_ref;
   job.last_cursor = 1;
   job.last_state = "queued";
@@ -87,6 +93,38 @@ Json LocalJobs::submit(const DispatchSubmitRequest& request) {
          .images = extract_image_parts({{"attachments", request.attachments}})},
         std::move(running));
   return receipt_of(job);
+}
+
+DispatchSubmitRequest LocalJobs::with_source(DispatchSubmitRequest request) const {
+  const SessionScope source{.workspace_id = filled(request.source_workspace_id),
+                            .workspace_path = filled(request.source_workspace_path)};
+  if (!source.names_workspace()) return request;
+  const auto place = work_place(sessions_.workspaces(), chats_.files(), source, {}, "");
+  if (place.root.is_remote) {
+    throw Failure("Select a local Git workspace for the dispatch baseline");
+  }
+  request.source_workspace_path = place.root.text;
+  return request;
+}
+
+WorkPlace LocalJobs::place_of(const DispatchJob& job) const {
+  const auto place = [&](const SessionScope& scope, const std::optional<SessionMetadata>& session) {
+    return work_place(sessions_.workspaces(), chats_.files(), scope, session,
+                      sessions_.engine_sessions() / job.session_id / "files");
+  };
+  const auto session = sessions_.find_metadata(job.session_id, scope_of(job));
+  const bool is_bound = session && (session->workspace_id || session->workspace_path);
+  if (is_bound && scope_of(job).names_workspace()) {
+    const WorkPlace own = place({}, session), wanted = place(scope_of(job), {});
+    if (own.project.id != wanted.project.id || own.connection != wanted.connection) {
+      throw Failure("Session does not belong to the selected workspace");
+    }
+  }
+  return place(scope_of(job), session);
+}
+
+std::shared_ptr<WorkspacePort> LocalJobs::workspace_of(const DispatchJob& job) const {
+  return chats_.workspace_at(place_of(job), job.session_id);
 }
 
 void LocalJobs::start(const DispatchJob& job, const std::string& turn_id, UserInput input,
@@ -119,13 +157,15 @@ void LocalJobs::run(const DispatchJob& job, ConversationPrompt prompt) {
   };
   try {
     constexpr std::size_t kLongestName = 60;
-    sessions_.create_session(prompt.scope,
-                             {.session_id = job.session_id,
-                              .session_name = filled(job.title).value_or(
-                                  std::string(first_characters(job.prompt_preview, kLongestName))),
-                              .agent_type = prompt.agent_type.value_or("Standard"),
-                              .model_name = prompt.model.value_or("")},
-                             events_);
+    if (!sessions_.find_metadata(job.session_id, prompt.scope)) {
+      sessions_.create_session(prompt.scope,
+                               {.session_id = job.session_id,
+                                .session_name = filled(job.title).value_or(std::string(
+                                    first_characters(job.prompt_preview, kLongestName))),
+                                .agent_type = prompt.agent_type.value_or("Standard"),
+                                .model_name = prompt.model.value_or("")},
+                               events_);
+    }
     const TurnResult result =
         errands_.run(job.session_id, std::move(prompt), {.accepted = [&] { tell("running"); }});
     switch (result.end) {

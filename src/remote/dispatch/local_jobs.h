@@ -11,6 +11,7 @@
 #include "chat/live/live_sessions.h"
 #include "chat/queues/errands.h"
 #include "remote/dispatch/job_store.h"
+#include "sessions/place/work_place.h"
 #include "sessions/store/session_store.h"
 
 namespace brask {
@@ -31,11 +32,16 @@ class LocalJobs {
   void close();
 
   Json submit(const DispatchSubmitRequest& request);
+  // A request for another machine, with the directory here that has the project. Throws Failure
+  // when that is elsewhere.
+  DispatchSubmitRequest with_source(DispatchSubmitRequest request) const;
   // Whether it's this process that runs the job.
   bool runs(const std::string& job_id) const;
   // With the events from `cursor` on: as many as the caller has seen.
   Json status(const DispatchJob& job, std::uint64_t cursor) const;
   std::uint64_t count_turns(const DispatchJob& job) const;
+  // The files where the job works.
+  std::shared_ptr<WorkspacePort> workspace_of(const DispatchJob& job) const;
   // Throws Failure when another process runs the job.
   Json cancel(const DispatchJob& job);
   // To a permission that the job waits for.
@@ -60,6 +66,8 @@ class LocalJobs {
     Task<> task;
   };
 
+  // Where a new job is to work. Throws Failure when its session belongs to another project.
+  WorkPlace place_of(const DispatchJob& job) const;
   // With the job locked.
   DispatchJob begin_turn(const std::string& job_id, const std::string& turn_id, UserInput input);
   void start(const DispatchJob& job, const std::string& turn_id, UserInput input, FileLock running);

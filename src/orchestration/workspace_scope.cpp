@@ -1,14 +1,12 @@
 #include "orchestration/workspace_scope.h"
 
-#include <algorithm>
-
-#include "base/files/canonical_text.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/utf8.h"
 #include "orchestration/loopback_access.h"
 #include "settings/assistant_workspaces.h"
+#include "workspaces/catalog/project.h"
 
 namespace brask {
 
@@ -18,34 +16,17 @@ namespace {
   throw JsonRpcError(ToolCode::kForbidden, fill_in(text, path));
 }
 
-// The user may have opened the directory by a link.
-std::optional<WorkspaceInfoDto> record_of(const WorkspaceStore& workspaces,
-                                          const std::filesystem::path& root) {
-  const std::string path = to_utf8(root.native());
-  if (auto found = workspaces.find_workspace_by_path(path)) return found;
-  try {
-    const auto catalog = workspaces.catalog_snapshot();
-    for (const auto& [id, record] : catalog->workspaces) {
-      if (!record.has_remote_identity() && canonical_text(record.root_path) == path) return record;
-    }
-  } catch (const Failure&) {
-    // Without a catalogue the directory stands for itself.
-  }
-  return std::nullopt;
-}
-
 }  // namespace
 
 WorkspaceScope workspace_scope(const WorkspaceStore& workspaces, const ToolCaller& caller) {
-  WorkspaceScope scope{.root = caller.root, .project = caller.root};
+  const Project project = project_of(workspaces, caller.root);
+  WorkspaceScope scope{.root = caller.root, .project = project.root};
   scope.is_assistant = is_local_assistant_workspace_path(workspaces.roots(), scope.root);
-  const auto record = record_of(workspaces, scope.root);
+  const auto record = workspaces.find_workspace_any(project.id);
   if (!record || record->has_remote_identity()) return scope;
-  scope.workspace_id = scope.project_id = record->id;
-  if (const auto project = workspaces.resolve_project_storage_info(record->id)) {
-    scope.project_id = project->id;
-    scope.project = project->root_path;
-  }
+  const auto opened = workspaces.find_workspace_by_path(to_utf8(scope.root.native()));
+  scope.workspace_id = opened ? opened->id : project.id;
+  scope.project_id = project.id;
   scope.is_assistant |= record->is_assistant();
   if (!scope.is_assistant) return scope;
   for (const auto& name : {filled(record->assistant_id), filled(record->id)}) {
@@ -64,20 +45,19 @@ std::filesystem::path authorize_workspace_root(const WorkspaceStore& workspaces,
   }
   if (*directory == scope.root) return *directory;
   const auto record = workspaces.find_workspace_by_path(wanted);
-  if (!record) {
-    if (any) return *directory;
-    refuse("workspace {} is not a registered local workspace", wanted);
-  }
-  if (record->has_remote_identity() || equal_ignoring_case(record->workspace_kind, "remote")) {
+  if (record &&
+      (record->has_remote_identity() || equal_ignoring_case(record->workspace_kind, "remote"))) {
     throw JsonRpcError(ToolCode::kForbidden,
                        "Brask orchestration is unsupported for remote workspaces");
   }
-  if (any) return record->root_path;
-  const auto project = workspaces.resolve_project_storage_info(record->id);
-  if (scope.project_id != (project ? project->id : record->id)) {
+  const std::filesystem::path root = record ? std::filesystem::path(record->root_path) : *directory;
+  if (any) return root;
+  const Project project = project_of(workspaces, root);
+  if (!project.is_listed) refuse("workspace {} is not a registered local workspace", wanted);
+  if (scope.project_id != project.id) {
     refuse("workspace {} is outside this MCP server's workspace", wanted);
   }
-  return record->root_path;
+  return root;
 }
 
 bool may_work_in(const WorkspaceStore& workspaces, const WorkspaceScope& scope,

@@ -1,10 +1,13 @@
 #include "work/items/item_commands.h"
 
+#include <map>
+
 #include "base/json/first_member.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/numbers.h"
 #include "work/items/item_requests.h"
+#include "workspaces/catalog/project.h"
 
 namespace brask {
 
@@ -37,8 +40,13 @@ Json list(const ItemLedger& items, const Call& call) {
   const auto request = call.params().is_null() ? ListItemsRequest() : call.read<ListItemsRequest>();
   auto found = items.list(request.all);
   if (request.workspace_path) {
+    const auto wanted = main_directory(*request.workspace_path);
+    std::map<std::string, bool> seen;  // many items share a few directories
     std::erase_if(found, [&](const BraskItem& item) {
-      return item.workspace_path && item.workspace_path != request.workspace_path;
+      if (!item.workspace_path || item.workspace_path == request.workspace_path) return false;
+      const auto [known, is_new] = seen.try_emplace(*item.workspace_path);
+      if (is_new) known->second = main_directory(*item.workspace_path) != wanted;
+      return known->second;
     });
   }
   return to_json(found);

@@ -8,6 +8,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "workspaces/catalog/project.h"
 
 namespace brask {
 
@@ -74,12 +75,8 @@ void set_status(BraskItem& item, ItemStatus status, const std::string& time) {
 }  // namespace
 
 ItemLedger::ItemLedger(fs::path database, std::optional<fs::path> workspace)
-    : database_(std::move(database)), workspace_([&] {
-        if (!workspace) return workspace;
-        std::error_code error;
-        const fs::path resolved = fs::canonical(*workspace, error);
-        return error ? workspace : std::optional(resolved);
-      }()) {}
+    : database_(std::move(database)),
+      workspace_(workspace ? std::optional(main_directory(*workspace)) : std::nullopt) {}
 
 fs::path ItemLedger::attachments() const {
   return database_.parent_path() / "brask_items" / "attachments";
@@ -88,9 +85,7 @@ fs::path ItemLedger::attachments() const {
 bool ItemLedger::in_workspace(const BraskItem& item) const {
   if (!workspace_) return true;
   if (!item.workspace_path || !item.workspace_path->starts_with('/')) return false;
-  std::error_code error;
-  const fs::path resolved = fs::canonical(*item.workspace_path, error);
-  return !error && resolved == *workspace_;
+  return main_directory(*item.workspace_path) == *workspace_;
 }
 
 BraskItem ItemLedger::needed(ItemsDatabase& database, const ItemKey& key) const {

@@ -23,7 +23,7 @@ struct ItemNotFound : Failure {
 // the owner answers questions, so that word comes from commands of the application alone.
 class ItemLedger {
  public:
-  // With a workspace it sees the items of that directory alone.
+  // With a workspace it sees the items of that directory alone, and of other working trees of it.
   explicit ItemLedger(std::filesystem::path database,
                       std::optional<std::filesystem::path> workspace = std::nullopt);
 

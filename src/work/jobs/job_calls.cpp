@@ -3,13 +3,14 @@
 #include <algorithm>
 
 #include "agent/workspace/command_safety.h"
-#include "base/files/canonical_text.h"
+#include "base/files/is_within.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/in_quotes.h"
 #include "base/text/utf8.h"
 #include "work/jobs/job_requests.h"
+#include "workspaces/catalog/project.h"
 
 namespace brask {
 
@@ -66,6 +67,13 @@ auto existing(Found found, const std::string& id) {
   return *std::move(found);
 }
 
+// The project of the directory that an agent names, which is his own if that has it.
+std::string project_path(const JobCaller& caller, const std::string& named) {
+  const auto own = main_directory(caller.workspace);
+  const auto wanted = main_directory(caller.workspace / filled(named).value_or(""));
+  return to_utf8((is_within(wanted, own) ? own : wanted).native());
+}
+
 }  // namespace
 
 std::string woken_session(const BackgroundJobs& jobs, const std::string& caller,
@@ -89,8 +97,7 @@ Json start_job(BackgroundJobs& jobs, const JobCaller& caller, const Json& argume
                        fill_in("Session {} belongs to another workspace", job.session_id));
   }
   job.shell = shell_label(request.shell);
-  job.workspace_path =
-      is_blank(request.workspace_path) ? canonical_text(caller.workspace) : request.workspace_path;
+  job.workspace_path = project_path(caller, request.workspace_path);
   const auto directory = filled(request.cwd);
   job.directory = directory ? caller.workspace / *directory : caller.workspace;
   std::error_code error;
@@ -124,14 +131,15 @@ Json job_status(BackgroundJobs& jobs, const Json& arguments) {
 
 Json list_jobs(const BackgroundJobs& jobs, const JobCaller& caller, const Json& arguments) {
   auto request = read<ListJobsRequest>(arguments);
-  if (!request.session_id && !request.workspace_path) {
-    request.workspace_path = canonical_text(caller.workspace);
+  if (request.workspace_path || !request.session_id) {
+    request.workspace_path = project_path(caller, request.workspace_path.value_or(""));
   }
   auto found = jobs.all();
   std::erase_if(found, [&](const JobStore::Record& job) {
     return (job->dismissed && !request.include_dismissed) ||
            (request.session_id && job->session_id != request.session_id) ||
-           (request.workspace_path && job->workspace_path != request.workspace_path);
+           (request.workspace_path &&
+            project_path(caller, job->workspace_path) != *request.workspace_path);
   });
   std::ranges::sort(found, [](const JobStore::Record& a, const JobStore::Record& b) {
     return std::tie(b->started_at, a->id) < std::tie(a->started_at, b->id);

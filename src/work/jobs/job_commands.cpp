@@ -5,6 +5,7 @@
 #include "base/json/first_member.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
+#include "workspaces/catalog/project.h"
 
 namespace brask {
 
@@ -23,7 +24,8 @@ Json list(const BackgroundJobs& jobs, const Call& call) {
   auto found = jobs.all();
   std::erase_if(found, [&](const JobStore::Record& job) {
     return (job->dismissed && !all) || (session && job->session_id != session) ||
-           (workspace && !equal_ignoring_case(job->workspace_path, *workspace));
+           (workspace && !equal_ignoring_case(job->workspace_path, *workspace) &&
+            main_directory(job->workspace_path) != main_directory(*workspace));
   });
   // Those that run, and then the latest.
   std::ranges::sort(found, [](const JobStore::Record& a, const JobStore::Record& b) {

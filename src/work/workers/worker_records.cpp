@@ -29,11 +29,12 @@ void StoredWorker::set_worktree(const WorkerWorktree& tree) {
   view.branch = tree.branch;
   base_commit = tree.base_commit;
   project = tree.root;
+  directory = tree.directory;
 }
 
 SessionScope StoredWorker::scope() const {
   return {.workspace_id = view.workspace_id,
-          .workspace_path = view.worktree_path,
+          .workspace_path = directory ? directory : view.worktree_path,
           .project_workspace_path = project};
 }
 

@@ -58,8 +58,9 @@ struct WorkerSummaryView {
 // What stays known of a worker when its process is gone.
 struct StoredWorker {
   WorkerSummaryView view;
-  std::string session_id;              // which it gets with its first prompt
-  std::optional<std::string> project;  // the checkout beside which its working tree lies
+  std::string session_id;                // which it gets with its first prompt
+  std::optional<std::string> project;    // the checkout beside which its working tree lies
+  std::optional<std::string> directory;  // where in its working tree it works
   std::optional<std::string> base_commit;
   std::string kept_by;  // the TurnQueue of the process that runs it
 
@@ -72,6 +73,7 @@ struct StoredWorker {
     WorkerSummaryView::fields(f, it.view);
     f("ownSessionId", it.session_id);
     f("projectPath", it.project);
+    f("directory", it.directory);
     f("baseCommit", it.base_commit);
     f("keptBy", it.kept_by);
   }

@@ -81,6 +81,9 @@ void ChiefRuns::run_delegation(const ledger::ClaimedDelegation& claimed, Live& l
   DelegationSession session;
   ConversationPrompt prompt;
   try {
+    if (!assistant) {
+      throw Failure("Unknown assistant workspace: " + delegation.target_assistant_id);
+    }
     // The session lies with its assistant, wherever it works.
     SessionScope home{.workspace_id = scope.workspace_id, .workspace_path = scope.workspace_path};
     session = choose_delegation_session(sessions_, home, delegation, mandate);
@@ -115,7 +118,9 @@ void ChiefRuns::run_delegation(const ledger::ClaimedDelegation& claimed, Live& l
       SessionMetadata record{.session_id = session.id,
                              .session_name = delegation.title,
                              .agent_type = mode.value_or("Standard"),
-                             .model_name = wish.model_id.value_or("")};
+                             .model_name = wish.model_id.value_or(""),
+                             .project_workspace_id = scope.project_workspace_id,
+                             .project_workspace_path = project};
       if (!custom.empty()) record.custom_metadata = std::move(custom);
       sessions_.create_session(home, std::move(record), events_);
     }

@@ -7,6 +7,7 @@
 #include "base/text/filled.h"
 #include "work/chief/records/ledger_time.h"
 #include "work/chief/runs/chief_runs.h"
+#include "workspaces/catalog/project.h"
 
 namespace brask {
 
@@ -104,7 +105,9 @@ void ChiefRuns::run_worker(const ClaimedWorker& claimed, Live& live) {
     ConversationPrompt prompt = prompt_for(run, live, lead);
     const auto place = filled(claimed.workspace_path);
     if (tree) {
-      prompt.scope.workspace_path = tree->path;
+      // The project may be a folder of the repository, which the tree has as a whole.
+      prompt.scope.workspace_path =
+          folder_in_tree(tree->path.value(), tree->project.value()).native();
       prompt.scope.project_workspace_path = tree->project;
       events_.emit("brask://super-agent-updated", {{"workerId", run.id},
                                                    {"missionId", run.mission_id},

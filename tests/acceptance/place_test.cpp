@@ -1,0 +1,138 @@
+// Whose project a request is about, as the application sees it.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "base/crypto/encoding.h"
+#include "base/files/read_file.h"
+#include "base/git/test_repository.h"
+#include "model_server.h"
+#include "running_daemon.h"
+
+namespace brask {
+namespace {
+
+namespace fs = std::filesystem;
+
+// A project, a chat of it, and another project that is open in front of both.
+struct PlaceTest : testing::Test {
+  PlaceTest() {
+    work.write("notes", "0");
+    work.commit();
+    fs::create_directory(files / "other");
+    daemon.result("set_config", {{"path", "ai.models"}, {"value", JsonArray{model.entry()}}});
+    project = daemon.result("open_workspace", {{"path", work.path().native()}})["id"];
+    daemon.result("open_workspace", {{"path", (files / "other").native()}});
+    session = daemon.result("create_session", {{"workspaceId", project}})["sessionId"];
+    daemon.result("set_session_permission_mode", {{"sessionId", session}, {"mode", "full_access"}});
+  }
+
+  // The answer, or the text of the error.
+  Json ask(const std::string& method, Json params) {
+    const Json answer = daemon.answer(daemon.call(method, params));
+    return answer["error"].is_null() ? answer["result"] : answer["error"]["message"];
+  }
+  void take_turn(const std::string& turn, const std::vector<ScriptedCall>& calls) {
+    model.reply(tool_calls(calls));
+    model.reply(text({"Done"}));
+    daemon.result("start_dialog_turn",
+                  {{"sessionId", session}, {"turnId", turn}, {"userInput", "Do " + turn}});
+    daemon.event("agentic://dialog-turn-completed");
+    daemon.result("save_session_turn",
+                  {{"workspaceId", project},
+                   {"turnData",
+                    {{"sessionId", session},
+                     {"turnId", turn},
+                     {"turnIndex", std::stoi(turn) - 1},
+                     {"status", "completed"},
+                     {"userMessage", {{"id", "u" + turn}, {"content", "Do " + turn}}},
+                     {"modelRounds", JsonArray()}}}});
+  }
+
+  ModelServer model;
+  const TestRepository work;
+  const TemporaryDirectory files;
+  RunningDaemon daemon;
+  Json project, session;
+};
+
+TEST_F(PlaceTest, AChatWithAWorkingTreeOfItsOwnStaysInItsProject) {
+  const std::string root = work.path();
+  const Json bound = ask(
+      "worktree_bind_session",
+      {{"sessionId", session}, {"projectWorkspacePath", root}, {"projectWorkspaceId", project}});
+  const fs::path tree = std::string(bound["workspacePath"].text().value_or(""));
+  const auto write = [](const char* name) {
+    return ScriptedCall{name, "Write", {{"path", name}, {"content", "agent's"}}};
+  };
+  for (const std::string turn : {"1", "2", "3"}) {
+    take_turn(turn, {write(("new" + turn).c_str()), {"i", "item_add", {{"title", "T" + turn}}}});
+  }
+  EXPECT_EQ(read_file(tree / "new1"), "agent's");
+  EXPECT_EQ(work.git({"status", "--porcelain"}), "");
+  EXPECT_TRUE(fs::is_empty(files / "other"));
+
+  // However the project is named, its chats, items and edits are the same.
+  for (const Json& place :
+       {Json{{"workspaceId", project}}, Json{{"workspacePath", root}},
+        Json{{"workspacePath", root + "/"}}, Json{{"workspacePath", tree.native()}},
+        Json{{"workspaceId", project}, {"workspacePath", tree.native()}}}) {
+    Json request = place;
+    EXPECT_EQ(ask("list_sessions", request).array()->size(), 1U) << write_json(place);
+    request.set("sessionId", session);
+    EXPECT_EQ(ask("get_session_files", request).array()->size(), 3U) << write_json(place);
+    if (const Json path = place["workspacePath"]; !path.is_null()) {
+      EXPECT_EQ(ask("brask_item_list", {{"workspacePath", path}}).array()->size(), 3U)
+          << path.text().value();
+    }
+  }
+
+  // Its files are those of the tree.
+  const Json in_tree{{"workspaceId", project}, {"workspacePath", tree.native()}};
+  Json upload = in_tree;
+  upload.set("relativePath", "sent");
+  upload.set("contentBase64", to_base64("x"));
+  EXPECT_EQ(ask("workspace_file_upload", upload)["status"], "completed");
+  EXPECT_EQ(read_file(tree / "sent"), "x");
+  Json read = in_tree;
+  read.set("path", "sent");
+  EXPECT_EQ(ask("read_file_content", read), "x");
+
+  Json edit{
+      {"sessionId", session}, {"workspacePath", root}, {"filePath", (tree / "new1").native()}};
+  EXPECT_EQ(ask("reject_file", edit)["success"], true);
+  EXPECT_FALSE(fs::exists(tree / "new1"));
+  EXPECT_EQ(ask("reject_file", edit)["success"], false);
+
+  Json back{{"sessionId", session}, {"workspacePath", root}, {"targetTurnId", "3"}};
+  EXPECT_EQ(ask("rollback_session_to_turn", back)["status"], "completed");
+  EXPECT_FALSE(fs::exists(tree / "new3"));
+  back.set("targetTurnId", "2");
+  back.set("workspaceScope", "conversationAndWorkspace");
+  EXPECT_EQ(ask("rewind_session_to_turn", back)["status"], "completed");
+  EXPECT_FALSE(fs::exists(tree / "new2"));
+  EXPECT_EQ(read_file(tree / "sent"), "x");
+}
+
+TEST_F(PlaceTest, NoOtherProjectStandsInForOneThatNobodyKnows) {
+  const Json upload{{"relativePath", "sent"}, {"contentBase64", to_base64("x")}};
+  const auto with = [](Json request, const Json& place) {
+    for (const auto& [name, value] : *place.object()) request.set(name, value);
+    return request;
+  };
+  const std::string unknown = "Workspace not found: 'gone'";
+  EXPECT_EQ(
+      ask("start_dialog_turn", {{"sessionId", "s"}, {"userInput", "Hi"}, {"workspaceId", "gone"}}),
+      unknown);
+  EXPECT_EQ(ask("workspace_file_upload", with(upload, {{"workspaceId", "gone"}})), unknown);
+  const Json other = (files / "other").native();
+  EXPECT_EQ(ask("workspace_file_upload",
+                with(upload, {{"workspaceId", project}, {"workspacePath", other}})),
+            "Workspace ID and workspace path conflict");
+  EXPECT_EQ(ask("workspace_file_upload", {{"workspaceId", project}, {"request", upload}})["status"],
+            "completed");
+  EXPECT_EQ(read_file(work / "sent"), "x");
+  EXPECT_TRUE(fs::is_empty(files / "other"));
+}
+
+}  // namespace
+}  // namespace brask

@@ -1,4 +1,4 @@
-# folder(NAME [USES targets...] [LINKS libraries...] [CONCURRENT])
+# folder(NAME [USES targets...] [LINKS libraries...] [CONCURRENT] [SHARDS number])
 #
 # One call describes one source folder. Every .cpp in it belongs to the library
 # NAME, except x_test.cpp (together the program NAME_test) and x_benchmark.cpp
@@ -9,7 +9,8 @@
 # std::string_view page_js of the header "FOLDER/page.js.h".
 #
 # USES names other folders, LINKS outside libraries. CONCURRENT folders run
-# their tests under the thread sanitizer as well.
+# their tests under the thread sanitizer as well. Tests with SHARDS run in that many processes, side
+# by side, as NAME.0, NAME.1 and so on.
 if(SANITIZER STREQUAL none)
   find_package(benchmark REQUIRED)
 endif()
@@ -27,7 +28,7 @@ function(embed text header)
 endfunction()
 
 function(folder name)
-  cmake_parse_arguments(PARSE_ARGV 1 it "CONCURRENT" "" "USES;LINKS")
+  cmake_parse_arguments(PARSE_ARGV 1 it "CONCURRENT" "SHARDS" "USES;LINKS")
   file(GLOB sources CONFIGURE_DEPENDS *.cpp)
   file(GLOB tests CONFIGURE_DEPENDS *_test.cpp)
   file(GLOB benchmarks CONFIGURE_DEPENDS *_benchmark.cpp)
@@ -57,11 +58,25 @@ function(folder name)
     add_executable(${name}_test EXCLUDE_FROM_ALL ${tests})
     target_link_libraries(${name}_test PRIVATE ${name} GTest::gmock GTest::gtest_main)
     precompile(${name}_test precompiled_tests)
-    add_test(NAME ${name} COMMAND ${name}_test --gtest_brief=1)
-    set_tests_properties(${name} PROPERTIES TIMEOUT 600)
-    if(it_CONCURRENT)
-      set_tests_properties(${name} PROPERTIES LABELS concurrent)
+    set(last 0)
+    if(it_SHARDS)
+      math(EXPR last "${it_SHARDS} - 1")
     endif()
+    math(EXPR shards "${last} + 1")
+    foreach(shard RANGE ${last})
+      set(run ${name})
+      if(it_SHARDS)
+        set(run ${name}.${shard})
+      endif()
+      add_test(NAME ${run} COMMAND ${name}_test --gtest_brief=1)
+      # Shards of one program write their results side by side.
+      set_tests_properties(${run} PROPERTIES TIMEOUT 600
+        ENVIRONMENT "GTEST_TOTAL_SHARDS=${shards};GTEST_SHARD_INDEX=${shard}"
+        ENVIRONMENT_MODIFICATION "GTEST_OUTPUT=string_append:${shard}/")
+      if(it_CONCURRENT)
+        set_tests_properties(${run} PROPERTIES LABELS concurrent)
+      endif()
+    endforeach()
   endif()
 
   if(benchmarks AND SANITIZER STREQUAL none)

@@ -3,6 +3,7 @@
 
 #include <fstream>
 
+#include "agent/workspace/local_workspace.h"
 #include "base/async/parallel.h"
 #include "base/failure_of.h"
 #include "base/files/read_file.h"
@@ -128,21 +129,21 @@ TEST_F(DispatchJobsTest, SurviveWhatOthersDo) {
 }
 
 TEST_F(DispatchJobsTest, ShowTheirFilesPartByPart) {
-  DispatchJob mine = job("a");
-  mine.workspace_path = fs::canonical(files.path());
+  const DispatchJob mine = job("a");
+  LocalWorkspacePort workspace(files.path());
   const JobFiles reader;
   std::ofstream(files / "data") << std::string(100'000, 'x') << "end";
-  const Json part = reader.read_part(mine, "data", 99'999, 1'000'000);
+  const Json part = reader.read_part(mine, workspace, "data", 99'999, 1'000'000);
   EXPECT_EQ(part["contentBase64"], "eGVuZA==");
   EXPECT_EQ(part["totalSize"], 100'003);
-  EXPECT_EQ(reader.read_part(mine, "data", 1'000'000, 5)["offset"], 100'003);
-  EXPECT_EQ(reader.read_part(mine, "data", 0, 5)["revision"], part["revision"]);
+  EXPECT_EQ(reader.read_part(mine, workspace, "data", 1'000'000, 5)["offset"], 100'003);
+  EXPECT_EQ(reader.read_part(mine, workspace, "data", 0, 5)["revision"], part["revision"]);
   std::ofstream(files / "data", std::ios::app) << "!";
-  EXPECT_NE(reader.read_part(mine, "data", 0, 5)["revision"], part["revision"]);
+  EXPECT_NE(reader.read_part(mine, workspace, "data", 0, 5)["revision"], part["revision"]);
 
   fs::create_symlink("/etc/passwd", files / "link");
   for (const char* path : {"link", "../data", "/etc/passwd", "none"}) {
-    EXPECT_THAT(failure_of([&] { reader.read(mine, path); }),
+    EXPECT_THAT(failure_of([&] { reader.read(mine, workspace, path); }),
                 HasSubstr("Task resource unavailable: "));
   }
 }

@@ -81,6 +81,7 @@ int run_daemon(bool memory_upkeep) {
          {config_path(roots).parent_path(), roots.user_root, roots.product_home_dir}) {
       remove_unfinished_files(directory);
     }
+    services.sessions.finish_deletions();
   });
   // The user's shell may take seconds for the answer, and the first turn needs it.
   const auto tools = spawn([] { tool_directories(); });

@@ -84,7 +84,10 @@ Embedded embed(const EmbeddingClient& client, std::span<const MemoryIndex::Unemb
 
 MemoryRoots MemoryEngine::roots_for(const Place& place) const {
   MemoryRoots roots{.global = global_};
-  if (place.workspace) {
+  // With the home directory as a project, its memory would be the one of all projects.
+  std::error_code missing;
+  if (place.workspace &&
+      !std::filesystem::equivalent(*place.workspace / ".brask" / "memory", global_, missing)) {
     roots.project = *place.workspace / ".brask" / "memory";
     roots.project_workspace = place.workspace;
   }

@@ -431,6 +431,42 @@ TEST_F(MemoryTest, ATurnWaitsForNobody) {
   EXPECT_THAT(turn.extra_context[0], HasSubstr("Persistent Memory"));
 }
 
+// A conversation may be summed up, and a memory corrected.
+TEST_F(MemoryTest, AModelIsToldAgainWhatItsConversationDoesNotHold) {
+  const std::string entry = memory.remember({.text = "The user wants tabs"}).id;
+  CorvaleConfig config;
+  config.workdir = workspace;
+  const std::string id = "s2", input = "Thanks";
+  const KernelPorts ports;
+  ExtensionMountCtx session{id, directory.path(), config, ports};
+  auto extension = memory_extension(engine);
+  extension->on_mount(session);
+  std::string conversation;
+  std::uint64_t number = 0;
+  const auto told = [&] {
+    BeforeTurnCtx turn{.session_id = id, .turn_id = id, .mode_id = id, .input = input};
+    turn.turn_number = ++number;
+    turn.holds = [&](std::string_view text) { return conversation.find(text) != std::string::npos; };
+    extension->before_turn(turn);
+    const std::string all = turn.extra_context.empty() ? "" : turn.extra_context.front();
+    conversation += all;
+    return all;
+  };
+  EXPECT_THAT(told(), HasSubstr("The user wants tabs"));
+  EXPECT_EQ(told(), "");
+  conversation = "A summary";
+  EXPECT_THAT(told(), HasSubstr("The user wants tabs"));
+  memory.update(entry, {.text = "The user wants blanks"});
+  EXPECT_THAT(told(), HasSubstr("The user wants blanks"));
+  EXPECT_EQ(told(), "");
+  // After a restart as well.
+  memory.update(entry, {.text = "The user wants both"});
+  extension = memory_extension(engine);
+  extension->on_mount(session);
+  EXPECT_THAT(told(), HasSubstr("The user wants both"));
+  EXPECT_EQ(told(), "");
+}
+
 TEST_F(MemoryTest, AWorkingTreeKnowsWhatItsProjectHasLearnt) {
   memory.remember({.text = "The shop opens at nine"});
   const auto tree = directory / "tree", git = workspace / ".git/worktrees/tree";

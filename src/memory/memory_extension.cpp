@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <map>
 #include <set>
 
 #include "base/log/log.h"
@@ -17,8 +18,10 @@ namespace brask {
 namespace {
 
 constexpr std::chrono::seconds kPatience{5};
+constexpr std::size_t kSummary = 3200;
 
-constexpr std::string_view kIntroduction = R"(## Brask Persistent Memory (Memory 2.0)
+constexpr std::string_view kHeading = "## Brask Persistent Memory (Memory 2.0)";
+constexpr std::string_view kIntroduction = R"(
 
 You have access to Brask's persistent Markdown memory across global and workspace/assistant scopes via MCP/built-in tools:
 - Call `memory_search` before guessing user preferences, prior decisions, infrastructure setup, or historical context.
@@ -67,6 +70,18 @@ std::string label(const MemoryEntry& entry) {
   std::string scope(to_word(entry.scope));
   scope[0] = to_upper(scope[0]);
   return "- [" + scope + "] ";
+}
+
+// As far as the model surely reads it.
+std::string told_text(const MemoryEntry& entry) {
+  return std::string(first_characters(one_line(entry.text), 60));
+}
+
+std::string line_of(const MemoryEntry& entry) {
+  constexpr std::size_t kLongestTitle = 80, kLongest = 284;
+  return cut_bytes(
+      "\n" + label(entry) + cut_bytes(entry.title, kLongestTitle) + ": " + one_line(entry.text),
+      kLongest);
 }
 
 // Whether an entry has to do with the terms, not only with one common word.
@@ -126,9 +141,17 @@ class MemoryExtension final : public KernelExtension {
       // Others may be in the middle of a change.
       auto snapshot = within(std::chrono::seconds(1), [&] { return memory.snapshot(); });
       if (!snapshot) return;
-      std::string reminder = std::exchange(*knows_nothing_, false)
-                                 ? introduce(turn.input, memory, *snapshot)
-                                 : remind(turn.input, memory, std::move(*snapshot));
+      // The conversation may have been summed up since, or gone back.
+      const bool has_forgotten =
+          turn.holds && !entries_of(*snapshot).empty() && !turn.holds(kHeading);
+      std::string reminder;
+      if (std::exchange(*knows_nothing_, false) || has_forgotten) {
+        reminder = introduce(turn.input, memory, *snapshot);
+      } else {
+        std::string lines = tell_changes(turn, *snapshot);
+        lines += remind(turn.input, memory, std::move(*snapshot));
+        if (!lines.empty()) reminder = std::string(kRecalled) + lines + "\n";
+      }
       if (!reminder.empty()) turn.extra_context.push_back(std::move(reminder));
     } catch (const Failure& failure) {
       log_warning("memory", "recall unavailable: " + std::string(failure.what()));
@@ -139,15 +162,40 @@ class MemoryExtension final : public KernelExtension {
   std::string introduce(const std::string& message, const MemoryView& memory,
                         const MemorySnapshot& snapshot) {
     MemoryIntroduction introduction = introduce_memories(memory, snapshot, message);
-    told_.merge(introduction.ids);
+    told_.emplace();
+    for (const std::string& id : introduction.ids) {
+      if (const auto* located = find_entry(snapshot, id)) (*told_)[id] = told_text(located->entry);
+    }
     terms_ = terms_of(message);
     return std::move(introduction.text);
+  }
+
+  // What isn't any more as the model has been told. After a restart only the conversation knows
+  // what that was.
+  std::string tell_changes(const BeforeTurnCtx& turn, const MemorySnapshot& snapshot) {
+    if (std::exchange(compared_, snapshot) == snapshot) return "";
+    if (!told_) {
+      told_.emplace();
+      if (!turn.holds) return "";
+      for (const std::string& id : summarize_memories(snapshot, kSummary).ids) {
+        const std::string text = told_text(find_entry(snapshot, id)->entry);
+        (*told_)[id] = turn.holds(text) ? text : "";
+      }
+    }
+    std::string lines;
+    for (auto& [id, told] : *told_) {
+      const auto* located = find_entry(snapshot, id);
+      if (!located || told_text(located->entry) == told) continue;
+      told = told_text(located->entry);
+      lines += line_of(located->entry);
+    }
+    return lines;
   }
 
   // At most two that fit the new message and weren't told yet.
   std::string remind(const std::string& message, const MemoryView& memory,
                      MemorySnapshot snapshot) {
-    constexpr std::size_t kHits = 16, kMost = 2, kLongestTitle = 80, kLongest = 284;
+    constexpr std::size_t kHits = 16, kMost = 2;
     const auto terms = terms_of(message);
     if (terms.empty()) return "";
     if (terms == terms_ && snapshot == seen_) return "";
@@ -163,20 +211,20 @@ class MemoryExtension final : public KernelExtension {
     for (const MemorySearchHit& hit : found->hits) {
       if (count == kMost) break;
       const MemoryEntry& entry = hit.entry;
-      if (told_.contains(entry.id) || !fits(entry, terms)) continue;
-      told_.insert(entry.id);
+      if (told_->contains(entry.id) || !fits(entry, terms)) continue;
+      (*told_)[entry.id] = told_text(entry);
       ++count;
-      text += cut_bytes(
-          "\n" + label(entry) + cut_bytes(entry.title, kLongestTitle) + ": " + one_line(entry.text),
-          kLongest);
+      text += line_of(entry);
     }
-    return text.empty() ? text : std::string(kRecalled) + text + "\n";
+    return text;
   }
 
   MemoryEngine& engine_;
   MemoryRoots roots_;
   std::optional<bool> knows_nothing_;  // the model; unknown before the first turn
-  std::set<std::string> told_;         // entries that the model has read
+  // Entries that the model has read, as they were then; unknown after a restart.
+  std::optional<std::map<std::string, std::string>> told_;
+  MemorySnapshot compared_;  // with these
   std::vector<std::string> terms_;
   MemorySnapshot seen_;
 };
@@ -185,7 +233,7 @@ class MemoryExtension final : public KernelExtension {
 
 MemoryIntroduction introduce_memories(const MemoryView& memory, const MemorySnapshot& snapshot,
                                       const std::string& message, bool tells_of_tools) {
-  constexpr std::size_t kSummary = 3200, kHits = 4, kLongest = 160;
+  constexpr std::size_t kHits = 4, kLongest = 160;
   const MemorySummary summary = summarize_memories(snapshot, kSummary);
   MemoryIntroduction introduction;
   introduction.ids.insert(summary.ids.begin(), summary.ids.end());
@@ -202,7 +250,7 @@ MemoryIntroduction introduce_memories(const MemoryView& memory, const MemorySnap
   }
   if (summary.empty() && recalled.empty() && !tells_of_tools) return introduction;
   std::string& text = introduction.text;
-  text = kIntroduction;
+  text = std::string(kHeading) + std::string(kIntroduction);
   if (!summary.empty()) text += "\n" + std::string(trim_end(summary.text)) + "\n";
   if (!recalled.empty()) text += "\n" + std::string(kRecalled) + "\n" + recalled;
   return introduction;

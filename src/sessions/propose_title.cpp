@@ -68,13 +68,10 @@ std::string question_about(const TitleRequest& request) {
 
 std::optional<ResolvedModelConfig> model_for_titles(const ChosenSettings& chosen,
                                                     const DaemonModelCatalog& models) {
-  if (chosen.title_model) {
+  if (chosen.title_model && !equal_ignoring_case(*chosen.title_model, "fast")) {
     if (auto model = models.resolve_model(*chosen.title_model)) return model;
   }
-  for (const char* usual : {"fast", "economy", "primary"}) {
-    if (auto model = models.resolve_model(usual)) return model;
-  }
-  return std::nullopt;
+  return models.small_model();
 }
 
 std::optional<std::string> title_by_model(const TitleRequest& request, const ChosenSettings& chosen,
@@ -131,8 +128,8 @@ std::string_view trim_marks(std::string_view text, std::span<const std::string_v
 }  // namespace
 
 std::optional<std::string> read_title_answer(std::string_view answer, std::size_t most_characters) {
-  constexpr std::array kQuotes = {"\""sv, "'"sv,  "`"sv,  "‘"sv,  "’"sv,  "“"sv, "”"sv,
-                                  "《"sv, "》"sv, "「"sv, "」"sv, "【"sv, "】"sv};
+  constexpr std::array kQuotes = {"\""sv, "'"sv,  "`"sv,  "‘"sv,  "’"sv,  "“"sv,  "”"sv,
+                                  "《"sv, "》"sv, "「"sv, "」"sv, "【"sv, "】"sv, "*"sv};
   constexpr std::array kEnds = {"!"sv,  ","sv,  "."sv,  ":"sv,  ";"sv,  "?"sv, "…"sv,
                                 "！"sv, "，"sv, "："sv, "；"sv, "？"sv, "。"sv};
   constexpr std::array kLabels = {"Session title:"sv, "Title:"sv, "标题："sv, "标题:"sv};

@@ -144,4 +144,6 @@ std::uint64_t recent_tokens_to_keep(const CorvaleConfig& config) {
   return std::min(*budget_of(config).keep_recent_tokens, effective_threshold(config) / 2);
 }
 
+std::uint64_t most_fact_tokens(const CorvaleConfig& config) { return context_window(config) / 8; }
+
 }  // namespace brask

@@ -48,4 +48,8 @@ std::uint64_t effective_threshold(const CorvaleConfig& config);
 // How many tokens of a full conversation stay as they are when the rest is summed up.
 std::uint64_t recent_tokens_to_keep(const CorvaleConfig& config);
 
+// How many tokens beside a summary may repeat what must not get lost: the model reads them in every
+// request.
+std::uint64_t most_fact_tokens(const CorvaleConfig& config);
+
 }  // namespace brask

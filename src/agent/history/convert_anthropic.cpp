@@ -1,52 +1,14 @@
 // Conversations from and to the Messages format.
 #include <algorithm>
-#include <map>
-#include <set>
 
 #include "agent/history/common_items.h"
-#include "base/crypto/encoding.h"
-#include "base/crypto/hash.h"
 #include "base/json/elements.h"
-#include "base/text/utf8.h"
 #include "models/wire/image_part.h"
+#include "models/wire/own_call_ids.h"
 
 namespace brask {
 
 namespace {
-
-bool is_id_character(char c) {
-  return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '-';
-}
-
-// Ids that the service takes, in the place of ids of any kind.
-class ToolIds {
- public:
-  std::string of(const std::string& id) {
-    const auto [known, is_new] = ids_.try_emplace(id);
-    if (is_new) {
-      const bool is_usable = !id.empty() && id.size() <= 64 && std::ranges::all_of(id, [](char c) {
-        return is_id_character(c) || c == '_';
-      });
-      known->second = is_usable && !taken_.contains(id) ? id : make(id);
-      taken_.insert(known->second);
-    }
-    return known->second;
-  }
-
- private:
-  static std::string make(const std::string& id) {
-    std::string stem;
-    for (const char32_t c : characters_of(first_characters(id, 48))) {
-      stem += c < 0x80 && is_id_character(static_cast<char>(c)) ? static_cast<char>(c) : '_';
-    }
-    stem.erase(0, std::min(stem.size(), stem.find_first_not_of('_')));
-    stem.resize(stem.find_last_not_of('_') + 1);
-    return (stem.empty() ? "call" : stem) + "_" + sha256_hex(id, 12);
-  }
-
-  std::map<std::string, std::string> ids_;
-  std::set<std::string> taken_;
-};
 
 Json text_block(std::string_view text) { return {{"type", "text"}, {"text", text}}; }
 
@@ -141,22 +103,22 @@ WireItems common_from_anthropic(const WireItems& messages) {
 
 WireItems common_to_anthropic(const WireItems& items) {
   WireItems messages;
-  ToolIds ids;
   for (const Json& item : items) {
     const std::string id = text_or(item["call_id"]);
     switch (kind_of(item)) {
       case CommonKind::call:
         add_message(messages, "assistant",
                     {{{"type", "tool_use"},
-                      {"id", ids.of(id)},
+                      {"id", plain_call_id(id)},
                       {"name", text_or(item["name"])},
                       {"input", arguments_of(item)}}});
         break;
       case CommonKind::result: {
         JsonArray shown = item["output"].text() ? JsonArray() : blocks_of(item["output"]);
         const Json content = shown.empty() ? Json(text_or(item["output"])) : Json(std::move(shown));
-        add_message(messages, "user",
-                    {{{"type", "tool_result"}, {"tool_use_id", ids.of(id)}, {"content", content}}});
+        add_message(
+            messages, "user",
+            {{{"type", "tool_result"}, {"tool_use_id", plain_call_id(id)}, {"content", content}}});
         break;
       }
       case CommonKind::system:

@@ -47,11 +47,12 @@ void add_call(WireItems& messages, const Json& item) {
   calls.array()->push_back(std::move(call));
 }
 
+// Results have to follow the message with their calls at once, so what was said behind a call
+// stands in front of it.
 void add_assistant_text(WireItems& messages, const std::string& text) {
   if (text.empty()) return;
-  Json* message = last_of_assistant(messages);
-  if (message && !std::as_const(*message).find("tool_calls")) {
-    message->set("content", text_or((*message)["content"]) + text);
+  if (Json* message = last_of_assistant(messages)) {
+    message->set("content", text_or(std::as_const(*message)["content"]) + text);
   } else {
     messages.push_back({{"role", "assistant"}, {"content", text}});
   }

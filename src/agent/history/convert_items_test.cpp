@@ -80,9 +80,8 @@ TEST(ConvertItems, MakesTheBestOfWhatOthersCantRead) {
            {"type":"function_call","call_id":"c","name":"Ls"},
            {"role":"assistant","content":"C"}])",
        R"([{"role":"user","content":"S"},
-           {"role":"assistant","content":"AB","tool_calls":[
-             {"id":"c","type":"function","function":{"name":"Ls","arguments":"{}"}}]},
-           {"role":"assistant","content":"C"}])"},
+           {"role":"assistant","content":"ABC","tool_calls":[
+             {"id":"c","type":"function","function":{"name":"Ls","arguments":"{}"}}]}])"},
       {anthropic, openai_chat,
        R"([{"role":"assistant","content":[{"type":"thinking","thinking":"hm","signature":"s"},
              {"type":"text","text":"A"}]},

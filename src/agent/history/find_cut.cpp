@@ -8,7 +8,7 @@
 namespace brask {
 
 std::optional<std::size_t> find_cut(const ModelContext& context, ProviderKind kind,
-                                    std::uint64_t keep_tokens) {
+                                    std::uint64_t keep_tokens, std::uint64_t most_tokens) {
   const WireItems& items = context.items;
   const std::size_t begin = context.summary ? 1 : 0;
   std::map<std::string, int> unmatched;  // results from here on, without their calls
@@ -30,6 +30,7 @@ std::optional<std::size_t> find_cut(const ModelContext& context, ProviderKind ki
       if (result != unmatched.end() && --result->second == 0) unmatched.erase(result);
     }
     kept += estimate_item_tokens(item, kind);
+    if (kept > most_tokens) return cut.value_or(items.size());
     const bool begins_reply = is_of_model(item) && i > 0 && !is_of_model(items[i - 1]);
     if (i == begin || !context.origins[i] || !unmatched.empty() || !(begins_reply || is_said)) {
       continue;

@@ -53,6 +53,7 @@ TEST(FindCut, KeepsCallsAndResultsTogetherInEveryFormat) {
     std::string conversation;  // S: a summary
     int keep;                  // items, if possible
     int cut;                   // -1: none
+    int most = 99;             // items that the model takes
   };
   const Case kCases[] = {
       {"uaua", 1, 3},
@@ -74,6 +75,10 @@ TEST(FindCut, KeepsCallsAndResultsTogetherInEveryFormat) {
       {"Su", 1, -1},
       {"Sua", 9, 2},
       {"Suc1", 1, 4},
+      // A message that is too long goes, with all before it.
+      {"uauLu", 9, 4, 2},
+      {"uaL", 1, 3, 2},
+      {"L", 1, 1, 2},
   };
   const SessionEntry entry;
   const std::pair<ProviderKind, Format> kFormats[] = {{ProviderKind::openai_chat, chat},
@@ -85,10 +90,12 @@ TEST(FindCut, KeepsCallsAndResultsTogetherInEveryFormat) {
       ModelContext context;
       for (const char what : it.conversation) {
         if (what == 'S') context.summary = "before";
-        context.items.push_back(format(what == 'S' ? 'u' : what, std::string(4000, 'x')));
+        const bool is_user = what == 'S' || what == 'L';
+        context.items.push_back(
+            format(is_user ? 'u' : what, std::string(what == 'L' ? 12'000 : 4000, 'x')));
         context.origins.push_back(&entry);
       }
-      const auto cut = find_cut(context, kind, it.keep * 1000);
+      const auto cut = find_cut(context, kind, it.keep * 1000, it.most * 1100);
       EXPECT_EQ(cut ? static_cast<int>(*cut) : -1, it.cut)
           << to_word(kind) << " " << it.conversation << " " << it.keep;
     }
@@ -102,9 +109,9 @@ TEST(FindCut, CutsOnlyWhereTheHistoryCanBeCut) {
   ModelContext context{
       .items = {chat('u', text), chat('a', text), chat('u', text), chat('a', text)},
       .origins = {&entry, nullptr, nullptr, &entry}};
-  EXPECT_EQ(find_cut(context, ProviderKind::openai_chat, 2000), 3u);
+  EXPECT_EQ(find_cut(context, ProviderKind::openai_chat, 2000, 9000), 3u);
   context.origins.back() = nullptr;
-  EXPECT_EQ(find_cut(context, ProviderKind::openai_chat, 2000), std::nullopt);
+  EXPECT_EQ(find_cut(context, ProviderKind::openai_chat, 2000, 9000), std::nullopt);
 }
 
 }  // namespace

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/net/url.h"
+#include "models/wire/rate_limit.h"
 
 namespace brask {
 
@@ -47,17 +47,22 @@ Json without_seals(Json item) {
   return item;
 }
 
-std::optional<std::string> service_host(const CorvaleConfig& config) {
-  const auto address = split_url(config.address());
-  return address ? std::optional(address->host + ":" + address->port) : std::nullopt;
+std::string seal_of(const CorvaleConfig& config) {
+  return route_of(config, std::string(config.address()), config.resolve_api_key());
 }
 
-void drop_foreign_seals(ModelContext& context, const CorvaleConfig& config) {
-  const auto host = service_host(config);
+void drop_foreign_seals(ModelContext& context, const CorvaleConfig& config,
+                        std::string_view refused_up_to) {
+  const std::string own = seal_of(config);
+  const auto last_refused = std::ranges::find_if(context.origins, [&](const SessionEntry* origin) {
+    return origin && !refused_up_to.empty() && origin->id == refused_up_to;
+  });
+  const std::size_t refused =
+      last_refused == context.origins.end() ? 0 : last_refused - context.origins.begin() + 1;
   std::size_t kept = 0;
   for (std::size_t i = 0; i < context.items.size(); ++i) {
     const auto* said = context.origins[i] ? context.origins[i]->kind.as<WireItem>() : nullptr;
-    if (said && said->sealed_by && said->sealed_by != host) {
+    if (said && (i < refused || (said->sealed_by && said->sealed_by != own))) {
       context.items[i] = without_seals(std::move(context.items[i]));
       if (context.items[i].is_null()) continue;
     }

@@ -1,17 +1,18 @@
-// Seals: what a service signs or encrypts in its replies, to check it when it comes back. Any other
-// service refuses that.
+// Seals: what a service signs or encrypts in its replies, to check it when it comes back. It
+// refuses what another service, account or model has sealed.
 #pragma once
 
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "agent/history/session_tree.h"
 #include "models/engine_config.h"
 
 namespace brask {
 
-// Whose service a model is behind.
-std::optional<std::string> service_host(const CorvaleConfig& config);
+// Names the address, account and model that a configuration asks. Nobody can read a key out of it.
+std::string seal_of(const CorvaleConfig& config);
 
 // Of an item of a conversation, in whatever format.
 bool has_seal(const Json& item);
@@ -19,7 +20,9 @@ bool has_seal(const Json& item);
 // What other services take of it; null when that is nothing.
 Json without_seals(Json item);
 
-// Leaves the seals of other services out of a conversation.
-void drop_foreign_seals(ModelContext& context, const CorvaleConfig& config);
+// Leaves out of a conversation what others have sealed, and all seals up to an entry whose seals
+// were refused, if one is named.
+void drop_foreign_seals(ModelContext& context, const CorvaleConfig& config,
+                        std::string_view refused_up_to = {});
 
 }  // namespace brask

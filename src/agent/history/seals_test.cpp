@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <set>
+
 namespace brask {
 namespace {
 
@@ -27,18 +29,20 @@ TEST(Seals, StayWithTheServiceThatHasMadeThem) {
   EXPECT_FALSE(has_seal(parse_json(R"({"role":"user","content":"s"})")));
 }
 
-TEST(Seals, BelongToWhoeverIsAsked) {
-  const std::tuple<const char*, const char*, const char*> cases[] = {
-      {"https://relay.example/v1", " ", "relay.example:443"},
-      {"https://relay.example/v1", "https://other.example:8443/x", "other.example:8443"},
-      {"", "", "api.anthropic.com:443"}};
-  for (const auto& [base, whole, host] : cases) {
-    CorvaleConfig config;
-    config.provider = ProviderKind::anthropic;
-    config.api_base = base;
-    config.request_url = whole;
-    EXPECT_EQ(service_host(config), host);
-  }
+TEST(Seals, BelongToAnAddressAnAccountAndAModel) {
+  CorvaleConfig config;
+  config.provider = ProviderKind::anthropic;
+  config.api_base = "https://gateway.example/v1";
+  config.api_key = "secret";
+  config.model = "one";
+  CorvaleConfig address = config, account = config, model = config;
+  address.request_url = "https://other.example/messages";
+  account.api_key = "another";
+  model.model = "two";
+  const std::set<std::string> seals = {seal_of(config), seal_of(address), seal_of(account),
+                                       seal_of(model)};
+  EXPECT_EQ(seals.size(), 4u);
+  EXPECT_EQ(seal_of(config).find("secret"), std::string::npos);
 }
 
 }  // namespace

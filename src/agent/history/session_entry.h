@@ -52,7 +52,7 @@ struct WireItem {
   Json wire;
   std::optional<DisplayHint> display_hint;
   std::optional<FactReceipt> fact_receipt;  // of tools; what the user says speaks for itself
-  // Host and port of the service that has sealed something in it, if one has: see seals.h.
+  // Who has sealed something in it, if anybody has: see seals.h.
   std::optional<std::string> sealed_by = {};
 
   static void fields(auto& f, auto& it) {

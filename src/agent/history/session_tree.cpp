@@ -290,7 +290,8 @@ std::vector<const SessionEntry*> SessionTree::active_branch() const {
   return branch;
 }
 
-ModelContext SessionTree::active_context(ProviderKind provider) const {
+ModelContext SessionTree::active_context(ProviderKind provider,
+                                         std::uint64_t most_fact_tokens) const {
   const auto branch = active_branch();
   ModelContext context;
   const auto add = [&](Json item, const SessionEntry* origin) {
@@ -303,7 +304,7 @@ ModelContext SessionTree::active_context(ProviderKind provider) const {
       last != branch.rend()) {
     const auto* cut = (*last)->kind.as<CompactionCut>();
     context.summary = cut->summary;
-    add(summary_item(provider, cut->summary, cut->compaction_manifest), nullptr);
+    add(summary_item(provider, cut->summary, cut->compaction_manifest, most_fact_tokens), nullptr);
     from = last.base();
     if (cut->kept_from_entry_id) {
       from = std::ranges::find(branch.begin(), from, *cut->kept_from_entry_id, &SessionEntry::id);

@@ -69,9 +69,10 @@ class SessionTree {
   // From the header to the active leaf.
   std::vector<const SessionEntry*> active_branch() const;
 
-  // What was said since the last compaction, behind its summary. Throws Failure when some of
-  // it was said to a service whose format can't be converted.
-  ModelContext active_context(ProviderKind provider) const;
+  // What was said since the last compaction, behind its summary, which has no more tokens of facts
+  // than that. Throws Failure when some of it was said to a service whose format can't be
+  // converted.
+  ModelContext active_context(ProviderKind provider, std::uint64_t most_fact_tokens = 16'000) const;
 
  private:
   // How far the file has been read.

@@ -2,10 +2,12 @@
 
 #include <algorithm>
 
+#include "agent/history/context_size.h"
 #include "agent/history/convert_items.h"
 #include "agent/history/image_tokens.h"
 #include "agent/truncate_middle.h"
 #include "base/json/elements.h"
+#include "base/text/utf8.h"
 
 namespace brask {
 
@@ -42,6 +44,16 @@ std::string in_block(const std::string& name, std::string_view text) {
   return "<" + name + ">\n" + std::string(text) + "\n</" + name + ">\n\n";
 }
 
+std::string facts_text(const CompactionManifest& manifest, std::uint64_t most_tokens) {
+  std::string text = write_record(manifest);
+  const std::uint64_t tokens = estimate_item_tokens(text, ProviderKind::openai_chat);
+  std::size_t most = kMostFacts;
+  if (tokens > most_tokens) {
+    most = std::min<std::size_t>(most, count_characters(text) * most_tokens / tokens);
+  }
+  return truncate_middle(text, most);
+}
+
 }  // namespace
 
 std::string serialize_for_summary(const WireItems& items, ProviderKind kind) {
@@ -76,7 +88,8 @@ std::string summary_prompt(std::string_view conversation, std::string_view previ
 }
 
 Json summary_item(ProviderKind kind, std::string_view summary,
-                  const std::optional<CompactionManifest>& manifest) {
+                  const std::optional<CompactionManifest>& manifest,
+                  std::uint64_t most_fact_tokens) {
   std::string text =
       "The conversation history before this point was compacted into the following summary:"
       "\n\n<summary>\n" +
@@ -85,7 +98,7 @@ Json summary_item(ProviderKind kind, std::string_view summary,
     text +=
         "\n\nBranch facts from committed entries (as of this cut; authoritative over summary "
         "prose):\n" +
-        truncate_middle(write_record(*manifest), kMostFacts);
+        facts_text(*manifest, most_fact_tokens);
   }
   return wire_format(kind).user_message({{{"type", "input_text"}, {"text", text}}});
 }

@@ -1,6 +1,7 @@
 // What a model is given to sum up a conversation, and what it sees of the summary later.
 #pragma once
 
+#include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -18,8 +19,10 @@ std::string serialize_for_summary(const WireItems& items, ProviderKind kind);
 // one, is to be brought up to date.
 std::string summary_prompt(std::string_view conversation, std::string_view previous_summary);
 
-// Stands in a conversation for all that was summed up.
+// Stands in a conversation for all that was summed up. Of the facts it has no more tokens than
+// that.
 Json summary_item(ProviderKind kind, std::string_view summary,
-                  const std::optional<CompactionManifest>& manifest);
+                  const std::optional<CompactionManifest>& manifest,
+                  std::uint64_t most_fact_tokens);
 
 }  // namespace brask

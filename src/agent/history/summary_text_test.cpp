@@ -30,10 +30,14 @@ TEST(SummaryItem, SaysWhenThereAreTooManyFacts) {
   for (int at = 100; at < 1000; ++at) {
     manifest.facts.hard_constraints[std::to_string(at) + std::string(100, 'x')] = "e1";
   }
-  const Json item = summary_item(ProviderKind::openai_chat, "SUMMARY", manifest);
-  const std::string_view text = item["content"].text().value();
-  EXPECT_LT(text.size(), 41'000u);
-  EXPECT_NE(text.find(" chars truncated]"), text.npos);
+  // For a large model, and for a small one.
+  for (const auto& [tokens, most] : {std::pair(99'000, 41'000u), {1'000, 5'000u}}) {
+    const Json item = summary_item(ProviderKind::openai_chat, "SUMMARY", manifest, tokens);
+    const std::string_view text = item["content"].text().value();
+    EXPECT_LT(text.size(), most);
+    EXPECT_GT(text.size(), most / 2);
+    EXPECT_NE(text.find(" chars truncated]"), text.npos);
+  }
 }
 
 }  // namespace

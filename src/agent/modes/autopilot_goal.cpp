@@ -250,7 +250,7 @@ class UpdateAutopilotMilestoneTool final : public KernelTool {
     {
       const auto state = run_->state.lock();
       const auto found = std::ranges::find_if(state->milestones, [&](const auto& it) {
-        return equal_ignoring_case(it.id, trim(input.id));
+        return equal_ignoring_case(trim(it.id), trim(input.id));
       });
       if (found == state->milestones.end()) {
         return ToolOutput::error(

@@ -207,8 +207,10 @@ class VerifyLoop final : public KernelExtension {
   CheckEvidence check(const AfterTurnContext& turn, const char* shell, const std::string& command,
                       std::uint64_t generation, std::string& failures) {
     const std::string call = "verify_" + new_hex_id();
+    // Tests may take long; whoever doesn't want to wait stops the turn.
     const Json arguments = {
         {"command", command},
+        {"timeout_s", 3600},
         {"description", fill_in("Verify generation {}: {}", generation, command)}};
     const auto note = [&](const char* phase, Json data) {
       turn.keep(kId,

@@ -29,18 +29,25 @@ bool is_known_policy(const std::string& word) {
   return std::ranges::find(kWords, word) != kWords.end();
 }
 
+constexpr std::array<const char*, 4> kWritingTools = {"Edit", "Write", "Delete", "ExecCommand"};
+
 // What both forms of file have in common: what follows from what they say.
 void complete(CustomAgentDetail& agent, const std::optional<std::string>& kind,
               std::optional<bool> review, std::optional<bool> readonly,
               const std::optional<std::string>& model, std::optional<Texts> policy) {
   agent.kind = to_lower(kind.value_or("")) == "mode" ? "mode" : "subagent";
   agent.review = !agent.is_mode() && review == true;
-  agent.readonly = agent.review || readonly.value_or(!agent.is_mode());
+  agent.readonly =
+      agent.review || readonly.value_or(!agent.is_mode() && !names_writing_tool(agent.tools));
   agent.model = model.value_or(default_model_for_kind(agent.kind));
   agent.model_is_explicit = model.has_value();
   agent.user_context_policy = policy ? known_user_context_policy(*std::move(policy))
                                      : default_user_context_policy(agent.kind);
-  if (agent.tools.empty()) agent.tools = default_tools_for_kind(agent.kind);
+  if (!agent.tools.empty()) return;
+  agent.tools = default_tools_for_kind(agent.kind);
+  if (!agent.is_mode() && !agent.readonly) {
+    agent.tools.insert(agent.tools.end(), kWritingTools.begin(), kWritingTools.end());
+  }
 }
 
 std::optional<CustomAgentDetail> read_markdown(const std::string& text) {
@@ -104,6 +111,13 @@ void append_list(std::string& text, const std::string& name, const Texts& items)
 }
 
 }  // namespace
+
+bool names_writing_tool(const Texts& tools) {
+  return std::ranges::any_of(tools, [](const std::string& tool) {
+    return std::ranges::any_of(kWritingTools,
+                               [&](const char* it) { return equal_ignoring_case(tool, it); });
+  });
+}
 
 fs::path user_agents(const fs::path& user_root) { return user_root / "agents"; }
 fs::path project_agents(const fs::path& project) { return project / ".brask/agents"; }

@@ -62,6 +62,9 @@ std::vector<CustomAgentDetail> scan_custom_agents(
 // The content of a file that reads like this.
 std::string render_custom_agent_markdown(const CustomAgentDetail& agent);
 
+// Whether an agent with these tools changes files or runs commands.
+bool names_writing_tool(const std::vector<std::string>& tools);
+
 // What an agent gets whose file doesn't say.
 std::vector<std::string> default_tools_for_kind(std::string_view kind);
 std::vector<std::string> default_user_context_policy(std::string_view kind);

@@ -40,9 +40,9 @@ SubagentSpec read_plain_agent(const fs::path& path, const std::string& text) {
       .preferred_model = file.text({"model"}),
       .system_prompt = file.body,
       .source = canonical_text(path),
-      .readonly = file.flag({"readonly"}).value_or(true),
       .web = file.flag({"web", "enable_web"}) == true};
   if (const auto* tools = file.list("tools")) spec.tools = *tools;
+  spec.readonly = file.flag({"readonly"}).value_or(!names_writing_tool(spec.tools));
   if (spec.system_prompt.empty()) {
     spec.system_prompt =
         fill_in("You are the custom subagent `{}`. {}", spec.name, spec.description);

@@ -55,7 +55,8 @@ ToolOutput describe_image(const std::string& path, std::string_view format,
   text += measured ? std::to_string(header->width) + "x" + std::to_string(header->height) + " px"
                    : "dimensions unavailable";
   text +=
-      ". Metadata only; no pixels were attached. Use `view_image` with this path if available, or "
+      ". Metadata only; no pixels were attached. Use `InspectImage` with this path if available, "
+      "or "
       "attach the image to the conversation.";
   return {.text = std::move(text),
           .structured = Json{{"kind", "image"},
@@ -65,7 +66,7 @@ ToolOutput describe_image(const std::string& path, std::string_view format,
                              {"size_bytes", size},
                              {"width", measured ? Json(header->width) : Json()},
                              {"height", measured ? Json(header->height) : Json()},
-                             {"suggested_tool", "view_image"}}};
+                             {"suggested_tool", "InspectImage"}}};
 }
 
 LineWindow window_of(const Json& arguments) {

@@ -116,12 +116,12 @@ TEST(ReadTool, SaysWhatAnImageIs) {
     bench.workspace.write_file("a.JPG", bytes);
     EXPECT_EQ(bench.run(*read_tool(), R"({"path":"a.JPG"})").text,
               "Read a.JPG: " + text +
-                  ". Metadata only; no pixels were attached. Use `view_image` with this path if "
+                  ". Metadata only; no pixels were attached. Use `InspectImage` with this path if "
                   "available, or attach the image to the conversation.");
   }
   EXPECT_EQ(write_json(*bench.run(*read_tool(), R"({"path":"a.JPG"})").structured),
             R"({"format":"jpeg","format_source":"extension","height":null,"kind":"image",)"
-            R"("path":"a.JPG","size_bytes":null,"suggested_tool":"view_image","width":null})");
+            R"("path":"a.JPG","size_bytes":null,"suggested_tool":"InspectImage","width":null})");
 }
 
 TEST(LsTool, ListsDirectories) {

@@ -34,13 +34,14 @@ bool Compaction::run(const SessionTurn& turn, CompactionTrigger trigger,
                      std::uint64_t tokens_before) {
   const CorvaleConfig& config = session_.config;
   const ModelContext context = visible_context(session_, turn);
+  std::uint64_t all = 0;
+  for (const Json& item : context.items) all += estimate_item_tokens(item, config.provider);
   std::uint64_t keep = recent_tokens_to_keep(config);
-  if (trigger != CompactionTrigger::threshold) {
-    std::uint64_t all = 0;
-    for (const Json& item : context.items) all += estimate_item_tokens(item, config.provider);
-    keep = std::min(keep, all / 2);
-  }
-  const auto end = find_cut(context, config.provider, keep);
+  std::uint64_t most = room_for_conversation();
+  if (trigger != CompactionTrigger::threshold) keep = std::min(keep, all / 2);
+  // The service knows better what fits.
+  if (trigger == CompactionTrigger::overflow) most = std::min(most, all - all / 4);
+  const auto end = find_cut(context, config.provider, keep, most);
   if (!end && trigger != CompactionTrigger::manual) return false;
 
   CompactionReceipt receipt{.id = "cmp_" + new_hex_id(),
@@ -72,6 +73,12 @@ bool Compaction::run(const SessionTurn& turn, CompactionTrigger trigger,
   }
 }
 
+// In tokens. What we say about ourselves may be more than a small model takes by our estimate.
+std::uint64_t Compaction::room_for_conversation() const {
+  const std::uint64_t available = available_input_tokens(session_.config);
+  return std::max(available - std::min(available, size_of(session_, {})), available / 4);
+}
+
 // What stands before `end`.
 void Compaction::replace_by_summary(const SessionTurn& turn, const ModelContext& context,
                                     std::size_t end, CompactionCut cut) {
@@ -89,7 +96,8 @@ void Compaction::replace_by_summary(const SessionTurn& turn, const ModelContext&
   cut.compaction_manifest = session_.tree.prepare_compaction_manifest(cut.kept_from_entry_id);
   cut.archive_ref = cut.compaction_manifest->archive_ref.text();
 
-  WireItems left = {summary_item(session_.config.provider, cut.summary, cut.compaction_manifest)};
+  WireItems left = {summary_item(session_.config.provider, cut.summary, cut.compaction_manifest,
+                                 most_fact_tokens(session_.config))};
   left.insert(left.end(), context.items.begin() + end, context.items.end());
   receipt.tokens_after = size_when_sent(std::move(left));
   if (receipt.tokens_after >= std::min(cut.tokens_before, size_when_sent(context.items))) {

@@ -58,6 +58,9 @@ struct BeforeTurnCtx {
   bool only_reads = false;                    // so the mode has promised
   std::span<const std::string> helpers = {};  // the only agents that may help, if any are named
   HelperLimits helper_limits = {};            // may be missing
+  // Whether a text still stands in the conversation as the model reads it, which may have been
+  // summed up since, or gone back. May be missing.
+  std::function<bool(std::string_view)> holds = {};
 
   std::vector<std::string> extra_context = {};   // the model reads these before it
   std::optional<std::string> abort_reason = {};  // ends the turn at once

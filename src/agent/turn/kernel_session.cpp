@@ -9,6 +9,7 @@
 #include "agent/workspace/shell.h"
 #include "base/crypto/random.h"
 #include "base/files/private_directory.h"
+#include "base/json/elements.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
@@ -44,6 +45,24 @@ FileLock wait_for_turn(const std::filesystem::path& directory) {
   const auto next =
       within(kPatience, [&] { return FileLock::acquire(directory / ".state" / "turn.next.lock"); });
   return FileLock::acquire(turn_lock(directory));
+}
+
+// What the user is told of an answer that isn't whole, or isn't one. Empty for all others.
+std::string note_on_end(const ModelReply& reply) {
+  std::string words;
+  for (const Json& item : elements(reply.output)) {
+    for (const Json& part : elements(item["content"])) {
+      if (part["type"] == "refusal") words += part["refusal"].text().value_or("");
+    }
+  }
+  if (words.empty() && reply.refusal) {
+    words = reply.refusal->text().value_or((*reply.refusal)["explanation"].text().value_or(""));
+  }
+  if (!words.empty()) return words;
+  const std::string reason = reply.stop_reason ? " (" + *reply.stop_reason + ")" : "";
+  if (reply.refusal) return "[The model service refused to go on with this answer" + reason + "]";
+  if (reply.truncated) return "[The answer ends here because it has become too long" + reason + "]";
+  return "";
 }
 
 }  // namespace
@@ -224,6 +243,13 @@ void KernelSession::write_instructions() {
 
 TurnOutcome KernelSession::run_rounds(const SessionTurn& turn, const TurnInput& input) {
   std::filesystem::remove(TurnReceipt::path(core_.directory, turn.id));
+  std::optional<WireItems> conversation;
+  const auto holds = [&](std::string_view text) {
+    if (!conversation) conversation = visible_context(core_, turn).items;
+    return std::ranges::any_of(*conversation, [&](const Json& item) {
+      return text_of_item(item).find(text) != std::string::npos;
+    });
+  };
   BeforeTurnCtx start{.session_id = core_.id,
                       .turn_id = turn.id,
                       .mode_id = mode_.id,
@@ -231,7 +257,8 @@ TurnOutcome KernelSession::run_rounds(const SessionTurn& turn, const TurnInput& 
                       .turn_number = turn.number,
                       .only_reads = mode_.only_reads,
                       .helpers = mode_.helpers,
-                      .helper_limits = mode_.helper_limits};
+                      .helper_limits = mode_.helper_limits,
+                      .holds = holds};
   core_.extensions.before_turn(start, core_.tools);
   if (start.abort_reason) return {TerminalStatus::aborted, *std::move(start.abort_reason)};
   start_checkpoint(turn);
@@ -246,6 +273,7 @@ TurnOutcome KernelSession::run_rounds(const SessionTurn& turn, const TurnInput& 
     try {
       reply = ask_model(turn, round);
     } catch (const ModelError& error) {
+      note_refused_images(core_, turn, error);
       return {error.is_context_overflow() ? TerminalStatus::context_full : TerminalStatus::error,
               error.what()};
     }
@@ -300,6 +328,7 @@ ReplyDigest KernelSession::ask_model(const SessionTurn& turn, std::uint64_t roun
     try {
       return ask_this_model(turn, round);
     } catch (const ModelError& error) {
+      if (!has_spoken_ && drop_refused_seals(core_, turn, error)) continue;
       if (error.is_context_overflow() || has_spoken_ || !move_to_stand_in(error)) throw;
     }
   }
@@ -424,17 +453,27 @@ ReplyDigest KernelSession::send_as_is(const SessionTurn& turn, std::uint64_t rou
   has_spoken_ = false;
   request.on_event = [this](const StreamEvent& event) {
     has_spoken_ |= event.kind != StreamEvent::Kind::waiting;
-    emit(event);
+    if (event.kind != StreamEvent::Kind::completed) emit(event);
   };
   request.on_retry = [this](const ModelRetry& retry) {
     has_spoken_ = false;
     emit(kernel::AttemptSuperseded{retry});
   };
   const ModelReply reply = call_model(request);
+  ReplyDigest digest =
+      wire_format(core_.config.provider).digest(reply, core_.config.keep_reasoning_items);
+  // The model hears itself why a call of a tool wasn't run.
+  if (const std::string note = note_on_end(reply); !note.empty() && digest.calls.empty()) {
+    const std::string text = (digest.text.empty() ? "" : "\n\n") + note;
+    emit(StreamEvent{.kind = StreamEvent::Kind::text, .text = text});
+    emit(StreamEvent{.kind = StreamEvent::Kind::item_finished});
+    digest.text += text;
+  }
+  emit(StreamEvent{.kind = StreamEvent::Kind::completed});
   core_.count(turn, reply);
   note_usage(turn, request, reply.usage.value_or(ReplyUsage()));
   watch_cache(round, reply);
-  return wire_format(core_.config.provider).digest(reply, core_.config.keep_reasoning_items);
+  return digest;
 }
 
 void KernelSession::note_usage(const SessionTurn& turn, const ModelRequest& request,

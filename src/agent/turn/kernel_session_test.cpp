@@ -131,8 +131,9 @@ struct KernelSessionTest : testing::Test {
       const Json message = answer ? answer(body) : says(sums_up ? "SUMMARY" : "done");
       if (message.find("error")) {
         const std::string text = write_json(message);
-        connection.send("HTTP/1.1 400 No\r\nContent-Length: " + std::to_string(text.size()) +
-                        "\r\n\r\n" + text);
+        const auto status = write_json(message.find("status") ? message["status"] : Json(400));
+        connection.send("HTTP/1.1 " + status + " No\r\nContent-Length: " +
+                        std::to_string(text.size()) + "\r\n\r\n" + text);
         continue;
       }
       Json reply = {{"choices", JsonArray{{{"message", message}, {"finish_reason", "stop"}}}}};
@@ -271,12 +272,17 @@ TEST_F(KernelSessionTest, ShowsWhatAServiceHasSealedToThatServiceOnly) {
   struct Service {
     std::string word;
     Guarded<std::string> seen;
+    std::atomic<bool> refuses = false;
     TestServer server{[this](TestServer::Connection& connection) {
       for (std::string request; !(request = connection.request()).empty();) {
         const Json body = parse_json(request.substr(request.find("\r\n\r\n") + 4));
         seen.lock()->clear();
         for (const Json& item : *body["input"].array()) {
           *seen.lock() += item["encrypted_content"].text().value_or("");
+        }
+        if (refuses && !seen.lock()->empty()) {
+          connection.send("HTTP/1.1 400 No\r\nContent-Length: 0\r\n\r\n");
+          continue;
         }
         const Json thought = {
             {"type", "reasoning"}, {"summary", JsonArray()}, {"encrypted_content", word}};
@@ -301,6 +307,12 @@ TEST_F(KernelSessionTest, ShowsWhatAServiceHasSealedToThatServiceOnly) {
     seen += *service->seen.lock() + " ";
   }
   EXPECT_EQ(seen, " A  AA B ");
+  // It may have changed its mind about its own.
+  second.refuses = true;
+  EXPECT_EQ(run(session, "Well?").status, TerminalStatus::completed);
+  second.refuses = false;
+  EXPECT_EQ(run(session, "Well?").status, TerminalStatus::completed);
+  EXPECT_EQ(*second.seen.lock(), "B");
 }
 
 TEST_F(KernelSessionTest, LetsTheModelLookUpAndCallDeferredTools) {
@@ -483,6 +495,24 @@ TEST_F(KernelSessionTest, SendsImagesInTheirOwnTurnOnly) {
   const JsonArray& before = *seen[2]["messages"].array();
   EXPECT_TRUE(
       std::ranges::equal(before, *seen[3]["messages"].array() | std::views::take(before.size())));
+}
+
+// Unless the service won't have it: then it would refuse all that comes later as well.
+TEST_F(KernelSessionTest, ShowsAnImageUntilTheModelHasAnsweredIt) {
+  const Json image{{"type", "input_image"}, {"image_url", "data:image/png;base64,AAAA"}};
+  const auto shows_it = [&] {
+    return write_json(requests.lock()->back()).find("base64,AAAA") != std::string::npos;
+  };
+  for (const int status : {401, 400}) {
+    auto session = open();
+    answer({{"error", {{"message", "no"}}}, {"status", status}});
+    session.run({.text = "look", .images = {image}}, session.queue()->cancel_epoch());
+    EXPECT_TRUE(shows_it());
+    run(session, "try again");
+    EXPECT_EQ(shows_it(), status == 401);
+    run(session, "go on");
+    EXPECT_FALSE(shows_it());
+  }
 }
 
 TEST_F(KernelSessionTest, StopsAtItsLimits) {
@@ -834,6 +864,24 @@ TEST_F(CompactionTest, IsTheAnswerToAModelThatTakesLess) {
   EXPECT_EQ(run(session, "five").status, TerminalStatus::context_full);
   EXPECT_EQ(events_seen().back(), "context_full");
   EXPECT_EQ(run(session, "six").status, TerminalStatus::completed);
+}
+
+TEST_F(CompactionTest, MakesRoomForWordsBehindAMessageThatIsTooLong) {
+  const Answer kSmall = [](const Json& request) {
+    return write_json(request["messages"]).size() > 24'000 ? kTooLong : says("done");
+  };
+  for (const bool is_automatic : {true, false}) {
+    config.compaction.enabled = is_automatic;
+    answers.lock()->assign(9, kSmall);
+    auto session = open();
+    run(session, "hello");
+    std::string rules;
+    for (int at = 0; at < 1000; ++at)
+      rules += "Line " + std::to_string(at) + " must stay as it is.\n";
+    EXPECT_EQ(run(session, rules).status, TerminalStatus::completed);
+    EXPECT_EQ(run(session, "go on").status, TerminalStatus::completed);
+    EXPECT_EQ(outline().back(), "user go on");
+  }
 }
 
 TEST_F(CompactionTest, LosesNothingWhenItFailsAndIsNotTriedAgainAtOnce) {

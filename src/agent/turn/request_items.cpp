@@ -1,22 +1,71 @@
 #include "agent/turn/request_items.h"
 
+#include <algorithm>
+#include <array>
+#include <set>
+
 #include "agent/history/context_size.h"
 #include "agent/history/fold_outputs.h"
 #include "agent/history/image_budget.h"
 #include "agent/history/seals.h"
+#include "base/text/ascii.h"
+#include "models/wire/wire_items.h"
 
 namespace brask {
 
-ModelContext visible_context(const SessionCore& session, const SessionTurn& turn) {
-  ModelContext context = session.tree.active_context(session.config.provider);
-  drop_foreign_seals(context, session.config);
-  std::size_t earlier = context.items.size();
-  while (earlier > 0 && context.origins[earlier - 1] &&
-         context.origins[earlier - 1]->turn_id == turn.id) {
-    --earlier;
+namespace {
+
+constexpr std::string_view kRefusedImages = "brask.refused_images";
+
+// How many items of earlier turns have only images that the model has seen, or never will.
+std::size_t count_seen(const SessionTree& tree, const ModelContext& context,
+                       const SessionTurn& turn) {
+  const auto& origins = context.origins;
+  std::size_t seen = context.items.size();
+  while (seen > 0 && origins[seen - 1] && origins[seen - 1]->turn_id == turn.id) --seen;
+  std::set<std::optional<std::string>> refused;
+  for (const SessionEntry* entry : tree.active_branch()) {
+    const auto* state = entry->kind.as<ExtensionState>();
+    if (state && state->extension_id == kRefusedImages) refused.insert(entry->turn_id);
   }
-  downgrade_historical_images(std::span(context.items).first(earlier), session.config.provider);
+  while (seen > 0 && !is_of_model(context.items[seen - 1]) &&
+         !(origins[seen - 1] && refused.contains(origins[seen - 1]->turn_id))) {
+    --seen;
+  }
+  return seen;
+}
+
+}  // namespace
+
+ModelContext visible_context(const SessionCore& session, const SessionTurn& turn) {
+  const CorvaleConfig& config = session.config;
+  ModelContext context = session.tree.active_context(config.provider, most_fact_tokens(config));
+  drop_foreign_seals(context, config, session.refused_seals);
+  const std::size_t seen = count_seen(session.tree, context, turn);
+  downgrade_historical_images(std::span(context.items).first(seen), config.provider);
   return context;
+}
+
+void note_refused_images(SessionCore& session, const SessionTurn& turn, const ModelError& error) {
+  constexpr std::array kRefusals = {400, 413, 415, 422};
+  const bool is_refused = std::ranges::find(kRefusals, error.status) != kRefusals.end() ||
+                          error.is_context_overflow() ||
+                          to_lower(error.message).find("image") != std::string::npos;
+  if (!is_refused) return;
+  WireItems items = visible_context(session, turn).items;
+  if (std::ranges::all_of(items, [](Json& item) { return images_in(item).empty(); })) return;
+  session.tree.append(ExtensionState{std::string(kRefusedImages), JsonObject()}, turn.id);
+}
+
+bool drop_refused_seals(SessionCore& session, const SessionTurn& turn, const ModelError& error) {
+  if (error.status != 400 || error.is_context_overflow()) return false;
+  const ModelContext context = visible_context(session, turn);
+  if (std::ranges::none_of(context.items, has_seal)) return false;
+  const auto last = std::ranges::find_if(context.origins.rbegin(), context.origins.rend(),
+                                         [](const SessionEntry* origin) { return origin; });
+  if (last == context.origins.rend() || (*last)->id == session.refused_seals) return false;
+  session.refused_seals = (*last)->id;
+  return true;
 }
 
 WireItems items_to_send(SessionCore& session, const SessionTurn& turn) {

@@ -8,8 +8,16 @@
 
 namespace brask {
 
-// The conversation as it is now. Images are seen in their own turn only.
+// The conversation as it is now. An image is there until the model has answered it and its turn is
+// over, or until the service has refused it.
 ModelContext visible_context(const SessionCore& session, const SessionTurn& turn);
+
+// After such a failure of a turn the service would refuse every request that has its images.
+void note_refused_images(SessionCore& session, const SessionTurn& turn, const ModelError& error);
+
+// Whether the service may take the conversation without what it has sealed itself, which is how it
+// is sent from now on.
+bool drop_refused_seals(SessionCore& session, const SessionTurn& turn, const ModelError& error);
 
 // The same as a service takes it: every call answered, no more images than it allows, and what
 // was folded once still folded.

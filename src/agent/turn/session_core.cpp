@@ -48,7 +48,7 @@ void SessionCore::append_item(const SessionTurn& turn, Json item, DisplayHint hi
                               const std::string& what, std::optional<FactReceipt> facts) {
   const bool is_sealed = has_seal(item);
   WireItem said{config.provider, std::move(item), std::move(hint), std::move(facts),
-                is_sealed ? service_host(config) : std::nullopt};
+                is_sealed ? std::optional(seal_of(config)) : std::nullopt};
   try {
     tree.append(std::move(said), turn.id);
   } catch (const SessionTreeError& error) {

@@ -36,6 +36,7 @@ struct SessionCore {
   ExtensionRuntime extensions;
   std::string instructions;  // the whole system prompt
   RejectedMembers rejected;
+  std::string refused_seals = {};  // the last entry when the service refused what it had sealed
   PromptCacheWatch prompt_cache;
   CallTrace trace{CallTrace::directory_of(directory)};
 

@@ -191,8 +191,12 @@ class ToolCall {
   TurnOfTool turn() const { return {scope_.session_id, scope_.turn_id, scope_.turn_number, name_}; }
 
   // The change stands: whoever can't take note of it is no failure of the call.
-  void note(const FileMutation& mutation, ChangedFiles& changed) {
+  void note(FileMutation mutation, ChangedFiles& changed) {
     const CancelShield shield;
+    // Others know no home on the machine where the session works.
+    if (mutation.path.starts_with("~/")) {
+      mutation.path = scope_.ports.workspace->real_paths({mutation.path}).front();
+    }
     const auto& [path, before, after] = mutation;
     const auto hash = [](const FileState& state) {
       return state.content ? std::optional(sha256_hex(*state.content)) : std::nullopt;

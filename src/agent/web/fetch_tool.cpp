@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 
 #include "agent/tools/tool_arguments.h"
 #include "agent/truncate_middle.h"
@@ -22,6 +23,16 @@ using std::chrono::milliseconds;
 constexpr std::size_t kLargestPage = 20 << 20;
 constexpr int kMostRetries = 2;
 constexpr milliseconds kLongestPause{2500};
+
+// Feeds and the like: they would be a heap of words as a page, without their links.
+bool is_other_xml(std::string_view text) {
+  const std::string begin = to_lower(text.substr(0, 512));
+  if (begin.find("<html") != begin.npos || begin.find("<!doctype html") != begin.npos) return false;
+  constexpr std::array<std::string_view, 6> kRoots = {"<?xml", "<feed", "<rss",
+                                                      "<rdf",  "<svg",  "<urlset"};
+  return std::ranges::any_of(kRoots,
+                             [&](std::string_view root) { return begin.starts_with(root); });
+}
 
 struct Page {
   HttpHead head;
@@ -117,8 +128,8 @@ ToolOutput show(const std::string& url, const Page& page, std::size_t budget) {
             .structured = std::move(details),
             .is_error = true};
   }
-  const bool is_html =
-      page.content_type.find("html") != std::string::npos || trim_start(text).starts_with('<');
+  const bool is_html = page.content_type.find("html") != std::string::npos ||
+                       (trim_start(text).starts_with('<') && !is_other_xml(trim_start(text)));
   if (!is_html) {
     details.set("needs_browser", false);
     return {.text = truncate_middle(text, budget), .structured = std::move(details)};

@@ -12,6 +12,7 @@
 
 #include "agent/truncate_middle.h"
 #include "agent/workspace/shell.h"
+#include "agent/workspace/written_path.h"
 #include "base/crypto/random.h"
 #include "base/process/child.h"
 #include "base/process/process_group.h"
@@ -177,7 +178,7 @@ ExecResult reported(const auto& run) {
 
 ExecResult run_exec_command(const std::filesystem::path& root, const ExecRequest& request) {
   return reported([&] {
-    const auto directory = root / request.workdir;
+    const auto directory = written_path(root, request.workdir);
     std::filesystem::create_directories(directory);
     const DetectedShell shell = detect_shell(request.shell);
     return run_to_end({.program = shell.program,

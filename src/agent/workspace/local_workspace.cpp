@@ -16,6 +16,7 @@
 #include "agent/workspace/glob_pattern.h"
 #include "agent/workspace/reading_command.h"
 #include "agent/workspace/staged_write.h"
+#include "agent/workspace/written_path.h"
 #include "base/async/cancel.h"
 #include "base/async/descriptor.h"
 #include "base/files/change_time.h"
@@ -71,7 +72,7 @@ path LocalWorkspacePort::resolve(const std::string& path) const {
     throw WorkspaceError(WorkspaceError::Kind::io, "file name contained an unexpected NUL byte",
                          EINVAL);
   }
-  return root_ / path;
+  return written_path(root_, path);
 }
 
 path LocalWorkspacePort::resolve_content(const std::string& path) const {
@@ -160,8 +161,7 @@ std::vector<WorkspaceDirEntry> LocalWorkspacePort::read_dir(const std::string& p
 std::vector<std::string> LocalWorkspacePort::real_paths(const std::vector<std::string>& paths) {
   std::vector<std::string> real;
   for (const std::string& path : paths) {
-    const char* home = path == "~" || path.starts_with("~/") ? std::getenv("HOME") : nullptr;
-    const std::filesystem::path whole = home ? home + path.substr(1) : resolve(path).native();
+    const std::filesystem::path whole = resolve(path);
     std::error_code error;
     const auto found = std::filesystem::weakly_canonical(whole, error);
     real.push_back(error ? whole.lexically_normal() : found);
@@ -249,7 +249,7 @@ ExecResult LocalWorkspacePort::exec_command(const ExecRequest& request) {
 
 bool LocalWorkspacePort::may_do_more_than_read(const std::string& line, const std::string& workdir,
                                                const FileTest& kept) {
-  return brask::may_do_more_than_read(line, root_, root_ / workdir, kept);
+  return brask::may_do_more_than_read(line, root_, written_path(root_, workdir), kept);
 }
 
 }  // namespace brask

@@ -81,6 +81,16 @@ TEST_F(LocalWorkspace, WritesInPlaceOfTheFileAndKeepsItsLinkAndMode) {
   EXPECT_EQ(port.read_file("x/y/z.txt"), "new");
 }
 
+TEST_F(LocalWorkspace, KnowsTheHomeOfTheUser) {
+  const TemporaryDirectory home;
+  ::setenv("HOME", home.path().c_str(), 1);
+  port.write_file("~/.rc", "mine");
+  EXPECT_TRUE(std::filesystem::exists(home / ".rc"));
+  EXPECT_EQ(port.read_file("~/.rc"), "mine");
+  EXPECT_THAT(names("~"), ElementsAre(".rc"));
+  EXPECT_THAT(names(""), ElementsAre());
+}
+
 TEST_F(LocalWorkspace, WritesOnlyWhatIsUnchanged) {
   port.write_file("a", "abcd");
   for (const char* expected : {"abc", "abcde", "abcx", ""}) {

@@ -1,9 +1,11 @@
 #include "agent/workspace/posix_search.h"
 
 #include <algorithm>
+#include <array>
 
 #include "agent/workspace/glob_pattern.h"
 #include "base/text/fill_in.h"
+#include "base/text/lines.h"
 #include "base/text/shell_quote.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -68,6 +70,16 @@ std::string_view inside(std::string_view root, std::string_view path) {
     throw glob_denied();
   }
   return path.substr(root.size() + 1);
+}
+
+// Whether the search had no other trouble than folders and files that the user there can't read.
+bool is_only_denied(std::string_view errors) {
+  constexpr std::array<std::string_view, 3> kSearchers = {"rg: ", "find: ", "grep: "};
+  return std::ranges::all_of(split_lines(errors), [&](std::string_view line) {
+    const auto is_by = [&](std::string_view program) { return line.starts_with(program); };
+    return is_blank(line) || (std::ranges::any_of(kSearchers, is_by) &&
+                              line.find("Permission denied") != line.npos);
+  });
 }
 
 }  // namespace
@@ -145,7 +157,7 @@ std::pair<std::string, std::string> confined_glob(const std::string& root, const
 std::string checked_output(std::string_view label, const std::string& target,
                            const Printed& printed) {
   const std::string_view errors = trim(printed.errors);
-  if (printed.exit_code == 0 && errors.empty()) return printed.text;
+  if (errors.empty() ? printed.exit_code == 0 : is_only_denied(errors)) return printed.text;
   throw WorkspaceError(
       WorkspaceError::Kind::remote,
       fill_in("SSH {} at {} failed (exit {}): {}", label, target, printed.exit_code,

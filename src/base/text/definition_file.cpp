@@ -81,24 +81,48 @@ std::vector<std::string> inline_items(std::string_view text) {
   return items;
 }
 
+std::size_t indentation(std::string_view line) {
+  return std::min(line.find_first_not_of(" \t"), line.size());
+}
+
+bool names_a_member(std::string_view line) {
+  const std::size_t colon = line.find(':');
+  return colon != line.npos && (colon + 1 == line.size() || line[colon + 1] == ' ');
+}
+
+// The lines that are indented more than the one with the name, as one: where a long value was
+// wrapped it goes on there. Members of the value itself are passed over.
+std::string take_rest(Lines& lines, std::size_t indented, bool has_begun) {
+  std::string rest;
+  const bool has_members = !has_begun && !lines.empty() && names_a_member(trim(lines.front()));
+  while (!lines.empty() && !is_blank(lines.front()) && indentation(lines.front()) > indented) {
+    if (!has_members) rest.append(" ").append(trim(lines.front()));
+    lines = lines.subspan(1);
+  }
+  return rest;
+}
+
 void read_members(Lines lines, DefinitionFile& file) {
   while (!lines.empty()) {
+    const std::size_t indented = indentation(lines.front());
     const std::string_view line = trim(lines.front());
     lines = lines.subspan(1);
     const std::size_t colon = line.find(':');
     if (line.starts_with('#') || colon == line.npos) continue;
     const std::string name(trim(line.substr(0, colon)));
-    const std::string_view value = trim(line.substr(colon + 1));
+    std::string value(trim(line.substr(colon + 1)));
+    const bool is_block = value == "|" || value == "|-" || value == ">" || value == ">-";
+    if (!value.empty() && !is_block) value += take_rest(lines, indented, true);
     if (value.empty()) {
       if (auto items = take_items(lines); !items.empty()) {
         file.lists[name] = std::move(items);
       } else {
-        file.scalars[name].clear();
+        file.scalars[name] = unquoted(take_rest(lines, indented, false));
       }
-    } else if (value == "|" || value == "|-" || value == ">" || value == ">-") {
+    } else if (is_block) {
       file.scalars[name] = take_block(lines, value.front() == '>');
     } else if (value.starts_with('[') && value.ends_with(']')) {
-      file.lists[name] = inline_items(value.substr(1, value.size() - 2));
+      file.lists[name] = inline_items(std::string_view(value).substr(1, value.size() - 2));
     } else {
       file.scalars[name] = unquoted(value);
     }

@@ -14,7 +14,8 @@ TEST(DefinitionFile, ReadsWhatPeopleWriteAboveTheirTexts) {
       "\xEF\xBB\xBF--- \r\n"
       "# about it\n"
       "name: 'it''s'\r\n"
-      "description: Use when: tests fail\n"
+      "description: Use when: tests\n"
+      "  fail: at once\n"
       "tools:\n"
       "\n"
       "  - Read\n"
@@ -32,23 +33,26 @@ TEST(DefinitionFile, ReadsWhatPeopleWriteAboveTheirTexts) {
       "\n"
       "  two\n"
       "meta:\n"
-      "  owner: me\n"
+      "  name: of somebody\n"
+      "wrapped:\n"
+      "  one\n"
+      "  two\n"
       "no member\n"
       "on: Yes\n"
       " ---\n"
       "\n"
       "Text\r\nof it\n\n");
   EXPECT_EQ(file.text({"name"}), "it's");
-  EXPECT_EQ(file.text({"description"}), "Use when: tests fail");
+  EXPECT_EQ(file.text({"description"}), "Use when: tests fail: at once");
   EXPECT_EQ(*file.list("tools"), (List{"Read", "Write"}));
   EXPECT_EQ(file.text({"next"}), "C:\\new \"x\"\n.");
   EXPECT_EQ(*file.list("paths"), (List{"a", "b"}));
   EXPECT_TRUE(file.list("none")->empty());
   EXPECT_EQ(file.text({"literal"}), "one\n\ntwo");
   EXPECT_EQ(file.text({"folded"}), "one two");
-  EXPECT_EQ(file.text({"owner"}), "me");
+  EXPECT_EQ(file.text({"wrapped"}), "one two");
   // The first that is there decides, also when it is empty.
-  EXPECT_EQ(file.text({"meta", "owner"}), std::nullopt);
+  EXPECT_EQ(file.text({"meta", "name"}), std::nullopt);
   EXPECT_EQ(file.flag({"missing", "on"}), true);
   EXPECT_EQ(file.flag({"name"}), std::nullopt);
   EXPECT_EQ(file.body, "Text\nof it");

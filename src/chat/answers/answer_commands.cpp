@@ -133,8 +133,9 @@ constexpr std::string_view kEditorInstructions =
     "- Do not add wrapper text or explanations unless the prompt explicitly asks for them.\n"
     "- Do not call tools.\n";
 
-void write_for_editor(const std::string& id, const CorvaleConfig& config, const std::string& prompt,
+void write_for_editor(const std::string& id, CorvaleConfig config, const std::string& prompt,
                       const EventBus& events) {
+  config.unbounded_connection_retries = false;  // somebody sits there and waits
   const WireFormat& format = wire_format(config.provider);
   const WireItems items = {format.user_message({{{"type", "input_text"}, {"text", prompt}}})};
   std::string written;
@@ -153,8 +154,11 @@ void write_for_editor(const std::string& id, const CorvaleConfig& config, const 
                                          .tools = {},
                                          .session_id = "editor-ai-" + id,
                                          .on_event = listen,
-                                         // Another attempt says it all again.
-                                         .on_retry = [&](const auto&) { written.clear(); }});
+                                         // Another attempt would say it all again, and the
+                                         // document has it already.
+                                         .on_retry = [&](const ModelRetry& retry) {
+                                           if (!written.empty()) throw Failure(retry.error);
+                                         }});
     if (config.count_reply) config.count_reply(config, reply, "editor-ai-" + id);
     if (written.empty()) write(format.digest(reply, false).text);
     events.emit("editor-ai://completed",

@@ -34,6 +34,9 @@ struct ConversationPrompt {
   std::optional<DaemonPermissionMode> permission = {};
   // The mode and the model are wanted for this turn alone as well: the session keeps its own.
   bool is_passing = false;
+  // It has waited, or comes from a program: where it names no model, the one that is stored with
+  // the session answers, and not one that a turn has asked for since.
+  bool takes_stored_model = false;
   // Is set once when the turn is over, however it ended: also when it is dropped before it begins,
   // or with its session.
   std::shared_ptr<WatchedTurn> result = {};

@@ -284,7 +284,7 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
   models_
       ->for_turn(request.session_id, metadata,
                  {request.model, request.reasoning_preset, request.service_tier,
-                  request.is_passing && metadata},
+                  request.is_passing && metadata, request.takes_stored_model},
                  events)
       .apply_to(config);
   const auto settings = config_.config();

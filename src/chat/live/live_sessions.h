@@ -62,6 +62,7 @@ struct OpenSessionRequest {
   AssistantWish assistant = {};
   // The mode and the model are wanted for one turn only, if the session has some of its own.
   bool is_passing = false;
+  bool takes_stored_model = false;  // rather than one that an earlier turn has asked for
   // An older chat that a new session goes on with: where its turns are stored.
   std::optional<std::string> legacy_directory = {};
 

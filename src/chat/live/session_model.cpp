@@ -128,7 +128,10 @@ EngineModel SessionModels::for_turn(const std::string& session_id,
   if (!tier && before) tier = before->service_tier;
   if (!tier) tier = stored.service_tier;
   std::string reference(trim(wish.model.value_or("")));
-  if (reference.empty() && before && !is_slot(stored.model)) reference = before->reference;
+  const bool may_stay = !wish.takes_stored || stored.model.empty();
+  if (reference.empty() && before && may_stay && !is_slot(stored.model)) {
+    reference = before->reference;
+  }
   if (reference.empty()) reference = stored.model;
   auto chosen = leaves_choice(reference) ? catalog_.usual_model() : bound_pool(session, reference);
   if (!chosen && reference.empty()) return {std::nullopt, wish.reasoning_preset, tier};

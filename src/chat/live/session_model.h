@@ -51,6 +51,7 @@ struct TurnModelWish {
   std::optional<std::string> reasoning_preset = {};
   std::optional<std::string> service_tier = {};
   bool is_passing = false;
+  bool takes_stored = false;  // where the session has one, even if other turns asked for another
 };
 
 struct ModelSelected {

@@ -59,6 +59,9 @@ TEST_F(SessionModelsTest, WhatATurnAsksForHoldsOn) {
   EXPECT_EQ(turn(), "wire-a low");
   EXPECT_EQ(turn("b", "max"), "wire-b max");
   EXPECT_EQ(turn(), "wire-b max") << "nothing else was stored since";
+  const auto queued = models.for_turn(id, store.find_metadata(id), {.takes_stored = true}, events);
+  EXPECT_EQ(queued.model->catalog_model_id, "a") << "as the chat shows it";
+  EXPECT_EQ(turn("b", "max"), "wire-b max");
   EXPECT_EQ(SessionModels(store, catalog)
                 .for_turn(id, store.find_metadata(id), {}, events)
                 .reasoning_preset,

@@ -89,15 +89,16 @@ std::vector<KernelSessionSummary> StoredHistories::list() {
   std::error_code none;
   for (const auto& directory : fs::directory_iterator(root_, none)) {
     const std::string id = directory.path().filename();
-    const auto stamp = json_file_stamp(directory.path() / "session.jsonl");
-    if (!stamp || is_internal_session_id(id) || is_collab_session_id(id)) continue;
-    std::optional<Known> known;
-    {
-      const auto before = known_.lock();
-      const auto found = before->find(id);
-      if (found != before->end() && found->second.stamp == *stamp) known = found->second;
-    }
+    if (is_internal_session_id(id) || is_collab_session_id(id)) continue;
     try {
+      const auto stamp = json_file_stamp(directory.path() / "session.jsonl");
+      if (!stamp) continue;
+      std::optional<Known> known;
+      {
+        const auto before = known_.lock();
+        const auto found = before->find(id);
+        if (found != before->end() && found->second.stamp == *stamp) known = found->second;
+      }
       if (!known) known = Known{*stamp, summary_of(id, open(id))};
       all.push_back(known->summary);
       now.emplace(id, *std::move(known));

@@ -43,7 +43,12 @@ SubagentHost subagent_host(const ConfigStore& settings, const DaemonModelCatalog
   return {
       .use_model =
           [&models](const std::string& name, CorvaleConfig& config) {
-            if (const auto model = models.resolve_model(name)) model->apply_to(config);
+            // Where the user has no such model the helper keeps that of its chat: he may have
+            // chosen it so that nobody else sees the project.
+            const bool is_slot =
+                equal_ignoring_case(name, "fast") || equal_ignoring_case(name, "economy");
+            const auto model = is_slot ? models.chosen_as(name) : models.resolve_model(name);
+            if (model) model->apply_to(config);
           },
       .chosen_model =
           [&settings](const std::string& agent) {

@@ -73,7 +73,11 @@ std::optional<Json> image_from_file(const std::filesystem::path& path,
 }
 
 std::optional<Json> image_beside_message(const Json& entry) {
-  if (entry["type"].text() && entry.find("image_url")) return entry;
+  if (entry["type"].text() && entry.find("image_url")) {
+    if (entry["type"] == "input_image" && entry["image_url"].text()) return entry;
+    const std::string url(image_address(entry));
+    return url.empty() ? std::nullopt : std::optional(image_by_reference(url));
+  }
   const Json& metadata = entry["metadata"];
   const auto find = [&](MemberNames names) {
     const auto own = first_text(entry, names);

@@ -19,7 +19,7 @@ TEST(UserInput, IsReadFromEveryForm) {
            {R"({"userInput":"","images":["data:x",{"dataUrl":" data:y "}]})", "",
             R"([{"image_url":"data:y","type":"input_image"}])"},
            {R"({"text":"t","images":[{"type":"image_url","image_url":{"url":"u"}}]})", "t",
-            R"([{"image_url":{"url":"u"},"type":"image_url"}])"},
+            R"([{"image_url":"u","type":"input_image"}])"},
            {R"({"text":[{"type":"image","source":{"media_type":"image/png","data":"AA=="}}]})", "",
             R"([{"detail":"auto","image_url":"data:image/png;base64,AA==","type":"input_image"}])"},
            {R"({"text":"t","imageContexts":{},"images":[{"dataUrl":"data:y"}]})", "t", "[]"}}) {

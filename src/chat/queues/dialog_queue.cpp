@@ -125,6 +125,7 @@ Json DialogQueue::submit(const std::string& session_id, QueuedDialog message) {
 // It waits no more then. Throws Failure when it can't be run; then the queue is as it was.
 DialogQueueItem DialogQueue::run(const std::string& session_id, Conversation& conversation,
                                  QueuedDialog message) {
+  message.prompt.takes_stored_model = true;
   conversation.start(std::move(message.prompt));
   message.item.status = DialogQueueStatus::started;
   message.item.reason.reset();

@@ -6,6 +6,7 @@
 
 #include "base/json/texts_in.h"
 #include "base/log/log.h"
+#include "base/text/trim.h"
 #include "base/time/rfc3339.h"
 #include "chat/live/delivery_target.h"
 #include "sessions/place/work_place.h"
@@ -15,8 +16,11 @@ namespace brask {
 namespace {
 
 UserInput input_of(const BraskTurnQueuePrompt& prompt) {
-  return {prompt.content, extract_image_parts({{"imageContexts", prompt.image_contexts}}),
-          prompt.id, prompt.image_contexts};
+  UserInput input{prompt.content, extract_image_parts({{"imageContexts", prompt.image_contexts}}),
+                  prompt.id, prompt.image_contexts};
+  // Its pictures may be gone by now.
+  if (is_blank(input.text) && input.images.empty()) throw Failure("userInput cannot be empty");
+  return input;
 }
 
 }  // namespace
@@ -29,6 +33,7 @@ void TurnQueue::start(Conversation& conversation, const BraskTurnQueuePrompt& pr
       .shown_text = prompt.display_text(),
       .scope = prompt.scope(),
       .metadata = prompt.origin ? std::optional(Json({{"origin", *prompt.origin}})) : std::nullopt};
+  turn.takes_stored_model = true;
   if (prompt.terms) prompt.terms->apply_to(turn);
   if (!prompt.errand) return conversation.start(std::move(turn));
 

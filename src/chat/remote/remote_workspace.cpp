@@ -74,6 +74,9 @@ std::string RemoteWorkspacePort::resolve(std::string_view path) const {
   }
   std::string text = posix_text(path);
   if (text.starts_with('/')) return text;
+  if (text == "~" || text.starts_with("~/")) {
+    return reported([&] { return connections_.connected(connection_).in_home(text); });
+  }
   while (text.starts_with("./")) text.erase(0, 2);
   if (text.empty() || text == ".") return root_;
   return (root_ == "/" ? "" : root_) + "/" + text;
@@ -153,9 +156,7 @@ std::vector<WorkspaceDirEntry> RemoteWorkspacePort::read_dir(const std::string& 
 std::vector<std::string> RemoteWorkspacePort::real_paths(const std::vector<std::string>& paths) {
   std::string script = "set --";
   for (const std::string& path : paths) {
-    const bool is_in_home = path == "~" || path.starts_with("~/");
-    script +=
-        is_in_home ? " \"$HOME\"" + shell_quote(path.substr(1)) : " " + shell_quote(resolve(path));
+    script += " " + shell_quote(resolve(path));
   }
   script += R"sh(
 for rest; do

@@ -4,6 +4,7 @@
 
 #include <csignal>
 
+#include "agent/workspace/posix_search.h"
 #include "base/async/task.h"
 #include "base/failure_of.h"
 #include "base/files/read_file.h"
@@ -113,6 +114,14 @@ TEST_F(RemoteWorkspaceTest, SearchesThere) {
   EXPECT_EQ(found[0].line_text, "let x = a::b;");
   EXPECT_THAT(failure_of([&] { workspace->grep("(", std::nullopt, 10); }),
               HasSubstr("remote workspace error: SSH grep at "));
+  // What can't be read there has no matches, as on this machine.
+  const auto checked = [](const char* errors) {
+    return posix_search::checked_output("glob", "there", {"./a\n", errors, 1});
+  };
+  EXPECT_EQ(checked("find: './pgdata': Permission denied\n"), "./a\n");
+  EXPECT_THROW(checked("find: './pgdata': Permission denied\nsh: no such command\n"),
+               WorkspaceError);
+  EXPECT_THROW(checked(""), WorkspaceError);
 }
 
 TEST_F(RemoteWorkspaceTest, RunsCommandsThereAndLeavesNothingOfThem) {

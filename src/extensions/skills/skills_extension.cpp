@@ -51,7 +51,8 @@ class LoadSkillTool final : public KernelTool {
     }
     const std::filesystem::path path = std::filesystem::path(skill->path) / "SKILL.md";
     try {
-      return {.text = read_regular_text(path, kLargestSkillDocument),
+      return {.text = fill_in("The skill's directory, which its paths are relative to: {}\n\n{}",
+                              skill->path, read_regular_text(path, kLargestSkillDocument)),
               .structured = Json{{"name", name}, {"path", path.string()}}};
     } catch (const Failure& failure) {
       throw ToolError(ToolError::Kind::failed,
@@ -76,9 +77,8 @@ class SkillsExtension final : public KernelExtension {
     if (project_) project_ = main_directory(*project_);
   }
 
-  // Telling once is enough, as long as the mode is the same: it stays in the history.
+  // Telling once is enough, as long as the conversation holds it and the skills are the same.
   void before_turn(BeforeTurnCtx& turn) override {
-    if (std::exchange(mode_, turn.mode_id) == turn.mode_id) return;
     Skills skills;
     auto states = SkillSwitches(settings_, project_)
                       .states(mode_word(turn.mode_id), find_skills(places_, project_).skills);
@@ -95,14 +95,19 @@ class SkillsExtension final : public KernelExtension {
       if (std::ranges::none_of(managed, is_same)) skills.push_back(std::move(skill));
     }
     turn.tools.emplace();
-    if (skills.empty()) return;
+    if (skills.empty()) {
+      told_.reset();
+      return;
+    }
     std::string listing =
         "Available skills (call `LoadSkill` via `CallDeferredTool` before following a matching "
         "skill):\n";
     for (const SkillInfo& skill : skills) {
       listing += fill_in("- {}: {}\n", skill.name, skill.description);
     }
-    turn.extra_context.push_back(std::move(listing));
+    const bool is_held = turn.holds ? turn.holds(listing) : told_.has_value();
+    if (!is_held || told_.value_or(listing) != listing) turn.extra_context.push_back(listing);
+    told_ = std::move(listing);
     turn.tools->push_back(std::make_shared<LoadSkillTool>(std::move(skills)));
   }
 
@@ -110,7 +115,7 @@ class SkillsExtension final : public KernelExtension {
   ConfigStore& settings_;
   const UserPlaces& places_;
   std::optional<std::filesystem::path> project_;
-  std::optional<std::string> mode_;
+  std::optional<std::string> told_;
 };
 
 }  // namespace

@@ -12,7 +12,7 @@
 namespace brask {
 
 // For one session. The agent has the skills that the user hasn't switched off for its mode, as they
-// are when it begins to work in that. Both have to outlive it.
+// are when a turn begins. Both have to outlive it.
 std::shared_ptr<KernelExtension> skills_extension(ConfigStore& settings, const UserPlaces& places);
 
 }  // namespace brask

@@ -71,6 +71,33 @@ TEST_F(SkillsTest, AreFoundInTheDirectoriesOfAllTools) {
   EXPECT_EQ(diagnostics[0].message, "Missing required field 'name' in SKILL.md");
 }
 
+TEST_F(SkillsTest, AreToldAgainWhenTheyAreOthersOrTheConversationHasLostThem) {
+  put(project_ / ".claude/skills/a", "a");
+  const std::string id = "s";
+  const fs::path directory = files_.path();
+  CorvaleConfig config;
+  config.workdir = project_;
+  const KernelPorts ports;
+  ExtensionMountCtx session{id, directory, config, ports};
+  const auto extension = skills_extension(settings_, places_);
+  extension->on_mount(session);
+  std::string conversation;
+  const auto told = [&] {
+    BeforeTurnCtx turn{id, id, id, id};
+    turn.holds = [&](std::string_view text) { return conversation.find(text) != std::string::npos; };
+    extension->before_turn(turn);
+    for (const std::string& text : turn.extra_context) conversation += text;
+    return turn.extra_context.size();
+  };
+  EXPECT_EQ(told(), 1u);
+  EXPECT_EQ(told(), 0u);
+  put(project_ / ".claude/skills/b", "b");
+  EXPECT_EQ(told(), 1u);
+  EXPECT_EQ(told(), 0u);
+  conversation = "A summary";
+  EXPECT_EQ(told(), 1u);
+}
+
 TEST_F(SkillsTest, ReachAnAgentUnlessTheyAreSwitchedOff) {
   put(project_ / ".claude/skills/a", "a");
   put(home_ / ".claude/skills/a", "A");

@@ -36,12 +36,14 @@ class MemoryUpkeep {
     std::optional<std::uint64_t> pending_through_turn;
     std::uint64_t last_digested_at = 0;
     std::optional<std::uint64_t> last_failed_at;
+    std::uint64_t failures = 0;  // since the last success
     JsonObject others;
     static void fields(auto& f, auto& it) {
       f("lastDigestedTurnIndex", it.last_digested_turn, null_when_absent);
       f("pendingThroughTurnIndex", it.pending_through_turn);
       f("lastDigestedAtMs", it.last_digested_at);
       f("lastFailedAtMs", it.last_failed_at, null_when_absent);
+      f("failures", it.failures, omit_if(it.failures == 0));
       f.others(it.others);
     }
   };

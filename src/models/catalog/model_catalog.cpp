@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/log/log.h"
+#include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "models/reasoning/request_options.h"
 #include "settings/config/model_routes.h"
@@ -102,6 +103,21 @@ std::optional<ResolvedModelConfig> DaemonModelCatalog::usual_model() const {
   return resolve_model("primary");
 }
 
+std::optional<ResolvedModelConfig> DaemonModelCatalog::chosen_as(std::string_view slot) const {
+  const auto configured = this->configured();
+  const auto chosen = configured->default_models.find(to_lower(slot));
+  if (chosen == configured->default_models.end()) return std::nullopt;
+  const ParsedModel* model = configured->find(chosen->second);
+  return model ? std::optional(whole(*model, *configured)) : std::nullopt;
+}
+
+std::optional<ResolvedModelConfig> DaemonModelCatalog::small_model() const {
+  for (const char* slot : {"fast", "economy"}) {
+    if (auto model = chosen_as(slot)) return model;
+  }
+  return resolve_model("primary");
+}
+
 std::optional<ResolvedModelConfig> DaemonModelCatalog::side_question_model() const {
   try {
     const AgentModelSelection chosen = settings_.config()->ai.side_question_selection();
@@ -116,10 +132,10 @@ std::optional<ResolvedModelConfig> DaemonModelCatalog::side_question_model() con
 std::optional<ResolvedModelConfig> DaemonModelCatalog::commit_model() const {
   const auto settings = settings_.config();
   const auto* chosen = settings->ai.task_models.git_commit.as<FixedModel>();
-  for (const std::string& id : {chosen ? chosen->model_id : "", std::string("fast")}) {
-    if (auto model = resolve_model(id)) return model;
+  if (chosen && !equal_ignoring_case(chosen->model_id, "fast")) {
+    if (auto model = resolve_model(chosen->model_id)) return model;
   }
-  return resolve_model("primary");
+  return small_model();
 }
 
 std::vector<ResolvedModelConfig> DaemonModelCatalog::fallbacks_of(

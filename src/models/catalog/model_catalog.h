@@ -62,6 +62,11 @@ class DaemonModelCatalog {
   std::optional<ResolvedModelConfig> resolve_selection(const ModelSelection& selection) const;
   // What a chat works with for which the user has chosen nothing else. Nothing without any models.
   std::optional<ResolvedModelConfig> usual_model() const;
+  // What he has chosen as "primary", "fast" or "economy", where he has: resolve_model() takes the
+  // primary one for those that he hasn't.
+  std::optional<ResolvedModelConfig> chosen_as(std::string_view slot) const;
+  // For small work beside the chats: the fast model, else the economical one, else the primary one.
+  std::optional<ResolvedModelConfig> small_model() const;
   // What he has chosen for questions beside a chat; nothing when they are for the chat's own model.
   std::optional<ResolvedModelConfig> side_question_model() const;
   // Who writes commit messages.

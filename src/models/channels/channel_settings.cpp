@@ -333,9 +333,15 @@ JsonArray with_channel_in_models(const JsonArray& before, const ModelChannel& ch
     });
     if (known == after.end()) {
       after.push_back(std::move(entry));
-    } else {
-      *known = std::move(entry);
+      continue;
     }
+    // The rest is the user's: the model's name, its context window, whether it is switched on.
+    for (const char* name : {"provider", "model_name", "base_url", "api_key"}) {
+      known->set(name, entry.take(name));
+    }
+    Json& metadata = known->member("metadata");
+    if (!metadata.object()) metadata = JsonObject();
+    metadata.set("brask_provider_id", channel.id);
   }
   return after;
 }

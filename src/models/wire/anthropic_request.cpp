@@ -16,7 +16,7 @@ bool has_text(const Json& value) { return !value.text().value_or("").empty(); }
 // Blocks that say nothing are refused, and so are thoughts without their proof.
 bool is_sendable(const Json& block) {
   const Json& type = block["type"];
-  if (type == "text") return has_text(block["text"]);
+  if (type == "text") return !is_blank(block["text"].text().value_or(""));
   if (type == "thinking") return has_text(block["signature"]);
   if (type == "redacted_thinking") return has_text(block["data"]);
   return true;
@@ -31,7 +31,7 @@ bool leave_out_unsendable(Json& message) {
     std::erase_if(*blocks, [](const Json& block) { return !is_sendable(block); });
     return !blocks->empty();
   }
-  return has_text(*content);
+  return !is_blank(std::as_const(*content).text().value_or(""));
 }
 
 void give_own_ids(Json& message, OwnCallIds& ids) {
@@ -66,7 +66,7 @@ JsonArray messages_of(const ModelRequest& request) {
     return takes_notes && stands_well ? "system" : "user";
   };
   JsonArray messages;
-  OwnCallIds ids;
+  OwnCallIds ids(OwnCallIds::Form::plain);
   for (std::size_t i = 0; i < sendable.size(); ++i) {
     const Json role = role_of(i);
     Json& message = sendable[i];

@@ -69,6 +69,31 @@ TEST(Anthropic, SendsAConversationWithCallsAndThoughts) {
         {"type":"tool_result","tool_use_id":"a_2","content":"again"}]}]})"));
 }
 
+// As other services have said it, which take more.
+TEST(Anthropic, SendsNothingThatTheServiceRefuses) {
+  const WireItems input = items(R"([
+    {"role":"user","content":[{"type":"text","text":"Hi"}]},
+    {"role":"assistant","content":[{"type":"text","text":"\n\n"}]},
+    {"role":"assistant","content":[{"type":"text","text":" "},
+      {"type":"tool_use","id":"functions.Read:0","name":"Read","input":{}},
+      {"type":"tool_use","id":"functions.Read:0","name":"Read","input":{}}]},
+    {"role":"user","content":[
+      {"type":"tool_result","tool_use_id":"functions.Read:0","content":"one"},
+      {"type":"tool_result","tool_use_id":"functions.Read:0","content":"two"}]}])");
+  const Json body = kAnthropic.body({.config = {}, .input = input, .tools = {}});
+  const JsonArray& messages = *body["messages"].array();
+  ASSERT_EQ(messages.size(), 3u);
+  const JsonArray& calls = *messages[1]["content"].array();
+  const JsonArray& results = *messages[2]["content"].array();
+  ASSERT_EQ(calls.size(), 2u);
+  for (std::size_t i = 0; i < 2; ++i) {
+    const auto id = calls[i]["id"].text().value();
+    EXPECT_EQ(id.find_first_of(".:"), id.npos) << id;
+    EXPECT_EQ(results[i]["tool_use_id"], calls[i]["id"]);
+  }
+  EXPECT_NE(calls[0]["id"], calls[1]["id"]);
+}
+
 TEST(WireServices, SendNoBlankSystemPrompt) {
   for (const auto kind :
        {ProviderKind::anthropic, ProviderKind::openai_chat, ProviderKind::gemini}) {

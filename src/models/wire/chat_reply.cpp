@@ -4,6 +4,7 @@
 
 #include "base/json/elements.h"
 #include "base/json/first_member.h"
+#include "base/text/trim.h"
 #include "models/wire/attempt_error.h"
 
 namespace brask {
@@ -27,12 +28,16 @@ std::string text_of(const Json& content) {
 }
 
 // What follows from why the model stopped.
-ModelReply reply_of(Json message, std::optional<std::string> stop_reason, bool refused) {
+ModelReply reply_of(Json message, std::optional<std::string> stop_reason,
+                    const std::string& refusal) {
   ModelReply reply;
   reply.output = std::move(message);
   reply.truncated = stop_reason == "length";
   if (reply.truncated) reply.incomplete_details = Json{{"reason", "length"}};
-  if (refused || stop_reason == "content_filter") reply.refusal = Json{{"type", "refusal"}};
+  if (!refusal.empty() || stop_reason == "content_filter") {
+    reply.refusal = Json{{"type", "refusal"}};
+    if (!refusal.empty()) reply.refusal->set("explanation", refusal);
+  }
   reply.stop_reason = std::move(stop_reason);
   return reply;
 }
@@ -44,6 +49,16 @@ const Json* first_choice(const Json& event) {
   const auto found = std::ranges::find_if(
       *choices, [](const Json& choice) { return choice["index"].natural().value_or(0) == 0; });
   return found == choices->end() ? nullptr : &*found;
+}
+
+// Whether the arguments of a call are all there.
+bool is_whole(const std::string& arguments) {
+  if (is_blank(arguments)) return true;  // it needs none
+  try {
+    return parse_json(arguments).object();
+  } catch (const JsonError&) {
+    return false;
+  }
 }
 
 std::optional<std::uint64_t> largest(std::initializer_list<const Json*> counts) {
@@ -135,9 +150,10 @@ void StreamedChatReply::take(const Json& event) {
 }
 
 void StreamedChatReply::take_delta(const Json& delta) {
-  if (!delta["refusal"].text().value_or("").empty()) {
+  if (const auto refusal = delta["refusal"].text().value_or(""); !refusal.empty()) {
     watchdog_.progress();
-    refused_ = true;
+    size_.add(refusal.size());
+    refusal_ += refusal;
   }
   take_reasoning(delta);
   if (std::string text = text_of(delta["content"]); !text.empty()) {
@@ -169,12 +185,28 @@ void StreamedChatReply::take_reasoning(const Json& delta) {
   on_event_({.kind = Kind::reasoning, .text = std::string(piece)});
 }
 
+// A piece with an id of its own belongs to no call that is whole already.
+StreamedChatReply::ToolCall& StreamedChatReply::call_for(const Json& piece, std::uint64_t place) {
+  const std::uint64_t index = piece["index"].natural().value_or(place);
+  const auto next = calls_.lower_bound({index + 1, 0});
+  const auto last = next == calls_.begin() ? calls_.end() : std::prev(next);
+  std::size_t count = 0;
+  if (last != calls_.end() && last->first.first == index) {
+    const ToolCall& call = last->second;
+    const auto id = piece["id"].text().value_or("");
+    const bool is_another = !id.empty() && !call.id.empty() && id != call.id &&
+                            !piece["function"]["name"].text().value_or("").empty();
+    if (!is_another || !is_whole(call.arguments)) return last->second;
+    count = last->first.second + 1;
+  }
+  watchdog_.tool_input_started();
+  return calls_[{index, count}];
+}
+
 void StreamedChatReply::take_tool_call(const Json& piece, std::uint64_t place) {
   if (!piece.object()) return;
   size_.add(piece);
-  const auto [found, fresh] = calls_.try_emplace(piece["index"].natural().value_or(place));
-  ToolCall& call = found->second;
-  if (fresh) watchdog_.tool_input_started();
+  ToolCall& call = call_for(piece, place);
 
   const Json& function = piece["function"];
   const Json& arguments = function["arguments"];
@@ -220,13 +252,13 @@ Json StreamedChatReply::message() {
 
 ModelReply StreamedChatReply::finish(bool closed) {
   // Some services never say why they stop. A call may then be half a call.
-  const bool whole = calls_.empty() && (!text_.empty() || !reasoning_.empty() || refused_);
+  const bool whole = calls_.empty() && (!text_.empty() || !reasoning_.empty() || !refusal_.empty());
   if (!stop_reason_ && !(closed && whole)) {
     throw AttemptError::broken("the stream ended before its final chunk");
   }
   if (!reasoning_.empty()) on_event_({.kind = Kind::reasoning_finished});
   on_event_({.kind = Kind::item_finished});
-  ModelReply reply = reply_of(message(), std::move(stop_reason_), refused_);
+  ModelReply reply = reply_of(message(), std::move(stop_reason_), refusal_);
   reply.usage = parse_chat_usage(usage_);
   reply.model = std::move(model_);
   return reply;
@@ -250,7 +282,7 @@ ModelReply read_chat_reply(const Json& reply) {
 
   ModelReply read =
       reply_of(std::move(output), std::optional<std::string>(choice["finish_reason"].text()),
-               !message["refusal"].text().value_or("").empty());
+               std::string(message["refusal"].text().value_or("")));
   read.usage = parse_chat_usage(reply["usage"]);
   read.model = reply["model"].text();
   return read;

@@ -50,6 +50,7 @@ class StreamedChatReply final : public StreamedReply {
   void take_delta(const Json& delta);
   void take_reasoning(const Json& delta);
   void take_tool_call(const Json& piece, std::uint64_t place);
+  ToolCall& call_for(const Json& piece, std::uint64_t place);
   Json message();
 
   StreamWatchdog& watchdog_;
@@ -58,8 +59,9 @@ class StreamedChatReply final : public StreamedReply {
   std::string text_;
   std::string reasoning_;
   StreamedList reasoning_details_;
-  std::map<std::uint64_t, ToolCall> calls_;
-  bool refused_ = false;
+  // By the index that the service gives; some give the same to several, one after the other.
+  std::map<std::pair<std::uint64_t, std::size_t>, ToolCall> calls_;
+  std::string refusal_;  // in the model's words
   std::optional<std::string> model_;
   std::optional<std::string> stop_reason_;
   Json usage_;

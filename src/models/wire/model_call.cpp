@@ -59,6 +59,7 @@ ModelReply call_model(const ModelRequest& request) {
   Count requests{"request", config.request_max_retries};
   Count streams{"stream", config.stream_max_retries};
   WaitBudget budget{config.retry_budget_s};
+  if (!config.stand_ins.empty()) budget.longest_s = 5;
   ModelExchange exchange(request);
   for (;;) {
     std::optional<AttemptError> error;

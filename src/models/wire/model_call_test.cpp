@@ -185,6 +185,12 @@ TEST(ModelCall, SharesThePauseThatAServiceAsksFor) {
   EXPECT_EQ(error_of(hasty).status, 429);
   EXPECT_EQ(model.requests().size(), 1u);
 
+  // Whoever has another model to ask doesn't wait for this one.
+  auto pooled = config;
+  pooled.stand_ins = {[](CorvaleConfig&) {}};
+  EXPECT_EQ(error_of(pooled).status, 429);
+  EXPECT_EQ(model.requests().size(), 1u);
+
   auto stranger = config;
   stranger.api_key = "another";
   EXPECT_EQ(Listener().call(stranger).throttle_waits, 0u);

@@ -301,7 +301,12 @@ ModelReply ModelExchange::read_whole(const Answer& answer) const {
 
 ModelReply ModelExchange::read_stream(Answer& answer) const {
   StreamWatchdog watchdog(config_, on_event_);
-  const auto reply = service_.open_stream(watchdog, on_event_);
+  std::string shown;
+  const EventSink listen = [&](const StreamEvent& event) {
+    if (event.kind == StreamEvent::Kind::text) shown += event.text;
+    on_event_(event);
+  };
+  const auto reply = service_.open_stream(watchdog, listen);
   EventStream events(answer.reply);
   Deadline last_words = kNever;
   const auto take = [&](const ServerEvent& event) {
@@ -329,6 +334,12 @@ ModelReply ModelExchange::read_stream(Answer& answer) const {
     }
   }
   ModelReply whole = reply->finish(closed);
+  // Some services send words with the end only.
+  const std::string text = service_.digest(whole, true).text;
+  if (text.size() > shown.size() && text.starts_with(shown)) {
+    on_event_({.kind = StreamEvent::Kind::text, .text = text.substr(shown.size())});
+    on_event_({.kind = StreamEvent::Kind::item_finished});
+  }
   answer.reply.finish();
   return whole;
 }

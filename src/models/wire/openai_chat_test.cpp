@@ -218,6 +218,24 @@ TEST(ChatStream, PutsToolCallsTogetherFromTheirPieces) {
   EXPECT_FALSE(digest.calls[0].refusal || digest.calls[1].refusal);
 }
 
+// Some services give every call the same index, or none.
+TEST(ChatStream, KeepsWholeCallsApart) {
+  for (const std::string index : {"", R"("index":0,)"}) {
+    const auto piece = [&](const std::string& rest) {
+      return choice(R"({"tool_calls":[{)" + index + rest + "}]}");
+    };
+    const ModelReply reply = read_stream(
+        {piece(R"("id":"x","function":{"name":"Read","arguments":"{\"a\":1}"})"),
+         piece(R"("id":"y","function":{"name":"Read","arguments":"{\"a\""})"),
+         piece(R"("id":"z","function":{"arguments":":2}"})"), choice("{}", R"("tool_calls")")});
+    const ReplyDigest digest = kChat.digest(reply, true);
+    ASSERT_EQ(digest.calls.size(), 2u);
+    EXPECT_EQ(digest.calls[0].id, "x");
+    EXPECT_EQ(digest.calls[0].arguments, R"({"a":1})");
+    EXPECT_EQ(digest.calls[1].arguments, R"({"a":2})");
+  }
+}
+
 TEST(ChatStream, KeepsReasoningWithItsSignatures) {
   const ModelReply reply =
       read_stream({choice(R"({"reasoning":"a","reasoning_details":[

@@ -2,6 +2,7 @@
 // with their ids in every reply, and others refuse a conversation in which one comes twice.
 #pragma once
 
+#include <deque>
 #include <map>
 #include <set>
 #include <string>
@@ -10,26 +11,29 @@
 
 namespace brask {
 
+// The id itself if it has nothing but letters, digits, "_" and "-", and no more than 64 of them.
+// Else one like that, always the same.
+std::string plain_call_id(const std::string& id);
+
 // Takes calls and results in the order of the conversation. What stood in front of a call
 // doesn't change with what comes later, so caches stay good.
 class OwnCallIds {
  public:
-  void made(Json& id) {
-    const std::string written(id.text().value_or(""));
-    std::string own = written;
-    for (int again = 2; !taken_.insert(own).second; ++again) {
-      own = written + "_" + std::to_string(again);
-    }
-    if (own != written) id = own;
-    own_ids_[written] = own;
-  }
-  void answered(Json& id) const {
-    const auto own = own_ids_.find(std::string(id.text().value_or("")));
-    if (own != own_ids_.end() && own->first != own->second) id = own->second;
-  }
+  enum class Form { any, plain };
+  explicit OwnCallIds(Form form = Form::any) : form_(form) {}
+
+  void made(Json& id);
+  // Of several calls with an id, the first that has no result yet.
+  void answered(Json& id);
 
  private:
-  std::map<std::string, std::string> own_ids_;  // of the last call with an id
+  struct Calls {
+    std::deque<std::string> open;
+    std::string last;
+  };
+
+  const Form form_;
+  std::map<std::string, Calls> calls_;  // by the id that stands in the conversation
   std::set<std::string> taken_;
 };
 

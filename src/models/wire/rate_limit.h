@@ -2,6 +2,7 @@
 // come the same way. They share the pause it asks for.
 #pragma once
 
+#include <limits>
 #include <optional>
 #include <string>
 
@@ -18,8 +19,12 @@ struct WaitBudget {
   double waited_s = 0;
   std::uint64_t throttle_waits = 0;  // of these, for rate limits
   double throttled_s = 0;
+  // Of one wait: another model may be free.
+  double longest_s = std::numeric_limits<double>::infinity();
 
-  bool allows(double more_s) const { return !limit_s || waited_s + more_s <= *limit_s; }
+  bool allows(double more_s) const {
+    return more_s <= longest_s && (!limit_s || waited_s + more_s <= *limit_s);
+  }
 };
 
 // Names the way to a model: endpoint, format, deployment and account. Nobody can read

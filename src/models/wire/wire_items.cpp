@@ -1,6 +1,6 @@
 #include "models/wire/wire_items.h"
 
-#include <set>
+#include <map>
 #include <span>
 
 #include "base/json/elements.h"
@@ -119,14 +119,15 @@ std::vector<Json*> images_in(Json& item) {
 
 std::vector<std::vector<std::string>> unanswered_calls(const WireItems& items) {
   std::vector<std::vector<std::string>> unanswered(items.size());
-  std::set<std::string> answered;  // further on
+  std::map<std::string, int> answered;  // further on; several calls may have one id
   for (std::size_t i = items.size(); i-- > 0;) {
     ItemCalls calls(items[i]);
-    answered.insert(calls.answered.begin(), calls.answered.end());
+    for (const std::string& id : calls.answered) ++answered[id];
     for (const std::string& id : calls.made) {
-      if (!answered.contains(id)) unanswered[i].push_back(id);
+      if (--answered[id] >= 0) continue;
+      answered[id] = 0;
+      unanswered[i].push_back(id);
     }
-    for (const std::string& id : calls.made) answered.erase(id);
   }
   return unanswered;
 }

@@ -102,7 +102,12 @@ class ContentSearch {
          !error && entry != end; entry.increment(error)) {
       throw_if_cancelled();
       if (!parse_turn_file_index(entry->path())) continue;
-      const auto text = read_file(entry->path());
+      std::optional<std::string> text;
+      try {
+        text = read_file(entry->path());
+      } catch (const std::system_error&) {
+        continue;  // nobody sees its turn either
+      }
       // Somebody may have escaped more than has to be.
       if (text && (contains_any(*text, {"\\u"}) || contains_any(folded(*text), {plain_})))
         return true;

@@ -6,7 +6,9 @@
 #include "agent/history/convert_items.h"
 #include "agent/history/session_tree.h"
 #include "agent/turn/kernel_session.h"
+#include "base/files/replace_file.h"
 #include "base/json/elements.h"
+#include "base/log/log.h"
 #include "base/text/trim.h"
 #include "models/wire/wire_items.h"
 #include "sessions/store/turn_repair.h"
@@ -17,8 +19,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// What the user has said stands behind what extensions have told the model with it, as paragraphs of
-// one text or in parts of their own. The hint shows how it begins.
+// What the user has said stands behind what extensions have told the model with it, as paragraphs
+// of one text or in parts of their own. The hint shows how it begins.
 std::string said_in(const Json& message, const DisplayHint& hint) {
   std::string all = "\n\n" + text_or(message["content"]);
   for (const Json& part : elements(message["content"])) {
@@ -163,6 +165,32 @@ std::vector<DialogTurnData> read_engine_turns(const fs::path& session,
     if (!may_go_on) settle_interrupted_turn(turn, receipt);
   }
   return turns;
+}
+
+bool copy_engine_history(const fs::path& from, const fs::path& to,
+                         const std::string& last_turn_id) try {
+  if (!fs::exists(from / "session.jsonl")) return false;
+  const SessionTree tree = SessionTree::open(from / "session.jsonl", {});
+  auto branch = tree.active_branch();
+  const auto last = std::find_if(branch.rbegin(), branch.rend(), [&](const SessionEntry* entry) {
+    return entry->turn_id == last_turn_id;
+  });
+  if (last == branch.rend()) return false;
+  branch.erase(last.base(), branch.end());
+  std::string lines;
+  std::optional<std::string> parent;
+  for (const SessionEntry* entry : branch) {
+    if (entry->kind.as<CheckpointRef>()) continue;
+    SessionEntry copy = *entry;
+    copy.parent_id = std::exchange(parent, entry->id);
+    lines += write_entry(copy) + "\n";
+  }
+  fs::create_directories(to);
+  replace_file(to / "session.jsonl", lines);
+  return true;
+} catch (const Failure& unreadable) {
+  log_warning("sessions", unreadable.what());
+  return false;
 }
 
 }  // namespace brask

@@ -11,10 +11,16 @@
 namespace brask {
 
 // Those of the branch on which the conversation goes on, in their order; their indices are their
-// places in it. `session` is the engine's own directory of the session. A turn that is still going on
-// comes as far as it has got, and is in progress. Compactions by hand are left out: EngineStory has
-// them. Nothing where there is no history. Throws Failure when there is one that can't be read.
+// places in it. `session` is the engine's own directory of the session. A turn that is still going
+// on comes as far as it has got, and is in progress. Compactions by hand are left out: EngineStory
+// has them. Nothing where there is no history. Throws Failure when there is one that can't be read.
 std::vector<DialogTurnData> read_engine_turns(const std::filesystem::path& session,
                                               const std::string& session_id);
+
+// Lets another session begin with all that the engine knows of this one up to the end of a turn. No
+// checkpoints come along: a working tree goes back with the session that has changed it. False when
+// the engine's conversation doesn't have the turn, or can't be read; then nothing is written.
+bool copy_engine_history(const std::filesystem::path& from, const std::filesystem::path& to,
+                         const std::string& last_turn_id);
 
 }  // namespace brask

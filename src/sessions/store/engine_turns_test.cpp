@@ -84,7 +84,8 @@ struct EngineTurns : testing::Test {
 };
 
 TEST_F(EngineTurns, TellWhatWasSaidAndDoneWithEveryKindOfService) {
-  for (const ProviderKind provider : kProviders) hold_turn(provider, std::string(to_word(provider)));
+  for (const ProviderKind provider : kProviders)
+    hold_turn(provider, std::string(to_word(provider)));
   const auto turns = read_engine_turns(engine, "chat");
   ASSERT_EQ(turns.size(), 4);
   for (const DialogTurnData& turn : turns) {
@@ -134,6 +135,20 @@ TEST_F(EngineTurns, BringAChatAboutThatNobodyHasCreated) {
   store.complete_native_turn({}, "chat", "t1", 0, 5000, events);
   EXPECT_EQ(std::get<0>(heard.try_take().value())->payload["sessionId"], "chat");
   EXPECT_EQ(store.list_sessions({}).at(0).session_name, "Compare a and b");
+}
+
+// With pictures and whole results, which the application doesn't store.
+TEST_F(EngineTurns, GoAlongToACopyUpToItsLastTurn) {
+  for (const char* turn : {"t1", "t2", "t3"}) hold_turn(ProviderKind::openai_chat, turn);
+  store.complete_native_turn({}, "chat", "t3", 2, 5000, events);
+  const auto copy = store.branch_session("chat", {}, "t2", events);
+  const auto lines = [&](const std::string& id) {
+    const auto history = files / "kernel_sessions" / id / "session.jsonl";
+    return SessionTree::open(history, {}).active_context(ProviderKind::openai_chat).items;
+  };
+  WireItems expected = lines("chat");
+  expected.resize(expected.size() / 3 * 2);
+  EXPECT_EQ(lines(copy.session_id), expected);
 }
 
 // What follows stays for the next time.

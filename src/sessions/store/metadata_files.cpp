@@ -247,16 +247,22 @@ void MetadataFiles::remove(const fs::path& directory, std::span<const std::strin
       throw failure("remove session directory", directory / id, error.message());
     }
   }
-  write_index(directory, list_changed(directory, before.get(), Names(ids.begin(), ids.end())));
+  try {
+    write_index(directory, list_changed(directory, before.get(), Names(ids.begin(), ids.end())));
+  } catch (const Failure& failure) {
+    // A full disk gets room by this. Whoever needs the index makes it from the sessions.
+    log_warning("sessions", failure.what());
+  }
   revision_.update([](std::uint64_t& revision) { ++revision; });
 }
 
 void MetadataFiles::sweep(const fs::path& directory) const {
-  const FileLock alone = FileLock::acquire(directory / ".deleting.lock");
   std::vector<fs::path> deleted;
   list_directory(directory, [&](std::string_view name, bool) {
     if (name.starts_with(kDeleted)) deleted.push_back(directory / name);
   });
+  if (deleted.empty()) return;
+  const FileLock alone = FileLock::acquire(directory / ".deleting.lock");
   for (const fs::path& session : deleted) {
     std::error_code error;
     fs::remove_all(session, error);

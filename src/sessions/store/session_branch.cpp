@@ -8,6 +8,7 @@
 #include "sessions/records/external_binding.h"
 #include "sessions/records/session_id.h"
 #include "sessions/store/catalog_events.h"
+#include "sessions/store/engine_turns.h"
 #include "sessions/store/metadata_refresh.h"
 #include "sessions/store/session_store.h"
 #include "sessions/store/session_title.h"
@@ -73,6 +74,7 @@ SessionMetadata SessionStore::branch_session(const std::string& source_id,
   }
   SessionMetadata branch = independent_copy(*source, !turns.empty());
   branch.session_id = new_session_id();
+  const fs::path engine_session = engine_sessions_ / branch.session_id;
   try {
     // Nobody knows the session before it has metadata, so nothing is locked until then.
     for (std::size_t at = 0; at < turns.size(); ++at) {
@@ -91,6 +93,11 @@ SessionMetadata SessionStore::branch_session(const std::string& source_id,
       mode = "ask";  // nobody can tell what that was
     }
     if (mode) write_permission_mode(directory / branch.session_id / "state.json", mode);
+    // Where that isn't possible, the engine begins with the turns as they are stored, which have
+    // less.
+    if (!turns.empty()) {
+      copy_engine_history(engine_sessions_ / source_id, engine_session, turns.back().turn_id);
+    }
     const auto lock = metadata_.lock(directory);
     const BranchTitle title = branch_title(*source, metadata_.read_all(directory));
     branch.session_name = fill_in("{} ({})", title.base, title.number);
@@ -102,6 +109,7 @@ SessionMetadata SessionStore::branch_session(const std::string& source_id,
   } catch (...) {
     std::error_code ignored;
     fs::remove_all(directory / branch.session_id, ignored);
+    fs::remove_all(engine_session, ignored);
     throw;
   }
   emit_session_created(events, branch);

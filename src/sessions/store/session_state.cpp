@@ -1,21 +1,13 @@
 // The "state.json" of a session, of which the SessionStore writes one setting. The others
 // belong to other programs.
 #include "base/files/atomic_write_json.h"
+#include "base/log/log.h"
 #include "sessions/records/session_id.h"
 #include "sessions/store/session_store.h"
 
 namespace brask {
 
 namespace fs = std::filesystem;
-
-namespace {
-
-Json config_in(const fs::path& state_file) {
-  const Json state = read_json_file(state_file).value_or(Json());
-  return state["config"];
-}
-
-}  // namespace
 
 std::optional<fs::path> SessionStore::state_file(const std::string& session_id,
                                                  SessionScope scope) {
@@ -31,7 +23,14 @@ std::optional<fs::path> SessionStore::state_file(const std::string& session_id,
 
 Json SessionStore::session_config(const std::string& session_id, const SessionScope& scope) {
   const auto path = state_file(session_id, scope);
-  return path ? config_in(*path) : Json();
+  if (!path) return {};
+  try {
+    const Json state = read_json_file(*path).value_or(Json());
+    return state["config"];
+  } catch (const Failure& damaged) {
+    log_warning("sessions", damaged.what());
+    return {};  // as for a session that has set nothing: it still takes prompts
+  }
 }
 
 std::optional<std::string> SessionStore::permission_mode(const fs::path& state_file) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "agent/turn/session_meta.h"
+#include "base/log/log.h"
 #include "base/text/filled.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
@@ -311,16 +312,25 @@ std::size_t SessionStore::delete_archived(const SessionScope& scope, const Event
     const auto lock = metadata_.lock(directory);
     // Others may have taken one out of the archive, or put one in, since.
     std::ranges::set_intersection(found, archived(), std::back_inserter(ids));
+    // As long as the archive still shows them, what a crash has left can be deleted again.
+    for (const std::string& id : ids) delete_engine_session(engine_sessions_ / id);
     std::ranges::for_each(ids, [this](const std::string& id) { note_deletion(id); });
     metadata_.remove(directory, ids);
   }
-  for (const std::string& id : ids) {
-    delete_engine_session(engine_sessions_ / id);
-    emit_session_deleted(events, id);
-  }
+  for (const std::string& id : ids) emit_session_deleted(events, id);
   closed.clear();
   metadata_.sweep(directory);
   return ids.size();
+}
+
+void SessionStore::finish_deletions() {
+  for (const fs::path& directory : directories_.all()) {
+    try {
+      metadata_.sweep(directory);
+    } catch (const Failure& failure) {
+      log_warning("sessions", failure.what());
+    }
+  }
 }
 
 fs::path SessionStore::storage_directory(const SessionScope& scope,

@@ -109,6 +109,9 @@ class SessionStore {
   // ended stays so, however late an older state of it comes.
   void save_turn(DialogTurnData turn, SessionScope scope, const EventBus& events);
 
+  // Removes what a crash has left of deleted sessions.
+  void finish_deletions();
+
   // The engine has finished a turn. If that isn't stored yet, it is stored as the engine knows it,
   // until the application saves what it has shown.
   void complete_native_turn(const SessionScope& scope, const std::string& session_id,

@@ -114,8 +114,7 @@ std::uint64_t SessionStore::next_turn_index(const fs::path& directory,
   const std::uint64_t next = outlines.empty() ? 0 : outlines.back().turn.turn_index + 1;
   // Those that can't be read keep their places.
   const auto files = session_turn_files(directory, session_id);
-  return files.empty() ? next
-                       : std::max(next, parse_turn_file_index(files.back()).value_or(0) + 1);
+  return files.empty() ? next : std::max(next, parse_turn_file_index(files.back()).value_or(0) + 1);
 }
 
 // Gives the metadata when users may see the session for the first time now.
@@ -132,7 +131,12 @@ std::optional<SessionMetadata> SessionStore::write_turn(const fs::path& director
   bool readable = true;
   try {
     const fs::path path = session_turn_path(directory, turn.session_id, turn.turn_index);
-    if (auto file = read_turn_file(path)) replaced = std::move(file->turn);
+    if (auto file = read_turn_file(path)) {
+      replaced = std::move(file->turn);
+    } else if (auto older =
+                   find_stored_turn(directory, turn.session_id, turn.turn_id, turn.turn_index)) {
+      replaced = std::move(older->turn);
+    }
   } catch (const Failure&) {
     readable = false;
   }

@@ -82,11 +82,18 @@ void write_session_turn(const fs::path& sessions, DialogTurnData& turn,
   }
   cap_turn_tool_results(turn);
   const fs::path path = session_turn_path(sessions, turn.session_id, turn.turn_index);
+  // An older version has given it another name.
+  std::optional<ViewTurn> older;
+  if (!fs::exists(path)) {
+    older = find_stored_turn(sessions, turn.session_id, turn.turn_id, turn.turn_index);
+  }
   StoredDialogTurnFile file{.persistence_writer = std::move(writer), .turn = std::move(turn)};
   std::string text = write_record(file);
   turn = std::move(file.turn);
   // All that was said and read, keys among it.
   atomic_write_serialized(path, std::move(text), {.mode = kOwnerOnly});
+  std::error_code ignored;
+  if (older) fs::remove(older->file, ignored);
 }
 
 std::optional<StoredDialogTurnFile> read_turn_file(const fs::path& file) {

@@ -68,6 +68,13 @@ TEST(TurnFiles, AreReadInTheOrderOfTurnsWhateverTheirNames) {
   EXPECT_EQ(find_stored_turn(sessions.path(), "s", "b", 2)->file, session / "turns/turn_2.json");
   EXPECT_FALSE(find_stored_turn(sessions.path(), "s", "a", 1));  // of no session
 
+  // What an older version has stored is replaced, and not told twice.
+  DialogTurnData older{.turn_id = "b", .turn_index = 2, .session_id = "s"};
+  std::filesystem::remove(session / "turns/turn-0002.json");
+  write_session_turn(sessions.path(), older);
+  EXPECT_THAT(ids(), ElementsAre("a", "b", "d"));
+  put("turn-0005.json", R"({"turnId":"c","turnIndex":5,"timestamp":9})");
+
   // The user is taking back turns; what the journal means has to be certain.
   const auto journal = session / "session-revert.json";
   replace_file(journal, R"({"schemaVersion":1,"phase":"Staged","boundaryTurn":2})");

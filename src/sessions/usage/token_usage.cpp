@@ -16,8 +16,13 @@ void TokenUsage::record_soon(StoredTokenUsageRecord record, const EventBus& even
   const auto queue = queue_.lock();
   queue->waiting.push_back({std::move(record), events});
   ++given_;
-  if (std::exchange(queue->working, true)) return;
-  finished = std::exchange(queue->worker, spawn([this] { work(); }));
+  if (queue->working) return;
+  try {
+    finished = std::exchange(queue->worker, spawn([this] { work(); }));
+    queue->working = true;
+  } catch (const std::system_error& error) {  // there is no thread for it
+    log_warning("sessions", std::string("Usage is recorded later: ") + error.what());
+  }
 }
 
 void TokenUsage::work() {
@@ -44,7 +49,12 @@ void TokenUsage::work() {
   }
 }
 
-void TokenUsage::settle() const {
+void TokenUsage::settle() {
+  const bool is_left = [&] {
+    const auto queue = queue_.lock();
+    return !queue->waiting.empty() && !std::exchange(queue->working, true);
+  }();
+  if (is_left) work();
   wait_for(done_.until([given = given_.load()](std::uint64_t done) { return done >= given; }));
 }
 

@@ -53,8 +53,8 @@ class TokenUsage {
   };
 
   void work();
-  // Waits for what was given before.
-  void settle() const;
+  // Waits for what was given before, and does what nobody has begun.
+  void settle();
 
   TokenLedger ledger_;
   std::atomic<std::uint64_t> given_ = 0;

@@ -179,8 +179,9 @@ void ExternalAgentServices::connect(Router& router, Lifecycle& lifecycle) {
   lifecycle.start.push_back({"The external agents", [this] {
                                caretaker = spawn([this] {
                                  for (Ticker ticker(std::chrono::minutes(1));;) {
-                                   wait_for(ticker);
-                                   sessions.stop_idle_agents();
+                                   auto won = wait_any(sessions.started(), ticker);
+                                   const auto* started = std::get_if<0>(&won);
+                                   sessions.stop_idle_agents(started ? started->value_or("") : "");
                                  }
                                });
                              }});

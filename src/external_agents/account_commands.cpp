@@ -159,11 +159,19 @@ Json status(const AgyServices& agy, const Call& call) {
   return snapshot;
 }
 
-// Agents that nobody speaks with begin anew with the other account. The others end their turn
+// Agents that nobody speaks with begin anew with the other account. Those at work end their turn
 // first.
 void end_idle_agents(const AgyServices& agy) {
   for (const auto& agent : agy.sessions.agents()) {
-    if (agent->client_id == kClient) agent->stop_if_idle(agent->last_used());
+    if (agent->client_id == kClient && !agent->is_up_to_date()) {
+      agent->stop_if_idle(agent->last_used());
+    }
+  }
+}
+
+void end_idle_agents_of(const AgyServices& agy, const SavedAccount& account) {
+  for (const auto& agent : agy.sessions.agents()) {
+    if (agent->account() == account.id) agent->stop_if_idle(agent->last_used());
   }
 }
 
@@ -203,8 +211,10 @@ void add_account_commands(Router& router, const AgyServices& agy) {
   router.add("brask_agy_auth_remove_account", kSavesAccount, [=](Call& call) {
     const std::string id = call.read<AccountRequest>().id;
     const AcpClientConfig client = client_here(agy);
-    end_idle_agents(agy);
-    agy.accounts.remove(client, id, [&](const SavedAccount& it) { return is_used(agy, it); });
+    agy.accounts.remove(client, id, [&](const SavedAccount& it) {
+      end_idle_agents_of(agy, it);
+      return is_used(agy, it);
+    });
     agy.usage.forget(id);
     return list_accounts(agy, client);
   });

@@ -86,8 +86,13 @@ std::optional<ExternalSessions::Admitted> ExternalSessions::admit(Chat& chat,
 void ExternalSessions::settle_pending(const std::string& session_id, const SessionScope& scope) {
   const auto metadata = parts_.store.find_metadata(session_id, scope);
   if (!metadata || !metadata->custom(kPendingTurn).object()) return;
-  if (auto turn = unsent_turn(*metadata)) return place_pending(scope, *turn);
-  log_warning(kLog, fill_in("The pending turn of {} can't be read, and is lost", session_id));
+  if (auto turn = unsent_turn(*metadata)) {
+    const auto where = parts_.store.place_of_turn(session_id, scope, turn->turn_id);
+    const bool has_ended = where.stored && where.stored->status != TurnStatus::inprogress;
+    if (!has_ended) return place_pending(scope, *turn);
+  } else {
+    log_warning(kLog, fill_in("The pending turn of {} can't be read, and is lost", session_id));
+  }
   change_custom(parts_.store, session_id, scope,
                 [](JsonObject& custom) { custom.erase(kPendingTurn); });
 }

@@ -299,7 +299,7 @@ AcpSessionOptions options(ExternalSessions& sessions, SessionStore& store, const
     alone.emplace(std::get<1>(std::move(won)));
   }
   const AgentPlace place = sessions.place_of(request.session_id, scope);
-  agent->open(place);
+  agent->open_to_choose(place);
   const bool changed = agent->take_updates();
   const AcpSessionOptions now = agent->publish();
   if (changed) agent->save_options(scope, now, false);
@@ -315,7 +315,12 @@ void add_external_session_commands(Router& router, ExternalSessions& sessions,
   router.add("create_acp_flow_session", [&](Call& call) { return create(sessions, call); });
   router.add("delete_acp_flow_session", [&](Call& call) {
     const auto request = call.read<DeleteAcpFlowSessionRequest>();
-    store.delete_session(request.session_id, request.place.scope(), call.events());
+    const SessionScope scope = request.place.scope();
+    if (scope.names_workspace()) {
+      store.delete_session(request.session_id, scope, call.events());
+    } else {
+      sessions.close(request.session_id);  // the chat stays, and its agent starts again when needed
+    }
     return Json();
   });
   router.add("start_acp_dialog_turn", kTellsChat,

@@ -27,6 +27,10 @@ namespace {
 
 constexpr const char* kLog = "acp";
 
+std::string early_stop(const std::string& session_id, const std::string& turn_id) {
+  return session_id + '\n' + turn_id;
+}
+
 // Side by side, so that it takes no longer for many.
 void stop_all(const std::vector<std::shared_ptr<AgentSession>>& agents, std::string_view reason) {
   TaskGroup<> stopping;
@@ -42,6 +46,7 @@ ExternalSessions::ExternalSessions(ExternalParts parts) : parts_(std::move(parts
   host_ = std::make_shared<const AgentHost>(
       AgentHost{.store = parts_.store,
                 .launch = parts_.launch,
+                .started = [this](const std::string& session) { started_.send(session); },
                 .greet =
                     [this](const AgentLaunch& launch, const acp::InitializeResponse& answer) {
                       return parts_.greet ? parts_.greet(launch, answer) : JsonObject();
@@ -181,7 +186,8 @@ SessionMetadata ExternalSessions::create(NewAgentSession wanted, const EventBus&
                     {"acpClientId", client},
                     {"acpRemoteSessionId", nullptr},
                     {"acpResumeStrategy", nullptr},
-                    {"acpLastResumeError", nullptr}};
+                    {"acpLastResumeError", nullptr},
+                    {kNothingSent, true}};
   AcpSessionLaunchOverrides wishes = wanted.overrides.normalized();
   wishes.complete(host_->workspace_wishes(wanted.scope));
   if (wishes.profile_dir) custom.set("acpProfileDir", *wishes.profile_dir);
@@ -260,6 +266,10 @@ bool ExternalSessions::start(const std::string& session_id, const std::string& c
   }
   chat->alone = std::move(alone_everywhere);
   chat->turn.set(std::make_shared<RunningTurn>(prompt.turn_id));
+  // Whoever stops it from now on sees it run.
+  if (stopped_early_.lock()->erase(early_stop(session_id, prompt.turn_id)) != 0) {
+    stop(*chat, *chat->turn.get());
+  }
   Json metadata = admitted->turn.user_message.metadata.value_or(JsonObject());
   if (metadata.object()) metadata.set("acpRuntimeOwnsHistory", true);
   auto started = project_agentic_frontend_event(
@@ -292,8 +302,8 @@ void ExternalSessions::run(const std::shared_ptr<Chat>& chat, const AgentPlace& 
   const std::shared_ptr<RunningTurn> running = chat->turn.get();
   TurnReport report(prompt.result);
   std::optional<EditRecorder> edits;
-  const auto see_edits = [&](ToolEventData& step) {
-    if (edits) edits->see(step);
+  const auto see_edits = [&](ToolEventData& step, const std::vector<std::string>& files) {
+    if (edits) edits->see(step, files);
     if (const auto watches = *running->watches.lock()) watches->see(step);
   };
   TurnStream stream(std::move(admitted.turn), agent.client_id,
@@ -331,10 +341,12 @@ void ExternalSessions::run(const std::shared_ptr<Chat>& chat, const AgentPlace& 
       .context = [&] { return context(*chat, place, prompt, admitted.is_first, carries_seed); },
       .sent =
           [&] {
-            if (!carries_seed) return;
+            if (!carries_seed && !admitted.is_first) return;
             try {
-              change_custom(parts_.store, agent.id, place.scope,
-                            [](JsonObject& custom) { custom.erase(kSeedPending); });
+              change_custom(parts_.store, agent.id, place.scope, [](JsonObject& custom) {
+                custom.erase(kSeedPending);
+                custom.erase(kNothingSent);
+              });
             } catch (const Failure& failure) {  // the agent is at work all the same
               log_warning(kLog, fill_in("Failed to clear pending ACP history seed flag during "
                                         "prompt: session_id={} error={}",
@@ -349,26 +361,32 @@ void ExternalSessions::run(const std::shared_ptr<Chat>& chat, const AgentPlace& 
             next_save = after(std::max<Duration>(kOften, kMostOfTime * (Clock::now() - now)));
           }};
 
+  const auto end_tools = [&] {
+    const CancelShield shield;
+    if (edits) edits->end();
+    if (const auto watches = *running->watches.lock()) watches->end();
+  };
   TurnResult result;
-  PromptTurn::Outcome outcome;
   std::optional<std::uint64_t> captured;  // the number of a turn that gets a last checkpoint
   try {
-    outcome = turn.run();
-    if (const auto watches = *running->watches.lock()) watches->end();
+    const bool completed = turn.run();
+    end_tools();
     if (checkpoints) captured = stream.turn().turn_index + 1;
-    if (outcome.cancelled) {
-      stream.cancel();
-      result.end = TurnResult::End::cancelled;
-    } else {
+    if (completed) {
       stream.complete();
       result.text = stream.final_text();
+    } else {
+      stream.cancel();
+      result.end = TurnResult::End::cancelled;
     }
   } catch (const std::exception& failure) {
+    end_tools();
     stream.fail(failure);
     result = {TurnResult::End::failed, failure.what()};
   } catch (const Cancelled&) {
     // The daemon ends. Whoever comes next finds the turn as far as it has come, and settles it.
     const CancelShield shield;
+    end_tools();
     save_progress(stream.turn(), place.scope);
     throw;
   }
@@ -376,8 +394,8 @@ void ExternalSessions::run(const std::shared_ptr<Chat>& chat, const AgentPlace& 
   // It has ended, and that must be told, whoever wants us to stop now.
   const CancelShield shield;
   questions_.cancel_session(agent.id);
-  if (outcome.answer) {
-    record_usage(*chat, place, prompt, *outcome.answer, result.end == TurnResult::End::failed);
+  if (turn.answer) {
+    record_usage(*chat, place, prompt, *turn.answer, result.end == TurnResult::End::failed);
   }
   // In a large workspace the checkpoint takes its time, and the end of the turn doesn't wait for
   // it.
@@ -454,16 +472,27 @@ std::optional<std::string> ExternalSessions::active_turn(const std::string& sess
 
 DialogCancelStatus ExternalSessions::cancel(const std::string& session_id,
                                             const std::optional<std::string>& turn_id) {
+  constexpr auto kLatest = std::chrono::seconds(10);  // after its stop a turn may come
+  if (turn_id && active_turn(session_id) != turn_id) {
+    const auto now = Clock::now();
+    const auto early = stopped_early_.lock();
+    std::erase_if(*early, [&](const auto& stop) { return stop.second < now; });
+    early->insert_or_assign(early_stop(session_id, *turn_id), now + kLatest);
+  }
   const auto chat = find(session_id);
   const auto running = chat ? chat->turn.get() : nullptr;
   if (!running) return DialogCancelStatus::already_settled;
   if (turn_id && running->id != *turn_id) return DialogCancelStatus::stale_turn;
-  running->cancel([&] {
-    chat->agent->notify_cancel();
-    // An agent that waits for an answer can't stop.
-    questions_.cancel_session(session_id);
-  });
+  stop(*chat, *running);
   return DialogCancelStatus::cancelled;
+}
+
+void ExternalSessions::stop(Chat& chat, RunningTurn& turn) {
+  turn.cancel([&] {
+    chat.agent->notify_cancel();
+    // An agent that waits for an answer can't stop.
+    questions_.cancel_session(chat.agent->id);
+  });
 }
 
 bool ExternalSessions::steer(const std::string& session_id, const std::string& text,
@@ -476,14 +505,14 @@ bool ExternalSessions::steer(const std::string& session_id, const std::string& t
       text, [&](const RunningTurn::Ask& ask) { return running->steer(ask); });
   if (!said) return false;
   try {
-    auto won = wait_any(*said, at(after(kPatience)));
+    auto won = wait_any(said->request, at(after(kPatience)));
     if (won.index() == 1) {
       throw AgentFailure(
           AgentFault::unknown_outcome,
           "The ACP agent did not confirm steering; check the active turn before resending.");
     }
     const auto outcome = std::get<0>(won)["outcome"].text();
-    if (outcome == "injected" || outcome == "startedNewTurn") {
+    if (said->is_prompt || outcome == "injected" || outcome == "startedNewTurn") {
       if (steering_id.empty()) return true;
       auto told =
           project_agentic_frontend_event(events::UserSteeringInjected{.session_id = session_id,
@@ -517,21 +546,24 @@ std::shared_ptr<void> ExternalSessions::hold(const std::string& session_id) {
 
 std::shared_ptr<void> ExternalSessions::close(const std::string& session_id) {
   constexpr auto kPatience = std::chrono::seconds(5);
-  if (const auto chat = find(session_id)) {
-    cancel(session_id, std::nullopt);
-    const auto is_over = [](const auto& turn) { return !turn; };
-    if (wait_any(chat->turn.until(is_over), at(after(kPatience))).index() == 1) {
-      chat->agent->stop("session_released");  // the turn fails, and ends
+  for (;;) {
+    if (const auto chat = find(session_id)) {
+      cancel(session_id, std::nullopt);
+      const auto is_over = [](const auto& turn) { return !turn; };
+      if (wait_any(chat->turn.until(is_over), at(after(kPatience))).index() == 1) {
+        chat->agent->stop("session_released");  // the turn fails, and ends
+      }
+      wait_for(chat->turn.until(is_over));
     }
-    wait_for(chat->turn.until(is_over));
+    auto alone = gates_.lock(session_id);
+    if (active_turn(session_id)) continue;  // it has begun meanwhile, and needs the gate to end
+    if (const auto chat = find(session_id)) {
+      chats_.lock()->erase(session_id);
+      chat->task = {};  // the last turn still tells its end
+      chat->agent->release();
+    }
+    return std::make_shared<KeyedMutex<std::string>::Held>(std::move(alone));
   }
-  auto alone = gates_.lock(session_id);
-  if (const auto chat = find(session_id)) {
-    chats_.lock()->erase(session_id);
-    chat->task = {};  // the last turn still tells its end
-    chat->agent->release();
-  }
-  return std::make_shared<KeyedMutex<std::string>::Held>(std::move(alone));
 }
 
 std::vector<std::shared_ptr<AgentSession>> ExternalSessions::agents() const {
@@ -553,7 +585,7 @@ void ExternalSessions::stop_agents(const std::optional<std::string>& client_id,
   stop_all(agents, reason);
 }
 
-void ExternalSessions::stop_idle_agents() {
+void ExternalSessions::stop_idle_agents(const std::string& spared) {
   constexpr auto kLongest = std::chrono::minutes(10);
   constexpr std::size_t kMost = 3;
   std::multimap<Clock::time_point, std::shared_ptr<AgentSession>> running;  // by their last use
@@ -566,6 +598,7 @@ void ExternalSessions::stop_idle_agents() {
   const auto long_ago = Clock::now() - kLongest;
   std::size_t count = running.size();
   for (const auto& [when, agent] : running) {
+    if (agent->id == spared) continue;
     agent->catch_up();
     const auto used = agent->last_used();
     if ((count > kMost || used <= long_ago) && agent->stop_if_idle(used)) --count;

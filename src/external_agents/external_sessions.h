@@ -128,7 +128,8 @@ class ExternalSessions {
   // nobody knows whether it does. Windows hear of it under `steering_id`, if there is one.
   bool steer(const std::string& session_id, const std::string& text,
              const std::string& steering_id = {});
-  // Without a turn's id: whatever runs there.
+  // Without a turn's id: whatever runs there. A turn of that id which is just being accepted, or
+  // comes right behind, is stopped as well.
   DialogCancelStatus cancel(const std::string& session_id,
                             const std::optional<std::string>& turn_id);
   std::optional<std::string> active_turn(const std::string& session_id) const;
@@ -164,8 +165,11 @@ class ExternalSessions {
 
   // Ends the agents of a client, or all; side by side, so that it takes no longer for many.
   void stop_agents(const std::optional<std::string>& client_id, std::string_view reason);
-  // Ends those that nobody has spoken with for a while, and more if there are too many.
-  void stop_idle_agents();
+  // Ends those that nobody has spoken with for a while, and more if there are too many; but not the
+  // agent of `spared`.
+  void stop_idle_agents(const std::string& spared = {});
+  // Names each session whose agent has been started: others may have to go for it.
+  Channel<std::string>& started() { return started_; }
 
  private:
   struct Chat;
@@ -177,6 +181,7 @@ class ExternalSessions {
   std::shared_ptr<Chat> chat(const std::string& session_id, const std::string& client_id);
   // Nothing while another process runs a turn there.
   std::optional<FileLock> try_lock(const std::string& session_id) const;
+  void stop(Chat& chat, RunningTurn& turn);
   std::optional<Admitted> admit(Chat& chat, const AgentPlace& place, const AgentPrompt& prompt);
   void run(const std::shared_ptr<Chat>& chat, const AgentPlace& place, AgentPrompt prompt,
            Admitted admitted);
@@ -201,9 +206,12 @@ class ExternalSessions {
 
   const ExternalParts parts_;
   PermissionRequests questions_;
+  Channel<std::string> started_;
   std::shared_ptr<const AgentHost> host_;
   KeyedMutex<std::string> gates_;  // held while a turn of the session begins or ends
   Guarded<std::map<std::string, std::shared_ptr<Chat>>> chats_;
+  // Turns that were stopped before anybody here knew them, until that moment.
+  Guarded<std::map<std::string, Deadline>> stopped_early_;
 };
 
 }  // namespace brask

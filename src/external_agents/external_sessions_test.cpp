@@ -358,10 +358,113 @@ TEST_F(ExternalSessionsTest, GoesOnAfterEitherSideHasDied) {
   EXPECT_THAT(history(), testing::Contains(HasSubstr("say three\nsleep 60 > cancelled")));
 }
 
-TEST_F(ExternalSessionsTest, StopsAnAgentThatNobodyUnderstands) {
-  EXPECT_THAT(ask("babble\nsleep 60"), HasSubstr("Operation outcome is unknown"));
-  EXPECT_EQ(kill(agent, 0), -1);
-  EXPECT_EQ(ask("history"), "completed: babble\nsleep 60");
+TEST_F(ExternalSessionsTest, PassesOverWhatNobodyUnderstands) {
+  EXPECT_EQ(ask("babble\nsay on"), "completed: on");
+}
+
+// The stop may overtake the start, as both are requests.
+TEST_F(ExternalSessionsTest, StopsATurnThatIsAboutToBegin) {
+  sessions->cancel("chat", "t9");
+  EXPECT_EQ(end(begin("t9", "say never")), "cancelled: ");
+  // The agent has never heard of it, so it gets to know all that belongs to the beginning.
+  bool was_told = false;
+  before_sending = [&] { was_told = true; };
+  EXPECT_EQ(ask("say there"), "completed: there");
+  EXPECT_TRUE(was_told);
+}
+
+TEST_F(ExternalSessionsTest, DeletesAChatAsATurnBegins) {
+  for (int round = 0; round < 10; ++round) {
+    session = "chat" + std::to_string(round);
+    sessions->create({.client_id = "stub", .scope = scope, .id = session});
+    AgentPrompt prompt{.turn_id = "t", .text = "x", .shown = "x"};
+    const Task<> start = spawn([&] { sessions->start(session, "stub", scope, prompt); });
+    sessions->close(session);
+    wait_for(start.end());
+  }
+}
+
+TEST_F(ExternalSessionsTest, GoesOnWithEveryAgentThatHasRested) {
+  struct Case {
+    const char* name;
+    std::vector<std::string> options;
+    const char* told;
+  };
+  for (const Case& it : {Case{"whole", {}, "no"}, Case{"curt", {"--curt"}, "no"},
+                         // It begins anew, and is told what was said.
+                         Case{"forgetful", {"--without", "load", "--without", "resume"}, "yes"}}) {
+    SCOPED_TRACE(it.name);
+    options = it.options;
+    session = it.name;
+    sessions->create({.client_id = "stub", .scope = scope, .id = session});
+    {
+      const auto chosen = sessions->agent(session, "stub", scope, true);
+      const auto alone = chosen->talking().lock();
+      const AgentPlace place = sessions->place_of(session, scope);
+      chosen->choose_model(place, "vendor/big", {});
+      chosen->choose_option(place, "effort", "high", {});
+    }
+    EXPECT_EQ(ask("say The word is plum"), "completed: The word is plum");
+    sessions->stop_agents({}, "test");
+    const bool is_told = ask("context").find("prior_conversation_history") != std::string::npos;
+    EXPECT_EQ(is_told ? "yes" : "no", std::string(it.told));
+    const auto now = sessions->agent(session, "stub", scope, true)->options().get();
+    if (options == std::vector<std::string>{"--curt"}) continue;  // it offers nothing any more
+    EXPECT_EQ(now->current_model_id, "vendor/big");
+    EXPECT_EQ(confirmed_thought(*now), "high");
+  }
+}
+
+TEST_F(ExternalSessionsTest, BeginsWithWhatTheUserWantsOrNotAtAll) {
+  session = "wish";
+  sessions->create({.client_id = "stub",
+                    .scope = scope,
+                    .id = session,
+                    .overrides = {.model_id = "nope", .thought_level = "high"}});
+  for (int tries = 0; tries < 2; ++tries) {
+    EXPECT_THAT(ask("say one"), HasSubstr("No such model"));
+  }
+  {
+    const auto wished = sessions->agent(session, "stub", scope, true);
+    const auto alone = wished->talking().lock();
+    const AgentPlace place = sessions->place_of(session, scope);
+    wished->open_to_choose(place);
+    EXPECT_EQ(wished->choose_model(place, "vendor/big", {}).current_model_id, "vendor/big");
+  }
+  EXPECT_EQ(ask("say one"), "completed: one");
+  EXPECT_EQ(store->find_metadata(session, scope)->model_name, "vendor/big");
+}
+
+TEST_F(ExternalSessionsTest, KeepsItsModelWhenTheAgentRefusesAnother) {
+  options = {"--refuse", "session/set_model", "--refuse", "session/set_config_option"};
+  const auto agent = sessions->agent("chat", "stub", scope, true);
+  const AgentPlace place = sessions->place_of("chat", scope);
+  {
+    const auto alone = agent->talking().lock();
+    EXPECT_THROW(agent->choose_model(place, "vendor/big", {}), AgentFailure);
+    EXPECT_THROW(agent->choose_option(place, "effort", "high", {}), AgentFailure);
+  }
+  EXPECT_EQ(ask("say one"), "completed: one");
+  EXPECT_EQ(metadata().model_name, "small");
+}
+
+TEST_F(ExternalSessionsTest, KnowsCommandsThatAnAgentTellsEarly) {
+  options = {"--early"};
+  EXPECT_EQ(ask("say one"), "completed: one");
+  const auto known = AgentFields(metadata()).options();
+  EXPECT_EQ(known->available_commands->size(), 1u);
+}
+
+TEST_F(ExternalSessionsTest, DropsANoteOfATurnThatHasEnded) {
+  EXPECT_EQ(ask("say one"), "completed: one");
+  Json ended = to_json(store->load_whole_turns("chat", scope).back());
+  ended.set("status", "inprogress");
+  for (const Json& note : {ended, Json{{"x", 1}}}) {
+    change_custom(*store, "chat", scope,
+                  [&](JsonObject& custom) { custom.set(kPendingTurn, note); });
+    EXPECT_EQ(ask("say two"), "completed: two");
+    EXPECT_EQ(history().front(), "say one > completed: one");
+  }
 }
 
 TEST_F(ExternalSessionsTest, GoesOnAfterAnAgentHasDiedBeforeItWasAsked) {

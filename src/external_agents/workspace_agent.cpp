@@ -47,6 +47,10 @@ std::optional<Json> create(const Call& call, ExternalSessions& sessions,
 
   const auto target = execution_target(call.value("executionTarget"));
   if (target) {
+    if (!scope.workspace_id) {
+      const auto workspace = named_workspace(workspaces, std::nullopt, scope.workspace_path);
+      if (workspace) scope.workspace_id = workspace->id;
+    }
     if (!scope.project_workspace_path) scope.project_workspace_path = scope.workspace_path;
     if (!scope.project_workspace_id) scope.project_workspace_id = scope.workspace_id;
     scope.workspace_path = target->root_path;
@@ -68,7 +72,7 @@ std::optional<Json> create(const Call& call, ExternalSessions& sessions,
                        {"agentType", created.agent_type},
                        {"workspacePath", created.workspace_path},
                        {"workspaceId", created.workspace_id},
-                       {"projectWorkspaceId", scope.project_workspace_id},
+                       {"projectWorkspaceId", created.project_workspace_id},
                        {"projectWorkspacePath", created.project_workspace_path}};
   const Json& model = created.custom("acpDefaultModelId");
   if (!model.is_null()) answer.set("modelId", model);

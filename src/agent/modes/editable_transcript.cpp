@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "agent/history/convert_items.h"
 #include "base/crypto/hash.h"
 #include "base/files/atomic_write_json.h"
 #include "base/files/json_file.h"
@@ -31,6 +32,12 @@ struct WrittenTranscript {
 
   // How many of these items stood in that version.
   std::size_t known_in(const WireItems& now) const {
+    if (digest.empty()) {  // nobody has noted it: all but what has just been said
+      const auto is_older = [](const Json& item) {
+        return is_of_model(item) || !ItemCalls(item).answered.empty();
+      };
+      return now.rend() - std::find_if(now.rbegin(), now.rend(), is_older);
+    }
     const auto is_last = [&](const Json& item) { return digest_of(item) == last_item; };
     if (items > 0 && items <= now.size() && is_last(now[items - 1])) return items;
     // What came before may have been summed up.
@@ -122,59 +129,16 @@ WireItems read_items(std::string_view text, ProviderKind provider) {
   return *items;
 }
 
-class EditableTranscript final : public KernelExtension {
+// "transcript.json", and what we know of it.
+class TranscriptFile {
  public:
-  explicit EditableTranscript(std::optional<std::string> prompt) : prompt_(std::move(prompt)) {}
+  explicit TranscriptFile(const std::filesystem::path& session)
+      : file_(transcript_path(session)), written_(session / ".state" / "transcript-written.json") {}
 
-  std::string_view id() const override { return kEditableTranscript; }
-
-  void on_mount(ExtensionMountCtx& session) override {
-    std::optional<std::filesystem::path> file;
-    if (!session.ports.workspace->is_remote()) file = transcript_path(session.session_dir);
-    session.append_system_prompt(prompt_ ? *prompt_ : transcript_prompt(session.config, file));
-    if (!file) return;
-    file_ = *std::move(file);
-    written_ = session.session_dir / ".state" / "transcript-written.json";
-  }
-
-  void transform_context(TransformContextCtx& request) override {
-    if (file_.empty()) return;
-    if (const auto edit = find_edit()) adopt(*edit, request);
-    write(request.items);
-  }
-
-  // An edit that is there already waits for the next request.
-  void on_turn_end(const WireItems& items) override {
-    if (!file_.empty() && !find_edit()) write(items);
-  }
-
-  CompactionContribution before_compaction(std::uint64_t, std::string_view) override {
-    if (!file_.empty() && find_edit()) {
-      throw Failure(
-          "Cannot compact: transcript.json contains edits not present in the active branch");
-    }
-    return {};
-  }
-
-  // The file tells another story then.
-  void on_branch_switch(std::string_view) override {
-    if (!written_.empty()) std::filesystem::remove(written_);
-  }
-
- private:
   struct Edit {
     std::string text;
     WrittenTranscript base;
   };
-
-  WrittenTranscripts written() const {
-    try {
-      return read_json_file<WrittenTranscripts>(written_).value_or(WrittenTranscripts());
-    } catch (const Failure& failure) {
-      log_warning("agent", failure.what());
-      return {};
-    }
-  }
 
   void write(const WireItems& items) const {
     const std::string text = write_json_pretty({{"items", items}});
@@ -198,27 +162,99 @@ class EditableTranscript final : public KernelExtension {
     return std::filesystem::is_regular_file(file_, error);
   }
 
-  // Nothing unless somebody else has written the file since we did.
+  // Nothing unless somebody else has written the file since we did. Where nobody has noted what we
+  // have written, as in sessions of older versions, all that stands there counts.
   std::optional<Edit> find_edit() const {
-    const auto versions = written().versions;
-    if (versions.empty() || !is_there()) return std::nullopt;
+    if (!is_there()) return std::nullopt;
     auto text = read_file(file_);
     if (!text) return std::nullopt;
-    const std::string digest = sha256_hex(*text);
-    const auto is_ours = [&](const auto& version) { return version.digest == digest; };
-    if (std::ranges::any_of(versions, is_ours)) return std::nullopt;
+    const auto versions = written().versions;
+    if (versions.empty()) return Edit{*std::move(text), {}};
+    const auto is_ours = [&](const std::string& digest) {
+      return std::ranges::find(versions, digest, &WrittenTranscript::digest) != versions.end();
+    };
+    if (is_ours(sha256_hex(*text)) || is_ours(sha256_hex(in_our_form(*text)))) return std::nullopt;
     return Edit{*std::move(text), versions[0]};
   }
 
-  void adopt(const Edit& edit, TransformContextCtx& request) const {
+  // The file tells another story than the conversation.
+  void forget() const {
+    std::filesystem::remove(file_);
+    std::filesystem::remove(written_);
+  }
+
+  std::filesystem::path backup() const { return file_.native() + ".bak"; }
+
+ private:
+  WrittenTranscripts written() const {
+    try {
+      return read_json_file<WrittenTranscripts>(written_).value_or(WrittenTranscripts());
+    } catch (const Failure& failure) {
+      log_warning("agent", failure.what());
+      return {};
+    }
+  }
+
+  // An editor may have saved the same with other white space.
+  static std::string in_our_form(const std::string& text) {
+    try {
+      return write_json_pretty(parse_json(text)) + "\n";
+    } catch (const JsonError&) {
+      return text;
+    }
+  }
+
+  std::filesystem::path file_;
+  std::filesystem::path written_;
+};
+
+class EditableTranscript final : public KernelExtension {
+ public:
+  explicit EditableTranscript(std::optional<std::string> prompt) : prompt_(std::move(prompt)) {}
+
+  std::string_view id() const override { return kEditableTranscript; }
+
+  void on_mount(ExtensionMountCtx& session) override {
+    std::optional<std::filesystem::path> file;
+    if (!session.ports.workspace->is_remote()) file = transcript_path(session.session_dir);
+    session.append_system_prompt(prompt_ ? *prompt_ : transcript_prompt(session.config, file));
+    if (file) file_.emplace(session.session_dir);
+  }
+
+  void transform_context(TransformContextCtx& request) override {
+    if (!file_) return;
+    if (const auto edit = file_->find_edit()) adopt(*edit, request);
+    file_->write(request.items);
+  }
+
+  // An edit that is there already waits for the next request.
+  void on_turn_end(const WireItems& items) override {
+    if (file_ && !file_->find_edit()) file_->write(items);
+  }
+
+  CompactionContribution before_compaction(std::uint64_t, std::string_view) override {
+    if (file_ && file_->find_edit()) {
+      throw Failure(
+          "Cannot compact: transcript.json contains edits not present in the active branch");
+    }
+    return {};
+  }
+
+  void on_branch_switch(std::string_view) override {
+    if (file_) file_->forget();
+  }
+
+ private:
+  void adopt(const TranscriptFile::Edit& edit, TransformContextCtx& request) const {
     const ProviderKind provider = request.config.provider;
     try {
       // With what was said since the file was written, such as the call that has changed it.
       WireItems edited = read_items(edit.text, provider);
       const auto since = request.items.begin() + edit.base.known_in(request.items);
       edited.insert(edited.end(), since, request.items.end());
-      atomic_write_serialized(file_.native() + ".bak",
-                              write_json_pretty({{"items", request.items}}), {.mode = kOwnerOnly});
+      if (edited == request.items) return;
+      atomic_write_serialized(file_->backup(), write_json_pretty({{"items", request.items}}),
+                              {.mode = kOwnerOnly});
       request.items = std::move(edited);
       request.keep(true);
     } catch (const Failure& fault) {
@@ -232,8 +268,7 @@ class EditableTranscript final : public KernelExtension {
   }
 
   const std::optional<std::string> prompt_;
-  std::filesystem::path file_;  // empty when there is none, as is the next
-  std::filesystem::path written_;
+  std::optional<TranscriptFile> file_;  // nothing when there is none
 };
 
 }  // namespace
@@ -259,6 +294,23 @@ std::string transcript_prompt(const CorvaleConfig& config,
   const std::string path = to_utf8(file->native());
   text += fill_in(kYourContext, path, kImages[static_cast<std::size_t>(config.provider)], path);
   return text.append(kEnd).append(kCacheTip);
+}
+
+void convert_transcript(const std::filesystem::path& session, const WireItems& now,
+                        ProviderKind from, ProviderKind to) {
+  const TranscriptFile file(session);
+  if (!file.is_there()) return;
+  const auto edit = file.find_edit();
+  file.write(now);
+  if (!edit) return;
+  try {
+    const WireItems edited = convert_items(read_items(edit->text, from), from, to);
+    atomic_write_serialized(transcript_path(session), write_json_pretty({{"items", edited}}),
+                            {.mode = kOwnerOnly});
+  } catch (const Failure& fault) {
+    log_warning("agent", "An edit of transcript.json can't be kept: " + std::string(fault.what()));
+    atomic_write_serialized(file.backup(), edit->text, {.mode = kOwnerOnly});
+  }
 }
 
 std::shared_ptr<KernelExtension> editable_transcript(std::optional<std::string> prompt) {

@@ -14,6 +14,11 @@ namespace brask {
 // "transcript.json" in the directory of the session.
 std::filesystem::path transcript_path(const std::filesystem::path& session);
 
+// The conversation goes on with a service that has another format, in which `now` is. The file gets
+// that format as well, with what somebody has changed there.
+void convert_transcript(const std::filesystem::path& session, const WireItems& now,
+                        ProviderKind from, ProviderKind to);
+
 // Tells a model of that file, and of its few tools. Without one it is told that its context is kept
 // small by us.
 std::string transcript_prompt(const CorvaleConfig& config,

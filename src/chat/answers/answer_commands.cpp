@@ -4,6 +4,7 @@
 #include "base/text/ascii.h"
 #include "chat/answers/side_question.h"
 #include "chat/events/event_bridge.h"
+#include "chat/live/import_stored_turns.h"
 #include "chat/live/user_input.h"
 #include "models/catalog/model_catalog.h"
 #include "sessions/events/journal_directory.h"
@@ -74,6 +75,13 @@ WantedModel wanted_model(const Json& request, const std::optional<SessionMetadat
   return wanted;
 }
 
+// As many turns as any model has room for. Other programs keep longer conversations.
+std::vector<DialogTurnData> latest(std::vector<DialogTurnData> turns) {
+  constexpr std::ptrdiff_t kMost = 40;
+  if (std::ssize(turns) > kMost) turns.erase(turns.begin(), turns.end() - kMost);
+  return turns;
+}
+
 Json ask_beside(Call& call, const AnswerServices& services) {
   const Json& request = call.params();
   const std::string id = needed(call, "requestId", "request_id");
@@ -85,7 +93,11 @@ Json ask_beside(Call& call, const AnswerServices& services) {
   question.history = services.sessions.engine_sessions() / parent / "session.jsonl";
   ++services.activity.messages_processed;
 
-  const auto session = services.sessions.find_metadata(parent, SessionScope::of(call));
+  const SessionScope scope = SessionScope::of(call);
+  const auto session = services.sessions.find_metadata(parent, scope);
+  if (session && !has_history(question.history.parent_path())) {
+    question.turns = latest(services.sessions.load_whole_turns(parent, scope));
+  }
   const WantedModel wanted = wanted_model(request, session, services.models);
   const auto& model = wanted.model;
   if (!model) {

@@ -4,6 +4,7 @@
 #include "agent/history/seals.h"
 #include "agent/history/session_tree.h"
 #include "base/log/log.h"
+#include "chat/live/import_stored_turns.h"
 
 namespace brask {
 
@@ -15,6 +16,7 @@ constexpr std::string_view kInstructions =
 
 // What the model of the conversation sees of it. A turn may be running there.
 WireItems conversation(const SideQuestion& question) {
+  if (!question.turns.empty()) return conversation_in(question.turns, question.config.provider);
   if (!std::filesystem::exists(question.history)) return {};
   try {
     const ProviderKind provider = question.config.provider;

@@ -8,12 +8,14 @@
 
 #include "agent/turn/kernel_ports.h"
 #include "models/engine_config.h"
+#include "sessions/records/dialog_turn.h"
 
 namespace brask {
 
 struct SideQuestion {
-  std::filesystem::path history;  // of the conversation; it may be missing
-  std::string session_id;         // of the answer
+  std::filesystem::path history;      // of the conversation; it may be missing
+  std::vector<DialogTurnData> turns;  // are the conversation then
+  std::string session_id;             // of the answer
   std::string turn_id;
   std::string text;
   std::vector<Json> images;

@@ -31,6 +31,19 @@ std::string result_of(const ToolItemData& tool) {
   return result.success ? "ok" : "failed";
 }
 
+std::string answer_in(const DialogTurnData& turn) {
+  std::string answered;
+  for (const ModelRoundData& round : turn.model_rounds) {
+    const std::string text = summarize_stored_round(round);
+    if (!is_blank(text)) answered.append(answered.empty() ? "" : "\n\n").append(text);
+  }
+  return answered;
+}
+
+Json user_message(ProviderKind provider, std::string_view said) {
+  return wire_format(provider).user_message({{{"type", "input_text"}, {"text", said}}});
+}
+
 void import_turn(SessionTree& tree, const DialogTurnData& turn, ProviderKind provider) {
   const std::string id =
       is_blank(turn.turn_id) ? fill_in("legacy_turn_{}", turn.turn_index) : turn.turn_id;
@@ -42,15 +55,10 @@ void import_turn(SessionTree& tree, const DialogTurnData& turn, ProviderKind pro
   };
   if (const std::string said(trim(turn.user_message.content)); !said.empty()) {
     UserFacts facts = UserFacts::in(said);
-    add(wire_format(provider).user_message({{{"type", "input_text"}, {"text", said}}}), "user",
-        said, facts.empty() ? std::nullopt : std::optional<FactReceipt>(std::move(facts)));
+    add(user_message(provider, said), "user", said,
+        facts.empty() ? std::nullopt : std::optional<FactReceipt>(std::move(facts)));
   }
-  std::string answered;
-  for (const ModelRoundData& round : turn.model_rounds) {
-    const std::string text = summarize_stored_round(round);
-    if (!is_blank(text)) answered.append(answered.empty() ? "" : "\n\n").append(text);
-  }
-  if (!answered.empty()) {
+  if (const std::string answered = answer_in(turn); !answered.empty()) {
     add(assistant_message(provider, answered), "assistant", answered, std::nullopt);
   }
 }
@@ -72,6 +80,17 @@ std::string summarize_stored_round(const ModelRoundData& round) {
     add(fill_in("[tool {}] {}", tool.tool_name, result_of(tool)));
   }
   return all;
+}
+
+WireItems conversation_in(const std::vector<DialogTurnData>& turns, ProviderKind provider) {
+  WireItems items;
+  for (const DialogTurnData& turn : turns) {
+    const std::string_view said = trim(turn.user_message.content);
+    if (!said.empty()) items.push_back(user_message(provider, said));
+    const std::string answered = answer_in(turn);
+    if (!answered.empty()) items.push_back(assistant_message(provider, answered));
+  }
+  return items;
 }
 
 void import_stored_turns(const fs::path& engine_session, const SessionMetadata& metadata,

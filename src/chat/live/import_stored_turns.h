@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "agent/history/session_entry.h"
+#include "models/wire/model_call.h"
 #include "sessions/records/dialog_turn.h"
 #include "sessions/records/session_metadata.h"
 
@@ -22,6 +23,9 @@ bool has_history(const std::filesystem::path& engine_session);
 void import_stored_turns(const std::filesystem::path& engine_session,
                          const SessionMetadata& metadata, const std::vector<DialogTurnData>& turns,
                          SessionHeader header, ProviderKind provider);
+
+// The same for a model that is only asked something beside the chat.
+WireItems conversation_in(const std::vector<DialogTurnData>& turns, ProviderKind provider);
 
 // What the assistant has said and done in a round; blank when that's nothing.
 std::string summarize_stored_round(const ModelRoundData& round);

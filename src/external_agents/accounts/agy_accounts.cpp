@@ -6,6 +6,7 @@
 #include <system_error>
 
 #include "base/crypto/random.h"
+#include "base/crypto/seal.h"
 #include "base/files/is_within.h"
 #include "base/files/json_file.h"
 #include "base/files/read_file.h"
@@ -184,16 +185,40 @@ AccountRegistry AgyAccounts::load() const {
   }
 }
 
-void AgyAccounts::change(const std::function<void(AccountRegistry&)>& change) const {
+FileLock AgyAccounts::lock() const {
   std::error_code error;
   fs::create_directories(root_, error);
-  const auto alone = [&] {
+  try {
+    return lock_json_file(root_ / "registry");
+  } catch (const std::exception&) {
+    fail(kNoStore);
+  }
+}
+
+void AgyAccounts::begin_anew_if_unreadable() const {
+  const FileLock alone = lock();
+  const fs::path key = root_ / "accounts.key";
+  std::error_code error;
+  try {
+    load();
+    if (!fs::exists(fs::symlink_status(key, error)) || fs::file_size(key, error) == kSealKeySize) {
+      return;
+    }
+  } catch (const AgyFailure&) {
+    // Both are of no use without each other.
+  }
+  for (const fs::path& file : {root_ / "accounts.json", key}) {
+    if (!fs::exists(fs::symlink_status(file, error))) continue;
     try {
-      return lock_json_file(root_ / "registry");
-    } catch (const std::exception&) {
+      set_aside(file, "The Antigravity accounts can't be read");
+    } catch (const Failure&) {
       fail(kNoStore);
     }
-  }();
+  }
+}
+
+void AgyAccounts::change(const std::function<void(AccountRegistry&)>& change) const {
+  const FileLock alone = lock();
   AccountRegistry registry = load();
   change(registry);
   try {
@@ -358,6 +383,7 @@ void AgyAccounts::set_api_key(const AcpClientConfig& client, const std::string& 
     fail("antigravity.invalid_response", "expected a nonempty, single-line Gemini API key");
   }
   const FileLock alone = lease();
+  begin_anew_if_unreadable();
   const std::string id = new_uuid();
   const fs::path home = prepare_home(client, wish, id);
   change([&](AccountRegistry& now) {

@@ -82,6 +82,8 @@ class AgyAccounts {
 
   AccountRegistry load() const;
   void change(const std::function<void(AccountRegistry&)>& change) const;
+  // For a new login: files that nobody can read are set aside, and the accounts begin anew.
+  void begin_anew_if_unreadable() const;
 
   // Whoever changes the accounts, or signs in, is alone with them.
   FileLock lease() const;
@@ -125,6 +127,8 @@ class AgyAccounts {
   const std::filesystem::path& root() const { return root_; }
 
  private:
+  FileLock lock() const;
+
   const std::filesystem::path root_;
   const Vault vault_;
 };

@@ -161,6 +161,7 @@ SignInFlow AgySignIn::start(const AcpClientConfig& client, const std::optional<s
     if (running->made_home) fs::remove_all(account.gemini_dir, error);
   };
   try {
+    accounts_.begin_anew_if_unreadable();
     AgyAccounts::require_free(accounts_.load(), account.gemini_dir);
     command.arguments.push_back(account.gemini_dir);
     command.directory = account.gemini_dir;

@@ -17,6 +17,7 @@
 #include "base/text/shortened.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "external_agents/agents/harness_profile.h"
 #include "external_agents/client/agent_failure.h"
 
 namespace brask {
@@ -47,6 +48,7 @@ struct Needs {
   std::string package = {};
   std::string adapter = {};
   std::string adapter_tool = {};
+  std::string profile = {};
   bool is_antigravity = false;
 
   Needs(const std::string& id, const AcpClientConfigs& configured) {
@@ -64,6 +66,7 @@ struct Needs {
       package = known->package;
       adapter = known->adapter;
       adapter_tool = known->adapter_tool;
+      profile = known->profile;
       // The command only starts the adapter, which needs the agent itself as well.
       if (!adapter.empty()) tool = known->tool;
     }
@@ -125,6 +128,14 @@ AcpClientRequirementProbe probe_agent(const std::string& id, const AcpClientConf
       const bool names_it = machine.no_adapter.find("{}") != std::string::npos;
       probe.notes.push_back(names_it ? fill_in(machine.no_adapter, needs.adapter)
                                      : machine.no_adapter);
+    }
+  }
+  if (!needs.profile.empty() && probe.runnable) {
+    try {
+      require_harness_profile(needs.profile);
+    } catch (const AgentFailure& failure) {
+      probe.runnable = false;
+      probe.notes.push_back(failure.message);
     }
   }
   if (!needs.is_antigravity || !probe.runnable) return probe;

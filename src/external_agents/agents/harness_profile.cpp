@@ -207,6 +207,8 @@ std::map<std::string, std::string> read_answers(const std::string& text) {
 
 }  // namespace
 
+void require_harness_profile(const std::string& name) { find_build(name); }
+
 void install_harness_profile(const std::string& name) {
   const Build build = find_build(name);
   try {

@@ -9,6 +9,9 @@
 
 namespace brask {
 
+// Throws AgentFailure when the application hasn't brought that profile along.
+void require_harness_profile(const std::string& name);
+
 // Both do nothing when it's there already. They throw AgentFailure, also when the harness is too
 // old for it. What a crash leaves half done is done again.
 void install_harness_profile(const std::string& name);

@@ -1,6 +1,8 @@
 #include "external_agents/client/acp_records.h"
 
 #include "base/json/record_code.h"
+#include "base/log/log.h"
+#include "base/text/fill_in.h"
 
 template struct brask::RecordCode<brask::acp::InitializeRequest>;
 template struct brask::RecordCode<brask::acp::InitializeResponse>;
@@ -41,7 +43,14 @@ bool is_known(std::string_view kind, const std::variant<Kinds...>*) {
 std::optional<SessionUpdate> read_session_update(const Json& params) {
   const auto kind = params["update"]["sessionUpdate"].text();
   if (kind && !is_known(*kind, static_cast<const Update::variant*>(nullptr))) return std::nullopt;
-  return from_json<SessionUpdate>(params);
+  try {
+    return from_json<SessionUpdate>(params);
+  } catch (const JsonError& error) {
+    log_warning("acp",
+                fill_in("An agent's news of the kind '{}' can't be read, and is passed over: {}",
+                        kind.value_or(""), error.what()));
+    return std::nullopt;
+  }
 }
 
 }  // namespace brask::acp

@@ -648,7 +648,7 @@ struct AvailableCommand {
 
   static void fields(auto& f, auto& it) {
     f("name", it.name, required);
-    f("description", it.description);
+    f("description", it.description, null_is_default);
     f("input", it.input);
   }
 };
@@ -721,7 +721,7 @@ struct SessionUpdate {
 };
 
 // The parameters of a "session/update". Nothing for a kind of update that we don't know, as newer
-// agents send; throws JsonError for one that can't be read.
+// agents send, nor for one that can't be read: it costs no more than what stood in it.
 std::optional<SessionUpdate> read_session_update(const Json& params);
 
 // "session/request_permission"

@@ -18,6 +18,9 @@ namespace {
 constexpr auto kGrace = std::chrono::milliseconds(750);
 constexpr auto kLastWords = std::chrono::milliseconds(500);
 
+// An agent has little to tell of a session that it hasn't named yet.
+constexpr std::size_t kMostEarly = 64;
+
 std::string seconds(Duration limit) {
   return std::to_string(std::chrono::duration_cast<std::chrono::seconds>(limit).count());
 }
@@ -156,10 +159,18 @@ Json AgentConnection::request(std::string_view method, Json params, Duration lim
 AgentConnection::Opened AgentConnection::new_session(const acp::OpenRequest& request,
                                                      Duration limit) {
   Opened opened;
+  listeners_.lock()->early.emplace();
+  const std::shared_ptr<void> until_then(nullptr, [&](void*) { listeners_.lock()->early.reset(); });
   auto answer = peer_.start("session/new", to_json(request), [&](const Json& result) {
+    auto early = std::exchange(listeners_.lock()->early, std::nullopt);
     opened.answer = from_json<acp::OpenResponse>(result);
     if (!opened.answer.session_id) throw JsonError("missing field `sessionId`");
     opened.updates = hear(*opened.answer.session_id);
+    for (Json& params : *early) {
+      if (std::as_const(params)["sessionId"].text() == *opened.answer.session_id) {
+        opened.before.push_back(std::move(params));
+      }
+    }
   });
   if (wait_any(answer, at(after(limit))).index() == 1) {
     throw startup_timeout(limit, "session creation");
@@ -191,7 +202,11 @@ void AgentConnection::take_notice(const std::string& method, const JsonRpcPeer::
   {
     const auto now = listeners_.lock();
     const auto found = now->by_session.find(std::string(session.value_or("")));
-    if (found != now->by_session.end()) updates = found->second;
+    if (found != now->by_session.end()) {
+      updates = found->second;
+    } else if (now->early && now->early->size() < kMostEarly) {
+      now->early->push_back(*params);
+    }
   }
   if (updates) updates->send(*params);
 }

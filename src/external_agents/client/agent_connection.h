@@ -10,6 +10,7 @@
 #include <optional>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "base/async/channel.h"
 #include "base/async/descriptor.h"
@@ -106,9 +107,10 @@ class AgentConnection {
   void notify(std::string_view method, Json params) { peer_.notify(method, std::move(params)); }
 
   // "session/new". The updates are heard from the first one on, also when it comes together with
-  // the answer.
+  // the answer, or before.
   struct Opened {
     acp::OpenResponse answer;
+    std::vector<Json> before;  // as SessionUpdates have them
     std::shared_ptr<SessionUpdates> updates;
   };
   Opened new_session(const acp::OpenRequest& request, Duration limit);
@@ -152,6 +154,8 @@ class AgentConnection {
   struct Listeners {
     bool closed = false;
     std::map<std::string, std::shared_ptr<SessionUpdates>> by_session;
+    // What was told of sessions that nobody knows yet, while one is being made.
+    std::optional<std::vector<Json>> early;
   };
   Guarded<Listeners> listeners_;
   Watched<bool> stopping_;

@@ -75,6 +75,7 @@ std::string safe_stderr_line(std::string_view line) {
 }
 
 void StderrTail::add(const std::string& client_id, std::string_view line) {
+  if (line.ends_with('\r')) line.remove_suffix(1);
   std::string safe = safe_stderr_line(to_utf8(line));
   if (trim(safe).empty()) return;
   log_warning("acp", fill_in("ACP client stderr: id={} {}", client_id, safe));

@@ -3,6 +3,7 @@
 #include <map>
 
 #include "base/crypto/random.h"
+#include "base/text/without_slashes.h"
 #include "external_agents/corvale/session_config.h"
 
 namespace brask {
@@ -142,7 +143,10 @@ class CorvaleServer {
     acp::ListSessionsResponse response;
     const auto all = sessions_.lock();
     for (const auto& [id, session] : *all) {
-      if (wanted && std::filesystem::path(*wanted) != session->workdir()) continue;
+      if (wanted &&
+          directory_without_slashes(*wanted) != directory_without_slashes(session->workdir())) {
+        continue;
+      }
       response.sessions.push_back({id, session->workdir()});
     }
     return to_json(response);

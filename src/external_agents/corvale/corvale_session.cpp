@@ -188,8 +188,13 @@ void CorvaleSession::choose_model(const std::string& model_id) {
   const auto model = host_.models.resolve_model(model_id);
   if (!model) throw invalid_params(fill_in("unknown or disabled model '{}'", model_id));
   const auto alone = use_.lock();
+  const ProviderKind before = config_.provider;
   choose_session_model(*model, host_.models, config_);
   save_session_config(directory_, config_);
+  if (config_.provider != before) {
+    convert_transcript(directory_, kernel_->history().active_context(config_.provider).items,
+                       before, config_.provider);
+  }
   client_.tell(acp::OptionsUpdate{session_options(config_, host_.models)});
 }
 

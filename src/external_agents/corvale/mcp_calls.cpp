@@ -133,7 +133,7 @@ McpServers read_mcp_servers(const std::vector<acp::McpServer>& servers) {
       entry.url = it.url;
       for (const auto& [name, value] : it.headers)
         entry.headers.emplace_back(name, expanded(value));
-    } else if (!it.type && it.command) {
+    } else if ((!it.type || it.type == "stdio") && it.command) {
       entry.transport = McpTransport::stdio;
       entry.command = it.command;
       entry.arguments = it.arguments;

@@ -3,6 +3,7 @@
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
+#include "external_agents/client/words_before.h"
 #include "models/wire/image_part.h"
 
 namespace brask {
@@ -39,19 +40,6 @@ struct BlockReader {
   bool has_text = false;
 };
 
-// What the user has typed, without the context before it.
-std::string_view typed(std::string_view prompt) {
-  constexpr std::string_view kBegin = "<brask_session_context>";
-  constexpr std::string_view kEnd = "</brask_session_context>";
-  prompt = trim(prompt);
-  const std::size_t end = prompt.find(kEnd);
-  if (!prompt.starts_with(kBegin) || end == prompt.npos) return prompt;
-  prompt = trim(prompt.substr(end + kEnd.size()));
-  if (!prompt.starts_with("Respond directly to the user's message below")) return prompt;
-  const std::size_t line = prompt.find('\n');
-  return line == prompt.npos ? std::string_view() : trim(prompt.substr(line));
-}
-
 struct Command {
   CorvaleCommand command;
   std::string_view word;
@@ -76,7 +64,7 @@ PromptContent read_prompt(const std::vector<acp::ContentBlock>& blocks) {
 }
 
 std::optional<CorvaleCommand> command_in(std::string_view prompt) {
-  prompt = typed(prompt);
+  prompt = trim(without_words_before(prompt));
   if (prompt.starts_with("/compact ")) return CorvaleCommand::compact;
   for (const Command& it : kCommands) {
     if (equal_ignoring_case(prompt, it.word)) return it.command;

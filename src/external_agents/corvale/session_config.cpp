@@ -17,6 +17,7 @@ namespace {
 
 constexpr std::string_view kModelId = "acp_catalog_model_id";
 constexpr std::string_view kThinking = "thinking";
+constexpr std::string_view kOff = "off";
 constexpr std::string_view kPolicy = "permission_policy";
 
 std::filesystem::path config_file(const std::filesystem::path& session) {
@@ -48,6 +49,12 @@ ReasoningPresets presets_of(const CorvaleConfig& config, const DaemonModelCatalo
 
 bool has_preset(const ReasoningPresets& presets, std::string_view id) {
   return std::ranges::find(presets, id, &ReasoningPresetDescriptor::id) != presets.end();
+}
+
+// Whether the presets are only guessed, and none of them is for a model that doesn't think. Then
+// nothing is said of it.
+bool may_say_nothing(const ReasoningPresets& presets) {
+  return !presets.empty() && presets[0].is_generic() && !has_preset(presets, kOff);
 }
 
 std::string text_value(const acp::SetConfigOptionRequest& wish) {
@@ -111,7 +118,8 @@ void choose_session_model(const ResolvedModelConfig& model, const DaemonModelCat
   const auto known = models.reasoning_of(model.catalog_model_id);
   if (!known) return;
   config.reasoning_effort = known->default_preset;
-  if (!config.reasoning_effort && !known->presets.empty()) {
+  // A model that we only guess at may refuse to think.
+  if (!config.reasoning_effort && !known->presets.empty() && !known->presets[0].is_generic()) {
     config.reasoning_effort = known->presets[0].id;
   }
 }
@@ -148,11 +156,15 @@ std::vector<acp::ConfigOption> session_options(const CorvaleConfig& config,
                                                const DaemonModelCatalog& models) {
   std::vector<acp::ConfigOption> options;
   const ReasoningPresets presets = presets_of(config, models);
-  if (config.reasoning_effort && has_preset(presets, *config.reasoning_effort)) {
+  const bool may_be_silent = may_say_nothing(presets);
+  const std::string effort =
+      config.reasoning_effort.value_or(may_be_silent ? std::string(kOff) : "");
+  if (has_preset(presets, effort) || (may_be_silent && effort == kOff)) {
     acp::ConfigOption thinking{.id = std::string(kThinking),
                                .name = "Thinking",
-                               .current = *config.reasoning_effort,
+                               .current = effort,
                                .description = "Reasoning preset sent to the model"};
+    if (may_be_silent) thinking.options.push_back({"Off", std::string(kOff)});
     for (const auto& preset : presets) thinking.options.push_back({preset.label, preset.id});
     options.push_back(std::move(thinking));
   }
@@ -182,7 +194,9 @@ void set_session_option(const acp::SetConfigOptionRequest& wish, const DaemonMod
   const std::string& id = wish.config_id;
   if (id == kThinking) {
     const std::string effort = text_value(wish);
-    if (!has_preset(presets_of(config, models), effort)) {
+    const ReasoningPresets presets = presets_of(config, models);
+    if (effort == kOff && may_say_nothing(presets)) return config.reasoning_effort.reset();
+    if (!has_preset(presets, effort)) {
       throw invalid_params(fill_in("unsupported thinking effort '{}' for this model", effort));
     }
     config.reasoning_effort = effort;

@@ -57,12 +57,14 @@ void AgentSession::connect(const AgentPlace& place) {
   other_options_ = host_->greet(started, connection_->initialize(kPatience, ours));
   sign_in_as_machine();
   touch();
+  host_->started(id);
 }
 
 // The agent, if there is one, has no session for us any more. What it offered stays known.
 void AgentSession::detach() {
   updates_ = nullptr;
   remote_id_.clear();
+  refused_wish_.reset();
   directory_.clear();
   *line_.lock() = {};
   connection_ = nullptr;
@@ -111,10 +113,8 @@ bool AgentSession::stop_if_idle(Clock::time_point since) {
   return true;
 }
 
-void AgentSession::catch_up() try {
+void AgentSession::catch_up() {
   if (const auto alone = talking_.try_lock()) take_updates();
-} catch (const AgentFailure& failure) {
-  log_warning("acp", fill_in("An update for session {} is lost: {}", id, failure.what()));
 }
 
 void AgentSession::notify_cancel() {
@@ -124,18 +124,26 @@ void AgentSession::notify_cancel() {
   }
 }
 
-std::optional<JsonRpcPeer::Request> AgentSession::start_steering(const std::string& text,
-                                                                 const Steer& steer) {
+std::optional<AgentSession::Steering> AgentSession::start_steering(const std::string& text,
+                                                                   const Steer& steer) {
   const Line line = *line_.lock();
   if (!line.connection || !line.connection->is_open() || line.remote_id.empty())
     return std::nullopt;
   const Json meta = line.connection->agent().meta.value_or(Json());
-  if (meta["steering"]["supported"].boolean() != true) return std::nullopt;
-  const acp::PromptRequest request{
-      .session_id = line.remote_id,
-      .prompt = {acp::TextContent{text}},
-      .meta = Json{{"steering", {{"idleBehavior", "promptRequired"}}}}};
-  return steer([&] { return line.connection->start("_session/steering", to_json(request)); });
+  acp::PromptRequest request{.session_id = line.remote_id, .prompt = {acp::TextContent{text}}};
+  const char* method = "_session/steering";
+  const bool is_prompt = meta["steering"]["supported"].boolean() != true;
+  if (is_prompt) {
+    const auto options = options_.get();
+    const Json can = options ? Json(options->others) : Json();
+    if (can["antigravityCapabilities"]["promptSteering"].boolean() != true) return std::nullopt;
+    method = "session/prompt";
+  } else {
+    request.meta = Json{{"steering", {{"idleBehavior", "promptRequired"}}}};
+  }
+  auto asked = steer([&] { return line.connection->start(method, to_json(request)); });
+  if (!asked) return std::nullopt;
+  return Steering{*std::move(asked), is_prompt};
 }
 
 void AgentSession::release() {
@@ -195,11 +203,7 @@ bool AgentSession::take_updates() {
       break;
     }
     any = true;
-    try {
-      if (const auto update = acp::read_session_update(**next)) apply(update->update);
-    } catch (const JsonError& error) {
-      throw protocol_failure(error.what());
-    }
+    if (const auto update = acp::read_session_update(**next)) apply(update->update);
   }
   return any;
 }
@@ -227,6 +231,7 @@ AcpSessionOptions AgentSession::publish() {
 
 void AgentSession::save_options(const SessionScope& scope, const AcpSessionOptions& options,
                                 bool confirmed) {
+  if (refused_wish_) return;  // or the wish would count as fulfilled
   const auto change = [&](SessionMetadata& session) {
     // What the agent hasn't confirmed must not replace what it had.
     if (!confirmed && AgentFields(session).is(kSelectionUnconfirmed)) return false;

@@ -35,6 +35,8 @@ struct AgentHost {
   SessionStore& store;
   // Throws AgentFailure when there is no such client, or it can't be started.
   std::function<AgentTransport(const AgentLaunch&)> launch;
+  // Hears of each session whose agent has been started.
+  std::function<void(const std::string& session_id)> started;
   // What the options of its sessions say besides. Throws AgentFailure when it isn't the agent that
   // was meant, or too old.
   std::function<JsonObject(const AgentLaunch&, const acp::InitializeResponse&)> greet;
@@ -82,9 +84,12 @@ class AgentSession {
   void start(const AgentPlace& place);
   // With the lock: starts the agent and opens its session, unless both are there. A conversation
   // that the agent knows goes on; for one that it has lost it gets a new session, and the next
-  // prompt has to tell it what was said. Throws AgentFailure. When it's cancelled, the agent is
+  // prompt has to tell it what was said. Throws AgentFailure, also when the agent refuses the model
+  // or the level of thinking that the chat was to begin with. When it's cancelled, the agent is
   // stopped: nobody knows what it has done.
   void open(const AgentPlace& place);
+  // The same for those who want to know what there is instead: a refused wish is no failure yet.
+  void open_to_choose(const AgentPlace& place);
   // With the lock: takes in what the agent has told since the last time. True if it was anything.
   bool take_updates();
   void apply(const acp::Update& update);
@@ -124,7 +129,11 @@ class AgentSession {
   // it. Nothing when it doesn't, or the agent can't be spoken to.
   using Steer = std::function<std::optional<JsonRpcPeer::Request>(
       const std::function<JsonRpcPeer::Request()>& ask)>;
-  std::optional<JsonRpcPeer::Request> start_steering(const std::string& text, const Steer& steer);
+  struct Steering {
+    JsonRpcPeer::Request request;
+    bool is_prompt = false;  // any answer says that it was taken
+  };
+  std::optional<Steering> start_steering(const std::string& text, const Steer& steer);
 
   // Asks the agent to stop what it does there. Nothing happens when there is none.
   void notify_cancel();
@@ -180,6 +189,8 @@ class AgentSession {
   Corrections begin_with_preferences(const Stored& stored);
   void begin_with_model(const Stored& stored, Corrections& corrections);
   void begin_with_thought(const Stored& stored, const std::string& level, Corrections& corrections);
+  void choose_again(const Stored& stored, Corrections& corrections);
+  void replace_refused_wish(const SessionScope& scope);
   void record_binding(Way way, const Stored& stored, const Corrections& corrections,
                       const SessionScope& scope);
   AgentLaunch launch(const AgentPlace& place) const;
@@ -195,7 +206,7 @@ class AgentSession {
   void confirm_thought(std::vector<acp::ConfigOption> options, const std::string& option,
                        const std::string& value);
   void require_model(const std::optional<std::string>& expected) const;
-  void mark_unconfirmed(const SessionScope& scope);
+  void select(const SessionScope& scope, const std::function<void()>& ask);
   AcpSessionOptions confirm_selection(const SessionScope& scope);
   AcpSessionOptions offered() const;
   bool prefers_options() const { return client_id == "omp" || is_antigravity_; }
@@ -219,6 +230,7 @@ class AgentSession {
   std::optional<AcpSessionContextUsage> usage_;
   JsonObject other_options_;
   bool selection_unconfirmed_ = false;
+  std::optional<AgentFailure> refused_wish_;  // of the user, for the session that is open
   SessionReplay replay_;
 
   Guarded<AcpSessionLaunchOverrides> overrides_;

@@ -16,6 +16,11 @@ std::string shown(const std::optional<std::string>& model) {
   return model ? "Some(\"" + *model + "\")" : "None";
 }
 
+// The agent has plainly said no, so what it had before stays.
+struct Refused : AgentFailure {
+  explicit Refused(const AgentFailure& failure) : AgentFailure(failure) {}
+};
+
 AgentFailure not_open() { return {AgentFault::service, "ACP session was not initialized"}; }
 
 }  // namespace
@@ -45,7 +50,7 @@ std::vector<acp::ConfigOption> AgentSession::set_option(const std::string& optio
     }
     return from_json<acp::SetConfigOptionResponse>(std::get<0>(won)).config_options;
   } catch (const JsonRpcError& error) {
-    throw protocol_failure(error);
+    throw Refused(protocol_failure(error));
   } catch (const JsonRpcEnded& end) {
     throw protocol_failure(end.what());
   } catch (const JsonError& error) {
@@ -67,6 +72,7 @@ void AgentSession::apply_model(const std::string& model) {
   require_offered(model);
   if (remote_id_.empty()) throw not_open();
   const auto option = session_options(std::nullopt, config_options_).model_config_id;
+  bool may_have_changed = false;
   if (models_ && !offered().model_config_id) {
     try {
       connection_->request("session/set_model", to_json(acp::SetModelRequest{remote_id_, model}),
@@ -74,17 +80,24 @@ void AgentSession::apply_model(const std::string& model) {
       models_->current = model;
       return;
     } catch (const JsonRpcError& error) {
-      if (!option) throw protocol_failure(error);
+      if (!option) throw Refused(protocol_failure(error));
     } catch (const JsonRpcEnded& end) {
       throw protocol_failure(end.what());
     } catch (const AgentFailure&) {  // it takes too long
       if (!option) throw;
+      may_have_changed = true;
     }
   }
   if (!option) {
-    throw AgentFailure(AgentFault::not_found, "ACP session does not expose selectable models");
+    throw Refused({AgentFault::not_found, "ACP session does not expose selectable models"});
   }
-  auto options = set_option(*option, model, "session/set_config_option");
+  std::vector<acp::ConfigOption> options;
+  try {
+    options = set_option(*option, model, "session/set_config_option");
+  } catch (const Refused& refusal) {
+    if (may_have_changed) throw AgentFailure(refusal);
+    throw;
+  }
   const auto reported = session_options(std::nullopt, options).current_model_id;
   if (reported != model) {
     throw AgentFailure(AgentFault::service, fill_in("{} did not confirm model '{}' (reported: {})",
@@ -120,16 +133,28 @@ void AgentSession::confirm_thought(std::vector<acp::ConfigOption> options,
   require(session_options(std::nullopt, config_options_));
 }
 
-void AgentSession::mark_unconfirmed(const SessionScope& scope) {
-  change_custom(host_->store, id, scope,
-                [](JsonObject& custom) { custom.set(kSelectionUnconfirmed, true); });
-  selection_unconfirmed_ = true;
+// Has the agent change something. As long as nobody knows whether it did, the session is marked.
+void AgentSession::select(const SessionScope& scope, const std::function<void()>& ask) {
+  const auto mark = [&](bool on) {
+    change_custom(host_->store, id, scope,
+                  [&](JsonObject& custom) { set_flag(custom, kSelectionUnconfirmed, on); });
+    selection_unconfirmed_ = on;
+  };
+  const bool was_marked = selection_unconfirmed_;
+  mark(true);
+  try {
+    ask();
+  } catch (const Refused&) {
+    if (!was_marked) mark(false);
+    throw;
+  }
 }
 
 AcpSessionOptions AgentSession::confirm_selection(const SessionScope& scope) {
   if (remote_id_.empty()) {
     throw AgentFailure(AgentFault::service, "ACP session disconnected during selection");
   }
+  replace_refused_wish(scope);
   AcpSessionOptions now = offered();
   now.available_commands = commands_;
   save_options(scope, now, true);
@@ -139,12 +164,11 @@ AcpSessionOptions AgentSession::confirm_selection(const SessionScope& scope) {
 
 AcpSessionOptions AgentSession::choose_model(const AgentPlace& place, const std::string& model,
                                              const std::optional<std::string>& expected_model) {
-  open(place);
+  open_to_choose(place);
   take_updates();
   require_model(expected_model);
   require_offered(model);
-  mark_unconfirmed(place.scope);
-  apply_model(model);
+  select(place.scope, [&] { apply_model(model); });
   take_updates();
   if (offered().current_model_id != model) {
     throw AgentFailure(AgentFault::validation, "ACP did not confirm selected model");
@@ -155,7 +179,7 @@ AcpSessionOptions AgentSession::choose_model(const AgentPlace& place, const std:
 AcpSessionOptions AgentSession::choose_option(const AgentPlace& place, const std::string& option,
                                               const Json& value,
                                               const std::optional<std::string>& expected_model) {
-  open(place);
+  open_to_choose(place);
   take_updates();
   if (remote_id_.empty()) throw not_open();
   const AcpSessionOptions now = offered();
@@ -182,9 +206,10 @@ AcpSessionOptions AgentSession::choose_option(const AgentPlace& place, const std
     throw AgentFailure(AgentFault::validation,
                        fill_in("ACP model does not advertise reasoning value '{}'", *level));
   }
-  mark_unconfirmed(place.scope);
-  confirm_thought(set_option(option, value, "session/set_config_option"), option,
-                  std::string(*level));
+  select(place.scope, [&] {
+    confirm_thought(set_option(option, value, "session/set_config_option"), option,
+                    std::string(*level));
+  });
   return confirm_selection(place.scope);
 }
 

@@ -32,6 +32,14 @@ struct RemoteBinding {
   bool restore_required = false;  // a turn of unknown outcome is there: no other session will do
 };
 
+inline constexpr const char* kSeedPending = "acpSeedHistoryContextPending";
+inline constexpr const char* kNothingSent = "acpNothingSent";  // since the session was made
+inline constexpr const char* kHistoryGap = "acpHistoryGap";
+inline constexpr const char* kSelectionUnconfirmed = "acpSelectionUnconfirmed";
+inline constexpr const char* kPendingTurn = "acpPendingTurn";
+inline constexpr const char* kRuntimeFromTurn = "acpRuntimeFromTurn";
+inline constexpr const char* kRepairAttempt = "acpHistoryRepairAttempt";
+
 // Reads anything, also metadata that others have written.
 class AgentFields {
  public:
@@ -45,7 +53,10 @@ class AgentFields {
   // Throws JsonError when there are some that can't be read.
   std::optional<AcpSessionOptions> options() const;
   bool is(const char* flag) const { return session_.custom(flag).boolean() == true; }
-  bool has_history() const { return session_.turn_count != 0 || session_.message_count != 0; }
+  // Turns that no agent has ever got are none.
+  bool has_history() const {
+    return !is(kNothingSent) && (session_.turn_count != 0 || session_.message_count != 0);
+  }
 
   // The agent knows turns that aren't stored here, or ended in a way that nobody saw.
   bool has_history_gap() const;
@@ -56,13 +67,6 @@ class AgentFields {
  private:
   const SessionMetadata& session_;
 };
-
-inline constexpr const char* kSeedPending = "acpSeedHistoryContextPending";
-inline constexpr const char* kHistoryGap = "acpHistoryGap";
-inline constexpr const char* kSelectionUnconfirmed = "acpSelectionUnconfirmed";
-inline constexpr const char* kPendingTurn = "acpPendingTurn";
-inline constexpr const char* kRuntimeFromTurn = "acpRuntimeFromTurn";
-inline constexpr const char* kRepairAttempt = "acpHistoryRepairAttempt";
 
 // Lets `change` work on the custom members. A value that was no object is kept among them.
 void change_custom(SessionMetadata& session, auto change) {

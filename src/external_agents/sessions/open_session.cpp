@@ -18,6 +18,20 @@ constexpr auto kPatience = std::chrono::seconds(60);
 constexpr auto kPatienceToLoad = std::chrono::seconds(600);  // for a long history
 constexpr const char* kLog = "acp";
 
+// An agent that hangs. Another way to its session may do, but not with the same process.
+struct AgentHangs : AgentFailure {
+  explicit AgentHangs(const AgentFailure& failure) : AgentFailure(failure) {}
+};
+
+// Some agents refuse a session with a server of a kind that they can't use.
+std::vector<acp::McpServer> usable_servers(std::vector<acp::McpServer> servers,
+                                           const acp::McpCapabilities& can) {
+  std::erase_if(servers, [&](const acp::McpServer& server) {
+    return (server.type == "http" && !can.http) || (server.type == "sse" && !can.sse);
+  });
+  return servers;
+}
+
 // How an agent has refused to open a session.
 struct Refusal {
   bool lost = false;              // it knows no such session any more
@@ -51,6 +65,10 @@ struct AgentSession::Stored {
 
   // Preferences are what the session had, and no wish of the user: something else will do.
   bool is_restored = false;
+
+  // What the agent has confirmed at last.
+  std::optional<std::string> model = {};
+  std::optional<std::string> thought = {};
 };
 
 // What turned out not to be possible any more, to be stored as it is now.
@@ -146,6 +164,12 @@ void AgentSession::start(const AgentPlace& place) {
 }
 
 void AgentSession::open(const AgentPlace& place) {
+  if (refused_wish_) end_connection("wish_refused");  // the agent may offer it by now
+  open_to_choose(place);
+  if (refused_wish_) throw AgentFailure(*refused_wish_);
+}
+
+void AgentSession::open_to_choose(const AgentPlace& place) {
   touch();
   follow_account(place);
   if (!remote_id_.empty() && connection_->is_open()) {
@@ -176,6 +200,11 @@ void AgentSession::open_remote(const AgentPlace& place) {
     const bool was_open = !metadata->custom("acpSessionOptions").is_null();
     stored.is_restored = stored.has_history || was_open || fields.is(kSeedPending);
     selection_unconfirmed_ |= fields.is(kSelectionUnconfirmed);
+    if (was_open && !selection_unconfirmed_) {
+      const AcpSessionLaunchOverrides had = fields.launch_overrides();
+      stored.model = had.model_id;
+      stored.thought = had.thought_level;
+    }
   }
   const bool reattach = stored.binding.restore_required;
   if (reattach && !stored.binding.session_id) {
@@ -197,13 +226,15 @@ void AgentSession::open_remote(const AgentPlace& place) {
     if (resume) ways.insert(stored.wants_repair ? ways.end() : ways.begin(), Way::resume);
   }
   if (ways.empty()) {
-    throw AgentFailure(
-        AgentFault::session,
-        std::string(reattach
-                        ? "The previous ACP turn has an unknown outcome, and this agent does not "
-                          "support loading its saved session."
-                        : "This ACP agent does not support resuming or loading a saved session.") +
-            " Your local history is available here. Start a new chat to continue with this agent.");
+    if (reattach) {
+      throw AgentFailure(AgentFault::session,
+                         "The previous ACP turn has an unknown outcome, and this agent does not "
+                         "support loading its saved session. Your local history is available here. "
+                         "Start a new chat to continue with this agent.");
+    }
+    // Its conversation has ended with its process.
+    ways.push_back(Way::create);
+    stored.seed = stored.has_history;
   }
 
   int retries = 0;
@@ -247,6 +278,13 @@ void AgentSession::open_remote(const AgentPlace& place) {
         stored.seed = stored.has_history;
         stored.is_restored = true;
       }
+    } catch (const AgentHangs& failure) {
+      if (at + 1 == ways.size()) throw;
+      log_warning(kLog, fill_in("ACP session {} hangs, falling back: client_id={} error={}",
+                                way == Way::load ? "load" : "resume", client_id, failure.what()));
+      stored.last_failure = failure.what();
+      end_connection("startup_timeout");
+      connect(place);
     } catch (const JsonRpcEnded& end) {
       const std::string said = connection_->last_words();
       throw protocol_failure(end.what() + (said.empty() ? "" : ". It said:\n" + said));
@@ -258,10 +296,12 @@ acp::OpenResponse AgentSession::ask_for_session(Way way, const Stored& stored,
                                                 const AgentPlace& place) {
   replay_ = {};
   acp::OpenRequest request{.cwd = place.at.root.text,
-                           .mcp_servers = host_->mcp_servers(launch(place))};
+                           .mcp_servers = usable_servers(host_->mcp_servers(launch(place)),
+                                                         connection_->agent().capabilities.mcp)};
   if (way == Way::create) {
     auto opened = connection_->new_session(request, kPatience);
     updates_ = std::move(opened.updates);
+    for (Json& params : opened.before) replay_.take(std::move(params), false);
     return std::move(opened.answer);
   }
   request.session_id = stored.binding.session_id;
@@ -272,8 +312,11 @@ acp::OpenResponse AgentSession::ask_for_session(Way way, const Stored& stored,
   auto answer = connection_->start(method, to_json(request));
   for (;;) {
     // All that it tells of the conversation comes before its answer.
-    auto won = wait_any(at(last), *updates_, AnswerAfterUpdates{answer, *updates_});
-    if (won.index() == 0) throw connection_->startup_timeout(limit, method);
+    const Deadline silent = std::min(last, after(kPatience));
+    auto won = wait_any(at(silent), *updates_, AnswerAfterUpdates{answer, *updates_});
+    if (won.index() == 0) {
+      throw AgentHangs(connection_->startup_timeout(silent == last ? limit : kPatience, method));
+    }
     if (won.index() == 1) {
       auto& params = std::get<1>(won);
       if (!params) throw JsonRpcEnded(std::string(JsonRpcPeer::kClosed));
@@ -281,7 +324,8 @@ acp::OpenResponse AgentSession::ask_for_session(Way way, const Stored& stored,
       continue;
     }
     connection_->work().forget();
-    auto opened = from_json<acp::OpenResponse>(std::get<2>(won));
+    const Json& said = std::get<2>(won);
+    auto opened = from_json<acp::OpenResponse>(said.is_null() ? Json(JsonObject()) : said);
     opened.session_id = request.session_id;
     return opened;
   }
@@ -289,6 +333,7 @@ acp::OpenResponse AgentSession::ask_for_session(Way way, const Stored& stored,
 
 void AgentSession::set_up(Way way, const Stored& stored, const AgentPlace& place,
                           acp::OpenResponse answer) {
+  refused_wish_.reset();
   remote_id_ = *answer.session_id;
   directory_ = place.at.root.text;
   line_.lock()->remote_id = remote_id_;
@@ -320,19 +365,62 @@ void AgentSession::set_up(Way way, const Stored& stored, const AgentPlace& place
   take_updates();
 
   Corrections corrections;
-  if (way == Way::create) corrections = begin_with_preferences(stored);
+  if (way == Way::create) {
+    corrections = begin_with_preferences(stored);
+  } else {
+    choose_again(stored, corrections);
+  }
   if (prefers_options() && !has_models(offered())) {
     throw AgentFailure(
         AgentFault::service,
         fill_in("{} did not report a model for this session. Retry the connection.", agent_name()));
   }
   require_open();
-  if (stored.exists) record_binding(way, stored, corrections, place.scope);
+  // Where nothing can be chosen, nothing is left to confirm.
+  if (selection_unconfirmed_ && !has_models(offered()) &&
+      std::ranges::none_of(offered().config_options, is_thought_control)) {
+    change_custom(host_->store, id, place.scope,
+                  [](JsonObject& custom) { custom.erase(kSelectionUnconfirmed); });
+    selection_unconfirmed_ = false;
+  }
+  if (stored.exists && !refused_wish_) record_binding(way, stored, corrections, place.scope);
   const AcpSessionOptions now = publish();
   if (runs_here() && !now.available_models.empty()) {
     host_->keep_models(client_id, account(), now.available_models);
   }
   save_options(place.scope, now, false);
+}
+
+// Some agents load a session with their defaults.
+void AgentSession::choose_again(const Stored& stored, Corrections& corrections) {
+  const AcpSessionOptions now = offered();
+  const auto& known = now.available_models;
+  if (stored.model && now.current_model_id != stored.model &&
+      std::ranges::find(known, *stored.model, &AcpSessionModelOption::id) != known.end()) {
+    try {
+      apply_model(*stored.model);
+      take_updates();
+    } catch (const AgentFailure& failure) {
+      log_warning(kLog, fill_in("The loaded ACP session '{}' keeps its agent's model instead of "
+                                "'{}': {}",
+                                id, *stored.model, failure.what()));
+    }
+  }
+  const AcpSessionOptions chosen = offered();
+  const auto offers_thought = [&](const AcpSessionConfigOption& option) {
+    return is_thought_control(option) && option.offers(*stored.thought);
+  };
+  if (stored.thought && confirmed_thought(chosen) != stored.thought &&
+      std::ranges::any_of(chosen.config_options, offers_thought)) {
+    begin_with_thought(stored, *stored.thought, corrections);
+  }
+}
+
+// Something else takes the place of what the agent has refused, so the session is the chat's now.
+void AgentSession::replace_refused_wish(const SessionScope& scope) {
+  if (!refused_wish_) return;
+  record_binding(Way::create, {}, {}, scope);
+  refused_wish_.reset();
 }
 
 bool AgentSession::has_models(const AcpSessionOptions& options) {
@@ -383,7 +471,7 @@ void AgentSession::begin_with_model(const Stored& stored, Corrections& correctio
     log_warning(kLog,
                 fill_in("Failed to apply default/override model '{}' for ACP session '{}': {}",
                         chosen, id, failure.what()));
-    if (wanted.model_id) throw;
+    if (wanted.model_id) refused_wish_.emplace(failure);
   }
 }
 
@@ -401,7 +489,10 @@ void AgentSession::begin_with_thought(const Stored& stored, const std::string& l
     }
     confirm_thought(set_option(option->id, level, "initial thought level"), option->id, level);
   } catch (const AgentFailure& failure) {
-    if (!stored.is_restored) throw;
+    if (!stored.is_restored) {
+      if (!refused_wish_) refused_wish_.emplace(failure);
+      return;
+    }
     log_warning(kLog,
                 fill_in("Preserved ACP reasoning preset '{}' is not supported by active model "
                         "in session '{}'; clearing preset: {}",

@@ -1,12 +1,13 @@
 #include "external_agents/turns/edit_recorder.h"
 
-#include <algorithm>
 #include <optional>
 #include <system_error>
+#include <utility>
 
 #include "base/files/read_file.h"
 #include "base/json/first_member.h"
 #include "base/log/log.h"
+#include "base/text/trim.h"
 
 namespace brask {
 
@@ -34,14 +35,6 @@ bool is_same(const FileState& a, const FileState& b) {
   return a.exists == b.exists && a.content == b.content;
 }
 
-Json diff_in(const Json& result) {
-  const JsonArray* items = result["content"].array();
-  if (!items) return nullptr;
-  const auto found =
-      std::ranges::find_if(*items, [](const Json& item) { return item["type"].text() == "diff"; });
-  return found == items->end() ? Json() : *found;
-}
-
 // What the file was like before, as the diff tells it, which may be about the whole file, or about
 // the lines that have changed.
 std::optional<FileState> state_before(const Json& diff, const FileState& after) {
@@ -59,59 +52,113 @@ std::optional<FileState> state_before(const Json& diff, const FileState& after) 
   return before;
 }
 
-// What a file was like is kept until its edit ends. An agent has few of them at once.
-constexpr std::size_t kMostBegun = 32;
+// The same for a file that several diffs are about, one after the other.
+std::optional<FileState> state_before(const std::vector<Json>& diffs, const FileState& after) {
+  std::optional<FileState> state;
+  for (auto diff = diffs.rbegin(); diff != diffs.rend(); ++diff) {
+    state = state_before(*diff, state ? *state : after);
+    if (!state) return std::nullopt;
+  }
+  return state;
+}
+
+// What files were like is kept until their edits end, as long as it's no more than that.
+constexpr std::size_t kMostKept = std::size_t{256} << 20;
+constexpr std::size_t kLeast = 4096;  // that a file counts
+
+std::size_t size_of(const FileState& state) {
+  return kLeast + (state.content ? state.content->size() : 0);
+}
 
 }  // namespace
 
-void EditRecorder::see(ToolEventData& step) {
+fs::path EditRecorder::place_of(std::string_view path) const {
+  return (root_ / path).lexically_normal();
+}
+
+void EditRecorder::see(ToolEventData& step, const std::vector<std::string>& files) {
   const ToolEventIdentity tool = step.tool();
   if (tool.tool_name != "Edit" && tool.tool_name != "Write" && tool.tool_name != "Delete") return;
   if (const auto* started = step.as<tool_events::Started>()) {
     const auto path =
         first_text(started->params, {"file_path", "filePath", "target_file", "targetFile",
                                      "TargetFile", "path", "Path", "filename"});
-    if (!path || begun_.contains(tool.tool_id) || begun_.size() >= kMostBegun) return;
-    const fs::path file = (root_ / *path).lexically_normal();
-    begun_.emplace(tool.tool_id, Begun{file, state_of(file)});
-  } else if (auto* done = std::get_if<tool_events::Completed>(&step)) {
-    const auto begun = begun_.extract(tool.tool_id);
-    try {
-      end(*done, begun ? &begun.mapped() : nullptr);
-    } catch (const std::exception& failure) {
-      log_warning("acp", std::string("Failed to record an agent's edit: ") + failure.what());
-    }
-  } else if (step.as<tool_events::Failed>()) {
-    begun_.erase(tool.tool_id);
+    if (path) begin(tool, *path);
+    for (const std::string& file : files) begin(tool, file);
+    return;
   }
+  auto* done = std::get_if<tool_events::Completed>(&step);
+  if (!done && !step.as<tool_events::Failed>()) return;
+  Begun begun{.tool = tool.tool_name};
+  if (auto known = begun_.extract(tool.tool_id)) begun.before = std::move(known.mapped().before);
+  for (const auto& [path, state] : begun.before) kept_ -= size_of(state);
+  // What a tool has changed before it failed is there all the same.
+  done ? complete(*done, begun) : record_all(begun);
 }
 
-void EditRecorder::end(tool_events::Completed& step, const Begun* begun) {
-  const Json diff = diff_in(step.result);
-  auto told = first_text(diff, {"path"});
-  if (!told) told = first_text(step.result, {"file_path", "filePath", "path"});
-  if (!told && !begun) return;
-  const fs::path path = told ? (root_ / *told).lexically_normal() : begun->path;
-  const FileState after = state_of(path);
-  FileState before = begun && begun->path == path ? begun->before : after;
-  // We may have heard of it when it was done already, or when the file was emptied to be written.
-  const bool came_late = is_same(before, after);
-  if (came_late || before.content == "") {
-    if (auto told = state_before(diff, after)) {
-      before = *std::move(told);
-    } else if (came_late) {
-      return;
+void EditRecorder::begin(const ToolEventIdentity& tool, std::string_view path) {
+  if (is_blank(path) || kept_ > kMostKept) return;
+  Begun& begun = begun_[tool.tool_id];
+  begun.tool = tool.tool_name;
+  const auto [file, is_new] = begun.before.try_emplace(place_of(path));
+  if (!is_new) return;
+  file->second = state_of(file->first);
+  kept_ += size_of(file->second);
+}
+
+void EditRecorder::end() {
+  for (const auto& [call, begun] : std::exchange(begun_, {})) record_all(begun);
+  kept_ = 0;
+}
+
+void EditRecorder::record_all(const Begun& begun) {
+  for (const auto& [path, before] : begun.before) record(begun.tool, path, &before, {});
+}
+
+void EditRecorder::complete(tool_events::Completed& step, const Begun& begun) {
+  std::map<fs::path, std::vector<Json>> changes;  // as far as the agent tells them
+  for (const auto& [path, before] : begun.before) changes[path];
+  if (const JsonArray* items = std::as_const(step.result)["content"].array()) {
+    for (const Json& item : *items) {
+      const auto path = first_text(item, {"path"});
+      if (path && item["type"].text() == "diff") changes[place_of(*path)].push_back(item);
     }
-    if (is_same(before, after)) return;
   }
-  turn_.tool = step.tool.tool_name;
-  port_->record(turn_, {path.native(), before, after});
+  std::optional<fs::path> recorded;
+  for (const auto& [path, diffs] : changes) {
+    const auto known = begun.before.find(path);
+    const FileState* before = known == begun.before.end() ? nullptr : &known->second;
+    if (record(begun.tool, path, before, diffs) && !recorded) recorded = path;
+  }
+  if (!recorded) return;
   if (!step.result.object()) {
     step.result =
         step.result.is_null() ? Json(JsonObject()) : Json({{"rawOutput", std::move(step.result)}});
   }
   step.result.set("snapshot_recorded", true);
-  if (!step.result.find("file_path")) step.result.set("file_path", path.native());
+  if (!step.result.find("file_path")) step.result.set("file_path", recorded->native());
+}
+
+bool EditRecorder::record(const std::string& tool, const fs::path& path, const FileState* begun,
+                          const std::vector<Json>& diffs) try {
+  const FileState after = state_of(path);
+  FileState before = begun ? *begun : after;
+  // We may have heard of it when it was done already, or when the file was emptied to be written.
+  const bool came_late = is_same(before, after);
+  if (came_late || before.content == "") {
+    if (auto told = state_before(diffs, after)) {
+      before = *std::move(told);
+    } else if (came_late) {
+      return false;
+    }
+    if (is_same(before, after)) return false;
+  }
+  turn_.tool = tool;
+  port_->record(turn_, {path.native(), before, after});
+  return true;
+} catch (const std::exception& failure) {
+  log_warning("acp", std::string("Failed to record an agent's edit: ") + failure.what());
+  return false;
 }
 
 }  // namespace brask

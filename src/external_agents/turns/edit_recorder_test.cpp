@@ -1,5 +1,6 @@
 #include "external_agents/turns/edit_recorder.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <fstream>
@@ -12,6 +13,14 @@ namespace {
 struct LastChange : FileMutationPort {
   void record(const TurnOfTool&, const FileMutation& mutation) override { last = mutation; }
   std::optional<FileMutation> last;
+};
+
+struct AllChanges : FileMutationPort {
+  void record(const TurnOfTool&, const FileMutation& it) override {
+    all.push_back(std::filesystem::path(it.path).filename().string() + ": " +
+                  it.before.content.value_or("-") + " > " + it.after.content.value_or("-"));
+  }
+  std::vector<std::string> all;
 };
 
 // An agent has emptied the file and is about to write it when we first look.
@@ -42,6 +51,25 @@ TEST(EditRecorderTest, KnowsWhatAFileHeldThatWasJustEmptied) {
     EXPECT_EQ(changes->last->before.content, it.before);
     EXPECT_EQ(changes->last->before.exists, it.before.has_value());
     EXPECT_EQ(changes->last->after.content, "two\n");
+  }
+}
+
+// A tool may change several files, and may fail or be stopped when it has changed them.
+TEST(EditRecorderTest, RecordsAllThatAToolHasChangedHoweverItEnds) {
+  for (const char* end : {"completed", "failed", "stopped"}) {
+    const TemporaryDirectory folder;
+    for (const char* name : {"a", "b", "c"}) std::ofstream(folder / name) << "old";
+    const auto changes = std::make_shared<AllChanges>();
+    EditRecorder recorder(changes, {}, folder.path());
+    const ToolEventIdentity tool{.tool_id = "1", .tool_name = "Edit"};
+    ToolEventData step = tool_events::Started{.tool = tool, .params = {{"path", "a"}}};
+    recorder.see(step, {"a", "b", "c"});
+    for (const char* name : {"a", "b"}) std::ofstream(folder / name) << "new";
+    if (end == std::string_view("completed")) step = tool_events::Completed{.tool = tool};
+    if (end == std::string_view("failed")) step = tool_events::Failed{.tool = tool};
+    recorder.see(step);
+    recorder.end();
+    EXPECT_THAT(changes->all, testing::ElementsAre("a: old > new", "b: old > new")) << end;
   }
 }
 

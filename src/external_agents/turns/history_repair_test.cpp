@@ -93,5 +93,21 @@ TEST(HistoryRepair, CompletesWhatIsStoredWithWhatTheAgentKnows) {
   }
 }
 
+// Else no turn would be found again in what the agent repeats.
+TEST(HistoryRepair, LeavesOutWhatTheUserHasNotSaid) {
+  ReplayedUpdates told = replay({"A", "B"});
+  const auto say = [&](std::size_t at, const char* text) {
+    told[at].member("update").member("content").set("text", text);
+  };
+  say(0,
+      "<brask_session_context>\n<b>\n</brask_session_context>\n\nRespond directly to the user's "
+      "message below.\n\n<brask_prior_conversation_history>\nx\n"
+      "</brask_prior_conversation_history>");
+  say(1, "<brask_session_context>\n</brask_session_context>\nfix a.c");
+  const ReplayedHistory history("chat", "stub", false, told);
+  ASSERT_EQ(history.turns().size(), 1u);
+  EXPECT_EQ(history.turns()[0].turn.user_message.content, "fix a.c");
+}
+
 }  // namespace
 }  // namespace brask

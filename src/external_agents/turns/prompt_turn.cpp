@@ -17,7 +17,7 @@ constexpr const char* kLog = "acp";
 
 }  // namespace
 
-PromptTurn::Outcome PromptTurn::run() {
+bool PromptTurn::run() {
   const Deadline deadline = limit && limit->count() > 0 ? after(*limit) : kNever;
   std::optional<FairMutex::Held> alone;
   // Opens the session. What has been cancelled by then has done nothing.
@@ -47,37 +47,38 @@ PromptTurn::Outcome PromptTurn::run() {
     throw_if_cancelled();
   } catch (const Cancelled&) {
     if (outer.cancelled()) throw;
-    if (running.cancelled().get() || Clock::now() < deadline) return {.cancelled = true};
+    if (running.cancelled().get() || Clock::now() < deadline) return false;
     throw AgentFailure(AgentFault::tool,
                        fill_in("ACP session setup timed out after {}s", limit->count()));
   }
 
-  auto answer = running.submit([&] {
+  auto request = running.submit([&] {
     return session.agent().start(
         "session/prompt",
         to_json(acp::PromptRequest{session.remote_id(), prompt, stream.turn().user_message.id}));
   });
-  if (!answer) return {.cancelled = true};
+  if (!request) return false;
   sent();
   try {
-    const acp::PromptResponse response = hear(*answer, deadline);
+    answer = hear(*request, deadline);
     running.settle();
     hear_rest();
     save_options();
-    if (response.stop_reason == acp::StopReason::cancelled) {
+    if (answer->stop_reason == acp::StopReason::cancelled) {
       session.stop_after_cancel();
-      return {.cancelled = true, .answer = response};
+      return false;
     }
     if (session.client_id == "omp" && is_compaction()) take_compaction();
     refuse_missing_model();
     if (const auto words = stream.last_words()) {
       refuse_told_failure(*words, session.is_antigravity() ? "antigravity" : session.client_id);
     }
-    return {.answer = response};
+    return true;
   } catch (const JsonRpcError& error) {
     running.settle();
+    save_options();
     // Some agents answer a cancelled prompt with an error.
-    if (running.cancelled().get()) return {.cancelled = true};
+    if (running.cancelled().get()) return false;
     throw_prompt_failure(error, session.client_id);
   } catch (const JsonRpcEnded&) {
     lose("The ACP connection closed before the agent confirmed the turn outcome.");
@@ -119,7 +120,7 @@ void PromptTurn::lose(const std::string& why) {
   throw AgentFailure(AgentFault::unknown_outcome, why);
 }
 
-acp::PromptResponse PromptTurn::hear(JsonRpcPeer::Request& answer, Deadline deadline) {
+acp::PromptResponse PromptTurn::hear(JsonRpcPeer::Request& request, Deadline deadline) {
   constexpr auto kPatienceWhenStopped = std::chrono::seconds(5);
   constexpr auto kSilence = std::chrono::seconds(45);
   Deadline stopped = kNever;
@@ -135,7 +136,7 @@ acp::PromptResponse PromptTurn::hear(JsonRpcPeer::Request& answer, Deadline dead
   };
   for (;;) {
     auto won = wait_any(at(stopped), is_stopped, session.updates(), running.errands,
-                        AnswerAfterUpdates{answer, session.updates()}, at(deadline), at(silent));
+                        AnswerAfterUpdates{request, session.updates()}, at(deadline), at(silent));
     switch (won.index()) {
       case 0:
         lose(
@@ -146,16 +147,12 @@ acp::PromptResponse PromptTurn::hear(JsonRpcPeer::Request& answer, Deadline dead
         break;
       case 2:
         if (auto& params = std::get<2>(won)) {
-          try {
-            take_update(*params);
-          } catch (const AgentFailure& failure) {
-            lose(failure.message);  // it would go on, and nobody would see what it does
-          }
+          take_update(*params);
           silent = kNever;
           break;
         }
         // An agent may answer and go, while we still store what it has said.
-        if (const auto response = answer.try_take()) return read(*response);
+        if (const auto response = request.try_take()) return read(*response);
         lose("The ACP connection closed before the agent confirmed the turn outcome.");
       case 3:
         std::get<3>(won).value()(stream);
@@ -175,19 +172,27 @@ acp::PromptResponse PromptTurn::hear(JsonRpcPeer::Request& answer, Deadline dead
 }
 
 void PromptTurn::take_update(const Json& params) {
-  std::optional<acp::SessionUpdate> update;
-  try {
-    update = acp::read_session_update(params);
-  } catch (const JsonError& error) {
-    throw protocol_failure(error.what());
-  }
+  const auto update = acp::read_session_update(params);
   if (!update) return;
   const auto* said = update->update.as<acp::MessageChunk>();
   const auto* words = said ? said->content.as<acp::TextContent>() : nullptr;
   lacks_model |= words && words->text.find("plan model not specified") != std::string::npos;
   session.apply(update->update);
+  keep_news(update->update);
   stream.take(update->update);
   progress();
+}
+
+// What the session offers is stored as it comes: the turn may never end.
+void PromptTurn::keep_news(const acp::Update& update) {
+  constexpr auto kOften = std::chrono::seconds(3);
+  if (update.as<acp::UsageUpdate>()) {
+    if (Clock::now() < next_usage) return;
+    next_usage = after(kOften);
+  } else if (!update.as<acp::CommandsUpdate>() && !update.as<acp::OptionsUpdate>()) {
+    return;
+  }
+  save_options();
 }
 
 // The turn has been answered, whether or not they can be stored.

@@ -31,22 +31,23 @@ struct PromptTurn {
   // The turn has come on, so that it is worth storing.
   std::function<void()> progress;
 
+  Deadline next_usage = {};  // when it's worth storing how full the context is
+
   bool lacks_model = false;  // as Antigravity's agent may say in the middle of a turn
 
-  struct Outcome {
-    bool cancelled = false;
-    std::optional<acp::PromptResponse> answer = {};
-  };
-  // Waits for the session's lock, and has it as long as it runs. Throws AgentFailure or AiFailure
-  // when the turn has failed.
-  Outcome run();
+  std::optional<acp::PromptResponse> answer = {};  // as soon as the agent has given it
+
+  // Waits for the session's lock, and has it as long as it runs. False when the turn was cancelled.
+  // Throws AgentFailure or AiFailure when it has failed.
+  bool run();
 
  private:
   bool is_compaction() const;
   void take_compaction();
-  acp::PromptResponse hear(JsonRpcPeer::Request& answer, Deadline deadline);
+  acp::PromptResponse hear(JsonRpcPeer::Request& request, Deadline deadline);
   void take_update(const Json& params);
   void save_options();
+  void keep_news(const acp::Update& update);
   void refuse_missing_model();
   void hear_rest();
   [[noreturn]] void lose(const std::string& why);

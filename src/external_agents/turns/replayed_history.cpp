@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/crypto/random.h"
+#include "external_agents/client/words_before.h"
 #include "external_agents/sessions/transcript.h"
 
 namespace brask {
@@ -62,7 +63,8 @@ ReplayedHistory::ReplayedHistory(const std::string& session_id, const std::strin
 
 void ReplayedHistory::add_user_chunk(const acp::UserChunk& chunk) {
   const auto* content = chunk.content.as<acp::TextContent>();
-  const std::string text = content ? content->text : "";
+  const std::string text(content ? without_words_before(content->text) : "");
+  if (text.empty() && content && !content->text.empty()) return;  // the user has said nothing of it
   Turn* last = turns_.empty() ? nullptr : &turns_.back();
   const bool goes_on = last && last->message_id == chunk.message_id &&
                        (chunk.message_id || last->turn.model_rounds.empty());

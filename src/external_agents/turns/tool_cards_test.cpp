@@ -39,6 +39,10 @@ TEST(ToolCards, KnowToolsByWhatAgentsCallThem) {
       {R"("title":"Web Search: x")",
        R"(Started WebSearch {"kind":"Other","title":"Web Search: x"})"},
       // Parts of words say nothing.
+      {R"("title":"Edit src/search/a.c","kind":"edit")",
+       R"(Started Edit {"kind":"Edit","title":"Edit src/search/a.c"})"},
+      {R"("title":"list files","kind":"other")",
+       R"(Started LS {"kind":"Other","title":"list files"})"},
       {R"("title":"Show details","kind":"fetch")",
        R"(Started WebSearch {"kind":"Fetch","title":"Show details"})"},
       {R"("title":"Merge branch")",

@@ -11,6 +11,7 @@
 #include "external_agents/client/agent_failure.h"
 #include "external_agents/sessions/session_options.h"
 #include "external_agents/sessions/transcript.h"
+#include "external_agents/turns/tool_results.h"
 #include "models/ai_error.h"
 #include "sessions/events/journal_event.h"
 
@@ -45,6 +46,16 @@ void shorten(Json& value) {
   constexpr std::size_t kMost = 64 * 1024;
   keep_beginnings(value);
   if (memory_of(value) > kMost) value = nullptr;
+}
+
+std::vector<std::string> files_in(const std::vector<acp::ToolContent>& content,
+                                  const std::vector<acp::ToolLocation>& locations) {
+  std::vector<std::string> files;
+  for (const acp::ToolContent& item : content) {
+    if (const auto* diff = item.as<acp::ToolDiff>()) files.push_back(shown_path(diff->path));
+  }
+  for (const acp::ToolLocation& location : locations) files.push_back(shown_path(location.path));
+  return files;
 }
 
 // What the application is told of a failure besides its text; nothing where the text says it all.
@@ -159,8 +170,9 @@ void TurnStream::fit(ToolEventData& step) {
   tools_size_ += memory_of(said);
 }
 
-void TurnStream::add_steps(const std::string& call, std::vector<ToolEventData> steps) {
-  for (ToolEventData& step : steps) add_step(std::move(step));
+void TurnStream::add_steps(const std::string& call, std::vector<ToolEventData> steps,
+                           const std::vector<std::string>& files) {
+  for (ToolEventData& step : steps) add_step(std::move(step), files);
   if (tools_size_ > 2 * kMostOfTools) {
     calls_.by_id.erase(call);
   } else if (tools_size_ > kMostOfTools) {
@@ -168,8 +180,8 @@ void TurnStream::add_steps(const std::string& call, std::vector<ToolEventData> s
   }
 }
 
-void TurnStream::add_step(ToolEventData step) {
-  if (see_tool_) see_tool_(step);
+void TurnStream::add_step(ToolEventData step, const std::vector<std::string>& files) {
+  if (see_tool_) see_tool_(step, files);
   if (tools_size_ > 2 * kMostOfTools) return;
   fit(step);
   if (round_.empty()) begin_round();
@@ -190,9 +202,11 @@ void TurnStream::take(const acp::Update& update) {
   } else if (const auto* thought = update.as<acp::ThoughtChunk>()) {
     add_text(thought->content, true);
   } else if (const auto* call = update.as<acp::ToolCall>()) {
-    add_steps(call->id, tool_steps(*call, calls_));
+    add_steps(call->id, tool_steps(*call, calls_), files_in(call->content, call->locations));
   } else if (const auto* change = update.as<acp::ToolCallUpdate>()) {
-    add_steps(change->id, tool_steps(*change, calls_));
+    add_steps(change->id, tool_steps(*change, calls_),
+              files_in(change->content.value_or(std::vector<acp::ToolContent>()),
+                       change->locations.value_or(std::vector<acp::ToolLocation>())));
   } else if (const auto* plan = update.as<acp::Plan>()) {
     events_.emit("agentic://acp-plan-updated",
                  of_session({{"turnId", turn_.turn_id}, {"entries", to_json(plan->entries)}}));

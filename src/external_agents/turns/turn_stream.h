@@ -22,8 +22,9 @@ namespace brask {
 // Used by the task of the turn.
 class TurnStream {
  public:
-  // Gets each step of a tool before anybody hears of it, and may add to it.
-  using SeeTool = std::function<void(ToolEventData& step)>;
+  // Gets each step of a tool before anybody hears of it, and may add to it. `files` are those that
+  // the agent names with it.
+  using SeeTool = std::function<void(ToolEventData& step, const std::vector<std::string>& files)>;
 
   TurnStream(DialogTurnData turn, std::string client_id,
              std::shared_ptr<SessionEventJournal> journal, EventBus events, SeeTool see_tool);
@@ -53,8 +54,9 @@ class TurnStream {
   void begin_round();
   void end_round();
   void add_text(const acp::ContentBlock& content, bool thinking);
-  void add_steps(const std::string& call, std::vector<ToolEventData> steps);
-  void add_step(ToolEventData step);
+  void add_steps(const std::string& call, std::vector<ToolEventData> steps,
+                 const std::vector<std::string>& files);
+  void add_step(ToolEventData step, const std::vector<std::string>& files);
   void fit(ToolEventData& step);
   Json payload(JsonObject members) const;
   void end(const AgenticEvent& event, std::string_view name, JsonObject members);

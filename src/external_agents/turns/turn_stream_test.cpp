@@ -32,7 +32,7 @@ TEST(TurnStream, KeepsALimitedAmountOfWhatToolsSay) {
   std::size_t seen = 0;
   TurnStream stream({.turn_id = "turn", .session_id = "chat"}, "agent",
                     std::make_shared<SessionEventJournal>(), EventBus(32),
-                    [&](ToolEventData& step) {
+                    [&](ToolEventData& step, const auto&) {
                       if (const auto* done = step.as<tool_events::Completed>()) {
                         seen += memory_of(done->result);
                       }

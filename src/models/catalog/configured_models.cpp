@@ -6,6 +6,7 @@
 #include "base/json/elements.h"
 #include "base/json/first_member.h"
 #include "base/text/ascii.h"
+#include "base/text/trim.h"
 #include "models/reasoning/reasoning_projection.h"
 
 namespace brask {
@@ -107,6 +108,20 @@ std::optional<ModelRoute> model_route(const Json& entry, const ParsedProviders& 
       *base_url};
 }
 
+// Of "Acme - parrot" or "Acme/parrot" that is "Acme". A name that only repeats the model's tells
+// none.
+std::string provider_in_name(const ParsedModel& model) {
+  const std::string_view name = trim(model.name);
+  for (const char* between : {" - ", "/"}) {
+    const std::string end = between + model.model_name;
+    if (!name.ends_with(end)) continue;
+    const std::string_view provider = trim(name.substr(0, name.size() - end.size()));
+    if (!provider.empty()) return std::string(provider);
+  }
+  const bool tells_none = name.empty() || name == model.model_name;
+  return std::string(tells_none ? format_label(model.kind) : name);
+}
+
 std::optional<ParsedModel> parse_model(const Json& entry, const ParsedProviders& providers) {
   if (!entry.object() || entry["enabled"].boolean() == false) return std::nullopt;
   const auto route = model_route(entry, providers);
@@ -137,8 +152,9 @@ std::optional<ParsedModel> parse_model(const Json& entry, const ParsedProviders&
           limit<std::uint64_t>(first_natural(entry, {"context_window", "contextWindow"})),
       .max_output_tokens = limit<std::uint32_t>(first_natural(
           entry, {"max_tokens", "maxTokens", "max_output_tokens", "maxOutputTokens"})),
-      .provider_label = first_text(entry["metadata"], {"providerName", "provider_name"})
-                            .value_or(std::string(format_label(route->kind)))};
+      .provider_label =
+          first_text(entry["metadata"], {"providerName", "provider_name"}).value_or("")};
+  if (model.provider_label.empty()) model.provider_label = provider_in_name(model);
   model.custom_headers.insert(defaults.custom_headers.begin(), defaults.custom_headers.end());
   model.provider_identity = parse_identity(entry, model, known);
   model.thinking = described_model(entry, to_word(model.kind), model.model_name, model.base_url);

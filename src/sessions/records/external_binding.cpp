@@ -50,6 +50,7 @@ std::optional<DialogTurnData> unsent_turn(const SessionMetadata& session) {
   if (!pending.object()) return std::nullopt;
   try {
     auto turn = from_json<DialogTurnData>(pending);
+    if (turn.turn_id.empty() || turn.session_id != session.session_id) return std::nullopt;
     const auto now = static_cast<std::uint64_t>(unix_milliseconds());
     turn.status = TurnStatus::error;
     turn.error = "Session recovery was interrupted before the ACP prompt was sent.";

@@ -7,6 +7,7 @@
 #include "base/files/atomic_write_json.h"
 #include "base/files/json_file.h"
 #include "base/log/log.h"
+#include "base/time/wall_clock.h"
 #include "sessions/store/session_write_lock.h"
 
 namespace brask {
@@ -59,6 +60,31 @@ void end_items(auto& items, bool completed) {
 bool is_there(const fs::path& path) {
   std::error_code error;
   return fs::symlink_status(path, error).type() != fs::file_type::not_found;
+}
+
+// No engine knows how the turn of another program's agent has gone on.
+void interrupt_external_turn(DialogTurnData& turn) {
+  const auto now = static_cast<std::uint64_t>(unix_milliseconds());
+  for (ModelRoundData& round : turn.model_rounds) {
+    if (round.status == "streaming") {
+      round.end_time = now;
+      round.duration_ms = now - std::min(now, round.start_time);
+    }
+    for (ToolItemData& item : round.tool_items) {
+      std::string status = item.status.value_or("");
+      cancel_if_active(status);
+      if (status == item.status.value_or("")) continue;
+      item.status = std::move(status);
+      item.interruption_reason = "app_restart";
+      item.end_time = now;
+    }
+  }
+  settle_interrupted_turn(turn, std::nullopt);
+  turn.finish_reason = "interrupted_by_restart";
+  turn.end_time = now;
+  turn.duration_ms = now - std::min(now, turn.start_time);
+  turn.has_final_response =
+      !turn.model_rounds.empty() && !turn.model_rounds.back().text_items.empty();
 }
 
 }  // namespace
@@ -153,9 +179,12 @@ bool HistoryRepair::is_interrupted(const ViewTurn& view, const std::string& sess
   if (turn.turn_index < current) return true;
   // Nothing came after it, so it may well be going on.
   if (view.persistence_writer) return *view.persistence_writer != writer_id;
-  if (is_external_turn(turn)) return false;
+  return is_older(view.file);
+}
+
+bool HistoryRepair::is_older(const fs::path& file) const {
   std::error_code error;
-  const auto written = fs::last_write_time(view.file, error);
+  const auto written = fs::last_write_time(file, error);
   return !error && written <= start;
 }
 
@@ -172,7 +201,9 @@ bool HistoryRepair::settle_turns(const std::string& session_id, std::vector<View
     log_warning(kLog, "Cannot acquire session history repair lock for " + session_id + ": " +
                           failure.what());
   }
-  if (!lock || is_there(sessions / session_id / "session-revert.json")) return true;
+  const fs::path revert = sessions / session_id / "session-revert.json";
+  // One that a dead process has left behind keeps nothing from its end.
+  if (!lock || (is_there(revert) && !is_older(revert))) return true;
   for (ViewTurn& view : turns) {
     if (interrupted(view)) settle(view, session_id, current);
   }
@@ -207,8 +238,11 @@ void HistoryRepair::settle(ViewTurn& view, const std::string& session_id,
     }
   }
   StoredDialogTurnFile settled{.turn = view.turn};
-  settle_interrupted_turn(settled.turn, receipt);
-  if (is_external_turn(settled.turn)) settled.turn.finish_reason = "interrupted_by_restart";
+  if (is_external_turn(settled.turn)) {
+    interrupt_external_turn(settled.turn);
+  } else {
+    settle_interrupted_turn(settled.turn, receipt);
+  }
   std::string text = write_record(settled);
   if (alive()) return;
   atomic_write_serialized(view.file, std::move(text), {.mode = kOwnerOnly});

@@ -54,6 +54,8 @@ struct HistoryRepair {
                     std::uint64_t current) const;
 
  private:
+  // Whether nobody has written the file since this process began.
+  bool is_older(const std::filesystem::path& file) const;
   bool is_interrupted(const ViewTurn& view, const std::string& session_id,
                       std::uint64_t current) const;
   void settle(ViewTurn& view, const std::string& session_id, std::uint64_t current) const;

@@ -129,6 +129,15 @@ TEST(TurnRepair, SettlesOnlyTurnsWhoseWriterIsGone) {
   it.write();
   it.repair.start = fs::file_time_type::clock::now() + std::chrono::hours(1);
   EXPECT_EQ(it.settle(3), "interrupted");
+  replace_file(it.repair.sessions / "s" / "session-revert.json", "{}");
+  it.write(R"(,"agentType":"acp:x","modelRounds":[{"status":"streaming",
+      "textItems":[{"content":"Half"}],"toolItems":[{"status":"running"},{"status":"completed"}]}])");
+  EXPECT_EQ(it.settle(3), "interrupted_by_restart");
+  const auto turn = read_session_turn_files(it.repair.sessions, "s")[0].turn;
+  EXPECT_TRUE(turn.end_time && turn.duration_ms && turn.has_final_response.value());
+  EXPECT_EQ(turn.model_rounds[0].tool_items[0].interruption_reason, "app_restart");
+  EXPECT_EQ(turn.model_rounds[0].tool_items[1].interruption_reason, std::nullopt);
+  fs::remove(it.repair.sessions / "s" / "session-revert.json");
 
   it.write(writer(it.elsewhere));
   it.elsewhere.sign_in(it.repair.turn_writers);

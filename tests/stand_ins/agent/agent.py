@@ -3,9 +3,11 @@
 
   agent.py [--sessions FOLDER] [--without CAPABILITY]... [--mute METHOD]... [--refuse METHOD]...
            [--diary FILE] [--die] [--deaf] [--name NAME] [--modelless COUNT] [--only MODEL]
+           [--early] [--curt]
 
 Sessions stay in the folder, so that another process can load them. The first COUNT have no models,
 and the others all or only that MODEL. An agent that refuses session/set_model has an option for that.
+An early one tells its commands before it names the session, a curt one answers null where it may.
 Each line of a prompt is a step:
 
   say TEXT            a piece of the answer           think TEXT      a piece of its thoughts
@@ -46,6 +48,8 @@ parser.add_argument("--modelless", type=int, default=0)
 parser.add_argument("--only")
 parser.add_argument("--die", action="store_true")
 parser.add_argument("--deaf", action="store_true")
+parser.add_argument("--early", action="store_true")
+parser.add_argument("--curt", action="store_true")
 options = parser.parse_args()
 
 out_lock = threading.Lock()
@@ -266,6 +270,7 @@ def open_session(params, replay):
 def handle(method, params):
     if method == "initialize":
         capabilities = {"loadSession": True, "promptCapabilities": {"image": True},
+                        "mcpCapabilities": {"http": "http" not in options.without},
                         "sessionCapabilities": {"resume": {}, "close": {}}}
         if "load" in options.without:
             capabilities["loadSession"] = False
@@ -284,10 +289,13 @@ def handle(method, params):
             return {"sessionId": session.id}
         return {"sessionId": session.id, **session.state()}
     if method in ("session/load", "session/resume"):
-        return open_session(params, replay=method == "session/load")
+        state = open_session(params, replay=method == "session/load")
+        return None if options.curt else state
     if method == "session/prompt":
         return find(params).prompt(params["prompt"])
     if method == "session/set_model":
+        if params["modelId"] not in ("small", "vendor/big"):
+            raise Refusal(-32602, "Invalid params", "No such model")
         find(params).model = params["modelId"]
         return {}
     if method == "session/set_config_option":
@@ -319,9 +327,10 @@ def answer(message):
         result = handle(method, params)
         reply = {"id": message["id"], "result": result}
         if method == "session/new":
-            send(reply, sessions[result["sessionId"]].told(
+            commands = sessions[result["sessionId"]].told(
                 "available_commands_update", availableCommands=[
-                    {"name": "compact", "description": "Makes it shorter"}]))
+                    {"name": "compact", "description": "Makes it shorter"}])
+            send(*([commands, reply] if options.early else [reply, commands]))
         else:
             send(reply)
         if leaving.is_set():

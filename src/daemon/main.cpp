@@ -55,6 +55,8 @@ int run_daemon(bool memory_upkeep) {
   // for each takes longer than all that is done with it. A line of 4 MiB needs 8 while it grows.
   ::mallopt(M_MMAP_THRESHOLD, 16 << 20);
   ::mallopt(M_TRIM_THRESHOLD, 32 << 20);
+  // Each arena keeps what its threads have freed, and there would be eight for every processor.
+  ::mallopt(M_ARENA_MAX, 8);
   const auto roots = StorageRoots::from_env();
   export_storage_roots(roots);
 

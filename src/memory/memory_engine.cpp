@@ -396,7 +396,7 @@ MemoryView::Consolidation MemoryView::consolidate(MemoryScope scope) const {
   const CancelShield whole;
   JointChange change(*root);
   const auto rules = files.import_rules(lock, change);
-  const auto plan = plan_consolidation(*engine_.reader_.read(scope, *root));
+  const auto plan = plan_consolidation(*engine_.reader_.read(scope, *root), files.left_alone(lock));
   files.tidy(lock, change, plan.merged, plan.pruned);
   Consolidation done{.changed = rules.added + plan.merged.size() + plan.pruned.size() > 0};
   done.summary = name + ": " + std::to_string(plan.merged.size()) + " merged, " +
@@ -459,8 +459,11 @@ std::optional<MemoryConsolidationDiff> MemoryView::consolidation_diff(
 
 MemoryRollbackResult MemoryView::roll_back_consolidation(const std::string& commit) const {
   const MemoryScope scope = scope_of_commit(commit);
-  const auto lock = files().lock(scope);
+  MemoryFiles files = this->files();
+  const auto lock = files.lock(scope);
+  const auto before = engine_.reader_.read(scope, lock.root);
   const auto result = MemorySnapshots(lock.root).roll_back(commit);
+  files.leave_alone(lock, *before);
   try {
     engine_.with_index([&](MemoryIndex& index) {
       if (index.note(kLastConsolidation).value_or("").find(result.commit_id) != std::string::npos) {

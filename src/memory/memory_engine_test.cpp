@@ -192,6 +192,44 @@ TEST_F(MemoryTest, ANewEntryReplacesAnOlderOneThatStaysAsHistory) {
   EXPECT_THAT(find("server"), ElementsAre("The server is in Oslo."));
 }
 
+// People copy lines, and git keeps both versions of one.
+TEST_F(MemoryTest, TwoLinesWithOneIdAreTwoEntries) {
+  memory.remember({.text = "The staging server is called Juno"});
+  const std::string line = [&] {
+    const std::string text = file("MEMORY.md");
+    return text.substr(text.find("- 20"));
+  }();
+  std::string other = line;
+  other.replace(other.find("staging"), 7, "production");
+  for (std::size_t at; (at = other.find("Juno")) != other.npos;) other.replace(at, 4, "Mars");
+  std::filesystem::create_directories(workspace / ".brask/memory/topics");
+  std::ofstream(workspace / ".brask/memory/topics/servers.md") << line << other;
+
+  EXPECT_FALSE(memory.consolidate(MemoryScope::project).changed);
+  EXPECT_THAT(find("Juno"), ElementsAre("The staging server is called Juno"));
+  EXPECT_THAT(find("Mars"), ElementsAre("The production server is called Mars"));
+  const auto mars = memory.search({.query = "Mars"}).hits.at(0).entry;
+  const auto pinned = memory.update(mars.id, {.pinned = true});
+  EXPECT_THAT(find("Juno"), ElementsAre("The staging server is called Juno"));
+  EXPECT_TRUE(memory.forget(memory.search({.query = "Juno"}).hits.at(0).entry.id));
+  EXPECT_THAT(find("Juno"), IsEmpty());
+  EXPECT_THAT(find("Mars"), ElementsAre("The production server is called Mars"));
+  EXPECT_TRUE(memory.forget(pinned.id));
+}
+
+TEST_F(MemoryTest, WithAnEntryGoesWhatItHidesUnlessThatSaysSomethingElse) {
+  memory.remember({.text = "The code of the front door is 4711 since May"});
+  memory.remember({.text = "The code of the front door is 4711 since May", .pinned = true});
+  ASSERT_TRUE(memory.consolidate(MemoryScope::project).changed);
+  const auto bern = memory.remember({.text = "The head office is in Bern"});
+  const auto oslo = memory.remember({.text = "The head office is in Oslo", .supersedes = bern.id});
+
+  EXPECT_TRUE(memory.forget(memory.search({.query = "door"}).hits.at(0).entry.id));
+  EXPECT_THAT(file("MEMORY.md"), Not(HasSubstr("4711")));
+  EXPECT_TRUE(memory.forget(oslo.id));
+  EXPECT_THAT(find("office"), ElementsAre("The head office is in Bern"));
+}
+
 TEST_F(MemoryTest, RulesOfTheProjectAreTakenOverOnce) {
   std::filesystem::create_directories(workspace);
   std::ofstream(workspace / "AGENTS.md")
@@ -238,7 +276,12 @@ TEST_F(MemoryTest, AConsolidationCanBeLookedAtAndTakenBack) {
   EXPECT_FALSE(std::filesystem::exists(root / "topics/repo-rules.md"));
   EXPECT_FALSE(memory.consolidation_diff(std::nullopt));
 
+  // It isn't done again by itself.
+  EXPECT_FALSE(memory.consolidate(MemoryScope::project).changed);
+  EXPECT_EQ(file("MEMORY.md"), before);
+
   // The user may throw away a whole topic as well.
+  std::ofstream(workspace / "AGENTS.md") << "- Use tabs in Makefiles\n";
   memory.consolidate(MemoryScope::project);
   MemoryIndex index(roots.product_home_dir / "memory/.index/memory2.sqlite3");
   const auto note = index.note("last_consolidation");

@@ -11,6 +11,8 @@
 #include "base/crypto/hash.h"
 #include "base/failure.h"
 #include "base/files/file_lock.h"
+#include "base/files/json_file.h"
+#include "base/json/first_member.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
@@ -103,6 +105,69 @@ std::error_code move_directory(const Places& places) {
   return fs::exists(places.now, ignored) ? std::error_code() : error;
 }
 
+// The sessions of an older directory, as far as they are those of one workspace or of others. Its
+// name may stand for several: "dev/api/server" and "dev/api-server" had one, and so had all names
+// in one folder that have no Latin letters.
+struct SharedSessions {
+  std::vector<fs::path> own;
+  bool has_others = false;
+};
+
+SharedSessions sessions_in(const fs::path& older, const std::string& root) {
+  SharedSessions found;
+  std::error_code error;
+  for (fs::directory_iterator at(older / "sessions", error), end; !error && at != end;
+       at.increment(error)) {
+    std::error_code ignored;
+    if (!at->is_directory(ignored)) continue;
+    std::string theirs;
+    try {
+      const Json metadata = read_json_file(at->path() / "metadata.json").value_or(Json());
+      theirs = first_text(metadata, {"workspacePath", "workspace_path"}).value_or("");
+    } catch (const Failure&) {
+      // Damaged: it goes with the others.
+    }
+    // One that works elsewhere, as in a working tree of its own, is no other workspace's.
+    if (!theirs.empty()) theirs = canonical_workspace_root_norm(theirs);
+    const bool is_other = !theirs.empty() && theirs != root &&
+                          build_project_runtime_slug(theirs) == older.filename().native();
+    if (is_other) {
+      found.has_others = true;
+    } else {
+      found.own.push_back(at->path());
+    }
+  }
+  return found;
+}
+
+// Moves what belongs to the workspace. The directory gets its name at last, so whoever is killed in
+// between leaves the rest to be moved the next time.
+std::error_code move_project(const StorageRoots& roots, const Places& places,
+                             const std::string& root) {
+  std::error_code error;
+  const auto is_settled = [&] {
+    std::error_code ignored;
+    return fs::exists(places.now, ignored) || !fs::is_directory(places.older, ignored);
+  };
+  if (is_settled()) return {};
+  const auto lock = FileLock::acquire(projects_root(roots) / ".migration.lock");
+  if (is_settled()) return {};
+  const SharedSessions sessions = sessions_in(places.older, root);
+  fs::path partly = places.now;
+  partly += ".moving";
+  const bool was_begun = fs::exists(partly, error);
+  if (!sessions.has_others && !was_begun) return move_directory(places);
+
+  fs::create_directories(partly / "sessions", error);
+  for (const fs::path& session : sessions.own) {
+    if (!error) fs::rename(session, partly / "sessions" / session.filename(), error);
+  }
+  if (error) return error;
+  fs::remove(places.older / "sessions/index.json", error);  // which is made anew from what is there
+  fs::rename(partly, places.now, error);
+  return error;
+}
+
 // What there is to move of a remote workspace. Its older directory also holds those of
 // the workspaces below it, which stay.
 std::vector<std::string> parts_in(const fs::path& directory) {
@@ -161,7 +226,12 @@ fs::path remote_ssh_mirror_root_dir(const StorageRoots& roots) {
 
 fs::path project_runtime_root(const StorageRoots& roots, const fs::path& workspace) {
   const Places places = places_of(roots, workspace);
-  const auto error = move_directory(places);
+  std::error_code error;
+  try {
+    error = move_project(roots, places, canonical_workspace_root_norm(workspace));
+  } catch (const std::system_error& failure) {
+    error = failure.code();
+  }
   if (!error) return places.now;
   log_warning("storage",
               "Failed to migrate legacy workspace runtime: legacy_root=" + text(places.older) +
@@ -195,6 +265,11 @@ fs::path remote_workspace_sessions_dir(const StorageRoots& roots, std::string_vi
 
 fs::path legacy_local_workspace_sessions_dir(const StorageRoots& roots, const fs::path& workspace) {
   return places_of(roots, workspace).older / "sessions";
+}
+
+bool shares_legacy_sessions(const StorageRoots& roots, const fs::path& workspace) {
+  const Places places = places_of(roots, workspace);
+  return sessions_in(places.older, canonical_workspace_root_norm(workspace)).has_others;
 }
 
 fs::path legacy_remote_workspace_sessions_dir(const StorageRoots& roots, std::string_view host,

@@ -28,6 +28,9 @@ std::filesystem::path remote_workspace_sessions_dir(const StorageRoots& roots,
                                                     std::string_view workspace);
 std::filesystem::path legacy_local_workspace_sessions_dir(const StorageRoots& roots,
                                                           const std::filesystem::path& workspace);
+// Whether that place has sessions of other workspaces, too. Only project_runtime_root() tells them
+// apart.
+bool shares_legacy_sessions(const StorageRoots& roots, const std::filesystem::path& workspace);
 std::filesystem::path legacy_remote_workspace_sessions_dir(const StorageRoots& roots,
                                                            std::string_view host,
                                                            std::string_view workspace);

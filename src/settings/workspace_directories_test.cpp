@@ -73,6 +73,29 @@ TEST_F(WorkspaceDirectories, MoveOlderDirectoriesOnce) {
   EXPECT_TRUE(is_at(sparks_dir(roots_) / "clock"));
 }
 
+// Names that aren't English had the same directory.
+TEST_F(WorkspaceDirectories, LeaveTheSessionsOfOtherProjects) {
+  const auto older_sessions = legacy_local_workspace_sessions_dir(roots_, "/no/项目");
+  ASSERT_EQ(older_sessions, legacy_local_workspace_sessions_dir(roots_, "/no/数据"));
+  const auto put_session = [&](const char* id, const std::string& workspace) {
+    put(older_sessions / id);
+    std::ofstream(older_sessions / id / "metadata.json")
+        << R"({"workspacePath": ")" << workspace << "\"}";
+  };
+  put_session("a", "/no/项目");
+  put_session("b", "/no/数据");
+  put_session("c", "/elsewhere/tree");
+  EXPECT_TRUE(shares_legacy_sessions(roots_, "/no/数据"));
+
+  const auto empty = project_runtime_root(roots_, "/no/文件");
+  EXPECT_FALSE(is_at(empty / "sessions/a") || is_at(empty / "sessions/b"));
+  const auto data = project_runtime_root(roots_, "/no/数据");
+  EXPECT_TRUE(is_at(data / "sessions/b"));
+  const auto project = project_runtime_root(roots_, "/no/项目");
+  EXPECT_TRUE(is_at(project / "sessions/a"));
+  EXPECT_FALSE(fs::exists(older_sessions));
+}
+
 TEST_F(WorkspaceDirectories, MoveRemoteDataWithoutTheWorkspacesBelow) {
   const auto older = mirrors_ / "box" / "srv";
   put(older / "sessions");

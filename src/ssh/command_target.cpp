@@ -55,6 +55,21 @@ std::vector<std::string> container_arguments(const CommandTarget::Container& con
 
 constexpr std::size_t kMost = 64 << 20;
 
+// Runs the line $1 in the shell $0, with the environment that the user's profile makes. The profile
+// may change the directory, become another shell or end, and none of that is to happen to the line:
+// the shell that has come to the end of its profile takes the mark away, and becomes one that reads
+// none.
+constexpr std::string_view kBehindProfile = R"sh(
+if mark=$(mktemp 2>/dev/null); then
+  "$0" -lc 'rm -f -- "$1"; cd -- "$2" && exec "$0" -c "$3" >&5 2>&6 5>&- 6>&-' \
+    "$0" "$mark" "$PWD" "$1" 5>&1 6>&2 >/dev/null 2>&1
+  status=$?
+  [ -e "$mark" ] || exit $status
+  rm -f -- "$mark"
+fi
+exec "$0" -c "$1"
+)sh";
+
 }  // namespace
 
 bool is_valid_host(std::string_view host) {
@@ -186,13 +201,18 @@ Command CommandTarget::job(const std::string& line, const std::string& directory
   }
   if (!directory.empty()) script += "cd -- " + shell_quote(directory) + " || exit\n";
   const std::string shell = container ? container->shell : "";
-  script += "line=" + shell_quote(line) + "\nchosen=" + shell_quote(shell) + R"sh(
+  script += "line=" + shell_quote(line) + "\nchosen=" + shell_quote(shell) +
+            "\nbehind_profile=" + shell_quote(kBehindProfile) + R"sh(
 exec 3<&0 </dev/null
 own=${SHELL##*/}
 case "${chosen:-${own:-none}}" in
-  "$chosen") set -- "$chosen" -lc "$line" ;;
-  bash|zsh|ksh) set -- "$SHELL" -lc "$line" ;;
-  *) if command -v bash >/dev/null; then set -- bash -lc "$line"; else set -- sh -c "$line"; fi ;;
+  "$chosen") shell=$chosen ;;
+  bash|zsh|ksh) shell=$SHELL ;;
+  *) if command -v bash >/dev/null; then shell=bash; else shell=sh; fi ;;
+esac
+case "${shell##*/}" in
+  bash|zsh|ksh|sh|dash|ash) set -- sh -c "$behind_profile" "$shell" "$line" ;;
+  *) set -- "$shell" -lc "$line" ;;
 esac
 readers=
 pipes=$(mktemp -d) && mkfifo "$pipes/1" "$pipes/2" && {

@@ -71,8 +71,9 @@ std::string RemoteFiles::read(const std::string& path) const {
 }
 
 std::string write_script(const std::string& path, const WriteRules& rules) {
-  // Beside its place first, with the old file's mode and owner. Who speaks to somebody who has gone
-  // is killed, so that comes last.
+  // Beside its place first, with the old file's mode and owner. Where that can't be, such as for a
+  // file of somebody else, the old file itself gets the content once all of it is there. Who speaks
+  // to somebody who has gone is killed, so that comes last.
   return "p=" + shell_quote(path) + "\nn=" + std::to_string(rules.size) +
          "\nh=" + shell_quote(rules.expected_hash.value_or("any")) +
          "\nm=" + (rules.make_parents ? "y" : "n") + "\no=" + (rules.owner_only ? "y" : "n") + R"sh(
@@ -82,13 +83,21 @@ r=$(readlink -f -- "$p" 2>/dev/null) && [ -n "$r" ] && p=$r
 d=${p%/*}
 [ $o = n ] || umask 077
 [ $m = n ] || mkdir -p -- "${d:-/}" || exit
-t=$(mktemp "$d/.brask-transfer.XXXXXXXX") || exit
+if [ $o = n ] && [ -f "$p" ] && [ ! -w "$d/" ]; then
+  into=y; t=$(mktemp)
+else
+  into=n; t=$(mktemp "$d/.brask-transfer.XXXXXXXX")
+fi || exit
 leave() { rm -f -- "$t"; [ -z "$2" ] || echo "$2" >&2; exit "$1"; }
 trap 'leave 1' HUP INT TERM PIPE
+owner() { ls -nd -- "$1" | { read -r _ _ u g _; echo "$u:$g"; }; }
 if [ $o = y ]; then
   chmod 600 "$t"
+elif [ $into = y ]; then
+  :
 elif [ -e "$p" ]; then
-  cp -p --attributes-only -- "$p" "$t" 2>/dev/null || cp -p -- "$p" "$t"
+  cp -p --attributes-only -- "$p" "$t" 2>/dev/null || cp -p -- "$p" "$t" || leave 1
+  [ ! -f "$p" ] || [ "$(owner "$p")" = "$(owner "$t")" ] || { into=y; chmod 600 "$t"; }
 else
   chmod =rw "$t"
 fi || leave 1
@@ -102,7 +111,14 @@ if [ "$h" != any ]; then
     leave 1 'Nobody can tell whether the file has changed: sha256sum is missing'
   fi
 fi
-mv -f -- "$t" "$p" || leave 1
+if [ $into = n ]; then
+  why=$(mv -f -- "$t" "$p" 2>&1) && exit
+  [ $o = n ] && [ -f "$p" ] && [ -f "$t" ] || leave 1 "$why"
+fi
+[ -w "$p" ] || leave 1 'Permission denied'
+trap '' HUP INT TERM PIPE
+cat < "$t" > "$p" || { echo "The new content is in $t" >&2; exit 1; }
+leave 0
 )sh";
 }
 
@@ -235,11 +251,18 @@ void RemoteFiles::remove(const std::string& path, bool recursive) const {
                                                       "; else rm -f -- " + there + "; fi");
 }
 
+// "-n" is for who makes the new name in between. Two names of one file, as where case doesn't
+// count, are no obstacle.
 void RemoteFiles::rename(const std::string& from, const std::string& to) const {
-  target_.read(about("rename", from),
-               "if [ -d " + shell_quote(to) +
-                   " ]; then echo 'The target is a directory' >&2; exit 1; fi\n" + "mv -f -- " +
-                   shell_quote(from) + " " + shell_quote(to));
+  target_.read(about("rename", from), "f=" + shell_quote(from) + "\nt=" + shell_quote(to) + R"sh(
+if [ "$f" -ef "$t" ] && [ ! -L "$f" ] && [ ! -L "$t" ]; then exec mv -f -- "$f" "$t"; fi
+if [ -d "$t" ]; then echo 'The target is a directory' >&2; exit 1; fi
+if [ ! -e "$t" ] && [ ! -L "$t" ]; then
+  mv -n -- "$f" "$t" || exit
+  [ -e "$f" ] || [ -L "$f" ] || exit 0
+fi
+echo 'The target exists already' >&2
+exit 1)sh");
 }
 
 }  // namespace brask

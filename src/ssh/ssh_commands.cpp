@@ -143,7 +143,7 @@ constexpr Taking kSavesConnection = saves("connections");
 void add_ssh_commands(Router& router, SshConnections& connections) {
   router.add("ssh_list_saved_connections", [&](Call&) { return list_of(connections.saved()); });
   router.add("ssh_save_connection", kSavesConnection, [&](Call& call) {
-    connections.save(read_config(call));
+    connections.save(read_config(call), read_secrets(call));
     return Json();
   });
   router.add("ssh_delete_connection", kSavesConnection, [&](Call& call) {
@@ -378,6 +378,9 @@ void add_remote_workspace_commands(Router& router, const SshConnections& connect
   router.add("remote_open_workspace", kSavesWorkspaces, [&](Call& call) {
     RemoteWorkspace opened{.connection_id = connection_id(call)};
     opened.remote_path = call.deciding_text("remotePath", "remote_path");
+    if (opened.remote_path.starts_with('~')) {
+      opened.remote_path = connections.connected(opened.connection_id).in_home(opened.remote_path);
+    }
     // The chats there find their workspace by its id, whenever it is opened.
     opened.workspace_id =
         "remote-ws-" + readable_key(opened.connection_id + ":" +

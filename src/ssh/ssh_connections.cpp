@@ -9,6 +9,8 @@
 #include "base/crypto/hash.h"
 #include "base/crypto/random.h"
 #include "base/files/directory_tree.h"
+#include "base/files/json_file.h"
+#include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
@@ -148,6 +150,15 @@ std::shared_ptr<Child> hold(const CommandTarget& target) {
   return std::make_shared<Child>(command);
 }
 
+bool is_damaged(const std::filesystem::path& json) {
+  try {
+    const auto text = read_file(json);
+    return text && !parse_json(*text).object();
+  } catch (const JsonError&) {
+    return true;
+  }
+}
+
 // Whether a password for one is a password for the other.
 bool is_same_machine(const SavedConnection& saved, const SshConnectionConfig& config) {
   return saved.host == config.host && saved.port == config.port &&
@@ -159,7 +170,8 @@ bool is_same_machine(const SavedConnection& saved, const SshConnectionConfig& co
 
 SshConnections::SshConnections(const StorageRoots& roots)
     : file_(roots.user_root / "ssh_connections.json"),
-      passwords_(ssh_vault(roots) / "key", ssh_vault(roots) / "passwords.json") {}
+      vault_(ssh_vault(roots)),
+      passwords_(vault_ / "key", vault_ / "passwords.json") {}
 
 std::filesystem::path SshConnections::shared() const {
   const auto alone = making_.lock();
@@ -229,10 +241,11 @@ void SshConnections::put(const SshConnectionConfig& config,
   });
 }
 
-void SshConnections::save(SshConnectionConfig config) {
+void SshConnections::save(SshConnectionConfig config, const Secrets& secrets) {
   if (!config.wsl) CommandTarget::of(config, {});  // throws when it makes no sense
   if (is_blank(config.id)) config.id = new_id();
   put(config, std::nullopt);
+  keep_password(config, secrets);
 }
 
 void SshConnections::forget(const std::string& id) {
@@ -240,8 +253,13 @@ void SshConnections::forget(const std::string& id) {
     std::erase_if(file.connections, [&](const Json& other) { return other["id"].text() == id; });
     std::erase(file.stored_password_ids, id);
   });
-  passwords_.remove(id);
   disconnect(id);
+  try {
+    passwords_.remove(id);
+  } catch (const Failure& failure) {
+    // Nobody can read it there, and the next password that is kept sets the file aside.
+    log_warning("ssh", failure.what());
+  }
 }
 
 SshConnections::Secrets SshConnections::complete(const SshConnectionConfig& config,
@@ -258,6 +276,8 @@ SshConnections::Secrets SshConnections::complete(const SshConnectionConfig& conf
 
 void SshConnections::keep_password(const SshConnectionConfig& config, const Secrets& entered) {
   if (!config.auth.as<PasswordAuth>() || entered.size() != 1) return;
+  const auto file = vault_ / "passwords.json";
+  if (is_damaged(file)) set_aside(file, "The passwords for SSH connections can't be read");
   passwords_.set(config.id, entered[0]);
   file_.change([&](File& file) {
     std::erase(file.stored_password_ids, config.id);

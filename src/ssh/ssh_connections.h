@@ -24,9 +24,12 @@ class SshConnections {
   explicit SshConnections(const StorageRoots& roots);
   ~SshConnections();
 
+  // What the user knows: a password, the passphrase of a key, the answers to a server.
+  using Secrets = std::vector<std::string>;
+
   std::vector<SavedConnection> saved() const;
   // Throws Failure.
-  void save(SshConnectionConfig config);
+  void save(SshConnectionConfig config, const Secrets& secrets = {});
   void forget(const std::string& id);
   bool has_stored_password(const std::string& id) const;
 
@@ -41,8 +44,6 @@ class SshConnections {
     // Where "~" and "~/…" lead there. All else stays.
     std::string in_home(const std::string& path) const;
   };
-  // What the user knows: a password, the passphrase of a key, the answers to a server.
-  using Secrets = std::vector<std::string>;
   // Tries it out, and saves it when it answers, with its password. Without secrets the password
   // that was kept for that very machine is tried. What goes wrong is in the result.
   SshConnectionResult connect(SshConnectionConfig config, const Secrets& secrets = {});
@@ -94,6 +95,7 @@ class SshConnections {
                           const std::filesystem::path& shared) const;
 
   mutable SavedDocument<File> file_;
+  const std::filesystem::path vault_;
   const Vault passwords_;  // by connection
   mutable std::atomic<int> opened_ = 0;
   // A directory that is ours alone, and gone when we are. Made when it's first needed.

@@ -89,6 +89,12 @@ TEST_F(SshTest, ReachesFilesOfTheOtherSide) {
   EXPECT_TRUE(there.look_at(link)->is_symlink);
   EXPECT_FALSE(there.look_at(files / "none"));
   EXPECT_THAT(failure_of([&] { there.rename(path, files.path()); }), HasSubstr("is a directory"));
+  there.write(files / "taken", "mine");
+  EXPECT_THAT(failure_of([&] { there.rename(path, files / "taken"); }),
+              HasSubstr("exists already"));
+  EXPECT_EQ(*read_file(files / "taken") + *read_file(path), "minenew");
+  there.rename(files / "taken", files / "free");
+  EXPECT_EQ(read_file(files / "free"), "mine");
   EXPECT_THAT(failure_of([&] { there.write(files.path(), ""); }), HasSubstr("Is a directory"));
   there.remove(files / "it's here", true);
   EXPECT_FALSE(there.exists(path));
@@ -119,6 +125,38 @@ TEST_F(SshTest, SavedConnectionsHaveNoSecretsAndOthersStay) {
   known.replace(known.rfind(' ') + 30, 6, "AAAAAA");
   std::ofstream(files / "known") << known;
   EXPECT_THAT(connections.connect(config()).error.value_or(""), HasSubstr("verification failed"));
+}
+
+TEST_F(SshTest, KeepsASavedPasswordWhateverHasBecomeOfOthers) {
+  SshConnectionConfig other = config();
+  other.id = "c2";
+  other.auth = PasswordAuth();
+  const auto vault = ssh_vault(StorageRoots::from_user_root(files.path())) / "passwords.json";
+  connections.save(other, {"secret"});
+  EXPECT_TRUE(connections.has_stored_password("c2"));
+  std::ofstream(vault, std::ios::trunc).flush();
+  connections.save(other, {"secret"});
+  EXPECT_THAT(*read_file(vault), HasSubstr("c2"));
+
+  std::ofstream(vault, std::ios::trunc).flush();
+  connections.forget("c1");
+  EXPECT_FALSE(connections.find("c1"));
+}
+
+// What people have in their login profiles is for their own terminals.
+TEST_F(SshTest, AJobMindsNothingOfTheProfileButItsEnvironment) {
+  const CommandTarget there = connections.target("c1");
+  std::filesystem::create_directory(files / "work");
+  for (const auto& [profile, added] : std::vector<std::pair<const char*, const char*>>{
+           {"export ADDED=1; cd /; echo hello", "1"},
+           {"export ADDED=1; exec sh", ""},
+           {"export ADDED=1; [ -z \"$PS1\" ] && exit", ""}}) {
+    std::ofstream(files / ".bash_profile") << profile;
+    const Output output =
+        there.run(there.job("pwd; echo \"$ADDED\"; exit 3", files / "work"), std::chrono::hours(1));
+    EXPECT_EQ(output.text, (files / "work").string() + "\n" + added + "\n") << profile;
+    EXPECT_EQ(output.status.code, 3) << profile;
+  }
 }
 
 // Passwords are those of a machine with a list of its own, which only root can make.

@@ -169,6 +169,8 @@ ExecResult reported(const auto& run) {
   }
   try {
     return run();
+  } catch (const Cancelled&) {
+    return {.output = std::string(kInterrupted), .exit_code = -1, .cancelled = true};
   } catch (const std::system_error& error) {
     throw WorkspaceError(WorkspaceError::Kind::io, error.code().message(), error.code().value());
   }
@@ -181,12 +183,13 @@ ExecResult run_exec_command(const std::filesystem::path& root, const ExecRequest
     const auto directory = written_path(root, request.workdir);
     std::filesystem::create_directories(directory);
     const DetectedShell shell = detect_shell(request.shell);
-    return run_to_end({.program = shell.program,
-                       .arguments = shell.arguments(request.command, request.login),
-                       .directory = directory,
-                       .environment = request.env,
-                       .inherit_environment = false},
-                      true, request);
+    return run_to_end(
+        {.program = shell.program,
+         .arguments = shell.arguments(request.command),
+         .directory = directory,
+         .environment = request.login ? shell.after_profile(request.env) : request.env,
+         .inherit_environment = false},
+        true, request);
   });
 }
 

@@ -137,6 +137,20 @@ TEST_F(ExecCommandTest, RunsWhereItIsToldTo) {
   }
 }
 
+// What people have in their login profiles is for their own terminals.
+TEST_F(ExecCommandTest, MindsNothingOfTheProfileButItsEnvironment) {
+  const std::string top = std::filesystem::canonical(root.path());
+  for (const auto& [profile, added] : std::vector<std::pair<std::string, std::string>>{
+           {"export ADDED='a\nb'; cd /; echo hello; trap 'echo bye' EXIT", "a\nb"},
+           {"export ADDED=1; exec sh", ""},
+           {"export ADDED=1; [ -z \"$PS1\" ] && exit", ""}}) {
+    std::ofstream(root / ".bash_profile") << profile;
+    EXPECT_THAT(run(request("pwd; echo \"<$ADDED>\"; cat; exit 3")).output,
+                StartsWith(top + "\n<" + added + ">\n[exit 3"))
+        << profile;
+  }
+}
+
 // They ignore polite requests, hold the output open, and "timeout" makes a group of its own.
 constexpr const char* kStubborn =
     "trap '' TERM HUP; echo first; timeout 900 sh -c 'echo $$ >id; exec sleep 1000' & wait";

@@ -76,6 +76,8 @@ std::optional<std::string> run_hooks(const HooksConfig& hooks, HookEvent event,
   }
   const DetectedShell shell = detect_shell();
   command.program = shell.program;
+  command.environment = shell.after_profile(own_environment());
+  command.inherit_environment = false;
 
   for (const HookSpec& hook : list) {
     const TimedHook it = timed(hook);

@@ -49,6 +49,16 @@ TEST_F(HooksTest, RefuseACommandWithTheirReason) {
   }
 }
 
+// A shell that takes the place of the one for the hook would read what the hook is told.
+TEST_F(HooksTest, NothingTakesWhatTheyAreToldForCommands) {
+  std::ofstream(directory / ".bash_profile") << "exec bash";
+  const HooksConfig hooks{.pre_bash = {"exit 3"}};
+  EXPECT_EQ(run_hooks(hooks, HookEvent::pre_bash, directory.path(),
+                      {{"command", "echo $(touch \"$HOME/pwned\")"}}),
+            "hook exited with status 3");
+  EXPECT_FALSE(std::filesystem::exists(directory / "pwned"));
+}
+
 TEST_F(HooksTest, LearnWhatHappensAndLeaveNothingBehind) {
   const HooksConfig hooks{.pre_bash = {"cat >payload; sleep 1000 >/dev/null 2>&1 & echo $! >id"}};
   EXPECT_EQ(run_hooks(hooks, HookEvent::post_turn, directory.path(), {}), std::nullopt);

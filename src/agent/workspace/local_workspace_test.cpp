@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <random>
@@ -89,6 +90,39 @@ TEST_F(LocalWorkspace, KnowsTheHomeOfTheUser) {
   EXPECT_EQ(port.read_file("~/.rc"), "mine");
   EXPECT_THAT(names("~"), ElementsAre(".rc"));
   EXPECT_THAT(names(""), ElementsAre());
+}
+
+// Whoever may write a file may edit it, also where no other file can take its place.
+TEST_F(LocalWorkspace, LeavesFilesToTheirOwners) {
+  constexpr uid_t kNobody = 65534, kColleague = 1;
+  const auto folder = port.root_path() / "team", file = folder / "plan.txt";
+  port.write_file("team/plan.txt", "a long old plan");
+  ASSERT_EQ(::setxattr(file.c_str(), "user.note", "x", 1, 0), 0);
+  port.write_file("team/plan.txt", "old");
+  char note = 0;
+  EXPECT_EQ(::getxattr(file.c_str(), "user.note", &note, 1), 1);
+  EXPECT_EQ(note, 'x');
+
+  const bool is_root = ::geteuid() == 0;
+  for (const mode_t mode : {0555, 0777}) {
+    for (const auto& path : {directory.path(), port.root_path()}) ::chmod(path.c_str(), 0755);
+    ::chmod(folder.c_str(), mode);
+    ::chmod(file.c_str(), 0666);
+    if (is_root) {
+      ASSERT_EQ(::chown(file.c_str(), kColleague, kColleague), 0);
+      ASSERT_EQ(::seteuid(kNobody), 0);
+    }
+    const std::string failure =
+        failure_of([&] { EXPECT_TRUE(port.write_file_if_unchanged("team/plan.txt", "old", "n")); });
+    if (is_root) ASSERT_EQ(::seteuid(0), 0);
+    EXPECT_EQ(failure, "");
+    EXPECT_EQ(port.read_file("team/plan.txt"), "n");
+    struct stat status;
+    ASSERT_EQ(::stat(file.c_str(), &status), 0);
+    EXPECT_EQ(status.st_uid, is_root ? kColleague : ::geteuid());
+    EXPECT_THAT(names("team"), ElementsAre("plan.txt"));
+    port.write_file("team/plan.txt", "old");
+  }
 }
 
 TEST_F(LocalWorkspace, WritesOnlyWhatIsUnchanged) {

@@ -1,10 +1,15 @@
 #include "agent/workspace/shell.h"
 
 #include <algorithm>
+#include <system_error>
 #include <utility>
 
+#include "base/crypto/random.h"
+#include "base/log/log.h"
 #include "base/process/find_program.h"
+#include "base/process/run.h"
 #include "base/text/ascii.h"
+#include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "base/text/wildcard.h"
 
@@ -41,9 +46,49 @@ bool is_core(std::string_view name) {
 
 }  // namespace
 
-std::vector<std::string> DetectedShell::arguments(std::string command, bool login) const {
+std::vector<std::string> DetectedShell::arguments(std::string command) const {
   if (powershell) return {"-NoProfile", "-NonInteractive", "-Command", std::move(command)};
-  return {login ? "-lc" : "-c", std::move(command)};
+  return {"-c", std::move(command)};
+}
+
+Environment DetectedShell::after_profile(const Environment& environment) const {
+  if (powershell) return environment;
+  // The profile may print something itself, before and when the shell ends.
+  const std::string mark = new_hex_id();
+  const std::string print = "printf '%s\\0' " + mark;
+  Output output;
+  try {
+    // What the profile leaves running, such as an agent for keys, may hold the output open.
+    output = run({.program = program,
+                  .arguments = {"-lc", print + "; env -0 && " + print},
+                  .environment = environment,
+                  .inherit_environment = false,
+                  .pipe_errors = true},
+                 {.time = std::chrono::seconds(10),
+                  .leave_rest_after = std::chrono::milliseconds(100),
+                  .grace = std::chrono::seconds(5)});
+  } catch (const TimedOut&) {
+    log_warning("shell", "The login profile takes too long; commands run without it");
+    return environment;
+  } catch (const std::system_error&) {
+    return environment;  // whoever runs the command learns that there is no such shell
+  }
+  const std::string end = mark + '\0';
+  const std::size_t first = output.text.find(end), last = output.text.rfind(end);
+  if (first == last) return environment;
+  std::string_view rest(output.text);
+  rest = rest.substr(first + end.size(), last - first - end.size());
+  Environment found;
+  while (!rest.empty()) {
+    const std::string_view variable = take_until('\0', rest);
+    const std::size_t equals = variable.find('=');
+    if (equals != variable.npos) {
+      found.emplace(variable.substr(0, equals), variable.substr(equals + 1));
+    }
+  }
+  // These are about the shell that has read the profile.
+  for (const char* name : {"PWD", "OLDPWD", "SHLVL", "_"}) found.erase(name);
+  return found;
 }
 
 bool is_powershell(const std::optional<std::string>& configured) {

@@ -16,8 +16,13 @@ struct DetectedShell {
   std::string label;  // how it is called: "bash -lc", "sh -lc" or "PowerShell"
   bool powershell = false;
 
-  // What makes it run that command line, as a login shell or not.
-  std::vector<std::string> arguments(std::string command, bool login = true) const;
+  // What makes it run that command line.
+  std::vector<std::string> arguments(std::string command) const;
+
+  // The environment that the user's profile makes of this one. The profile is read by itself: it
+  // may change the directory, become another shell or end, and none of that is to happen to a
+  // command. One that doesn't come to its end changes nothing.
+  Environment after_profile(const Environment& environment) const;
 };
 
 // The configured shell, whether it exists or not, or else the best one on our PATH.

@@ -8,12 +8,14 @@
 #include <cerrno>
 #include <string>
 #include <system_error>
+#include <utility>
 
 #include "agent/workspace_port.h"
 #include "base/async/descriptor.h"
 #include "base/crypto/random.h"
 #include "base/files/file_lock.h"
 #include "base/files/fresh_file.h"
+#include "base/files/take_place.h"
 
 namespace brask::staged_write {
 
@@ -36,26 +38,10 @@ void require_regular(const struct stat& status) {
   throw WorkspaceError(WorkspaceError::Kind::io, "not a regular file", EINVAL);
 }
 
-// Whose a file is, and who may do what with it.
-struct Access {
-  uid_t user;
-  gid_t group;
-  mode_t mode;
-
-  // The owner first: a change of it takes special bits of the mode away.
-  void apply(const path& name) const {
-    const Descriptor file(::open(name.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
-    if (!file) check(-1);
-    const struct stat now = status_of(file);
-    if (now.st_uid != user || now.st_gid != group) check(::fchown(file.get(), user, group));
-    check(::fchmod(file.get(), mode));
-  }
-};
-
 // Where a path leads to at the end of its links.
 struct Destination {
   path file;
-  std::optional<Access> access;  // of the file that is there, if any
+  std::optional<mode_t> mode;  // of the file that is there, if any
 };
 
 path directory_of(const path& file) {
@@ -86,7 +72,7 @@ Destination destination(const path& target) {
   if (!opened) check(-1);
   status = status_of(opened);
   require_regular(status);
-  return {file, Access{status.st_uid, status.st_gid, status.st_mode & 07777}};
+  return {file, status.st_mode & 07777};
 }
 
 bool bytes_match(const path& file, std::string_view expected) {
@@ -106,11 +92,11 @@ bool replace(const path& target, std::string_view content,
              std::optional<std::string_view> expected) {
   if (!expected) std::filesystem::create_directories(directory_of(target));
   const Destination before = destination(target);
-  if (expected && !before.access) return false;
+  if (expected && !before.mode) return false;
 
-  // Until it has the permissions of the old file, only the owner sees the new one.
-  FreshFile staged(before.file.parent_path() / (".brask-write-" + new_hex_id() + ".tmp"), content,
-                   before.access ? 0600 : 0666);
+  const path name = before.file.parent_path() / (".brask-write-" + new_hex_id() + ".tmp");
+  auto staged =
+      before.mode ? stage(name, content) : std::make_unique<FreshFile>(name, content, 0666);
 
   // Writing took its time, and others may have changed the file or the way to it.
   const auto alone = lock_directory(before.file.parent_path());
@@ -120,9 +106,14 @@ bool replace(const path& target, std::string_view content,
     throw WorkspaceError(WorkspaceError::Kind::io,
                          "write conflict: target path changed before commit");
   }
-  if (expected && (!now.access || !bytes_match(now.file, *expected))) return false;
-  if (const auto& access = now.access ? now.access : before.access) access->apply(staged.path());
-  if (const int error = staged.replace(now.file)) {
+  if (expected && (!now.mode || !bytes_match(now.file, *expected))) return false;
+  if (now.mode) {
+    take_place(std::move(staged), now.file, content);
+    return true;
+  }
+  if (!staged) throw std::system_error(EACCES, std::generic_category());
+  if (before.mode) check(::chmod(staged->path().c_str(), *before.mode));
+  if (const int error = staged->replace(now.file)) {
     throw std::system_error(error, std::generic_category());
   }
   return true;

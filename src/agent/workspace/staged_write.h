@@ -1,5 +1,6 @@
 // How the files of a local workspace are written: the new content is made ready beside
-// the file and takes its place at once, so that readers see the old file or the new one.
+// the file and takes its place at once, so that readers see the old file or the new one. Where
+// that can't be, the file itself is written; see take_place().
 //
 // The file keeps its owner and its permissions, and a symbolic link keeps naming it. All
 // fail with WorkspaceError or with the std::system_error of what the system refused, and

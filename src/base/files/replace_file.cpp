@@ -9,11 +9,13 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <utility>
 
 #include "base/async/wait.h"
 #include "base/files/file_lock.h"
 #include "base/files/fresh_file.h"
 #include "base/files/replace_checked.h"
+#include "base/files/take_place.h"
 
 namespace brask {
 
@@ -113,10 +115,23 @@ void replace_file(const path& target, std::string_view bytes, ReplaceOptions opt
 
 void replace_checked(const path& target, std::string_view bytes, std::optional<mode_t> mode,
                      const std::function<void()>& check) {
-  Staged staged(target, bytes, mode ? mode : present_mode(target));
-  const auto alone = lock_directory(target.parent_path());
-  check();
-  put_in_place(staged, target);
+  struct stat status;
+  if (::lstat(target.c_str(), &status) != 0 || !S_ISREG(status.st_mode)) {
+    Staged staged(target, bytes, mode ? mode : present_mode(target));
+    const auto alone = lock_directory(target.parent_path());
+    check();
+    return put_in_place(staged, target);
+  }
+  Step step = Step::write;
+  try {
+    auto staged = stage(temporary_beside(target), bytes);
+    const auto alone = lock_directory(target.parent_path());
+    check();
+    step = Step::place;
+    take_place(std::move(staged), target, bytes);
+  } catch (const std::system_error& error) {
+    throw ReplaceError(step, target, error.code().value());
+  }
 }
 
 bool create_file(const path& target, std::string_view bytes, std::optional<mode_t> mode) {

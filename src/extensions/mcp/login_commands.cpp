@@ -27,21 +27,28 @@ Json change_headers(Call& call, McpConfig& config, const char* action, const cha
   return nullptr;
 }
 
+// The case of a header's name doesn't count.
+JsonObject without_login(const Json& headers) {
+  JsonObject others;
+  if (!headers.object()) return others;
+  for (const auto& [name, value] : *headers.object()) {
+    if (!equal_ignoring_case(name, "authorization")) others.set(name, value);
+  }
+  return others;
+}
+
 Json set_login(Call& call, McpConfig& config) {
   mcp_server_id(call);
   const std::string value = call.filled_text("authorizationValue", "authorization_value");
-  return change_headers(call, config, "update_auth", "Connected",
-                        [&](Json& headers) { headers.set("Authorization", value); });
+  return change_headers(call, config, "update_auth", "Connected", [&](Json& headers) {
+    headers = without_login(headers);
+    headers.set("Authorization", value);
+  });
 }
 
 Json clear_login(Call& call, McpConfig& config) {
   return change_headers(call, config, "clear_auth", "NeedsAuth", [](Json& headers) {
-    if (!headers.object()) return;
-    JsonObject others;
-    for (const auto& [name, value] : *headers.object()) {
-      if (!equal_ignoring_case(name, "authorization")) others.set(name, value);
-    }
-    headers = std::move(others);
+    if (headers.object()) headers = without_login(headers);
   });
 }
 

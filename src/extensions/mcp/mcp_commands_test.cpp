@@ -82,7 +82,7 @@ TEST_F(McpCommandsTest, KeepsLoginsToThemselves) {
   EXPECT_EQ(ask("update_mcp_remote_auth", R"({"serverId":"a","authorizationValue":" Bearer s "})"),
             "null");
   EXPECT_EQ(write_json(config.document()["mcpServers"]["a"]["headers"]),
-            R"({"AUTHORIZATION":"x","Authorization":"Bearer s","B":"1"})");
+            R"({"Authorization":"Bearer s","B":"1"})");
   EXPECT_THAT(ask("get_mcp_server", R"({"serverId":"a"})"), HasSubstr(R"("authSource":"headers")"));
   ask("clear_mcp_remote_auth", R"({"serverId":"a"})");
   EXPECT_EQ(write_json(config.document()["mcpServers"]["a"]["headers"]), R"({"B":"1"})");

@@ -84,11 +84,9 @@ bool wants_no_memory(const SessionMetadata& session) {
 // Whether something remembered says all of it already.
 bool is_known(const MemoryView& memory, MemoryScope scope, std::string_view text) {
   constexpr float kSame = 0.85F;
-  const Tokens tokens = tokens_of(text);
   const auto snapshot = memory.snapshot(scope);
   return std::ranges::any_of(entries_of(snapshot), [&](const LocatedEntry* located) {
-    return !located->entry.superseded() &&
-           says_it_already(tokens_of(located->entry.text), tokens, kSame);
+    return !located->entry.superseded() && says_it_already(located->entry.text, text, kSame);
   });
 }
 
@@ -176,14 +174,14 @@ std::vector<MemoryUpkeep::Candidate> MemoryUpkeep::candidates(const std::vector<
       if (read_out != read_out_.end() && read_out->second == activity) continue;
       const auto known = state->sessions.find(session.session_id);
       const Cursor cursor = known == state->sessions.end() ? Cursor() : known->second;
-      if (turn && cursor.last_digested_turn && turn->turn_index <= *cursor.last_digested_turn) {
-        continue;
-      }
+      // After going back in the chat, new turns have the numbers of old ones.
+      const bool is_read = turn && cursor.last_digested_turn &&
+                           turn->turn_index <= *cursor.last_digested_turn &&
+                           (cursor.last_digested_at == 0 || activity <= cursor.last_digested_at);
+      if (is_read) continue;
       if (rest > kStale && !cursor.pending_through_turn) continue;
-      if (cursor.last_failed_at &&
-          now - std::min(*cursor.last_failed_at, now) < pause_after(cursor.failures)) {
-        continue;
-      }
+      const auto& failed = cursor.last_failed_at;
+      if (failed && *failed <= now && now - *failed < pause_after(cursor.failures)) continue;
       const bool delegated = session.session_id.starts_with("brask-delegation-") ||
                              session.session_id.starts_with("subagent-");
       all.push_back({std::move(session), &place, cursor, delegated});
@@ -231,9 +229,24 @@ void MemoryUpkeep::skip_forgotten(const std::vector<Place>& places) {
       Cursor& cursor = state.sessions[id];
       cursor.last_digested_turn = std::max(cursor.last_digested_turn.value_or(0), last);
       cursor.pending_through_turn.reset();
+      cursor.last_digested_at =
+          std::max(cursor.last_digested_at, static_cast<std::uint64_t>(unix_milliseconds()));
     }
   });
   std::filesystem::remove(memories_ / kForgotten);
+}
+
+// The last turn that was read and is still there: those that began later have taken the place of
+// others since the user went back.
+std::optional<std::uint64_t> MemoryUpkeep::last_read(const std::vector<DialogTurnData>& turns,
+                                                     const Cursor& cursor) {
+  if (!cursor.last_digested_turn || cursor.last_digested_at == 0) return cursor.last_digested_turn;
+  for (const DialogTurnData& turn : turns) {
+    if (turn.turn_index > *cursor.last_digested_turn) break;
+    if (turn.start_time <= cursor.last_digested_at) continue;
+    return turn.turn_index == 0 ? std::nullopt : std::optional(turn.turn_index - 1);
+  }
+  return cursor.last_digested_turn;
 }
 
 std::optional<std::size_t> MemoryUpkeep::digest(const Candidate& candidate,
@@ -305,9 +318,8 @@ std::size_t MemoryUpkeep::digest_all(const std::vector<Place>& places, std::uint
     const std::string& id = candidate.session.session_id;
     std::optional<std::uint64_t> through, tried_through;
     try {
-      const auto batch =
-          next_batch(sessions_.load_whole_turns(id, {.workspace_path = candidate.place->path}),
-                     candidate.cursor.last_digested_turn);
+      const auto turns = sessions_.load_whole_turns(id, {.workspace_path = candidate.place->path});
+      const auto batch = next_batch(turns, last_read(turns, candidate.cursor));
       if (!batch) {
         read_out_[id] = activity_of(candidate.session);
         continue;
@@ -342,7 +354,8 @@ std::size_t MemoryUpkeep::digest_all(const std::vector<Place>& places, std::uint
 
 std::size_t MemoryUpkeep::consolidate_all(const std::vector<Place>& places, std::uint64_t now) {
   const auto last = state_.get()->last_consolidation_at;
-  if (last && now - std::min(*last, now) < kBetweenConsolidations) return 0;
+  // A clock may have been ahead.
+  if (last && *last <= now && now - *last < kBetweenConsolidations) return 0;
   std::size_t changed = 0;
   for (const Place& place : places) {
     try {

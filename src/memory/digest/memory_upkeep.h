@@ -63,6 +63,8 @@ class MemoryUpkeep {
   std::vector<Place> places() const;
   // Nothing when there is none, or it can't be read.
   std::optional<std::uint64_t> last_turn_of(const SessionMetadata& session, const Place& place);
+  static std::optional<std::uint64_t> last_read(const std::vector<DialogTurnData>& turns,
+                                                const Cursor& cursor);
   // After the user has had everything forgotten.
   void skip_forgotten(const std::vector<Place>& places);
   std::vector<Candidate> candidates(const std::vector<Place>& places, std::uint64_t now);

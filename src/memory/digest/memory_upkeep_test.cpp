@@ -107,6 +107,28 @@ TEST(MemoryUpkeep, LearnsFromAConversationOnceItHasComeToRest) {
   upkeep.run_once(events);
   EXPECT_EQ(asked.size(), 1U);
 
+  // After he has gone back, what is said then has the numbers of what was said before.
+  const auto state = roots.product_home_dir / "memory" / kReadSoFar;
+  std::string cursors = *read_file(state);
+  const std::string digested = "\"lastDigestedAtMs\":";
+  const std::size_t moment = cursors.find_first_of("123456789", cursors.find(digested));
+  const auto minutes_ago = [](int minutes) {
+    return static_cast<std::uint64_t>(unix_milliseconds()) - minutes * std::uint64_t{60'000};
+  };
+  cursors.replace(moment, std::to_string(minutes_ago(0)).size(), std::to_string(minutes_ago(20)));
+  replace_file(state, cursors);
+  auto anew = turn(0, "We deploy on Mondays after all", "Understood.");
+  anew.start_time = minutes_ago(15);
+  sessions.save_turn(anew, scope, events);
+  auto session = *sessions.find_metadata("s1", scope);
+  session.last_turn->turn_index = 0;
+  sessions.save_metadata(session, std::nullopt, scope, events);
+  rest();
+  upkeep.run_once(events);
+  ASSERT_EQ(asked.size(), 2U);
+  EXPECT_THAT(asked[1], HasSubstr("after all"));
+  asked.pop_back();
+
   // What the user has had forgotten meanwhile doesn't come back.
   sessions.save_turn(turn(2, "We always use tabs", "Understood."), scope, events);
   rest();

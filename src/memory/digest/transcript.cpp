@@ -84,14 +84,19 @@ std::string redacted(std::string_view transcript) {
 }  // namespace
 
 bool looks_sensitive(std::string_view text) {
-  constexpr std::array<std::string_view, 7> kMarks{
-      "eyjhbgci", "sk-", "ghp_", "github_pat_", "bearer ", "-----begin ", "secret_key"};
+  constexpr std::array<std::string_view, 6> kMarks{"eyjhbgci", "ghp_",        "github_pat_",
+                                                   "bearer ",  "-----begin ", "secret_key"};
   constexpr std::array<std::string_view, 8> kNames{
       "api_key",       "apikey",        "password",      "access_token",
       "refresh_token", "client_secret", "authorization", "cookie"};
   std::string lower = to_lower(text);
   const auto contains = [&](std::string_view part) { return lower.find(part) != lower.npos; };
   if (std::ranges::any_of(kMarks, contains)) return true;
+  // Many words end so, such as "task-".
+  for (std::size_t at = 0; (at = lower.find("sk-", at)) != lower.npos; ++at) {
+    const char before = at == 0 ? ' ' : lower[at - 1];
+    if (!(before >= 'a' && before <= 'z') && !(before >= '0' && before <= '9')) return true;
+  }
   std::erase_if(lower, [](char c) {
     return std::string_view(" \t\n\r\f\"'").find(c) != std::string_view::npos;
   });

@@ -1,5 +1,6 @@
 #include "memory/files/memory_files.h"
 
+#include <algorithm>
 #include <set>
 
 #include "base/async/cancel.h"
@@ -25,10 +26,14 @@ using std::chrono::system_clock;
 
 constexpr std::string_view kIndexFile = "MEMORY.md";
 
-// Imported rules that the user has forgotten: "imports.json".
+// What the user has decided against the upkeep, by ids in order: "imports.json".
 struct ImportLedger {
-  std::vector<std::string> forgotten;  // in order
-  static void fields(auto& f, auto& it) { f("forgotten", it.forgotten); }
+  std::vector<std::string> forgotten;   // imported rules that he doesn't want
+  std::vector<std::string> left_alone;  // entries that he wants as they are
+  static void fields(auto& f, auto& it) {
+    f("forgotten", it.forgotten);
+    f("leftAlone", it.left_alone);
+  }
 };
 
 std::string now() { return to_rfc3339_milliseconds(system_clock::now()); }
@@ -165,10 +170,46 @@ bool edit_file(const MemoryScopeLock& writing, const std::string& file, const au
   throw memory_unavailable("somebody else keeps writing " + path.string() + "; retry");
 }
 
-bool change_facts(const MemoryScopeLock& writing, const std::string& file,
+// The same change for who knows entries, of which several lines may have the id.
+ChangeFact by_entries(const ScopeFiles& scope, const ChangeFact& change) {
+  std::map<std::string, std::string> texts;
+  for (const auto& [name, file] : scope.files) {
+    for (const LocatedEntry& located : file->entries) {
+      texts[located.entry.id] = located.entry.text;
+    }
+  }
+  return [texts = std::move(texts), change](const Fact& fact) {
+    const std::string copy = id_of_copy(fact.entry);
+    const auto known = texts.find(fact.entry.id);
+    const bool is_copy =
+        known != texts.end() && known->second != fact.entry.text && texts.contains(copy);
+    if (!is_copy) return change(fact);
+    Fact own = fact;
+    own.entry.id = copy;
+    return change(own);
+  };
+}
+
+// False when nothing has changed.
+bool change_facts(const MemoryScopeLock& writing, const ScopeFiles& scope,
                   const ChangeFact& change) {
-  return edit_file(writing, file,
-                   [&](const auto& text) { return with_changes(text, writing.scope, change); });
+  const ChangeFact change_line = by_entries(scope, change);
+  bool changed = false;
+  for (const auto& [name, file] : scope.files) {
+    // Links aren't written, and are an obstacle only where they matter.
+    const auto matters = [&](const LocatedEntry& located) {
+      return change({located.entry, std::nullopt}).has_value();
+    };
+    std::error_code none;
+    if (std::filesystem::is_symlink(writing.root / name, none) &&
+        std::ranges::none_of(file->entries, matters)) {
+      continue;
+    }
+    changed |= edit_file(writing, name, [&](const auto& text) {
+      return with_changes(text, writing.scope, change_line);
+    });
+  }
+  return changed;
 }
 
 ImportLedger read_ledger(const std::filesystem::path& root) {
@@ -180,6 +221,44 @@ ImportLedger read_ledger(const std::filesystem::path& root) {
     throw memory_failed("memory import ledger " + (root / "imports.json").string() +
                         " is not valid JSON: " + error.what());
   }
+}
+
+void add_id(std::vector<std::string>& ids, const std::string& id) {
+  const auto place = std::ranges::lower_bound(ids, id);
+  if (place == ids.end() || *place != id) ids.insert(place, id);
+}
+
+void write_ledger(const std::filesystem::path& root, const ImportLedger& ledger) {
+  write_memory_file(root / "imports.json", write_record_pretty(ledger) + "\n");
+}
+
+// What an entry hides: what says the same, and with it all that this hides for the same reason, and
+// what says something else.
+struct Hidden {
+  std::set<std::string> same, other;
+};
+
+Hidden hidden_by(const MemoryEntry& entry, const ScopeFiles& scope) {
+  constexpr float kSame = 0.92F;
+  Hidden hidden;
+  if (entry.superseded()) return hidden;  // whatever it hides is out of date all the same
+  std::vector<const MemoryEntry*> hiding{&entry};
+  while (!hiding.empty()) {
+    const MemoryEntry& by = *hiding.back();
+    hiding.pop_back();
+    for (const auto& [name, file] : scope.files) {
+      for (const LocatedEntry& located : file->entries) {
+        const MemoryEntry& old = located.entry;
+        if (old.superseded_by != by.id) continue;
+        if (!says_it_already(by.text, old.text, kSame)) {
+          hidden.other.insert(old.id);
+        } else if (hidden.same.insert(old.id).second) {
+          hiding.push_back(&old);
+        }
+      }
+    }
+  }
+  return hidden;
 }
 
 // The points of a list, but for tasks and what stands in code.
@@ -280,7 +359,7 @@ void MemoryFiles::rewrite(const MemoryScopeLock& writing, const LocatedEntry& ol
     if (fact.entry.id != old.entry.id) return std::nullopt;
     return write_fact_line({entry, fact.supersedes}) + "\n";
   };
-  if (!change_facts(writing, old.file, change)) {
+  if (!change_facts(writing, *reader_.read(writing.scope, writing.root), change)) {
     throw no_such_memory(old.entry.id);
   }
 }
@@ -329,14 +408,44 @@ bool MemoryFiles::forget(const std::string& id) {
   const auto& [writing, old] = *found;
   if (old.is_imported()) {
     ImportLedger ledger = read_ledger(writing.root);
-    std::set<std::string> forgotten(ledger.forgotten.begin(), ledger.forgotten.end());
-    forgotten.insert(id);
-    ledger.forgotten.assign(forgotten.begin(), forgotten.end());
-    write_memory_file(writing.root / "imports.json", write_record_pretty(ledger) + "\n");
+    add_id(ledger.forgotten, id);
+    write_ledger(writing.root, ledger);
   }
-  return change_facts(writing, old.file, [&](const Fact& fact) {
-    return fact.entry.id == id ? std::optional<std::string>("") : std::nullopt;
+  const auto scope = reader_.read(writing.scope, writing.root);
+  const Hidden hidden = hidden_by(old.entry, *scope);
+  return change_facts(writing, *scope, [&](const Fact& fact) -> std::optional<std::string> {
+    if (fact.entry.id == id || hidden.same.contains(fact.entry.id)) return "";
+    if (!hidden.other.contains(fact.entry.id)) return std::nullopt;
+    Fact back = fact;
+    back.entry.superseded_by = back.entry.superseded_at = std::nullopt;
+    return write_fact_line(back) + "\n";
   });
+}
+
+std::set<std::string> MemoryFiles::left_alone(const MemoryScopeLock& writing) const {
+  const auto ids = read_ledger(writing.root).left_alone;
+  return {ids.begin(), ids.end()};
+}
+
+void MemoryFiles::leave_alone(const MemoryScopeLock& writing, const ScopeFiles& before) {
+  ImportLedger ledger = read_ledger(writing.root);
+  const MemorySnapshot now{reader_.read(writing.scope, writing.root)};
+  std::map<std::string, const LocatedEntry*> was;
+  for (const auto& [name, file] : before.files) {
+    for (const LocatedEntry& located : file->entries) was[located.entry.id] = &located;
+  }
+  for (const LocatedEntry* located : entries_of(now)) {
+    const auto old = was.extract(located->entry.id);
+    if (located->entry.superseded() || (old && !old.mapped()->entry.superseded())) continue;
+    add_id(ledger.left_alone, located->entry.id);
+    // Nor is that one to be hidden by this one the next time.
+    const auto by = old ? old.mapped()->entry.superseded_by : std::nullopt;
+    if (by) add_id(ledger.left_alone, *by);
+  }
+  for (const auto& [id, gone] : was) {
+    if (gone->is_imported()) add_id(ledger.forgotten, id);
+  }
+  write_ledger(writing.root, ledger);
 }
 
 MemoryFiles::ImportedRules MemoryFiles::import_rules(const MemoryScopeLock& writing,
@@ -376,27 +485,27 @@ MemoryFiles::ImportedRules MemoryFiles::import_rules(const MemoryScopeLock& writ
   return result;
 }
 
-void MemoryFiles::tidy(const MemoryScopeLock& writing, JointChange& change,
+void MemoryFiles::tidy(const MemoryScopeLock& writing, JointChange& joint,
                        const std::map<std::string, std::string>& replaced,
                        const std::set<std::string>& removed) {
   const std::string moment = now();
   std::map<std::string, JointChange::Texts> files;
   const auto known = reader_.read(writing.scope, writing.root);
+  const ChangeFact change = by_entries(*known, [&](const Fact& fact) -> std::optional<std::string> {
+    if (removed.contains(fact.entry.id)) return "";
+    const auto by = replaced.find(fact.entry.id);
+    if (by == replaced.end()) return std::nullopt;
+    Fact old = fact;
+    old.entry.superseded_by = by->second;
+    old.entry.superseded_at = old.entry.updated_at = moment;
+    return write_fact_line(old) + "\n";
+  });
   for (const auto& [name, file] : known->files) {
     const auto before = text_to_change(writing, name);
-    auto changed =
-        with_changes(before, writing.scope, [&](const Fact& fact) -> std::optional<std::string> {
-          if (removed.contains(fact.entry.id)) return "";
-          const auto by = replaced.find(fact.entry.id);
-          if (by == replaced.end()) return std::nullopt;
-          Fact old = fact;
-          old.entry.superseded_by = by->second;
-          old.entry.superseded_at = old.entry.updated_at = moment;
-          return write_fact_line(old) + "\n";
-        });
+    auto changed = with_changes(before, writing.scope, change);
     if (changed) files[name] = {before, std::move(*changed)};
   }
-  change.write(files);
+  joint.write(files);
 }
 
 }  // namespace brask

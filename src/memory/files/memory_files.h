@@ -28,7 +28,8 @@ class MemoryFiles {
   MemoryEntry remember(const MemoryRememberRequest& request);
   // An imported rule is changed where it comes from.
   MemoryEntry update(const std::string& id, const MemoryEntryPatch& patch);
-  // False when there is no such entry. An imported rule doesn't come back.
+  // False when there is no such entry. An imported rule doesn't come back. What the entry hid goes
+  // with it when it says the same; otherwise it counts again.
   bool forget(const std::string& id);
 
   // For changes that belong together. Others wait for ten seconds at most.
@@ -46,6 +47,11 @@ class MemoryFiles {
   void tidy(const MemoryScopeLock& lock, JointChange& change,
             const std::map<std::string, std::string>& replaced,
             const std::set<std::string>& removed);
+
+  // Entries that the user wants as they are, since he has taken a tidying back.
+  std::set<std::string> left_alone(const MemoryScopeLock& lock) const;
+  // Notes what has come back since `before`, and which imported rules have gone.
+  void leave_alone(const MemoryScopeLock& lock, const ScopeFiles& before);
 
  private:
   // Takes the lock of its scope and looks again.

@@ -76,6 +76,8 @@ std::shared_ptr<const ParsedFile> parse(std::string_view text, std::string versi
     at = end + 1;
     if (!has_fact_mark(line)) continue;
     if (auto fact = read_fact_line(line, scope)) {
+      MemoryEntry& entry = fact->entry;
+      if (entry.superseded_by == entry.id) entry.superseded_by = entry.superseded_at = std::nullopt;
       supersedes.push_back(std::move(fact->supersedes));
       parsed->entries.push_back({std::move(fact->entry), file});
     } else {
@@ -115,9 +117,22 @@ bool wait_for_writers(const std::filesystem::path& path) {
 
 // An entry may say of an older one that it replaces it: then the older one is out of date, even if
 // its own line doesn't say so.
+//
+// `texts` has those of the entries in the files before, by their ids.
 std::shared_ptr<const MemoryFile> with_replacements(
-    const ParsedFile& parsed, const std::map<std::string_view, const LocatedEntry*>& replaced) {
-  auto file = std::make_shared<MemoryFile>(parsed.version, parsed.entries);
+    const ParsedFile& parsed, const std::map<std::string_view, const LocatedEntry*>& replaced,
+    std::map<std::string, std::string_view>& texts) {
+  auto file = std::make_shared<MemoryFile>(parsed.version);
+  for (const LocatedEntry& line : parsed.entries) {
+    const auto [first, is_new] = texts.emplace(line.entry.id, line.entry.text);
+    const bool is_copy = !is_new && first->second != line.entry.text;
+    if (!is_new) file->version += sha256_hex(write_json(JsonArray{line.entry.id, is_copy}));
+    if (!is_new && !is_copy) continue;
+    LocatedEntry entry = line;
+    if (is_copy) entry.entry.id = id_of_copy(line.entry);
+    if (is_copy && !texts.emplace(entry.entry.id, line.entry.text).second) continue;
+    file->entries.push_back(std::move(entry));
+  }
   for (auto& [entry, path] : file->entries) {
     const auto by = replaced.find(entry.id);
     if (by == replaced.end() || entry.superseded()) continue;
@@ -181,7 +196,10 @@ std::shared_ptr<const ScopeFiles> ScopeReader::read(MemoryScope scope,
     for (const auto& [old, by] : file->replaced) replaced[old] = by;
   }
   auto files = std::make_shared<ScopeFiles>(scope, key.second, root);
-  for (const auto& [name, file] : parsed) files->files[name] = with_replacements(*file, replaced);
+  std::map<std::string, std::string_view> texts;
+  for (const auto& [name, file] : parsed) {
+    files->files[name] = with_replacements(*file, replaced, texts);
+  }
   known->parsed = std::move(parsed);
   known->files = files;
   return files;
@@ -219,6 +237,11 @@ const LocatedEntry* find_entry(const MemorySnapshot& snapshot, std::string_view 
     if (entry->entry.id == id) return entry;
   }
   return nullptr;
+}
+
+std::string id_of_copy(const MemoryEntry& line) {
+  constexpr std::size_t kDigits = 8;
+  return line.id + "-" + sha256_hex(line.text, kDigits);
 }
 
 std::string scope_key(const std::filesystem::path& root) {

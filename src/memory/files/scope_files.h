@@ -65,6 +65,11 @@ class ScopeReader {
   Guarded<BoundedLruMap<Key, std::shared_ptr<Known>>> known_;
 };
 
+// Lines with one id and different texts, as people and git leave them behind, are entries of their
+// own. The first keeps the id; the others have this one, and get it into their line when they
+// change.
+std::string id_of_copy(const MemoryEntry& line);
+
 // The whole path without links, hashed.
 std::string scope_key(const std::filesystem::path& root);
 

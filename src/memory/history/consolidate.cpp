@@ -29,18 +29,21 @@ bool stays_before(const Text& a, const Text& b) {
 // Finds for each text an earlier one that replaces it. Comparing all with all would take minutes
 // for ten thousand, so only those are compared that share one of their rarest words: texts as
 // similar as that always do.
-void merge(const std::vector<Text>& texts, float least, auto comparable,
-           std::map<std::string, std::string>& merged) {
+void merge(const std::vector<Text>& texts, const std::set<std::string>& left_alone, float least,
+           auto comparable, std::map<std::string, std::string>& merged) {
   std::unordered_map<std::string_view, std::vector<const Text*>> kept;
   for (const Text& text : texts) {
     if (text.tokens.empty() || merged.contains(text.located->entry.id)) continue;
     const auto size = static_cast<float>(text.tokens.size());
     const auto telling = text.tokens.size() - static_cast<std::size_t>(std::ceil(least * size)) + 1;
     const Text* better = nullptr;
-    for (std::size_t at = 0; at < telling && !better; ++at) {
+    const bool may_go = !left_alone.contains(text.located->entry.id);
+    for (std::size_t at = 0; may_go && at < telling && !better; ++at) {
       for (const Text* other : kept[text.by_rarity[at]]) {
-        if (comparable(*other, text) && says_it_already(other->tokens, text.tokens, least))
+        if (comparable(*other, text) && has_all_words(other->tokens, text.tokens, least) &&
+            says_it_already(other->located->entry.text, text.located->entry.text, least)) {
           better = other;
+        }
         if (better) break;
       }
     }
@@ -54,7 +57,8 @@ void merge(const std::vector<Text>& texts, float least, auto comparable,
 
 }  // namespace
 
-ConsolidationPlan plan_consolidation(const ScopeFiles& scope) {
+ConsolidationPlan plan_consolidation(const ScopeFiles& scope,
+                                     const std::set<std::string>& left_alone) {
   constexpr float kSameTopic = 0.92F, kAnywhere = 0.96F;
   constexpr std::size_t kMostEpisodes = 300;
   std::vector<Text> texts;
@@ -75,19 +79,20 @@ ConsolidationPlan plan_consolidation(const ScopeFiles& scope) {
 
   ConsolidationPlan plan;
   merge(
-      texts, kSameTopic,
+      texts, left_alone, kSameTopic,
       [](const Text& a, const Text& b) {
         return a.topic == b.topic && a.located->entry.durability == b.located->entry.durability;
       },
       plan.merged);
   merge(
-      texts, kAnywhere, [](const Text& a, const Text& b) { return a.topic != b.topic; },
+      texts, left_alone, kAnywhere, [](const Text& a, const Text& b) { return a.topic != b.topic; },
       plan.merged);
 
   std::vector<const MemoryEntry*> episodes;
   for (const Text& text : texts) {
     const MemoryEntry& entry = text.located->entry;
-    const bool fades = entry.durability == MemoryDurability::episodic && !entry.pinned;
+    const bool fades = entry.durability == MemoryDurability::episodic && !entry.pinned &&
+                       !left_alone.contains(entry.id);
     if (fades && !plan.merged.contains(entry.id)) episodes.push_back(&entry);
   }
   std::ranges::stable_sort(episodes, {}, &MemoryEntry::updated_at);

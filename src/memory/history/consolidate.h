@@ -15,6 +15,8 @@ struct ConsolidationPlan {
   std::set<std::string> pruned;
 };
 
-ConsolidationPlan plan_consolidation(const ScopeFiles& scope);
+// Nothing becomes of those that are to be left alone.
+ConsolidationPlan plan_consolidation(const ScopeFiles& scope,
+                                     const std::set<std::string>& left_alone = {});
 
 }  // namespace brask

@@ -80,8 +80,11 @@ bool is_alphanumeric(char32_t c) {
   return is_cjk(c) || letters_and_digits().contains(c);
 }
 
-Tokens tokens_of(std::string_view text) {
-  Tokens tokens;
+namespace {
+
+// As they stand in the text.
+std::vector<std::string> tokens_in_order(std::string_view text) {
+  std::vector<std::string> tokens;
   std::u32string word, run;
   const auto end_word = [&] {
     if (!word.empty()) tokens.push_back(lower_case(to_text(word)));
@@ -109,6 +112,13 @@ Tokens tokens_of(std::string_view text) {
   }
   end_word();
   end_run();
+  return tokens;
+}
+
+}  // namespace
+
+Tokens tokens_of(std::string_view text) {
+  Tokens tokens = tokens_in_order(text);
   std::ranges::sort(tokens);
   tokens.erase(std::ranges::unique(tokens).begin(), tokens.end());
   return tokens;
@@ -134,12 +144,22 @@ float token_similarity(const Tokens& a, const Tokens& b) {
   return std::min(std::max(jaccard, overlap), 1.0F);
 }
 
-bool says_it_already(const Tokens& known, const Tokens& text, float least) {
+bool has_all_words(const Tokens& known, const Tokens& text, float least) {
   if (token_similarity(known, text) < least || !std::ranges::includes(known, text)) return false;
   // "Never push to main" has all of "push to main".
   std::vector<std::string> more;
   std::ranges::set_difference(known, text, std::back_inserter(more));
   return std::ranges::none_of(more, turns_meaning);
+}
+
+bool says_it_already(std::string_view known, std::string_view text, float least) {
+  if (!has_all_words(tokens_of(known), tokens_of(text), least)) return false;
+  const auto there = tokens_in_order(known);
+  auto at = there.begin();
+  return std::ranges::all_of(tokens_in_order(text), [&](const std::string& token) {
+    at = std::find(at, there.end(), token);
+    return at != there.end() && (++at, true);
+  });
 }
 
 float cosine_similarity(std::span<const float> a, std::span<const float> b) {

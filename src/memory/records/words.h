@@ -17,8 +17,11 @@ Tokens tokens_of(std::string_view text);
 float token_similarity(const Tokens& a, const Tokens& b);
 
 // Whether a text makes another one superfluous. It has to have every word of it: "staging" and
-// "production" may be all in which two long texts differ.
-bool says_it_already(const Tokens& known, const Tokens& text, float least);
+// "production" may be all in which two long texts differ. The words have to stand in the same
+// order, too: Alice doesn't review the code of Bob because he reviews hers.
+bool says_it_already(std::string_view known, std::string_view text, float least);
+// All of that but for the order: quick, for who compares many.
+bool has_all_words(const Tokens& known, const Tokens& text, float least);
 
 // From -1 to 1. 0 when they can't be compared.
 float cosine_similarity(std::span<const float> a, std::span<const float> b);

@@ -15,9 +15,11 @@ TEST(Words, SayAllThatAnotherTextSays) {
       {"The service allows 250 requests per minute", "The service allows 100 requests per minute",
        false},
       {"Never push to the main branch", "Push to the main branch", false},
+      {"The API listens on port 8080 and the UI on port 3000",
+       "The API listens on port 3000 and the UI on port 8080", false},
   };
   for (const auto& [known, text, says] : cases) {
-    EXPECT_EQ(says_it_already(tokens_of(known), tokens_of(text), 0.8F), says) << text;
+    EXPECT_EQ(says_it_already(known, text, 0.8F), says) << text;
   }
 }
 

@@ -203,7 +203,12 @@ const ParsedModel* ConfiguredModels::find_default(std::string_view slot) const {
   auto chosen = default_models.find(slot);
   if (chosen == default_models.end()) chosen = default_models.find("primary");
   const ParsedModel* found = chosen == default_models.end() ? nullptr : find(chosen->second);
-  return found || models.empty() ? found : &models.front();
+  if (found || models.empty()) return found;
+  const auto chats = [](const ParsedModel& model) {
+    return model.thinking.supports(ModelCapability::text_chat);
+  };
+  const auto first = std::ranges::find_if(models, chats);
+  return first == models.end() ? &models.front() : &*first;
 }
 
 std::optional<ModelRoute> ConfiguredModels::route(const Json& entry) const {

@@ -145,13 +145,19 @@ std::vector<ResolvedModelConfig> DaemonModelCatalog::fallbacks_of(
   const auto& models = settings->ai.models;
   const auto model = std::ranges::find(models, id, &AIModelConfig::id);
   if (model == models.end()) return fallbacks;
-  try {
-    for (const AIModelConfig* member : channel_members(*model, models)) {
-      const ParsedModel* parsed = member == &*model ? nullptr : configured.find(member->id);
+  if (!model->channel_routing) return fallbacks;
+  // Each by itself: one that is gone, or doesn't fit any more, leaves the others to stand in.
+  AIModelConfig with_one = *model;
+  with_one.channel_routing->manual_channel.reset();
+  for (const std::string& fallback : model->channel_routing->fallback_model_ids) {
+    with_one.channel_routing->fallback_model_ids = {fallback};
+    try {
+      channel_members(with_one, models);
+      const ParsedModel* parsed = configured.find(fallback);
       if (parsed) fallbacks.push_back(resolved(*parsed, configured.proxy));
+    } catch (const Failure& failure) {
+      log_warning("models", id + " goes without a fallback: " + failure.what());
     }
-  } catch (const Failure& failure) {
-    log_warning("models", id + " has no fallbacks: " + failure.what());
   }
   return fallbacks;
 }

@@ -85,6 +85,8 @@ class OpenAiChat final : public WireService {
           call.set("id", digest.calls.back().id);
           call.set("function",
                    {{"name", shown_tool_name(digest.calls.back().name)}, {"arguments", "{}"}});
+        } else if (call.object()) {
+          call.member("function").set("arguments", digest.calls.back().arguments);
         }
       }
     }

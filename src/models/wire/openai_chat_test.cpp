@@ -18,6 +18,20 @@ Json messages_of(const CorvaleConfig& config, std::string_view input) {
   return body_of(config, items(input))["messages"];
 }
 
+TEST(OpenAiChat, TakesCallsWithoutArguments) {
+  for (const char* arguments : {R"(,"arguments":"")", R"(,"arguments":null)", ""}) {
+    const ModelReply reply = kChat.read(parse_json(
+        std::string(R"({"choices":[{"finish_reason":"tool_calls","message":{"tool_calls":[
+          {"id":"a","type":"function","function":{"name":"ls")") +
+        arguments + "}}]}}]}"));
+    const ReplyDigest digest = kChat.digest(reply, true);
+    ASSERT_EQ(digest.calls.size(), 1u);
+    EXPECT_FALSE(digest.calls[0].refusal) << arguments;
+    EXPECT_EQ(digest.calls[0].arguments, "{}");
+    EXPECT_NE(write_json(digest.items.at(0)).find(R"("arguments":"{}")"), std::string::npos);
+  }
+}
+
 TEST(OpenAiChat, SendsAConversationWithCallsResultsAndImages) {
   CorvaleConfig config;
   config.model = "vendor/gpt-5-mini";

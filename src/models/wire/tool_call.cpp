@@ -23,9 +23,11 @@ ExtractedToolCall extract_tool_call(std::string_view id, std::string_view name,
                          std::string(name),
                          std::string(arguments),
                          {}};
+  // Some services say nothing where a tool takes nothing.
+  if (!cut && (is_blank(arguments) || trim(arguments) == "null")) call.arguments = "{}";
   if (cut) {
     call.refusal = "the tool call was truncated or refused; it was not run";
-  } else if (!is_object(arguments)) {
+  } else if (!is_object(call.arguments)) {
     call.refusal =
         "missing or malformed tool arguments: expected a complete JSON object; the tool was not "
         "run";

@@ -1,5 +1,7 @@
 #include "search/repositories/repo_tasks.h"
 
+#include <malloc.h>
+
 #include <exception>
 #include <system_error>
 #include <utility>
@@ -98,6 +100,8 @@ void RepoTasks::run(Entry& entry, const Work& work) {
     end = TaskState::failed;
     message = error.what();
   }
+  // Building an index takes far more memory than searching it, and would keep it for ever.
+  ::malloc_trim(0);
   state_.lock()->active = nullptr;
   listener_(change([&](TaskStatus& status) {
     status.state = end;

@@ -191,7 +191,12 @@ SessionDirectories::Place SessionDirectories::place_of(const SessionScope& scope
       places = {local_workspace_sessions_dir(roots_, workspace),
                 legacy_local_workspace_sessions_dir(roots_, workspace)};
     }
-    const auto used = std::ranges::find_if(places, directory_exists);
+    auto used = std::ranges::find_if(places, directory_exists);
+    if (!remote && used != places.end() && used != places.begin() &&
+        shares_legacy_sessions(roots_, workspace)) {
+      project_runtime_root(roots_, workspace);
+      used = std::ranges::find_if(places, directory_exists);
+    }
     return {places.front().parent_path().filename(), used == places.end() ? places.front() : *used};
   }
 

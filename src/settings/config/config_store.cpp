@@ -1,6 +1,7 @@
 #include "settings/config/config_store.h"
 
 #include <algorithm>
+#include <map>
 #include <system_error>
 
 #include "base/files/atomic_write_json.h"
@@ -51,6 +52,13 @@ void check_readable(const Json& before, const Json& after) {
   if (!why.empty() && fault(before).empty()) throw Failure(why);
 }
 
+void refuse_masks(const Json& now, const Json& value, const std::string& path) {
+  const auto secret = find_redacted_overwrite(now, value, path);
+  if (!secret) return;
+  throw Failure("Refusing to overwrite live value at '" + *secret + "' with '" +
+                std::string(kRedacted) + "' placeholder");
+}
+
 void check_import(const Json& document) {
   const std::string invalid = "Invalid imported configuration: ";
   if (const Json* const ai = document.find("ai")) {
@@ -75,6 +83,16 @@ void check_permission_rules(const Json& document) {
   }
 }
 
+// Nothing when a part of it can't be read.
+std::optional<LoadedConfig> fully_read(const Json& document) {
+  try {
+    return load_config(document);
+  } catch (const Failure&) {
+    if (why_foreign(document)) throw;
+    return std::nullopt;
+  }
+}
+
 // Throws for the first thing that worked before a change and doesn't after it.
 void check_change(const LoadedConfig& before, const LoadedConfig& after) {
   for (const auto& finding : after.diagnostics) {
@@ -83,6 +101,26 @@ void check_change(const LoadedConfig& before, const LoadedConfig& after) {
     if (lost && std::ranges::find(before.diagnostics, finding) == before.diagnostics.end()) {
       throw Failure("Invalid configuration update: " + finding.path + ": " + finding.message);
     }
+  }
+}
+
+// Throws for the first model whose fallbacks were in order before a change and aren't after it.
+void check_routes(const std::vector<AIModelConfig>& before,
+                  const std::vector<AIModelConfig>& after) {
+  const auto faults_of = [](const std::vector<AIModelConfig>& models) {
+    std::map<std::string, std::string> faults;
+    for (const AIModelConfig& model : models) {
+      try {
+        channel_members(model, models);
+      } catch (const Failure& failure) {
+        faults.emplace(model.id, failure.what());
+      }
+    }
+    return faults;
+  };
+  const auto known = faults_of(before);
+  for (const auto& [id, fault] : faults_of(after)) {
+    if (!known.contains(id)) throw Failure(fault);
   }
 }
 
@@ -170,7 +208,10 @@ void ConfigStore::update(std::string_view path, const std::function<Json(const J
   path = trim(path);
   const Turn turn = take_turn();
   Json document = writable_document();
-  const Json value = change(find_at_path(document, path));
+  const Json* const found = find_at_path(document, path);
+  const Json now = found ? *found : Json();
+  const Json value = with_stored_secrets(now, change(found));
+  refuse_masks(now, value, std::string(path));
   const Json before = document;
   set_at_path(document, path, value);
   check_compaction(document, path);
@@ -205,10 +246,7 @@ ConfigStore::Import ConfigStore::import(const JsonObject& values, const EventBus
     const std::string path(trim(name));
     if (path.empty()) throw Failure("Imported configuration contains an empty key");
     const Json* const now = find_at_path(before, path);
-    if (const auto secret = find_redacted_overwrite(now ? *now : Json(), value, path)) {
-      throw Failure("Refusing to overwrite live value at '" + *secret + "' with '" +
-                    std::string(kRedacted) + "' placeholder");
-    }
+    refuse_masks(now ? *now : Json(), value, path);
     set_at_path(after, path, value);
     done.paths.push_back(path);
   }
@@ -241,11 +279,14 @@ void ConfigStore::edit(const std::function<void(Json& document)>& change) {
   Json after = before;
   change(after);
   if (after == before) return;
-  const LoadedConfig was = load_config(before);
-  const LoadedConfig now = load_config(after);
-  check_change(was, now);
-  check_channel_routes(now.config.ai.models);
-  update_account_pools(was.config.ai, now.config.ai, after);
+  check_readable(before, after);
+  const auto was = fully_read(before), now = fully_read(after);
+  // Where the user has written something that can't be read, all else can still be changed.
+  if (was && now) check_change(*was, *now);
+  const AIConfig ai = was ? was->config.ai : readable_config(before).ai;
+  const AIConfig new_ai = now ? now->config.ai : readable_config(after).ai;
+  check_routes(ai.models, new_ai.models);
+  update_account_pools(ai, new_ai, after);
   stamp(after);
   save(std::move(after));
 }
@@ -320,6 +361,7 @@ Json ConfigStore::writable_document() {
 
 void ConfigStore::save(Json document) {
   if (const auto why = why_foreign(document)) throw Failure(*why);
+  restore_account_models(document);  // a backup has them as the file does
   Json stored = document;
   protect_account_models(stored, *std::shared_ptr(current_.lock()->guard_sources));
   atomic_write_json(path_, stored, {.mode = kOwnerOnly});

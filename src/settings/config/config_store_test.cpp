@@ -179,6 +179,51 @@ TEST_F(ConfigStoreTest, WritersOfEveryKindLoseNothing) {
   EXPECT_EQ((*file()["ai"]["models"].array())[0]["auth"]["type"].text(), "api_key");
 }
 
+// The application is shown lists with masks in them, and sends them back.
+TEST_F(ConfigStoreTest, KeepsTheKeysThatWereMasked) {
+  write(R"({"ai": {"models": [{"id": "a", "api_key": "one"}, {"id": "b", "api_key": "two"}]}})");
+  ConfigStore store(path);
+  const auto set = [&](const char* models) {
+    return failure_of([&] { store.set("ai.models", parse_json(models), events); });
+  };
+  EXPECT_EQ(set(R"([{"id": "b", "name": "B", "api_key": "[REDACTED]"}])"), "");
+  const Json kept = file()["ai"]["models"];
+  EXPECT_EQ((*kept.array())[0]["api_key"].text(), "two");
+  EXPECT_EQ((*kept.array())[0]["name"].text(), "B");
+  EXPECT_EQ(set(R"([{"id": "new", "api_key": "[REDACTED]"}])"),
+            "Refusing to overwrite live value at 'ai.models[0].api_key' with '[REDACTED]' "
+            "placeholder");
+}
+
+// Only those with fallbacks or accounts are stored in another form.
+TEST_F(ConfigStoreTest, UnderstandsItsOwnBackups) {
+  write(R"({"ai": {"models": [{"id": "a", "name": "A", "provider": "openai", "model_name": "m",
+      "base_url": "http://a", "api_key": "k",
+      "channel_routing": {"version": 1, "fallback_model_ids": ["b"]}},
+      {"id": "b", "name": "B", "provider": "openai", "model_name": "m"}]}})");
+  ConfigStore store(path);
+  store.set("app.x", 1, events);
+  const Json backup = parse_json(*read_file(store.reset(events)));
+  ASSERT_NE((*backup["ai"]["models"].array())[0]["base_url"].text(), "http://a");
+  store.import(*backup.object(), events);
+  const Json model = (*(*store.document())["ai"]["models"].array())[0];
+  EXPECT_EQ(model["name"].text(), "A");
+  EXPECT_EQ(model["base_url"].text(), "http://a");
+}
+
+TEST_F(ConfigStoreTest, WhatIsOutOfOrderIsNoObstacleToOtherChanges) {
+  for (const char* broken :
+       {R"({"ai": {"models": [{"id": "a", "name": "A", "provider": "openai", "model_name": "m",
+            "channel_routing": {"version": 1, "fallback_model_ids": ["gone"]}}]}})",
+        R"({"font": {"font_size": "14"}})"}) {
+    write(broken);
+    ConfigStore store(path);
+    const auto change = [&] { store.edit([](Json& it) { it.set("mcp_servers", JsonObject()); }); };
+    EXPECT_EQ(failure_of(change), "") << broken;
+    EXPECT_TRUE(file()["mcp_servers"].object());
+  }
+}
+
 TEST_F(ConfigStoreTest, ServicesCantBreakWhatWorks) {
   write(R"({"ai": {"models": [{"id": "a", "name": "A", "provider": "p", "enabled": true},
                               {"id": "b", "name": "", "provider": "p", "enabled": true}]}})");

@@ -1,7 +1,9 @@
 #include "settings/config/load_config.h"
 
 #include <array>
+#include <utility>
 
+#include "base/json/first_member.h"
 #include "base/log/log.h"
 #include "base/text/joined.h"
 #include "settings/config/account_guard.h"
@@ -76,6 +78,20 @@ void take_other_names(Json& document, const Json& usual) {
   set_at_path(document, "app.skill_market.sources", std::move(sources));
 }
 
+// People leave out that a model is on, and how it is called.
+void complete_models(Json& document) {
+  const JsonArray* const listed = std::as_const(document)["ai"]["models"].array();
+  if (!listed) return;
+  JsonArray models = *listed;
+  for (Json& model : models) {
+    if (!model.object()) continue;
+    if (!model.find("enabled")) model.set("enabled", true);
+    const auto called = first_text(model, {"model_name", "id"});
+    if (!model.find("name") && called) model.set("name", *called);
+  }
+  document.member("ai").set("models", std::move(models));
+}
+
 // Adds the sections and the stamp that a document may lack: one that a user's first
 // setting has made, or an installer.
 Json complete(Json document) {
@@ -84,6 +100,7 @@ Json complete(Json document) {
     if (!document.find(name)) document.set(name, value);
   }
   take_other_names(document, usual);
+  complete_models(document);
   // How an installer names the look that was chosen.
   if (const auto theme = document["themes"]["current"].text()) {
     const Json& appearance = document["appearance"];

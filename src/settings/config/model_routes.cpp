@@ -101,10 +101,6 @@ std::vector<const AIModelConfig*> channel_members(const AIModelConfig& primary,
   return route;
 }
 
-void check_channel_routes(const std::vector<AIModelConfig>& models) {
-  for (const AIModelConfig& model : models) channel_members(model, models);
-}
-
 void reconcile_account_pools(const std::vector<AIModelConfig>& stored,
                              std::vector<AIModelConfig>& incoming, bool reject_stale) {
   for (AIModelConfig& model : incoming) {

@@ -18,9 +18,6 @@ std::uint32_t input_budget(const AIModelConfig& model);
 std::vector<const AIModelConfig*> channel_members(const AIModelConfig& primary,
                                                   const std::vector<AIModelConfig>& models);
 
-// Throws Failure for the first model whose route is no good.
-void check_channel_routes(const std::vector<AIModelConfig>& models);
-
 // Gives every changed pool of accounts a new revision, so that whoever edits an
 // older one notices. With `reject_stale` an edit of an older one is refused.
 // Throws Failure.

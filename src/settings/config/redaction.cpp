@@ -50,6 +50,40 @@ Json redact_config_value(std::string_view path, const Json& value) {
   return redact(value);
 }
 
+namespace {
+
+// The same for one entry.
+Json unmasked(const Json& stored, const Json& incoming) {
+  if (incoming.text() == kRedacted && !stored.is_null()) return stored;
+  const JsonObject* const members = incoming.object();
+  if (!members || !stored.object()) return with_stored_secrets(stored, incoming);
+  JsonObject whole;
+  for (const auto& [name, member] : *members) whole.set(name, unmasked(stored[name], member));
+  return whole;
+}
+
+}  // namespace
+
+Json with_stored_secrets(const Json& stored, const Json& incoming) {
+  if (const JsonObject* const members = incoming.object()) {
+    JsonObject whole;
+    for (const auto& [name, member] : *members) {
+      whole.set(name, with_stored_secrets(stored[name], member));
+    }
+    return whole;
+  }
+  const JsonArray* const items = incoming.array();
+  const JsonArray* const known = stored.array();
+  if (!items || !known) return incoming;
+  JsonArray whole;
+  for (const Json& item : *items) {
+    const auto same = std::ranges::find_if(
+        *known, [&](const Json& other) { return item["id"].text() && other["id"] == item["id"]; });
+    whole.push_back(same == known->end() ? item : unmasked(*same, item));
+  }
+  return whole;
+}
+
 std::optional<std::string> find_redacted_overwrite(const Json& existing, const Json& incoming,
                                                    const std::string& path) {
   if (incoming.text() == kRedacted) {

@@ -33,6 +33,9 @@ BackgroundJobs::BackgroundJobs(const std::filesystem::path& directory, SessionSt
 }
 
 DaemonBackgroundJobView BackgroundJobs::start(const NewJob& wanted) {
+  const Environment environment = wanted.prepared.login
+                                      ? wanted.program.after_profile(wanted.prepared.environment)
+                                      : wanted.prepared.environment;
   State state;
   DaemonBackgroundJobView& view = state.view;
   view.id = "job_" + new_hex_id().substr(0, 12);
@@ -66,9 +69,9 @@ DaemonBackgroundJobView BackgroundJobs::start(const NewJob& wanted) {
     // It outlives the request that wants it.
     const CancelShield shield;
     Child child({.program = wanted.program.program,
-                 .arguments = wanted.program.arguments(wanted.prepared.line, wanted.prepared.login),
+                 .arguments = wanted.program.arguments(wanted.prepared.line),
                  .directory = wanted.directory,
-                 .environment = wanted.prepared.environment,
+                 .environment = environment,
                  .inherit_environment = false,
                  .never_outlives_us = true,
                  .pipe_output = true,

@@ -9,7 +9,6 @@
 #include "base/files/temporary_directory.h"
 #include "base/net/http_client.h"
 #include "base/process/run.h"
-#include "base/text/definition_file.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
 #include "base/text/shortened.h"
@@ -40,23 +39,16 @@ std::string read_document(const fs::path& folder) {
   return text;
 }
 
-// A user's own skill needs no name but that of its folder.
-std::string local_name(const std::string& document, const std::string& folder) {
-  try {
-    return read_definition(document).text({"name"}).value_or(folder);
-  } catch (const Failure&) {
-    return folder;
-  }
-}
-
-std::string market_name(const std::string& document, const SkillReceipt& receipt) {
+// Throws for a skill that no list would have.
+std::string name_in(const std::string& document, const SkillReceipt& receipt) {
   std::string name;
   try {
     name = parse_skill_markdown(document).name;
   } catch (const Failure& failure) {
     throw Failure(std::string("Invalid SKILL.md: ") + failure.what());
   }
-  if (receipt.installation_id->starts_with("plumira:") && name != receipt.dir_name) {
+  const std::string package = receipt.installation_id.value_or("");
+  if (package.starts_with("plumira:") && name != receipt.dir_name) {
     throw Failure(
         fill_in("Expected Skill '{}', found '{}' in staged SKILL.md", receipt.dir_name, name));
   }
@@ -71,8 +63,7 @@ std::string publish(const SkillTarget& target, SkillLocation level, const Delive
       [&](const fs::path& folder) {
         delivery.fill(folder);
         const std::string document = read_document(folder);
-        name = delivery.receipt.installation_id ? market_name(document, delivery.receipt)
-                                                : local_name(document, delivery.receipt.dir_name);
+        name = name_in(document, delivery.receipt);
         write_skill_receipt(folder, delivery.receipt);
       },
       [&] { return installed_skill_receipt(target.folder(), level) == delivery.receipt; });

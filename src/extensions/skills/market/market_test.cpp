@@ -148,7 +148,9 @@ TEST_F(Installation, ReplacesOnlyItsOwn) {
 
   // A folder that happens to have the name.
   fs::create_directory(files / "tool");
-  replace_file(files / "tool/SKILL.md", "mine");
+  replace_file(files / "tool/SKILL.md", "No list would have it.");
+  EXPECT_THAT(failure_of([&] { install(files / "tool"); }), HasSubstr("Invalid SKILL.md: "));
+  replace_file(files / "tool/SKILL.md", document("Mine"));
   EXPECT_EQ(failure_of([&] { install(files / "tool"); }),
             "Skill already exists and is not owned by this installation");
   EXPECT_THAT(*read_file(skills / "tool/SKILL.md"), HasSubstr("New"));

@@ -12,6 +12,7 @@
 #include "daemon/rooms.h"
 #include "daemon/sparks.h"
 #include "daemon/tool_server.h"
+#include "external_agents/agents/agent_requirements.h"
 
 namespace brask {
 

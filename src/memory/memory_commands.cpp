@@ -2,8 +2,8 @@
 
 #include "base/json/record_code.h"
 #include "base/text/trim.h"
-#include "workspaces/catalog/project.h"
 #include "base/text/without_slashes.h"
+#include "workspaces/catalog/project.h"
 
 namespace brask {
 

@@ -40,7 +40,8 @@ OpenSessionRequest open_request(const Call& call) {
   request.service_tier = text("serviceTier", "service_tier");
   request.assistant = {
       text("assistantId", "assistant_id"),
-      first_boolean(call.params(), {"isAssistantWorkspace", "is_assistant_workspace"})};
+      first_boolean(call.params(), {"isAssistantWorkspace", "is_assistant_workspace"}),
+      first_boolean(call.params(), {"injectChiefContext", "inject_chief_context"})};
   return request;
 }
 

@@ -12,6 +12,7 @@
 #include "daemon/rooms.h"
 #include "daemon/sparks.h"
 #include "daemon/tool_server.h"
+#include "external_agents/agents/agent_requirements.h"
 
 namespace brask {
 
@@ -29,6 +30,11 @@ struct Capabilities {
 
   // In this order they start; they end the other way round.
   void connect(Router& router, Lifecycle& lifecycle) {
+    const auto has_agent = [&clients = external_agents.clients](const std::string& id) {
+      return can_start_here(clients, id);
+    };
+    work.workers.connect_agents(has_agent);
+    chief.runs.connect_agents(has_agent);
     external_agents.connect(router, lifecycle);
     work.connect(router, lifecycle);
     chief.connect(router, lifecycle);

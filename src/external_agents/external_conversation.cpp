@@ -6,6 +6,7 @@
 
 #include "base/crypto/random.h"
 #include "base/log/log.h"
+#include "base/text/shortened.h"
 #include "base/text/trim.h"
 #include "external_agents/prompt_blocks.h"
 
@@ -65,8 +66,13 @@ class ExternalConversation : public Conversation {
       prompt.input.images = read_images(contexts, sessions_.root_of(id_, prompt.scope));
     }
     if (!store_.find_metadata(id_, prompt.scope)) {
-      sessions_.create(
-          {.client_id = client_id_, .scope = prompt.scope, .id = id_, .overrides = wishes});
+      // What the user is shown of a mission is its title, by which he finds the chat again.
+      sessions_.create({.client_id = client_id_,
+                        .scope = prompt.scope,
+                        .id = id_,
+                        .name = prompt.shown_text ? std::optional(excerpt(*prompt.shown_text, 120))
+                                                  : std::nullopt,
+                        .overrides = wishes});
     }
     show_images(prompt.metadata, prompt.input.images);
     AgentPrompt turn{.turn_id = prompt.turn_id,

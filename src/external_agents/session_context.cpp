@@ -50,7 +50,8 @@ std::optional<std::string> session_context(const WorkspaceStore& workspaces, Mem
   try {
     if (assistant.root) {
       remembered.assistant = *assistant.root;
-      if (const auto persona = persona_prompt(*assistant.root)) {
+      if (const auto persona =
+              persona_prompt(*assistant.root, assistant.works_there && !prompt.permission)) {
         parts.push_back(fill_in(kPersona, *persona, *assistant.root));
       }
       if (!prompt.is_subagent && !session.is_subagent()) {

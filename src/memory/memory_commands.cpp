@@ -2,6 +2,7 @@
 
 #include "base/json/record_code.h"
 #include "base/text/trim.h"
+#include "base/text/without_slashes.h"
 #include "workspaces/catalog/project.h"
 
 namespace brask {
@@ -58,7 +59,9 @@ MemoryEngine::Place place_of(const Call& call, const WorkspaceStore& workspaces)
        {"remoteConnectionId", "remote_connection_id", "remoteSshHost", "remote_ssh_host"}) {
     refuse_remote(text(name).has_value());
   }
-  const auto id = text("workspaceId"), path = text("workspacePath");
+  const auto id = text("workspaceId");
+  auto path = text("workspacePath");
+  if (path) path = std::string(directory_without_slashes(*path));
   refuse_remote(is_remote_workspace(id));
   const auto by_id = id ? workspaces.find_workspace_any(*id) : std::nullopt;
   std::error_code error;

@@ -11,6 +11,7 @@
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "memory/embeddings/embed_each.h"
 #include "memory/history/consolidate.h"
 #include "memory/index/part_search.h"
 #include "memory/records/memory_failure.h"
@@ -56,26 +57,13 @@ std::string session_directory(std::string_view id) {
 
 using Embedded = std::vector<std::pair<MemoryIndex::Unembedded, std::vector<float>>>;
 
-// One text that the service refuses costs only itself its vector.
 Embedded embed(const EmbeddingClient& client, std::span<const MemoryIndex::Unembedded> entries) {
   std::vector<std::string> texts;
   for (const auto& entry : entries) texts.push_back(entry.text);
+  const auto vectors = embed_each(client, texts);
   Embedded embedded;
-  try {
-    const auto vectors = client.embed(texts);
-    for (std::size_t at = 0; at < entries.size(); ++at)
-      embedded.emplace_back(entries[at], vectors[at]);
-  } catch (const EmbeddingRejected& rejected) {
-    const bool about_texts =
-        rejected.status == 400 || rejected.status == 413 || rejected.status == 422;
-    if (!about_texts) throw;
-    if (entries.size() == 1) {
-      log_warning("memory", entries.front().id + " has no vector: " + rejected.what());
-      return {};
-    }
-    const std::size_t half = entries.size() / 2;
-    embedded = embed(client, entries.first(half));
-    std::ranges::move(embed(client, entries.subspan(half)), std::back_inserter(embedded));
+  for (std::size_t at = 0; at < entries.size(); ++at) {
+    if (!vectors[at].empty()) embedded.emplace_back(entries[at], vectors[at]);
   }
   return embedded;
 }
@@ -191,7 +179,10 @@ void MemoryEngine::remove_forgotten() {
   if (error) throw memory_file_failed("make", global_, error);
   // How far conversations were read must not be forgotten: they would be read again, and the same
   // facts come back.
-  for (const char* file : {kReadSoFar, kForgotten}) {
+  // Nor are the services that the user has chosen any memory.
+  std::filesystem::create_directories(global_ / "chief", error);
+  if (error) throw memory_file_failed("make", global_ / "chief", error);
+  for (const char* file : {kReadSoFar, kForgotten, "config.json", "chief/vector-config.json"}) {
     std::filesystem::rename(forgotten_ / file, global_ / file, error);
     if (error && error != std::errc::no_such_file_or_directory) {
       throw memory_file_failed("keep", forgotten_ / file, error);
@@ -433,28 +424,28 @@ std::optional<MemoryConsolidationDiff> MemoryView::consolidation_diff(
   if (commit) return MemorySnapshots(*roots_.of(scope_of_commit(*commit))).diff(*commit);
   const auto note =
       engine_.with_index([](MemoryIndex& index) { return index.note(kLastConsolidation); });
-  if (!note) {
-    // The index may be new, or a daemon has died between the consolidation and its note.
-    std::vector<MemoryScope> scopes = roots_.scopes();
-    std::erase(scopes, MemoryScope::session);
-    const MemorySnapshots snapshots(*roots_.of(scopes.back()));
-    const auto last = snapshots.last_consolidation();
-    return last ? std::optional(snapshots.diff(*last)) : std::nullopt;
+  if (note) {
+    try {
+      const auto last = parse_record<LastConsolidation>(*note);
+      if (const auto root = roots_.of(last.scope)) {
+        const MemorySnapshots snapshots(*root);
+        // A daemon may have died before it noted a later one.
+        if (snapshots.find(last.commit_id)) {
+          return snapshots.diff(snapshots.last_consolidation().value_or(last.commit_id));
+        }
+      }
+    } catch (const JsonError& error) {
+      log_warning("memory",
+                  "ignoring unreadable last consolidation record: " + std::string(error.what()));
+    }
   }
-  try {
-    const auto last = parse_record<LastConsolidation>(*note);
-    const auto root = roots_.of(last.scope);
-    // It may be that of another workspace, or have been taken back since.
-    if (!root) return std::nullopt;
-    const MemorySnapshots snapshots(*root);
-    if (!snapshots.find(last.commit_id)) return std::nullopt;
-    // A daemon may have died before it noted a later one.
-    return snapshots.diff(snapshots.last_consolidation().value_or(last.commit_id));
-  } catch (const JsonError& error) {
-    log_warning("memory",
-                "ignoring unreadable last consolidation record: " + std::string(error.what()));
-    return std::nullopt;
-  }
+  // The note may be about another workspace, or be missing: the index may be new, or a daemon have
+  // died before it wrote one.
+  std::vector<MemoryScope> scopes = roots_.scopes();
+  std::erase(scopes, MemoryScope::session);
+  const MemorySnapshots snapshots(*roots_.of(scopes.back()));
+  const auto last = snapshots.last_consolidation();
+  return last ? std::optional(snapshots.diff(*last)) : std::nullopt;
 }
 
 MemoryRollbackResult MemoryView::roll_back_consolidation(const std::string& commit) const {

@@ -103,8 +103,8 @@ class MemoryEngine {
   // The same in the background, without failing. Whoever writes doesn't wait for the network.
   void embed_soon(std::function<void()> done = {});
 
-  // Removes all that isn't kept with a project or an assistant, settings included.
-  // Throws Failure.
+  // Removes all that isn't kept with a project or an assistant. Which services the user has chosen
+  // stays. Throws Failure.
   void forget_all();
   // The same for what a process has left of them that died meanwhile. Nobody remembers it any more.
   void finish_forgetting();

@@ -1,6 +1,7 @@
 // The tools of services that know themselves what agents may ask them: the Chief, background jobs,
 // browsers and Sparks.
 #include "base/json/first_member.h"
+#include "base/text/ascii.h"
 #include "desktop/browsers/browser_commands.h"
 #include "orchestration/tool_families.h"
 #include "orchestration/workspace_scope.h"
@@ -45,12 +46,10 @@ std::string needed(const Json& value, const char* name) {
 }
 
 // Models in our own sessions know these members by other names as well.
-void complete_spark_arguments(const ToolCaller&, Json& arguments) {
-  constexpr std::pair<std::string_view, std::string_view> kNames[] = {{"spark_id", "sparkId"},
-                                                                      {"appId", "sparkId"},
-                                                                      {"tool_name", "toolName"},
-                                                                      {"auto_wake", "autoWake"},
-                                                                      {"timeout_ms", "timeoutMs"}};
+void complete_arguments(const ToolCaller&, Json& arguments) {
+  constexpr std::pair<std::string_view, std::string_view> kNames[] = {
+      {"spark_id", "sparkId"},   {"appId", "sparkId"},        {"tool_name", "toolName"},
+      {"auto_wake", "autoWake"}, {"timeout_ms", "timeoutMs"}, {"profile_id", "profileId"}};
   JsonObject* given = arguments.object();
   for (const auto& [other, name] : kNames) {
     const Json* value = given ? std::as_const(*given).find(other) : nullptr;
@@ -58,6 +57,8 @@ void complete_spark_arguments(const ToolCaller&, Json& arguments) {
     if (!given->find(name)) given->set(name, Json(*value));
     given->erase(other);
   }
+  const Json* const wakes = given ? std::as_const(*given).find("autoWake") : nullptr;
+  if (wakes && wakes->text()) given->set("autoWake", !equal_ignoring_case(*wakes->text(), "false"));
 }
 
 }  // namespace
@@ -122,11 +123,13 @@ ToolFamily browser_family(FingerprintBrowsers& browsers) {
       return run(browsers, arguments);
     });
   };
-  return {tool("fingerprint_browser_status",
-               [](FingerprintBrowsers& all, const Json&) { return all.status(); }),
-          tool("fingerprint_browser_list_profiles", profiles),
-          tool("fingerprint_browser_launch", launch_browser),
-          tool("fingerprint_browser_stop", stop)};
+  ToolFamily family{tool("fingerprint_browser_status",
+                         [](FingerprintBrowsers& all, const Json&) { return all.status(); }),
+                    tool("fingerprint_browser_list_profiles", profiles),
+                    tool("fingerprint_browser_launch", launch_browser),
+                    tool("fingerprint_browser_stop", stop)};
+  family.back().complete = complete_arguments;
+  return family;
 }
 
 ToolFamily spark_family(SparkAccess sparks) {
@@ -144,7 +147,7 @@ ToolFamily spark_family(SparkAccess sparks) {
                                      .wakes = given["autoWake"] != Json(false),
                                      .timeout_ms = given["timeoutMs"].natural()});
                       })};
-  for (ServerTool& tool : family) tool.complete = complete_spark_arguments;
+  for (ServerTool& tool : family) tool.complete = complete_arguments;
   return family;
 }
 

@@ -38,9 +38,10 @@ MobileApprovalsListResult approvals(const PhoneCall& call, bool with_resolved) {
   for (const Json& approval : elements(stored)) {
     auto item = approval_for_phones(approval);
     if (!item) continue;
-    auto* const list = item->status == "pending" ? &result.pending
-                       : with_resolved           ? &*result.recent_resolved
-                                                 : nullptr;
+    const bool is_open = item->status == "pending" || item->status == "needs_review";
+    auto* const list = is_open         ? &result.pending
+                       : with_resolved ? &*result.recent_resolved
+                                       : nullptr;
     if (list && std::ranges::find(*list, item->approval_id, &MobileApprovalItem::approval_id) ==
                     list->end()) {
       list->push_back(*std::move(item));

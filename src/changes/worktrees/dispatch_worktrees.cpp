@@ -154,7 +154,9 @@ class UnfinishedWorktree {
  public:
   UnfinishedWorktree(std::string project, const std::string& path, const std::string& commit)
       : project_(std::move(project)), path_(path) {
-    git_text(project_, {"worktree", "add", "--detach", "--", path_, commit}, {.changes = true});
+    if (const auto reason = add_worktree(project_, path_, commit)) {
+      throw Failure("Failed to create a working tree: " + *reason);
+    }
   }
   UnfinishedWorktree(const UnfinishedWorktree&) = delete;
   ~UnfinishedWorktree() {
@@ -172,7 +174,10 @@ class UnfinishedWorktree {
 
   void begin_branch(const std::string& name) {
     const CancelShield shield;  // it is known whether there is one
-    git_text(path_, {"switch", "--no-track", "-c", name}, {.changes = true});
+    if (const Output made = move_head(path_, {"switch", "--no-track", "-c", name});
+        !made.status.success()) {
+      throw Failure(fill_in("Failed to create branch '{}': {}", name, git_complaint(made)));
+    }
     branch_ = name;
   }
   void keep() { is_kept_ = true; }

@@ -170,17 +170,14 @@ CreatedWorktree ManagedWorktrees::create_locked(const std::string& root, const N
     throw worktree_failure("io_failed", std::string("Failed to prepare worktrees directory: ") +
                                             error.code().message());
   }
-  std::vector<std::string> arguments = {"worktree", "add"};
   if (wish.task_slug) {
     const std::string slug = branch_slug(*wish.task_slug);
     entry.branch = free_name("brask/" + (slug.empty() ? entry.worktree_id : slug),
                              [&](const std::string& name) { return branch_exists(root, name); });
-    arguments.insert(arguments.end(), {"-b", *entry.branch});
-  } else {
-    arguments.emplace_back("--detach");
   }
-  arguments.insert(arguments.end(), {entry.path, entry.base_commit});
-  run_or_fail("git worktree add failed", root, std::move(arguments));
+  if (const auto reason = add_worktree(root, entry.path, entry.base_commit, entry.branch)) {
+    throw worktree_failure("git_failed", "git worktree add failed: " + *reason);
+  }
 
   // What is made is also written down.
   const CancelShield shield;
@@ -200,8 +197,11 @@ WorktreeSummary ManagedWorktrees::create_branch(const std::string& root, const s
   if (branch_exists(root, branch)) {
     throw worktree_failure("branch_exists", "Branch already exists: " + branch);
   }
-  run_or_fail(fill_in("Failed to create branch '{}'", branch), entry.path,
-              {"checkout", "-b", branch, "--"});
+  if (const Output made = move_head(entry.path, {"checkout", "-b", branch, "--"});
+      !made.status.success()) {
+    throw worktree_failure(
+        "git_failed", fill_in("Failed to create branch '{}': {}", branch, git_complaint(made)));
+  }
   registry_.change([&](WorktreeRegistry& registry) {
     if (auto* changed = registry.find(id)) changed->branch = branch;
   });
@@ -242,15 +242,11 @@ WorktreeSummary ManagedWorktrees::recreate(const std::string& root, const std::s
   const RegisteredWorktree entry = registered(id);
   if (is_missing(entry.path)) {
     project_git(root, {"worktree", "prune"}, true);
-    std::vector<std::string> arguments = {"worktree", "add"};
-    if (!entry.branch) {
-      arguments.insert(arguments.end(), {"--detach", entry.path, entry.base_commit});
-    } else if (branch_exists(root, *entry.branch)) {
-      arguments.insert(arguments.end(), {entry.path, *entry.branch});
-    } else {
-      arguments.insert(arguments.end(), {"-b", *entry.branch, entry.path, entry.base_commit});
-    }
-    run_or_fail("Failed to recreate worktree", root, std::move(arguments));
+    const bool has_branch = entry.branch && branch_exists(root, *entry.branch);
+    const auto reason = has_branch
+                            ? add_worktree(root, entry.path, *entry.branch)
+                            : add_worktree(root, entry.path, entry.base_commit, entry.branch);
+    if (reason) throw worktree_failure("git_failed", "Failed to recreate worktree: " + *reason);
   }
   return one(root, id, "Recreated worktree not listed");
 }

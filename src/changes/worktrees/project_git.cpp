@@ -2,8 +2,10 @@
 
 #include <filesystem>
 
+#include "base/async/cancel.h"
 #include "base/git/git_error.h"
 #include "base/json/json.h"
+#include "base/log/log.h"
 #include "base/text/trim.h"
 #include "changes/git/panel_git.h"
 #include "settings/workspace_keys.h"
@@ -35,6 +37,39 @@ std::string project_root(const std::string& path) {
 bool branch_exists(const std::string& root, const std::string& branch) {
   return project_git(root, {"show-ref", "--verify", "--quiet", "refs/heads/" + branch})
       .status.success();
+}
+
+std::optional<std::string> add_worktree(const std::string& root, const std::string& path,
+                                        const std::string& revision,
+                                        const std::optional<std::string>& new_branch) {
+  const bool was_there = !is_missing(path);
+  const bool had_branch = new_branch && branch_exists(root, *new_branch);
+  std::vector<std::string> arguments = {"worktree", "add"};
+  if (new_branch) arguments.insert(arguments.end(), {"-b", *new_branch});
+  arguments.insert(arguments.end(), {"--", path, revision});
+  const Output added = project_git(root, std::move(arguments), true);
+  if (added.status.success()) return std::nullopt;
+
+  const CancelShield shield;
+  const std::string reason = git_complaint(added);
+  if (!was_there && !is_missing(path + "/.git")) {
+    // Git ends as its post-checkout hook does, when all is made already.
+    const Output state = project_git(path, {"status", "--porcelain", "--untracked-files=no"});
+    if (state.status.success() && state.text.empty()) {
+      log_warning("changes", "Git made the working tree " + path + " and complained: " + reason);
+      return std::nullopt;
+    }
+    project_git(root, {"worktree", "remove", "--force", "--", path}, true);
+  }
+  if (new_branch && !had_branch && branch_exists(root, *new_branch)) {
+    project_git(root, {"branch", "-D", "--", *new_branch}, true);
+  }
+  return reason.empty() ? added.status.describe() : reason;
+}
+
+Output move_head(const std::string& worktree, std::vector<std::string> arguments) {
+  arguments.insert(arguments.begin(), {"-c", "core.hooksPath=/dev/null"});
+  return project_git(worktree, std::move(arguments), true);
 }
 
 }  // namespace brask

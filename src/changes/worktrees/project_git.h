@@ -1,6 +1,7 @@
 // Git in a project whose working trees we manage.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -20,6 +21,17 @@ Output project_git(const std::string& directory, std::vector<std::string> argume
 std::string project_root(const std::string& path);
 
 bool branch_exists(const std::string& root, const std::string& branch);
+
+// Makes a working tree of a branch or a commit, on a new branch if one is named. A hook that
+// complains afterwards changes nothing. Where the tree isn't whole, it goes again with its new
+// branch, and git's reason comes back.
+std::optional<std::string> add_worktree(const std::string& root, const std::string& path,
+                                        const std::string& revision,
+                                        const std::optional<std::string>& new_branch = {});
+
+// For a command that moves a working tree to another branch and changes no file: no hook has a say
+// in that.
+Output move_head(const std::string& worktree, std::vector<std::string> arguments);
 
 // The name, or else with the first number from 2 on with which it isn't taken.
 std::string free_name(const std::string& name, const auto& is_taken) {

@@ -8,6 +8,7 @@
 #include "base/git/status_entry.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
+#include "base/text/utf8.h"
 #include "changes/git/panel_git.h"
 #include "changes/worktrees/project_git.h"
 
@@ -46,8 +47,36 @@ bool has_changed_behind_a_mark(const std::string& worktree) {
 bool is_made_anew(const fs::path& path) {
   constexpr std::array kKnown = {"node_modules", "__pycache__"};
   std::error_code error;
-  return std::ranges::find(kKnown, path.filename()) != kKnown.end() ||
+  const std::string name = path.filename();
+  return std::ranges::find(kKnown, name) != kKnown.end() ||
+         (name.starts_with(".brask-json-") && name.ends_with(".tmp")) ||  // half of one of ours
          fs::is_regular_file(path / "CACHEDIR.TAG", error);
+}
+
+struct StatusLine {
+  std::string letters;
+  std::string path;  // without a slash at the end
+  bool is_directory = false;
+
+  // Git looks into each other directory that it doesn't know.
+  bool is_repository() const { return letters == "??" && is_directory; }
+};
+
+// Whatever git has to say of a working tree, ignored files too. `submodules` is what it overlooks
+// of them.
+std::vector<StatusLine> all_files(const std::string& worktree, const std::string& submodules) {
+  const Output status =
+      project_git(worktree, {"status", "--porcelain", "-z", "--untracked-files=all",
+                             "--ignored=matching", "--ignore-submodules=" + submodules});
+  if (!status.status.success()) throw Failure("git status failed: " + git_complaint(status));
+  std::vector<StatusLine> lines;
+  for (std::string_view rest = status.text; !rest.empty();) {
+    auto [letters, path] = take_status_entry(rest);
+    const bool is_directory = path.ends_with('/');
+    if (is_directory) path.remove_suffix(1);
+    if (!path.empty()) lines.push_back({std::string(letters), std::string(path), is_directory});
+  }
+  return lines;
 }
 
 }  // namespace
@@ -65,17 +94,40 @@ bool has_changes(const std::string& worktree) {
 }
 
 bool has_ignored_files(const std::string& worktree) {
-  const Output status =
-      project_git(worktree, {"status", "--porcelain", "-z", "--untracked-files=all",
-                             "--ignored=matching", "--ignore-submodules=all"});
-  if (!status.status.success()) return true;
-  for (std::string_view rest = status.text; !rest.empty();) {
-    auto [letters, path] = take_status_entry(rest);
-    if (letters != "!!") continue;
-    if (path.ends_with('/')) path.remove_suffix(1);
-    if (!is_made_anew(fs::path(worktree) / path)) return true;
+  try {
+    return std::ranges::any_of(all_files(worktree, "all"), [&](const StatusLine& it) {
+      return it.letters == "!!" && !is_made_anew(fs::path(worktree) / it.path);
+    });
+  } catch (const Failure&) {
+    return true;
   }
-  return false;
+}
+
+bool has_uncommitted_files(const std::string& worktree) {
+  const auto files = all_files(worktree, "dirty");
+  return std::ranges::any_of(
+             files, [](const auto& it) { return it.letters != "!!" && !it.is_repository(); }) ||
+         has_changed_behind_a_mark(worktree);
+}
+
+std::vector<std::string> uncommittable_files(const std::string& worktree) {
+  std::vector<std::string> names;
+  for (const StatusLine& it : all_files(worktree, "none")) {
+    const fs::path path = fs::path(worktree) / it.path;
+    std::error_code error;
+    const bool is_kept = it.letters == "!!" ? !is_made_anew(path)
+                                            : it.is_repository() || fs::is_directory(path, error);
+    if (is_kept) names.push_back(to_utf8(it.path));
+  }
+  return names;
+}
+
+std::vector<std::string> inner_repositories(const std::string& worktree) {
+  std::vector<std::string> names;
+  for (const StatusLine& it : all_files(worktree, "all")) {
+    if (it.is_repository()) names.push_back(it.path);
+  }
+  return names;
 }
 
 bool has_unsaved_work(const std::string& worktree) {

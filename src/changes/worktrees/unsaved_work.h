@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 namespace brask {
 
@@ -17,7 +18,17 @@ bool has_changes(const std::string& worktree);
 // doesn't count: "node_modules", and directories that are marked as a cache.
 bool has_ignored_files(const std::string& worktree);
 
-// Any of these. Not when there is no directory.
+// Whether there is anything that a commit could take along, or that git was told to overlook.
+bool has_uncommitted_files(const std::string& worktree);
+
+// What no commit takes along: such ignored files, repositories that are no submodules, and changes
+// in submodules. Throws Failure when git can't tell.
+std::vector<std::string> uncommittable_files(const std::string& worktree);
+
+// Repositories in a working tree that git doesn't know as submodules. Throws Failure as well.
+std::vector<std::string> inner_repositories(const std::string& worktree);
+
+// Any of the first three. Not when there is no directory.
 bool has_unsaved_work(const std::string& worktree);
 
 }  // namespace brask

@@ -40,6 +40,8 @@ std::string commit_of(const std::string& directory, const std::string& revision)
   return git(directory, {"rev-parse", "--verify", "--end-of-options", revision + "^{commit}"});
 }
 
+std::string start_setting(const std::string& branch) { return "branch." + branch + ".braskStart"; }
+
 std::string common_directory(const std::string& root) {
   return git(root, {"rev-parse", "--path-format=absolute", "--git-common-dir"});
 }

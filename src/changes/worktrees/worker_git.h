@@ -28,6 +28,10 @@ std::string commit_of(const std::string& directory, const std::string& revision)
 // Of a repository with all its working trees.
 std::string common_directory(const std::string& root);
 
+// Where git notes for a worker's branch at which commit of which branch it began. That goes with
+// the branch.
+std::string start_setting(const std::string& branch);
+
 // "git merge failed (exit status: 1): …"
 std::string git_failure(const std::string& command, const Output& output);
 

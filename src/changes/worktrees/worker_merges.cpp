@@ -53,19 +53,134 @@ std::vector<std::string> with_identity(const std::string& directory,
   return arguments;
 }
 
-// The tree is held by whoever asks.
-WorktreeReview look_at(const WorkerWorktree& tree, const std::string& project) {
-  if (has_changes(tree.path)) {
-    throw Failure("The worker's working tree has changes that aren't committed: " + tree.path);
+bool has_commit(const std::string& project, const std::string& revision,
+                const std::string& commit) {
+  return try_git(project, {"merge-base", "--is-ancestor", commit, revision}).status.success();
+}
+
+std::string branch_name(std::string_view ref) {
+  constexpr std::string_view kBranches = "refs/heads/";
+  if (ref.starts_with(kBranches)) ref.remove_prefix(kBranches.size());
+  return std::string(ref);
+}
+
+// Whether a branch would bring more than the worker's own commits: those before the one where he
+// began. Gives the branch that he began on.
+std::optional<std::string> foreign_start(const std::string& project, const std::string& branch,
+                                         const std::string& source, const std::string& target) {
+  const Output noted = try_git(project, {"config", "--get", start_setting(branch)});
+  std::string_view rest = trim(noted.text);
+  const std::string commit(take_until(' ', rest)), ref(rest);
+  if (commit.empty() || ref == target || !has_commit(project, source, commit) ||
+      has_commit(project, target.empty() ? "HEAD" : target, commit)) {
+    return std::nullopt;
   }
-  const std::string ref = "refs/heads/" + tree.branch;
-  const WorktreeReview review{commit_of(tree.path, "HEAD"), current_ref(project)};
-  if (current_ref(tree.path) != ref || commit_of(project, ref) != review.source_commit) {
-    throw Failure(kMoved);
+  return ref;
+}
+
+// Empty when the project is on no branch.
+std::string target_of(const std::string& project, const std::string& branch,
+                      const std::string& source) {
+  const std::string target = current_ref(project);
+  const auto start = foreign_start(project, branch, source, target);
+  return start && branch_exists(project, branch_name(*start)) ? *start : target;
+}
+
+WorktreeReview into_project(const std::string& source, const std::string& branch,
+                            const std::string& project) {
+  WorktreeReview review{source, target_of(project, branch, source)};
+  if (review.target_ref == "refs/heads/" + branch) {
+    throw Failure("The worker branch cannot be its own merge target");
   }
-  if (review.target_ref == ref) throw Failure("The worker branch cannot be its own merge target");
   if (review.target_ref.empty()) throw Failure("The project is on no branch to merge into");
   return review;
+}
+
+// The tree is held by whoever asks.
+WorktreeReview look_at(const WorkerWorktree& tree, const std::string& project) {
+  if (has_uncommitted_files(tree.path)) {
+    throw Failure("The worker's working tree has changes that aren't committed: " + tree.path);
+  }
+  const std::string ref = "refs/heads/" + tree.branch, source = commit_of(tree.path, "HEAD");
+  if (current_ref(tree.path) != ref || commit_of(project, ref) != source) throw Failure(kMoved);
+  return into_project(source, tree.branch, project);
+}
+
+// The user has removed the tree. When he has removed the branch as well, what he has reviewed is
+// left.
+bool is_gone(const NotedWorktree& noted) {
+  return filled(noted.path) && !fs::exists(fs::symlink_status(*filled(noted.path)));
+}
+WorktreeReview look_at_branch(const NotedWorktree& noted, const std::string& reviewed) {
+  const std::string project = *filled(noted.project), branch = filled(noted.branch).value_or("");
+  const bool has_branch = !branch.empty() && branch_exists(project, branch);
+  return into_project(commit_of(project, has_branch ? "refs/heads/" + branch : reviewed), branch,
+                      project);
+}
+
+std::string root_of(const std::string& project) {
+  return git_for(kUnverified, project, {"rev-parse", "--show-toplevel"});
+}
+
+// Links to repositories that git knows as no submodules, and that weren't there when the worker
+// began. An agent's own "git add" makes them, and what they link to exists nowhere else.
+void remove_empty_links(const std::string& worktree) {
+  const std::string branch = branch_name(current_ref(worktree));
+  const Output noted = try_git(worktree, {"config", "--get", start_setting(branch)});
+  std::string_view start = trim(noted.text);
+  const std::string base(start.empty() ? "HEAD" : take_until(' ', start));
+  const Output modules = try_git(worktree, {"config", "--file", ".gitmodules", "-z", "--get-regexp",
+                                            "^submodule\\..*\\.path$"});
+  std::vector<std::string> known;
+  for (std::string_view record : split_records(modules.text)) {
+    take_until('\n', record);
+    known.emplace_back(record);
+  }
+  std::vector<std::string> arguments = {"rm", "--cached", "--quiet", "--"};
+  const std::size_t none = arguments.size();
+  const std::string links =
+      git(worktree, {"diff-index", "--cached", "--diff-filter=A", "-z", base});
+  const auto records = split_records(links);
+  for (std::size_t at = 0; at + 1 < records.size(); at += 2) {
+    // ":000000 160000 {ids} A", and the path
+    if (!records[at].starts_with(":000000 160000 ")) continue;
+    const std::string path(records[at + 1]);
+    if (std::ranges::find(known, path) == known.end()) arguments.push_back(":(top,literal)" + path);
+  }
+  if (arguments.size() > none) git(worktree, std::move(arguments), true);
+}
+
+// Brings commits that only a tree's submodules have to those of the project. Names the submodules
+// for which the project has none.
+void take_submodules(const fs::path& from, const fs::path& to, const std::string& branch,
+                     std::vector<std::string>& left) {
+  const Output listed = try_git(from, {"ls-files", "--stage", "-z"});
+  for (std::string_view record : split_records(listed.text)) {
+    if (!record.starts_with("160000 ")) continue;
+    take_until('\t', record);
+    const fs::path mine = from / record, theirs = to / record;
+    std::error_code error;
+    if (!fs::exists(mine / ".git", error)) continue;
+    const Output loose = try_git(mine, {"rev-list", "--max-count=1", "HEAD", "--not", "--remotes"});
+    const bool is_taken = (loose.status.success() && is_blank(loose.text)) ||
+                          (fs::exists(theirs / ".git", error) &&
+                           try_git(theirs,
+                                   {"fetch", "--quiet", "--no-tags", "--no-recurse-submodules",
+                                    "--", mine, "HEAD:refs/heads/" + branch},
+                                   {.changes = true})
+                               .status.success());
+    if (!is_taken) left.push_back(fill_in("commits in {}", to_utf8(record)));
+    take_submodules(mine, theirs, branch, left);
+  }
+}
+
+std::string tell_left(const std::string& worktree, const std::vector<std::string>& left) {
+  constexpr std::size_t kMost = 20;
+  if (left.empty()) return "";
+  std::vector<std::string> names(left.begin(), left.begin() + std::min(left.size(), kMost));
+  if (left.size() > kMost) names.push_back(fill_in("{} more", left.size() - kMost));
+  return fill_in("No merge takes along what git doesn't keep; it stays in {}: {}", worktree,
+                 joined(names, ", "));
 }
 
 std::vector<std::string> conflicting_files(const std::string& project) {
@@ -111,7 +226,10 @@ void take_home(const NotedWorktree& noted, WorkerWorktree& tree) {
   const std::string branch = filled(noted.branch).value_or("");
   if (tree.branch == branch || !is_for_worker(noted, tree)) return;
   if (branch_exists(tree.root, branch) && !is_merged(tree.path, branch, "HEAD")) return;
-  git(tree.path, {"switch", "--quiet", "-C", branch}, true);
+  if (const Output moved = move_head(tree.path, {"switch", "--quiet", "-C", branch});
+      !moved.status.success()) {
+    throw Failure(git_failure("switch", moved));
+  }
   tree.branch = branch;
 }
 
@@ -199,11 +317,21 @@ bool WorkerWorktrees::commit_all(const std::string& worktree, const std::string&
   if (const auto files = open_conflicts(path); !files.empty()) {
     throw Failure("Conflicts aren't resolved in " + joined(files, ", "));
   }
-  git(path, {"add", "-A"}, true);
+  std::vector<std::string> add = {"add", "-A"};
+  // A new file may lie outside of what the user has checked out.
+  if (try_git(path, {"config", "--type=bool", "--get", "core.sparseCheckout"}).text == "true\n") {
+    add.emplace_back("--sparse");
+  }
+  add.insert(add.end(), {"--", ":(top)"});
+  for (const std::string& inner : inner_repositories(path)) {
+    add.push_back(":(top,exclude,literal)" + inner);
+  }
+  git(path, std::move(add), true);
+  remove_empty_links(path);
   if (git(path, {"diff", "--cached", "--name-only"}).empty()) return false;
   const Output output =
       try_git(path,
-              with_identity(path, {"commit", "-m",
+              with_identity(path, {"commit", "--no-verify", "-m",
                                    is_blank(message) ? "brask(worker): commit worktree changes"
                                                      : std::string(trim(message))}),
               {.changes = true});
@@ -212,6 +340,10 @@ bool WorkerWorktrees::commit_all(const std::string& worktree, const std::string&
 }
 
 WorktreeReview WorkerWorktrees::review(const NotedWorktree& noted) {
+  if (filled(noted.project) && filled(noted.branch) && is_gone(noted)) {
+    const auto turn = lock(root_of(*filled(noted.project)));
+    return look_at_branch(noted, "refs/heads/" + *filled(noted.branch));
+  }
   WorkerWorktree tree = verify(noted);
   const auto turn = lock(tree.root);
   take_home(noted, tree);
@@ -221,10 +353,13 @@ WorktreeReview WorkerWorktrees::review(const NotedWorktree& noted) {
 
 MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
                                     const std::optional<WorktreeReview>& reviewed) try {
-  const WorkerWorktree tree = verify(noted);
+  if (!filled(noted.project)) throw Failure(kUnverified);
   const std::string project = *filled(noted.project);
-  const auto turn = lock(tree.root);
-  const std::string branch = checked_branch(noted, tree);
+  std::optional<WorkerWorktree> tree;
+  if (!is_gone(noted)) tree = verify(noted);
+  const auto turn = lock(root_of(project));
+  const std::string branch =
+      tree ? checked_branch(noted, *tree) : filled(noted.branch).value_or("");
   const auto alone = lock_merges(project);
   if (!alone) return {Kind::blocked, "Somebody else is merging into this project"};
   settle_dead_merge(project);
@@ -235,7 +370,10 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
             "The project already has a merge or unresolved conflicts; finish it before approving "
             "this branch"};
   }
-  if (!git(project, {"status", "--porcelain", "--untracked-files=no"}).empty()) {
+  // A merge leaves submodules as they are, so after one they may differ.
+  if (!git(project, {"status", "--porcelain", "--untracked-files=no", "--ignore-submodules=all"})
+           .empty() ||
+      !try_git(project, {"diff", "--cached", "--quiet"}).status.success()) {
     return {
         Kind::blocked,
         "The project has staged or unstaged changes; clean the target checkout before approving"};
@@ -243,7 +381,8 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
   if (!reviewed) return {Kind::needs_review, "No recorded Git review snapshot"};
   const auto is_current = [&] {
     try {
-      return look_at(tree, project) == *reviewed;
+      return (tree ? look_at(*tree, project) : look_at_branch(noted, reviewed->source_commit)) ==
+             *reviewed;
     } catch (const Failure&) {
       return false;
     }
@@ -262,6 +401,18 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
         std::move(files)};
   };
   const std::string& source = reviewed->source_commit;
+  const std::string target = current_ref(project);
+  if (target != reviewed->target_ref) {
+    const std::string start = branch_name(reviewed->target_ref);
+    return {Kind::blocked, fill_in("The work began on {}, which has commits that {} lacks; switch "
+                                   "the project to {} before approving",
+                                   start, target.empty() ? "HEAD" : branch_name(target), start)};
+  }
+  if (foreign_start(project, branch, source, target)) {
+    return {Kind::blocked,
+            fill_in("The branch {} rests on commits that {} lacks; rebase it before approving",
+                    branch, branch_name(target))};
+  }
   if (auto files = foresee_conflicts(project, source); !files.empty()) {
     return conflict(std::move(files));
   }
@@ -269,10 +420,11 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
   // From here on it has to come to an end.
   const CancelShield shield;
   replace_file(mark_of(head), source + "\n");
-  const Output output = try_git(
-      project,
-      with_identity(project, {"merge", "--no-edit", "--ff", "--quiet", "--no-stat", "--", source}),
-      {.changes = true});
+  const Output output =
+      try_git(project,
+              with_identity(project, {"merge", "--no-edit", "--ff", "--no-squash", "--commit",
+                                      "--quiet", "--no-stat", "--", source}),
+              {.changes = true});
   if (output.status.success()) {
     fs::remove(mark_of(head));
     if (current_ref(project) != reviewed->target_ref) {
@@ -303,11 +455,12 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
   return {Kind::blocked, failure.what()};
 }
 
-bool WorkerWorktrees::has_merged(const NotedWorktree& noted, const std::string& target_ref) {
+bool WorkerWorktrees::has_merged(const NotedWorktree& noted, const WorktreeReview& reviewed) {
   const auto project = filled(noted.project), branch = filled(noted.branch),
              path = filled(noted.path);
-  return project && branch && is_merged(*project, *branch, target_ref) &&
-         !(path && fs::exists(fs::symlink_status(*path)) && has_changes(*path));
+  return project && branch && has_commit(*project, reviewed.target_ref, reviewed.source_commit) &&
+         (!branch_exists(*project, *branch) || is_merged(*project, *branch, reviewed.target_ref)) &&
+         (!path || is_gone(noted) || !has_uncommitted_files(*path));
 }
 
 void WorkerWorktrees::settle_merge(const std::string& project) {
@@ -318,7 +471,7 @@ void WorkerWorktrees::settle_merge(const std::string& project) {
 void WorkerWorktrees::discard(const NotedWorktree& noted) {
   const auto project = filled(noted.project), path = filled(noted.path);
   if (project && path && !fs::exists(fs::symlink_status(*path))) {
-    const std::string root = git_for(kUnverified, *project, {"rev-parse", "--show-toplevel"});
+    const std::string root = root_of(*project);
     return remove({.id = {}, .path = *path, .branch = noted.branch.value_or(""), .root = root});
   }
   WorkerWorktree tree = verify(noted);
@@ -327,22 +480,40 @@ void WorkerWorktrees::discard(const NotedWorktree& noted) {
   remove_held(tree);
 }
 
-void WorkerWorktrees::release(const NotedWorktree& noted, const std::string& target_ref) {
+std::string WorkerWorktrees::release(const NotedWorktree& noted, const std::string& target_ref) {
   const auto project = filled(noted.project), branch = filled(noted.branch);
   if (!project || !branch) throw Failure(kUnverified);
-  const std::string root = git_for(kUnverified, *project, {"rev-parse", "--show-toplevel"});
+  const std::string root = root_of(*project);
   if (branch_exists(root, *branch) && !is_merged(root, *branch, target_ref)) {
     throw Failure(fill_in("Branch {} has commits that aren't merged", *branch));
   }
-  if (noted.path && fs::exists(fs::symlink_status(*noted.path)) &&
-      has_changes(verify(noted).path)) {
-    throw Failure("The worker's working tree has changes that aren't committed: " + *noted.path);
+  if (filled(noted.path) && !is_gone(noted)) {
+    const std::string tree = verify(noted).path;
+    if (has_uncommitted_files(tree)) {
+      throw Failure("The worker's working tree has changes that aren't committed: " + tree);
+    }
+    auto left = uncommittable_files(tree);
+    take_submodules(tree, root, *branch, left);
+    if (!left.empty()) return tell_left(tree, left);
   }
   discard(noted);
+  return "";
+}
+
+WorktreeDifferences worker_differences(const NotedWorktree& noted) {
+  const auto project = filled(noted.project), path = filled(noted.path);
+  if (!project || !path) throw Failure(kUnverified);
+  const std::string target =
+      target_of(*project, filled(noted.branch).value_or(""), commit_of(*path, "HEAD"));
+  auto all = worktree_differences(*path, target.empty() ? commit_of(*project, "HEAD") : target);
+  if (const std::string left = tell_left(*path, uncommittable_files(*path)); !left.empty()) {
+    all.statistics += (all.statistics.empty() ? "" : "\n") + left;
+  }
+  return all;
 }
 
 void WorkerWorktrees::forget_unused(const std::string& project, const std::string& worker_id) {
-  const std::string root = git_for(kUnverified, project, {"rev-parse", "--show-toplevel"});
+  const std::string root = root_of(project);
   const auto turn = lock(root);
   for (const GitWorktreeInfo& it : read_worktree_list(git(root, kListWorktrees))) {
     if (it.is_main || fs::path(it.path).filename() != worker_worktree_id(worker_id)) continue;
@@ -350,7 +521,7 @@ void WorkerWorktrees::forget_unused(const std::string& project, const std::strin
     if (has_changes(it.path) || (!branch.empty() && !is_merged(root, branch, "HEAD"))) continue;
     // The tree goes last: without it nobody could tell whose the branch was.
     if (branch.starts_with("brask/")) {
-      git(it.path, {"switch", "--quiet", "--detach"}, true);
+      move_head(it.path, {"switch", "--quiet", "--detach"});
       git(root, {"branch", "-D", "--", branch}, true);
     }
     remove_held({.id = {}, .path = it.path, .branch = {}, .root = root});

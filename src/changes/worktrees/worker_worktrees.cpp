@@ -138,6 +138,7 @@ WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish) {
         fill_in("Git doesn't have the folder '{}' in {}", inside.string(), base), made.root,
         {"rev-parse", "--verify", "--end-of-options", made.base_commit + ":" + inside.string()});
   }
+  const std::string start = git(made.root, {"rev-parse", "--symbolic-full-name", base});
   const fs::path folder = folder_in(made.root);
   made.id = free_name(worker_worktree_id(wish.worker_id), [&](const std::string& name) {
     return fs::exists(fs::symlink_status(folder / name));
@@ -146,14 +147,22 @@ WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish) {
                           [&](const std::string& name) { return branch_exists(made.root, name); });
   // The branch comes second: whose a working tree is can be told by its name, when a crash comes.
   constexpr const char* kFailed = "Failed to create isolated Git worktree";
-  git_for(kFailed, made.root, {"worktree", "add", "--detach", folder / made.id, made.base_commit},
-          true);
+  if (const auto reason = add_worktree(made.root, folder / made.id, made.base_commit)) {
+    throw Failure(std::string(kFailed) + ": " + *reason);
+  }
   made.path = canonical_text(folder / made.id);
   made.directory = inside == "." ? made.path : (folder / made.id / inside).native();
+  std::string own_branch;
   try {
-    git_for(kFailed, made.path, {"switch", "--quiet", "-c", made.branch}, true);
+    const Output moved = move_head(made.path, {"switch", "--quiet", "-c", made.branch});
+    if (!moved.status.success()) {
+      throw Failure(std::string(kFailed) + ": " + git_complaint(moved));
+    }
+    own_branch = made.branch;
+    git_for(kFailed, made.root,
+            {"config", start_setting(made.branch), made.base_commit + " " + start}, true);
   } catch (const Failure&) {
-    remove_held({.id = {}, .path = made.path, .branch = {}, .root = made.root});
+    remove_held({.id = {}, .path = made.path, .branch = own_branch, .root = made.root});
     throw;
   }
   return made;

@@ -40,7 +40,9 @@ struct NotedWorktree {
 // What would be merged where. Nothing else ever is.
 struct WorktreeReview {
   std::string source_commit;
-  std::string target_ref;  // "refs/heads/main"
+  // "refs/heads/main": the branch that the project is on. One that lacks the commit where the
+  // worker began would get more than his work with it, so then it is the branch on which he began.
+  std::string target_ref;
 
   bool operator==(const WorktreeReview&) const = default;
 };
@@ -61,7 +63,7 @@ struct MergeOutcome {
 // For any number of tasks. Changes to one repository wait for each other.
 class WorkerWorktrees {
  public:
-  // Throws Failure.
+  // Throws Failure, also when the base lacks the folder that the place is.
   WorkerWorktree create(const WorkerWorktreeWish& wish);
   // With all that isn't committed, and with the branch, unless that is checked out elsewhere. What
   // is gone already doesn't matter. Throws Failure when any of it stays, such as a working tree
@@ -72,25 +74,31 @@ class WorkerWorktrees {
   // Failure otherwise. `base_commit` is left open.
   static WorkerWorktree verify(const NotedWorktree& noted);
 
-  // Commits all there is in a working tree. False when there is nothing. Throws Failure, also for
-  // conflicts that nobody has resolved.
+  // Commits all there is in a working tree, but for repositories that are no submodules; no hook is
+  // asked. False when there is nothing. Throws Failure, also for conflicts that nobody has
+  // resolved.
   bool commit_all(const std::string& worktree, const std::string& message);
 
-  // Throws Failure when a merge would leave out anything that isn't committed. What an agent has
-  // done on a branch of his own comes to the one that is noted.
+  // Throws Failure when a merge would leave out anything that a commit could have. What an agent
+  // has done on a branch of his own comes to the one that is noted. Where the working tree is gone,
+  // its branch counts.
   WorktreeReview review(const NotedWorktree& noted);
-  // Merges exactly what was reviewed into the user's checkout. That changes only when it is merged;
-  // he may be at work there, but not on files that git knows.
+  // Merges exactly what was reviewed into the user's checkout, also when the working tree or the
+  // branch is gone. The checkout changes only when it is merged; the user may be at work there, but
+  // not on files that git knows.
   MergeOutcome merge(const NotedWorktree& noted, const std::optional<WorktreeReview>& reviewed);
-  // Whether all there is in a working tree is there already.
-  static bool has_merged(const NotedWorktree& noted, const std::string& target_ref);
+  // Whether what was reviewed is there already, and no more has come since.
+  static bool has_merged(const NotedWorktree& noted, const WorktreeReview& reviewed);
   // Ends a merge of ours that a crash has left in a checkout. Those of the user stay.
   void settle_merge(const std::string& project);
 
-  // Removes a working tree with its branch: whatever is in it, or only when all of it is merged.
-  // What is gone already doesn't matter. Throws Failure when any of it stays.
+  // Removes a working tree with its branch, whatever is in it. What is gone already doesn't matter.
+  // Throws Failure when any of it stays.
   void discard(const NotedWorktree& noted);
-  void release(const NotedWorktree& noted, const std::string& target_ref);
+  // The same when all of it is merged; throws Failure otherwise. Commits in its submodules come to
+  // those of the project, on a branch of that name. What only the working tree has keeps it, and
+  // comes back as a sentence for the user.
+  std::string release(const NotedWorktree& noted, const std::string& target_ref);
   // The same for one that was being made for that worker when a crash came: nobody has noted it, or
   // worked there.
   void forget_unused(const std::string& project, const std::string& worker_id);
@@ -110,6 +118,10 @@ struct WorktreeDifferences {
 // left the branch of the main checkout. Throws Failure when there is no such directory.
 WorktreeDifferences worktree_differences(const std::string& worktree,
                                          const std::optional<std::string>& base);
+
+// What merging a worker's branch would change now, committed or not, and a line on what no merge
+// takes along.
+WorktreeDifferences worker_differences(const NotedWorktree& noted);
 
 // "brask/fix-login-bug" for "Fix login bug!"; of the id when the text says nothing.
 std::string worker_branch_name(std::string_view text, std::string_view worker_id);

@@ -155,9 +155,9 @@ TEST(WorkerMerges, TakeWhatWasReviewedAndNothingElse) {
   const MergeOutcome merged = it.worktrees.merge(first, seen);
   EXPECT_EQ(merged.kind, Kind::merged) << merged.message;
   EXPECT_EQ(merged.commit, it.work.git({"rev-parse", "main"}));
-  EXPECT_TRUE(it.worktrees.has_merged(first, seen.target_ref));
+  EXPECT_TRUE(it.worktrees.has_merged(first, seen));
   std::ofstream(*first.path + "/later") << "";
-  EXPECT_FALSE(it.worktrees.has_merged(first, seen.target_ref));
+  EXPECT_FALSE(it.worktrees.has_merged(first, seen));
   fs::remove(*first.path + "/later");
   it.worktrees.release(first, seen.target_ref);
   it.worktrees.release(first, seen.target_ref);
@@ -208,6 +208,107 @@ TEST(WorkerMerges, TakeBranchesThatAgentsHaveMadeForThemselves) {
   EXPECT_THAT(failure_of([&] { it.worktrees.review(three); }), HasSubstr("no valid branch"));
   it.worktrees.discard(three);
   EXPECT_FALSE(fs::exists(*three.path));
+}
+
+TEST(WorkerMerges, LoseNothingThatGitDoesNotKeep) {
+  MergedProject it;
+  const TestRepository library;
+  library.write("l", "1\n");
+  library.commit();
+  it.work.git({"-c", "protocol.file.allow=always", "submodule", "--quiet", "add", library.path(),
+               "library"});
+  it.work.write(".gitignore", ".env\nnode_modules/\n");
+  it.work.commit();
+  const auto noted = it.work_on("a", "mine\n");
+  const fs::path tree = *noted.path;
+  const auto in = [&](const fs::path& folder, std::vector<std::string> arguments) {
+    arguments.insert(arguments.begin(), {"-C", folder, "-c", "protocol.file.allow=always"});
+    return it.work.git(std::move(arguments));
+  };
+  in(tree, {"submodule", "--quiet", "update", "--init"});
+  std::ofstream(tree / "library/l") << "mended\n";
+  in(tree / "library", {"commit", "-qam", "Mend"});
+  const std::string mended = in(tree / "library", {"rev-parse", "HEAD"});
+  for (const char* const inner : {"app", "empty"}) in(tree, {"init", "-q", inner});
+  std::ofstream(tree / "app/main") << "";
+  in(tree / "app", {"add", "-A"});
+  in(tree / "app", {"commit", "-qm", "App"});
+  in(tree, {"add", "app"});
+  in(tree, {"commit", "-qm", "As agents do"});
+  std::ofstream(tree / "app/main") << "later\n";
+  std::ofstream(tree / ".env") << "KEY=1\n";
+  fs::create_directory(tree / "node_modules");
+  std::ofstream(tree / "node_modules/x") << "";
+
+  EXPECT_TRUE(it.worktrees.commit_all(tree, "Rest"));
+  EXPECT_THAT(worker_differences(noted).statistics, HasSubstr("stays in " + tree.string()));
+  const auto seen = it.worktrees.review(noted);
+  const auto merged = it.worktrees.merge(noted, seen);
+  EXPECT_EQ(merged.kind, MergeOutcome::Kind::merged) << merged.message;
+  EXPECT_FALSE(fs::exists(it.work / "app"));
+  EXPECT_THAT(it.worktrees.release(noted, seen.target_ref),
+              testing::EndsWith(": app, empty, .env"));
+  EXPECT_EQ(in(it.work / "library", {"show", mended + ":l"}), "mended");
+
+  // The next one isn't kept waiting by the submodule.
+  const auto next = it.work_on("b", "2\n");
+  EXPECT_EQ(it.worktrees.merge(next, it.worktrees.review(next)).kind, MergeOutcome::Kind::merged);
+  for (const char* const name : {"app", "empty", ".env"}) fs::remove_all(tree / name);
+  EXPECT_EQ(it.worktrees.release(noted, seen.target_ref), "");
+  EXPECT_FALSE(fs::exists(tree));
+}
+
+TEST(WorkerMerges, GetPastHooksAndSettingsOfTheUser) {
+  MergedProject it;
+  it.work.write("inside/c", "1\n");
+  it.work.commit();
+  for (const char* const hook : {"post-checkout", "pre-commit", "commit-msg"}) {
+    const fs::path file = it.work / ".git/hooks" / hook;
+    it.work.write(file, "#!/bin/sh\necho No tools here >&2\nexit 2\n");
+    fs::permissions(file, fs::perms::owner_all);
+  }
+  it.work.git({"config", "branch.main.mergeoptions", "--squash"});
+  it.work.git({"sparse-checkout", "set", "inside"});
+  const auto noted = it.work_on("a", "mine\n");
+  fs::create_directory(*noted.path + "/elsewhere");
+  std::ofstream(*noted.path + "/elsewhere/new") << "new\n";
+  EXPECT_TRUE(it.worktrees.commit_all(*noted.path, "New"));
+  const auto merged = it.worktrees.merge(noted, it.worktrees.review(noted));
+  EXPECT_EQ(merged.kind, MergeOutcome::Kind::merged) << merged.message;
+  EXPECT_EQ(it.work.git({"show", "main:a", "main:elsewhere/new"}), "mine\nnew");
+
+  // What can't be made whole leaves nothing.
+  it.work.git({"config", "filter.broken.smudge", "false"});
+  it.work.git({"config", "filter.broken.required", "true"});
+  it.work.write(".git/info/attributes", "c filter=broken\n");
+  const std::string before = it.work.git({"worktree", "list"}) + it.work.git({"branch"});
+  EXPECT_THAT(
+      failure_of([&] { it.worktrees.create({.place = it.work.path(), .worker_id = "broken"}); }),
+      HasSubstr("smudge filter broken failed"));
+  EXPECT_EQ(it.work.git({"worktree", "list"}) + it.work.git({"branch"}), before);
+}
+
+TEST(WorkerMerges, BringNoUnfinishedBranchAlong) {
+  MergedProject it;
+  it.work.git({"switch", "-qc", "topic"});
+  it.work.write("half", "");
+  it.work.commit();
+  const auto noted = it.work_on("a", "mine\n");
+  it.work.git({"switch", "-q", "main"});
+  const auto seen = it.worktrees.review(noted);
+  EXPECT_THAT(worker_differences(noted).files, ElementsAre("a"));
+  const auto refused = it.worktrees.merge(noted, seen);
+  EXPECT_EQ(refused.kind, MergeOutcome::Kind::blocked);
+  EXPECT_THAT(refused.message, HasSubstr("switch the project to topic"));
+  it.work.git({"switch", "-q", "topic"});
+  EXPECT_EQ(it.worktrees.merge(noted, seen).kind, MergeOutcome::Kind::merged);
+
+  // A worker may have moved his work himself.
+  const auto moved = it.work_on("b", "2\n");
+  it.work.git({"-C", *moved.path, "rebase", "-q", "--onto", "main", "topic"});
+  it.work.git({"switch", "-q", "main"});
+  EXPECT_EQ(it.worktrees.merge(moved, it.worktrees.review(moved)).kind, MergeOutcome::Kind::merged);
+  EXPECT_FALSE(fs::exists(it.work / "half"));
 }
 
 TEST(WorkerMerges, LeaveConflictsToThoseWhoCanResolveThem) {

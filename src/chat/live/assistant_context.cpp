@@ -21,14 +21,15 @@ constexpr std::string_view kAdoptIt =
 
 class AssistantPersona : public KernelExtension {
  public:
-  explicit AssistantPersona(std::filesystem::path root) : root_(std::move(root)) {}
+  AssistantPersona(std::filesystem::path root, bool may_introduce)
+      : root_(std::move(root)), may_introduce_(may_introduce) {}
 
   std::string_view id() const override { return "assistant-persona"; }
 
   // It works without a persona, too.
   void on_mount(ExtensionMountCtx& session) override {
     try {
-      const auto persona = persona_prompt(root_);
+      const auto persona = persona_prompt(root_, may_introduce_);
       if (persona) session.append_system_prompt(fill_in(kAdoptIt, *persona, root_.string()));
     } catch (const Failure& failure) {
       log_warning("chat",
@@ -39,6 +40,7 @@ class AssistantPersona : public KernelExtension {
 
  private:
   const std::filesystem::path root_;
+  const bool may_introduce_;
 };
 
 std::string root_of(const WorkspaceStore& workspaces, const std::string& assistant,
@@ -90,10 +92,12 @@ void AssistantContext::apply_to(CorvaleConfig& config) const {
   config.place.is_chief = is_chief;
 }
 
-ExtensionRuntime::Extensions AssistantContext::persona(const WorkingDirectory& directory) const {
-  if (root) return {std::make_shared<AssistantPersona>(*root)};
+ExtensionRuntime::Extensions AssistantContext::persona(const WorkingDirectory& directory,
+                                                       bool is_unattended) const {
+  const bool may_introduce = works_there && !is_unattended;
+  if (root) return {std::make_shared<AssistantPersona>(*root, may_introduce)};
   const auto here = directory.here();
-  if (works_there && here) return {std::make_shared<AssistantPersona>(*here)};
+  if (works_there && here) return {std::make_shared<AssistantPersona>(*here, may_introduce)};
   return {};
 }
 

@@ -28,8 +28,8 @@ struct AssistantContext {
 
   // Tells extensions of it.
   void apply_to(CorvaleConfig& config) const;
-  // Nothing without an assistant.
-  ExtensionRuntime::Extensions persona(const WorkingDirectory& directory) const;
+  // Nothing without an assistant. Only where the user is there it may ask him who it is.
+  ExtensionRuntime::Extensions persona(const WorkingDirectory& directory, bool is_unattended) const;
 };
 
 // Of a session that works there. Throws Failure when there is no such assistant, or his directory

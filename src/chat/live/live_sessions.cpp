@@ -397,7 +397,7 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
       .events = bridge,
       .user_input = std::make_shared<DaemonUserInputPort>(questions_, id, events)};
   for (const auto& complete : parts_.ports) complete(setup.config, events, ports);
-  auto extensions = setup.assistant.persona(setup.config.workdir);
+  auto extensions = setup.assistant.persona(setup.config.workdir, request.is_passing);
   for (const auto& make : parts_.extensions) extensions.push_back(make());
   CorvaleConfig config = setup.config;
   setup.assistant.apply_to(config);

@@ -7,6 +7,7 @@
 
 #include "base/async/parallel.h"
 #include "base/json/record_code.h"
+#include "base/log/log.h"
 #include "base/process/run.h"
 #include "base/process/tools.h"
 #include "base/text/ascii.h"
@@ -441,6 +442,20 @@ void download_adapter(const std::string& client_id, const AcpClientConfigs& conf
           std::nullopt, kForDownload, [&](const std::string& why) {
             return fill_in("Failed to predownload ACP adapter '{}': {}", needs.adapter, why);
           });
+}
+
+bool can_start_here(const AgentClients& clients, const std::string& id) try {
+  const auto config = clients.find(id);
+  if (!config || !config->enabled) return false;
+  const KnownAgent* const known = find_known_agent(id);
+  if (built_in_probe().id == id) return true;
+  // What speaks for a program may come from the network, the program itself doesn't.
+  const std::string tool(
+      known && config->command == known->command ? known->tool : std::string_view(config->command));
+  return find_agent_program(agent_program(tool, {}, config->env)).has_value();
+} catch (const Failure& failure) {
+  log_warning("acp", fill_in("Can't look for {}: {}", id, failure.what()));
+  return false;
 }
 
 }  // namespace brask

@@ -53,6 +53,9 @@ std::vector<AcpClientRequirementProbe> probe_agents(const AcpClientConfigs& conf
 std::vector<AcpClientRequirementProbe> probe_agents(const AcpClientConfigs& configured,
                                                     const CommandTarget& machine);
 
+// Whether an agent is switched on, and its program on this machine. Never fails.
+bool can_start_here(const AgentClients& clients, const std::string& id);
+
 // Both take minutes, and throw AgentFailure. Without a machine it's this one.
 void install_agent(const std::string& client_id, const AcpClientConfigs& configured,
                    const std::optional<CommandTarget>& machine);

@@ -10,6 +10,7 @@
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "sparks/records/names.h"
+#include "work/schedules/schedule.h"
 
 namespace brask {
 
@@ -143,7 +144,23 @@ void SparkSchedules::keep_time() {
   }
 }
 
-SparkSchedules::Due SparkSchedules::find_due() const {
+// A clock that was ahead has put them too late.
+void SparkSchedules::mend_next_runs(const std::string& spark, std::int64_t now) {
+  const auto mended = [&](const SparkScheduleJob& job) -> std::optional<std::int64_t> {
+    if (job.next_run_at.value_or(now) <= now) return std::nullopt;
+    const auto next = next_or_none(job, time_to_recompute_from(now, job.last_run_at));
+    return next && *next < *job.next_run_at ? next : std::nullopt;
+  };
+  if (std::ranges::none_of(list(spark), [&](const auto& job) { return mended(job).has_value(); }))
+    return;
+  change(spark, [&](SparkScheduleFile& file) {
+    for (SparkScheduleJob& job : file.jobs) {
+      if (const auto next = mended(job)) job.next_run_at = next;
+    }
+  });
+}
+
+SparkSchedules::Due SparkSchedules::find_due() {
   const std::int64_t now = unix_milliseconds();
   // Those that have ended since then are noted in the files, which are read later.
   const std::set<Key> running = *running_.lock();
@@ -155,6 +172,7 @@ SparkSchedules::Due SparkSchedules::find_due() const {
     std::error_code ignored;
     if (!is_valid_spark_id(spark) || !fs::is_regular_file(file(spark), ignored)) continue;
     try {
+      mend_next_runs(spark, now);
       for (SparkScheduleJob job : list(spark)) {
         if (job.status == SparkScheduleStatus::paused) continue;
         job.spark_id = spark;

@@ -106,8 +106,9 @@ Json dismiss_alert(const ChiefDesk& desk, const Call& call) {
 
 Json search(const ChiefDesk& desk, const Call& call) {
   const auto request = call.read<ChiefMemorySearchRequest>();
-  return to_json(
-      desk.chief.memory().search(request.query, request.limit, request.include_superseded));
+  desk.sync_profiles();  // an assistant may just have forgotten something
+  return to_json(desk.chief.memory().search(request.query, request.limit.value_or(kUsualHits),
+                                            request.include_superseded));
 }
 
 Json distill_cooldown(const ChiefDesk& desk, const Call& call) {

@@ -63,6 +63,7 @@ class ChiefIntroduction final : public KernelExtension {
 }  // namespace
 
 std::string chief_context(const ChiefDesk& desk) {
+  desk.sync_profiles();  // there may be an assistant whom nobody has looked at yet
   std::vector<std::string> parts;
   const auto add = [&](const auto& part) {
     try {

@@ -32,10 +32,12 @@ struct DismissAlertRequest {
   }
 };
 
+inline constexpr std::uint32_t kUsualHits = 12;
+
 struct ChiefMemorySearchRequest {
   std::string query;
   bool include_superseded = false;
-  std::uint32_t limit = 12;
+  std::optional<std::uint32_t> limit;
 
   static void fields(auto& f, auto& it) {
     f("query", it.query, required);

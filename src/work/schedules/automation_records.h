@@ -10,6 +10,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/json/readable_items.h"
 #include "base/json/record.h"
 #include "work/schedules/prompt_target.h"
 #include "work/schedules/schedule.h"
@@ -236,7 +237,7 @@ struct AutomationsPersistedState {
 
   std::uint32_t version = 1;
   std::int64_t next_run_id = 1;
-  std::vector<StoredAutomation> automations;
+  ReadableItems<StoredAutomation> automations;
   std::vector<AutomationRun> runs;                         // the oldest first
   std::map<std::string, std::vector<std::string>> claims;  // events that each automation has had
 

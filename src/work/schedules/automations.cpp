@@ -40,9 +40,13 @@ bool is_due(const StoredAutomation& it, std::int64_t now) {
          (trigger.as<ClockAutomationTrigger>() || trigger.event<WaitTrigger>());
 }
 
-bool lacks_next_run(const StoredAutomation& it) {
-  return !it.next_run_at_ms && !(runs_once(it.input.trigger) && it.last_run_at_ms) &&
-         next_run_of(it, 0);
+// Nothing when the one that it has is right.
+std::optional<std::int64_t> mended_next_run(const StoredAutomation& it, std::int64_t now) {
+  const bool is_once = runs_once(it.input.trigger);
+  const auto& known = it.next_run_at_ms;
+  if ((is_once && (known || it.last_run_at_ms)) || (known && *known <= now)) return std::nullopt;
+  const auto next = next_run_of(it, known ? time_to_recompute_from(now, it.last_run_at_ms) : now);
+  return next && (!known || *next < *known) ? next : std::nullopt;
 }
 
 auto& existing(auto& state, const std::string& id) {
@@ -185,11 +189,15 @@ std::vector<AutomationRun> Automations::runs(const std::string& id, std::uint32_
 }
 
 void Automations::complete() {
-  if (std::ranges::none_of(file_.get()->automations, lacks_next_run)) return;
   const std::int64_t now = unix_milliseconds();
+  const auto file = file_.get();
+  if (std::ranges::none_of(file->automations,
+                           [&](const auto& it) { return mended_next_run(it, now).has_value(); })) {
+    return;
+  }
   change([&](AutomationsPersistedState& state) {
     for (StoredAutomation& it : state.automations) {
-      if (lacks_next_run(it)) it.next_run_at_ms = next_run_of(it, now);
+      if (const auto next = mended_next_run(it, now)) it.next_run_at_ms = next;
     }
     return 0;
   });

@@ -38,7 +38,8 @@ class Automations {
   // Tells when one may be due earlier than before.
   const Watched<std::uint64_t>& changes() const { return changes_; }
 
-  // Gives those a next time that have none yet, though they should.
+  // Gives those a next time that have none yet, though they should, or one that a wrong clock has
+  // put too late.
   void complete();
   // Those whose time has come. They stay due until their runs are recorded.
   std::vector<StoredAutomation> due(std::int64_t now) const;

@@ -147,7 +147,20 @@ std::optional<LocalTime> CronExpression::next_after(LocalTime time) const {
   }
 }
 
+std::optional<Moment> CronExpression::next_of_any_hour(Moment moment, const TimeZone& zone) const {
+  for (auto period = zone.period_at(moment);; period = zone.period_at(period.end)) {
+    const auto next =
+        next_after(LocalTime(floor<seconds>(moment).time_since_epoch() + period.offset));
+    if (!next) return std::nullopt;
+    const Moment found(next->time_since_epoch() - period.offset);
+    if (found < period.end) return found;
+    moment = period.end - seconds(1);
+  }
+}
+
 std::optional<Moment> CronExpression::next_after(Moment moment, const TimeZone& zone) const {
+  constexpr std::size_t kHours = 24;
+  if (allowed_[hour].count() == kHours) return next_of_any_hour(moment, zone);
   const auto shown = [&](Moment it) {
     return LocalTime(floor<seconds>(it).time_since_epoch() + zone.period_at(it).offset);
   };

@@ -25,12 +25,13 @@ class CronExpression {
   explicit CronExpression(std::string_view fields);
 
   // The first moment after that one, by the clocks of the zone; nothing when there is none any
-  // more. What the clocks pass over when they are changed is left out, and what they show twice
-  // counts once.
+  // more. What the clocks pass over when they are changed is left out. What they show twice counts
+  // once, unless each hour has its times: those go on as they do in other nights.
   std::optional<Moment> next_after(Moment moment, const TimeZone& zone) const;
 
  private:
   std::optional<LocalTime> next_after(LocalTime time) const;
+  std::optional<Moment> next_of_any_hour(Moment moment, const TimeZone& zone) const;
   bool has_day(std::chrono::year_month_day day) const;
 
   // What each field allows, counted from the field's lowest number.

@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "base/json/readable_items.h"
 #include "base/json/record.h"
 #include "work/schedules/prompt_target.h"
 #include "work/schedules/schedule.h"
@@ -89,7 +90,7 @@ struct CronJobsFile {
   static constexpr bool sorted_members = true;
 
   std::uint32_t version = 2;
-  std::vector<CronJob> jobs;
+  ReadableItems<CronJob> jobs;
 
   static void fields(auto& f, auto& it) {
     f("version", it.version);

@@ -38,10 +38,19 @@ bool is_due(const CronJob& job, std::int64_t now) {
   return job.enabled && job.state.next_run_at_ms && *job.state.next_run_at_ms <= now;
 }
 
-// One that has run once stays without.
-bool lacks_next_run(const CronJob& job) {
-  const bool is_over = job.schedule.as<OnceSchedule>() && job.state.last_enqueued_at_ms;
-  return job.enabled && !job.state.next_run_at_ms && !is_over;
+// Nothing when the one that it has is right. One that has run once stays without.
+std::optional<std::int64_t> mended_next_run(const CronJob& job, std::int64_t now) {
+  const bool is_once = job.schedule.as<OnceSchedule>();
+  const auto& known = job.state.next_run_at_ms;
+  const auto& last = job.state.last_enqueued_at_ms;
+  if (!job.enabled || (is_once && (known || last)) || (known && *known <= now)) return std::nullopt;
+  const auto next = next_run_of(job, known ? time_to_recompute_from(now, last) : now);
+  return next && (!known || *next < *known) ? next : std::nullopt;
+}
+
+void refuse_past(const CronJob& job) {
+  if (!job.enabled || !job.schedule.as<OnceSchedule>() || job.state.next_run_at_ms) return;
+  throw Failure("invalid_trigger: schedule time must be in the future");
 }
 
 }  // namespace
@@ -76,6 +85,7 @@ CronJob CronJobs::create(const CreateCronJobRequest& request) {
               .updated_at_ms = now};
   check(job);
   job.state.next_run_at_ms = next_run_of(job, now);
+  refuse_past(job);
   file_.change([&](CronJobsFile& file) { file.jobs.push_back(job); });
   changes_.update([](auto& count) { ++count; });
   tell("created", job.id);
@@ -97,6 +107,7 @@ CronJob CronJobs::update(const UpdateCronJobCommandRequest& request) {
     found->config_updated_at_ms = found->updated_at_ms = now;
     found->state.pending_trigger_at_ms.reset();
     found->state.next_run_at_ms = next_run_of(*found, now);
+    if (request.schedule || request.enabled) refuse_past(*found);
     return *found;
   });
   changes_.update([](auto& count) { ++count; });
@@ -115,11 +126,15 @@ bool CronJobs::remove(const std::string& id) {
 }
 
 void CronJobs::complete() {
-  if (std::ranges::none_of(file_.get()->jobs, lacks_next_run)) return;
   const std::int64_t now = unix_milliseconds();
-  file_.change([&](CronJobsFile& file) {
-    for (CronJob& job : file.jobs) {
-      if (lacks_next_run(job)) job.state.next_run_at_ms = next_run_of(job, now);
+  const auto file = file_.get();
+  if (std::ranges::none_of(
+          file->jobs, [&](const auto& job) { return mended_next_run(job, now).has_value(); })) {
+    return;
+  }
+  file_.change([&](CronJobsFile& all) {
+    for (CronJob& job : all.jobs) {
+      if (const auto next = mended_next_run(job, now)) job.state.next_run_at_ms = next;
     }
   });
 }
@@ -166,6 +181,19 @@ void CronJobs::note_begin(const std::vector<CronJob>& jobs, std::int64_t now) {
       job->updated_at_ms = now;
       if (job->schedule.as<OnceSchedule>()) job->enabled = false;
       state.next_run_at_ms = next_run_of(*job, now);
+    }
+  });
+}
+
+void CronJobs::skip(const std::vector<CronJob>& jobs, std::int64_t now) {
+  if (jobs.empty()) return;
+  file_.change([&](CronJobsFile& file) {
+    for (const CronJob& skipped : jobs) {
+      const auto job = std::ranges::find(file.jobs, skipped.id, &CronJob::id);
+      if (job == file.jobs.end() || job->state.next_run_at_ms != skipped.state.next_run_at_ms)
+        continue;
+      ++job->state.coalesced_run_count;
+      job->state.next_run_at_ms = next_run_of(*job, now);
     }
   });
 }

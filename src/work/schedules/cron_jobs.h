@@ -33,11 +33,14 @@ class CronJobs {
   // Tells when a job may be due earlier than before.
   const Watched<std::uint64_t>& changes() const { return changes_; }
 
-  // Gives jobs a next time that have none yet, though they should.
+  // Gives jobs a next time that have none yet, though they should, or one that a wrong clock has
+  // put too late.
   void complete();
   // The jobs whose time has come. They stay due until somebody says that they have begun.
   std::vector<CronJob> due(std::int64_t now) const;
   void note_begin(const std::vector<CronJob>& jobs, std::int64_t now);
+  // These go without this run, which is counted.
+  void skip(const std::vector<CronJob>& jobs, std::int64_t now);
   // Those with a run that hasn't ended, as far as anybody knows.
   std::vector<CronJob> running() const;
   // When the next one is due, if any is.

@@ -84,6 +84,11 @@ std::optional<std::int64_t> compute_next_run_at_ms(const CronSchedule& schedule,
   return std::visit([&](const auto& kind) { return next_run(kind, now); }, schedule);
 }
 
+std::int64_t time_to_recompute_from(std::int64_t now, std::optional<std::int64_t> last_run) {
+  constexpr std::int64_t kSmallStep = 60'000;
+  return last_run && *last_run > now && *last_run - now < kSmallStep ? *last_run : now;
+}
+
 std::optional<std::int64_t> parse_rfc3339_ms(std::string_view text) {
   const auto moment = from_rfc3339(trim(text));
   if (!moment) return std::nullopt;

@@ -60,6 +60,10 @@ void validate_cron_schedule(const CronSchedule& schedule);
 // The first time after `now`. Nothing when there is none, or the schedule can't be read.
 std::optional<std::int64_t> compute_next_run_at_ms(const CronSchedule& schedule, std::int64_t now);
 
+// When a clock has been ahead, what repeats may have its next run far too late. Computed from this
+// time, the right one is earlier. After a small step back, what has just run isn't due again.
+std::int64_t time_to_recompute_from(std::int64_t now, std::optional<std::int64_t> last_run);
+
 std::optional<std::int64_t> parse_rfc3339_ms(std::string_view text);
 
 }  // namespace brask

@@ -56,6 +56,10 @@ TEST(CronSchedule, FindsTheTimesOfAnExpression) {
        "2025-03-29T01:30:00Z 2025-03-31T00:30:00Z 2025-04-01T00:30:00Z "},
       {"30 2 * * *", "Europe/Berlin", "2025-10-25T12:00:00Z",
        "2025-10-26T00:30:00Z 2025-10-27T01:30:00Z 2025-10-28T01:30:00Z "},
+      {"*/30 * * * *", "Europe/Berlin", "2026-10-25T00:00:00Z",
+       "2026-10-25T00:30:00Z 2026-10-25T01:00:00Z 2026-10-25T01:30:00Z "},
+      {"*/30 * * * *", "Europe/Berlin", "2026-03-29T00:00:00Z",
+       "2026-03-29T00:30:00Z 2026-03-29T01:00:00Z 2026-03-29T01:30:00Z "},
       {"0 9 * * *", "europe/berlin", "2025-03-29T08:00:00Z", "never"}};
   for (const auto& it : cases) {
     EXPECT_EQ(runs(CalendarSchedule{it.expression, it.zone}, it.now), it.expected)

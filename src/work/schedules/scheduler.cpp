@@ -47,11 +47,11 @@ std::string message_of(const StoredAutomation& automation) {
 }  // namespace
 
 void Scheduler::keep_time() {
-  attempt([&] { jobs_.complete(); });
-  attempt([&] { automations_.complete(); });
   auto new_jobs = jobs_.changes().changes();
   auto new_automations = automations_.changes().changes();
   for (TaskGroup<> runs;;) {
+    attempt([&] { jobs_.complete(); });
+    attempt([&] { automations_.complete(); });
     attempt([&] { take_over(runs); });
     run_due(runs);
     const Deadline next = after(until_next());
@@ -73,8 +73,12 @@ Duration Scheduler::until_next() const {
 void Scheduler::run_due(TaskGroup<>& runs) {
   const std::int64_t now = unix_milliseconds();
   attempt([&] {
-    const auto due = jobs_.due(now);
+    auto due = jobs_.due(now);
     if (due.empty()) return;
+    const auto behind = std::ranges::stable_partition(
+        due, [&](const CronJob& job) { return !has_run_in_line(job); });
+    jobs_.skip({behind.begin(), behind.end()}, now);
+    due.erase(behind.begin(), behind.end());
     const auto beginning = std::make_shared<Beginning>();
     beginning->missing.set(due.size());
     attempt([&] {
@@ -97,6 +101,17 @@ void Scheduler::run_due(TaskGroup<>& runs) {
     for (auto& start : starts) begun.push_back(start.join());
     automations_.record(begun, due);
   });
+}
+
+// Whether the last run of a job for a chat still waits there for its turn.
+bool Scheduler::has_run_in_line(const CronJob& job) const {
+  const auto* const target = job.target.as<SessionTarget>();
+  const auto& last = job.state.active_turn_id;
+  if (!target || !last) return false;
+  const auto active = find_(target->session_id)->active_turn();
+  if (!active || active == last) return false;
+  const auto errand = errands_.errand_of(*active);  // which may have gone on in other turns
+  return !errand || errand->id != *last;
 }
 
 std::filesystem::path Scheduler::lock_of(const std::string& run_id) const {

@@ -50,6 +50,7 @@ class Scheduler {
 
   void keep_time();
   void run_due(TaskGroup<>& runs);
+  bool has_run_in_line(const CronJob& job) const;
   void take_over(TaskGroup<>& runs);
   void run(const CronJob& job, std::int64_t now, Beginning& beginning);
   TurnResult run(const CronJob& job, const std::string& run_id, const std::function<void()>& begun);

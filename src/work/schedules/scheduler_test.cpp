@@ -19,6 +19,7 @@ using testing::UnorderedElementsAre;
 struct Agents {
   Guarded<std::map<std::string, int>> turns;  // and how often each has begun
   std::string left;                           // was accepted, by a process that is gone
+  std::optional<std::string> active;
 
   struct Agent : Conversation {
     Agents& all;
@@ -37,7 +38,7 @@ struct Agents {
     std::optional<std::string> steer(UserInput, const SessionScope&) override { return {}; }
     DialogCancelStatus cancel(const std::string&) override { return {}; }
     std::optional<std::string> cancel_all() override { return {}; }
-    std::optional<std::string> active_turn() const override { return {}; }
+    std::optional<std::string> active_turn() const override { return all.active; }
     std::shared_ptr<void> hold() override { return nullptr; }
   };
   FindConversation find() {
@@ -120,6 +121,47 @@ TEST_F(SchedulerTest, RunsWhatWasMissedOnce) {
     EXPECT_EQ(it.state.next_run_at_ms.has_value(), it.id == often.id);
     EXPECT_EQ(it.state.last_run_status, CronJobRunStatus::ok);
   }
+}
+
+// The clock was ahead when this was written, or a newer version has written some of it.
+TEST_F(SchedulerTest, GetsOverAWrongClockAndUnknownKinds) {
+  Process process(*this);
+  const CronJob often = job(process, IntervalSchedule{1'000'000});
+  job(process, OnceSchedule{"2100-01-01T00:00:00Z"});
+  const std::int64_t far = 4'000'000'000'000;
+  miss(far);
+  SavedDocument<Json> raw(files / "jobs.json");
+  const Json weekly = {{"id", "odd"}, {"schedule", {{"kind", "weekly"}}}};
+  raw.change([&](Json& file) { file.member("jobs").array()->push_back(weekly); });
+  process.jobs.complete();
+  const auto jobs = process.jobs.list({});
+  ASSERT_EQ(jobs.size(), 2U);
+  EXPECT_LE(jobs[0].state.next_run_at_ms, unix_milliseconds() + 1'000'000);
+  EXPECT_EQ(jobs[1].state.next_run_at_ms, far);
+  EXPECT_EQ((*raw.get())["jobs"].array()->back(), weekly);
+  EXPECT_ANY_THROW(job(process, OnceSchedule{"2020-01-01T00:00:00Z"}));
+}
+
+// It waits for the user, and would have a heap of prompts before it in the morning.
+TEST_F(SchedulerTest, PutsOneRunInLineForABusyChat) {
+  Process process(*this);
+  const CronJob often = process.jobs.create({.name = "Look",
+                                             .schedule = IntervalSchedule{1'000'000},
+                                             .payload = {"Look around"},
+                                             .target = SessionTarget{"chat", here().workspace}});
+  agents.active = "asks";
+  miss(1000);
+  process.jobs.note_begin(process.jobs.due(2000), 2000);
+  const FileLock still_waits = [&] {
+    std::filesystem::create_directories(files / "lock.runs");
+    return *FileLock::try_acquire(files / "lock.runs" / ("brask-cron-" + often.id + "-1000"));
+  }();
+  miss(3000);
+  process.scheduler.start();
+  const auto state = [&] { return process.jobs.list({})[0].state; };
+  while (state().coalesced_run_count == 0) sleep_for(std::chrono::milliseconds(10));
+  EXPECT_TRUE(agents.turns.lock()->empty());
+  EXPECT_GT(state().next_run_at_ms, unix_milliseconds());
 }
 
 // One that was killed after a turn had begun, and before it could say so.

@@ -2,6 +2,7 @@
 // own.
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -9,6 +10,9 @@
 #include "work/workers/worker_records.h"
 
 namespace brask {
+
+// Whether an agent of another program can run on this machine, by its id.
+using HasAgent = std::function<bool(const std::string& id)>;
 
 // For any number of tasks. Everything may throw Failure.
 class OtherWorkers {

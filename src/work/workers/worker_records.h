@@ -152,7 +152,8 @@ struct WorkerStartRequest {
     f("sessionId", it.session_id, alias("session_id"));
     f("workspaceId", it.workspace_id, alias("workspace_id"));
     f("worktreePath", it.worktree_path, alias("worktree_path"));
-    f("workspaceRoot", it.workspace_root, alias("workspace_root"));
+    f("workspaceRoot", it.workspace_root, alias("workspace_root"), alias("workspacePath"),
+      alias("workspace_path"));
     f("branch", it.branch);
     f("baseRef", it.base_ref, alias("base_ref"));
     f("engine", it.engine);

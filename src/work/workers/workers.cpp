@@ -5,6 +5,7 @@
 #include <tuple>
 #include <utility>
 
+#include "agent/modes/agent_modes.h"
 #include "base/crypto/random.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
@@ -23,6 +24,7 @@ namespace brask {
 namespace {
 
 constexpr std::size_t kLongestTitle = 120;
+constexpr const char* kOurEngine = "Standard";  // in the mode that the session has
 
 std::string now() { return to_rfc3339_milliseconds(std::chrono::system_clock::now()); }
 
@@ -66,7 +68,8 @@ WorkerSummaryView Workers::start(const WorkerStartRequest& request, bool begins_
   worker.it.session_id = filled(request.session_id).value_or("brask-bg-worker-" + view.id);
   worker.it.kept_by = errands_.queue().keeper();
   validate_session_id(worker.it.session_id);
-  view.engine = filled(request.engine).value_or("Standard");
+  view.engine = filled(request.engine).value_or(kOurEngine);
+  if (has_agent_(view.engine)) view.engine = "acp:" + view.engine;
   view.session_id = filled(request.session_id);
   view.item_id = filled(request.item_id);
   view.workspace_id = filled(request.workspace_id);
@@ -82,6 +85,12 @@ WorkerSummaryView Workers::start(const WorkerStartRequest& request, bool begins_
   view.started_at = view.updated_at = now();
   const auto prompt = filled(request.prompt);
   if (prompt) view.last_report = worker_report(*prompt);
+
+  if (!view.engine.starts_with("acp:")) {
+    CorvaleConfig place;
+    if (view.worktree_path) place.workdir = *view.worktree_path;
+    agent_mode(view.engine, place);  // refuses what is neither an agent nor a mode
+  }
 
   const auto refuse_twice = [&] {
     throw Failure("Worker attempt is already registered: " + view.id);
@@ -413,7 +422,7 @@ TurnResult Workers::take_turn(const std::string& id, const std::string& prompt) 
     Worker& worker = all->at(id);
     session = worker.it.session_id;
     turn.scope = worker.it.scope();
-    if (worker.it.view.engine.starts_with("acp:")) turn.agent_type = worker.it.view.engine;
+    if (worker.it.view.engine != kOurEngine) turn.agent_type = worker.it.view.engine;
     turn.model = worker.it.view.model;
     worker.errand = errand;
   }

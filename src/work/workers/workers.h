@@ -45,6 +45,7 @@ class Workers {
   // Before anybody asks for workers. These are listed as well, and whatever is meant for one of
   // them goes there.
   void add(OtherWorkers& others) { others_ = &others; }
+  void connect_agents(HasAgent has_agent) { has_agent_ = std::move(has_agent); }
 
   // Notes which workers a dead process has left in mid-work. Never fails.
   void settle_left();
@@ -99,6 +100,7 @@ class Workers {
   const ItemLedger& items_;
   const EventBus events_;
   OtherWorkers* others_ = nullptr;
+  HasAgent has_agent_ = [](const std::string&) { return false; };
   Guarded<All> workers_;  // that this process runs, or has run
 };
 

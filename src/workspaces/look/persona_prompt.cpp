@@ -217,13 +217,14 @@ void make_missing_files(const fs::path& root) {
 
 }  // namespace
 
-std::optional<std::string> persona_prompt(const fs::path& root) {
+std::optional<std::string> persona_prompt(const fs::path& root, bool may_introduce) {
   ignore_our_folder(root);
   make_missing_files(root);
   const ProjectFiles all;  // an assistant may come from anybody
   std::string files;
   bool has_bootstrap = false;
   for (const PersonaFile& file : kFiles) {
+    if (file.first_text == kBootstrap && !may_introduce) continue;
     const auto text = all.read(root / file.name);
     if (!text) continue;
     has_bootstrap = has_bootstrap || file.first_text == kBootstrap;

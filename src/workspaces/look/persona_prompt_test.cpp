@@ -15,9 +15,10 @@ TEST(PersonaPrompt, IntroducesItselfOnce) {
   const TemporaryDirectory root;
   replace_file(root / ".gitignore", "x");
   const auto says = [&](std::string_view text) {
-    return persona_prompt(root.path())->find(text) != std::string::npos;
+    return persona_prompt(root.path(), true)->find(text) != std::string::npos;
   };
   EXPECT_TRUE(says("## Bootstrap Required"));
+  EXPECT_EQ(persona_prompt(root.path(), false)->find("BOOTSTRAP"), std::string::npos);
   EXPECT_EQ(read_file(root / ".gitignore"), "x\n.brask/\n");
 
   // The assistant has done as it was told.
@@ -32,7 +33,7 @@ TEST(PersonaPrompt, IntroducesItselfOnce) {
   std::filesystem::remove(root / "IDENTITY.md");
   EXPECT_TRUE(says("## Bootstrap Required"));
   EXPECT_EQ(read_file(root / "USER.md"), "Ann\r\nBerlin");
-  EXPECT_EQ(failure_of([&] { persona_prompt(root / "no"); }),
+  EXPECT_EQ(failure_of([&] { persona_prompt(root / "no", true); }),
             "Failed to create " + (root / "no/BOOTSTRAP.md").string() +
                 ": No such file or directory (os error 2)");
 }
@@ -44,7 +45,7 @@ TEST(PersonaPrompt, ShowsNoKeysThatALinkLeadsTo) {
   std::filesystem::create_directory(files / "assistant");
   replace_file(files / "data/config/app.json", "secret");
   std::filesystem::create_symlink("../data/config/app.json", files / "assistant/SOUL.md");
-  EXPECT_EQ(persona_prompt(files / "assistant")->find("secret"), std::string::npos);
+  EXPECT_EQ(persona_prompt(files / "assistant", true)->find("secret"), std::string::npos);
   ::unsetenv("BRASK_DATA_DIR");
 }
 

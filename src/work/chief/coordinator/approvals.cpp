@@ -25,6 +25,11 @@ struct SuperAgentCoordinator::Resolution {
   std::vector<std::string> conflicting_files = {};
 
   ApprovalItem& approval() { return finished.approval; }
+  // Other workers couldn't resolve the conflict.
+  bool is_left_to_the_user() const {
+    return finished.approval.kind == ApprovalKind::escalation && finished.approval.merge_review &&
+           run && run->status == WorkerRunStatus::stopped;
+  }
   void end(ApprovalStatus status, std::string text) {
     approval().status = status;
     message = std::move(text);
@@ -122,6 +127,7 @@ BatchApprovalResult SuperAgentCoordinator::resolve_approvals(
         cancel_downstream(mission->id, it.message);
       }
       schedule();
+      report_neighbours({it.approval().mission_id});
       if (it.run) remember_outcome(it, note);
     } catch (const std::exception& failure) {
       log_warning("chief", fill_in("After approval {}: {}", id, failure.what()));
@@ -136,9 +142,10 @@ void SuperAgentCoordinator::decide(Resolution& it, BatchDecision decision,
   const auto& review = it.approval().merge_review;
   // A merge can't be taken back any more; what is left is the worker's tree. Where a daemon has
   // died right after it, only git knows.
+  // Nor is there anything left to do where the user has merged it himself.
   if (it.run && (it.run->status == WorkerRunStatus::merged ||
-                 (it.was_unclear && it.tree && review &&
-                  worktrees_.has_merged(*it.tree, review->target_ref)))) {
+                 ((it.was_unclear || decision == BatchDecision::approve) && it.tree && review &&
+                  worktrees_.has_merged(*it.tree, {review->source_oid, review->target_ref})))) {
     if (decision == BatchDecision::reject && it.tree) worktrees_.discard(*it.tree);
     it.end(Status::approved, "The branch is merged already");
     return release(it);
@@ -148,11 +155,30 @@ void SuperAgentCoordinator::decide(Resolution& it, BatchDecision decision,
   if (kind == ApprovalKind::accept_readonly && is_ready && !it.tree) {
     it.end(Status::approved, "Accepted read-only deliverable");
     it.finished.worker_status = WorkerRunStatus::completed;
-  } else if (kind == ApprovalKind::merge_worktree && is_ready && it.tree) {
+  } else if (it.tree &&
+             ((kind == ApprovalKind::merge_worktree && is_ready) || it.is_left_to_the_user())) {
     merge(it);
+  } else if (kind == ApprovalKind::escalation && it.run &&
+             it.run->status == WorkerRunStatus::failed && !it.run->superseded_by) {
+    try_again(it);
   } else {
     it.end(Status::pending, "This approval does not authorize a merge or read-only acceptance");
   }
+}
+
+void SuperAgentCoordinator::try_again(Resolution& it) {
+  const WorkerRunRecord& run = *it.run;
+  WorkerRunRecord next = run;
+  next.id = "wrk_" + new_hex_id();
+  next.engine = inherited_engine(run.lead_assistant_id, std::nullopt);
+  if (next.engine == run.engine) next.engine = "Standard";
+  next.status = WorkerRunStatus::queued;
+  next.handoff.reset();
+  next.finished_at.reset();
+  next.started_at = next.updated_at = ledger_time();
+  it.finished.worker_status = WorkerRunStatus::stopped;
+  it.end(ApprovalStatus::approved, "Trying again with " + next.engine);
+  it.finished.next_run = std::move(next);
 }
 
 void SuperAgentCoordinator::reject(Resolution& it, const std::optional<std::string>& note) {
@@ -175,12 +201,16 @@ void SuperAgentCoordinator::merge(Resolution& it) {
   auto& review = it.approval().merge_review;
   const auto look_again = [&](const std::string& why) {
     try {
-      // An agent may have gone on after he had delivered his work.
-      const std::string place = WorkerWorktrees::verify(*it.tree).path;
-      worktrees_.commit_all(place, "brask(worker): " + it.run->title);
+      // An agent may have gone on after he had delivered his work, or the user has removed the
+      // tree.
+      const bool has_tree = std::filesystem::exists(it.tree->path.value_or(""));
+      if (has_tree) {
+        worktrees_.commit_all(WorkerWorktrees::verify(*it.tree).path,
+                              "brask(worker): " + it.run->title);
+      }
       const WorktreeReview now = worktrees_.review(*it.tree);
       review = MergeReview{now.source_commit, now.target_ref};
-      it.approval().diff_stats = filled(worktree_differences(place, now.target_ref).statistics);
+      if (has_tree) it.approval().diff_stats = filled(worker_differences(*it.tree).statistics);
     } catch (const std::exception& failure) {
       return it.end(Status::needs_review, failure.what());
     }
@@ -202,6 +232,7 @@ void SuperAgentCoordinator::merge(Resolution& it) {
     case MergeOutcome::Kind::blocked:
       return it.end(Status::pending, outcome.message);
     case MergeOutcome::Kind::needs_review:
+      if (it.is_left_to_the_user()) return look_again("The branch has changed");
       return it.end(Status::needs_review, outcome.message);
   }
 }
@@ -214,9 +245,11 @@ void SuperAgentCoordinator::release(Resolution& it) {
     return;
   }
   try {
-    worktrees_.release(*it.tree, it.approval().merge_review ? it.approval().merge_review->target_ref
-                                                            : std::string("HEAD"));
-    it.approval().claim_cleanup = "Released";
+    const std::string stays = worktrees_.release(
+        *it.tree,
+        it.approval().merge_review ? it.approval().merge_review->target_ref : std::string("HEAD"));
+    it.approval().claim_cleanup = stays.empty() ? "Released" : stays;
+    if (!stays.empty()) it.message += "; " + stays;
   } catch (const std::exception& failure) {
     const std::string text = "Worktree claim release failed: " + Failure::chain_of(failure);
     it.approval().claim_cleanup = text;
@@ -279,6 +312,7 @@ void SuperAgentCoordinator::remember_outcome(const Resolution& it,
   const WorkerRunRecord& run = *it.run;
   const ApprovalItem& approval = it.finished.approval;
   ChiefEvent event{.assistant_id = run.lead_assistant_id, .item_id = run.item_id};
+  if (approval.status == Status::approved && it.finished.next_run) return;  // nothing yet
   if (approval.status == Status::approved) {
     if (run.handoff) memory_.count_handoff(*run.handoff);
     event.category = DigestCategory::mission_outcome;

@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <functional>
+
 #include "base/failure_of.h"
 #include "base/git/test_repository.h"
 #include "work/chief/coordinator/draft_steps.h"
@@ -112,7 +114,13 @@ TEST(Chief, MergesWhatIsApprovedAndReturnsConflicts) {
   const auto open = it.store.read(ledger::list_approvals, ApprovalStatus::pending);
   ASSERT_THAT(open, SizeIs(1));
   EXPECT_THAT(open[0].title, HasSubstr("Manual conflict resolution needed (3/2)"));
-  EXPECT_EQ(it.decide(open[0].id, BatchDecision::reject).status, ApprovalStatus::rejected);
+  const std::string tree = open[0].worktree_path.value();
+  EXPECT_ANY_THROW(it.project.git({"-C", tree, "merge", "-q", "main"}));
+  std::ofstream(tree + "/a") << "resolved\n";
+  EXPECT_EQ(it.decide(open[0].id, BatchDecision::approve).status, ApprovalStatus::pending);
+  const auto resolved = it.decide(open[0].id, BatchDecision::approve);
+  EXPECT_EQ(resolved.status, ApprovalStatus::approved) << resolved.message;
+  EXPECT_EQ(it.project.git({"show", "main:a"}), "resolved");
   EXPECT_EQ(it.leftovers(), "main");
 }
 
@@ -133,7 +141,7 @@ TEST(Chief, MergesNothingThatTheUserHasNotSeen) {
   EXPECT_EQ(it.project.git({"show", "main:a", "main:more"}), "later\nuncommitted");
   EXPECT_EQ(it.leftovers(), "main");
 
-  // A worker's failure can only be given up, or tried again.
+  // A worker's failure can only be given up, or tried again, which begins with the next engine.
   it.chief.dispatch(it.write_task("Two", {"a"}));
   const std::string run = it.workers.back().run.id;
   it.chief.begin_worker(run);
@@ -141,11 +149,44 @@ TEST(Chief, MergesNothingThatTheUserHasNotSeen) {
       it.chief.record_handoff({.worker_id = run, .summary = "Error: quota exceeded"}, std::nullopt);
   EXPECT_EQ(failed.kind, ApprovalKind::escalation);
   it.chief.runtime_finished(run);
-  EXPECT_EQ(it.decide(failed.id, BatchDecision::approve).status, ApprovalStatus::pending);
-  const auto next = it.chief.resume({run, " Standard "});
+  const auto retried = it.decide(failed.id, BatchDecision::approve);
+  EXPECT_EQ(retried.status, ApprovalStatus::approved) << retried.message;
+  const WorkerRunRecord next = it.workers.back().run;
+  EXPECT_EQ(next.id, retried.rebase_worker_id);
   EXPECT_EQ(next.engine, "Standard");
-  EXPECT_EQ(it.workers.back().run.id, next.id);
   EXPECT_TRUE(it.chief.cancel_worker(next.id));
+}
+
+// What was shown to him is on its branch, or in the project already.
+TEST(Chief, AcceptsWhatTheUserHasDoneHimself) {
+  TestChief it;
+  const auto remove_tree = [&](const ApprovalItem& approval) {
+    it.project.git({"worktree", "remove", "--force", approval.worktree_path.value()});
+  };
+  const std::function<void(const ApprovalItem&)> ways[] = {
+      remove_tree,
+      [&](const auto& approval) {
+        it.project.git({"merge", "-q", approval.branch.value()});
+      },
+      [&](const auto& approval) {
+        it.project.git({"merge", "-q", approval.branch.value()});
+        remove_tree(approval);
+        it.project.git({"branch", "-d", approval.branch.value()});
+      },
+  };
+  for (int round = 0; const auto& way : ways) {
+    it.chief.dispatch(it.write_task("Task", {"a"}));
+    const std::string text = "round " + std::to_string(++round);
+    const ApprovalItem approval = it.work("a", text + "\n");
+    EXPECT_FALSE(it.chief.cancel_worker(approval.worker_id.value())) << "It would be lost";
+    way(approval);
+    const auto approved = it.decide(approval.id, BatchDecision::approve);
+    EXPECT_EQ(approved.status, ApprovalStatus::approved) << approved.message;
+    EXPECT_EQ(it.project.git({"show", "main:a"}), text);
+    EXPECT_EQ(it.leftovers(), "main");
+    EXPECT_EQ(it.store.read(ledger::find_mission, approval.mission_id)->status,
+              MissionStatus::completed);
+  }
 }
 
 TEST(Chief, DoesNotCallRefusedWhatADeadDaemonHasMerged) {

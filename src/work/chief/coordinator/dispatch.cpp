@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "base/crypto/random.h"
+#include "base/git/run_git.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/joined.h"
@@ -185,7 +186,13 @@ void SuperAgentCoordinator::require_write_scope(const std::optional<std::string>
   if (!path->starts_with('/') || !std::filesystem::is_directory(*path, error)) {
     throw Failure("写任务的项目目录不存在 / Write-task project directory does not exist: " + *path);
   }
-  WriteScope(resolve_git_common_dir(*path), mandate.allowed_paths, mandate.forbidden_paths);
+  const ScopeRepository repository = resolve_git_common_dir(*path);
+  if (!run_git(*path, {"rev-parse", "--verify", "--quiet", "HEAD^{commit}"}).status.success()) {
+    throw Failure(
+        "写任务需要项目至少有一次提交 / Make a first commit before dispatching a write task: " +
+        *path);
+  }
+  WriteScope(repository, mandate.allowed_paths, mandate.forbidden_paths);
 }
 
 ledger::PlannedMission SuperAgentCoordinator::plan_delegation(
@@ -320,6 +327,11 @@ WorkerRunRecord SuperAgentCoordinator::reinforce(const ReinforceSquadRequest& re
 CancelMissionDetailedResult SuperAgentCoordinator::cancel_mission(
     const std::string& id, const std::optional<std::string>& reason) {
   CancelMissionDetailedResult result;
+  const auto mission = store_.read(ledger::find_mission, id);
+  if (mission && is_closed(mission->status)) {
+    throw Failure(
+        fill_in("Mission {} is already {} and cannot be cancelled", id, to_word(mission->status)));
+  }
   result.cancelled_worker_ids = store_.change(ledger::cancel_with_reason, id, std::nullopt, reason);
   const CancelShield shield;  // the rest follows in any case
   result.cascaded_downstream_mission_ids =
@@ -337,10 +349,14 @@ CancelMissionDetailedResult SuperAgentCoordinator::cancel_interrupted(const std:
   CancelMissionDetailedResult all;
   for (const MissionRecord& mission : store_.read(ledger::list_missions, false)) {
     if (mission.status != MissionStatus::interrupted) continue;
-    const auto one = cancel_mission(mission.id, reason);
-    add_missing(all.cancelled_mission_ids, one.cancelled_mission_ids);
-    add_missing(all.cascaded_downstream_mission_ids, one.cascaded_downstream_mission_ids);
-    add_missing(all.cancelled_worker_ids, one.cancelled_worker_ids);
+    try {
+      const auto one = cancel_mission(mission.id, reason);
+      add_missing(all.cancelled_mission_ids, one.cancelled_mission_ids);
+      add_missing(all.cascaded_downstream_mission_ids, one.cascaded_downstream_mission_ids);
+      add_missing(all.cancelled_worker_ids, one.cancelled_worker_ids);
+    } catch (const Failure& failure) {
+      all.skipped_missions.push_back({mission.id, failure.what()});
+    }
   }
   all.cancelled_count = all.cancelled_mission_ids.size();
   return all;

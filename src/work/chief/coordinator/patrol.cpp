@@ -131,7 +131,9 @@ std::uint64_t dismiss_stale(SuperAgentStore& store, const std::optional<Conflict
   const auto threads = store.read(ledger::list_open_threads);
   const auto matters = [](const ProactiveAlert& it) {
     return it.kind == ProactiveAlertKind::cross_assistant_conflict ||
-           it.kind == ProactiveAlertKind::stalled_worker;
+           it.kind == ProactiveAlertKind::stalled_worker ||
+           it.kind == ProactiveAlertKind::interrupted_recovery ||
+           it.kind == ProactiveAlertKind::batch_ready_for_approval;
   };
   const auto is_conflict = [](const ActiveThreadEntry& it) {
     return it.status == ActiveThreadStatus::conflict;
@@ -160,6 +162,27 @@ std::uint64_t dismiss_stale(SuperAgentStore& store, const std::optional<Conflict
     if (alert.kind == ProactiveAlertKind::cross_assistant_conflict) {
       const auto thread = thread_of(alert);
       return !thread || current.contains(*thread);
+    }
+    const auto any_of = [&](const char* member, const auto& is_open) {
+      const JsonArray* const ids = action[member].array();
+      return !ids || std::ranges::any_of(*ids, [&](const Json& id) {
+        return is_open(std::string(id.text().value_or("")));
+      });
+    };
+    if (alert.kind == ProactiveAlertKind::interrupted_recovery) {
+      return any_of("workerIds", [&](const std::string& id) {
+        const auto run = store.read(ledger::find_worker, id);
+        if (run) return run->status == WorkerRunStatus::interrupted && !run->superseded_by;
+        const auto delegation = store.read(ledger::find_delegation, id);
+        return delegation && delegation->status == DelegationStatus::interrupted;
+      });
+    }
+    if (alert.kind == ProactiveAlertKind::batch_ready_for_approval) {
+      return any_of("approvalIds", [&](const std::string& id) {
+        const auto approval = store.read(ledger::find_approval, id);
+        return approval && (approval->status == ApprovalStatus::pending ||
+                            approval->status == ApprovalStatus::needs_review);
+      });
     }
     if (alert.dedup_key.starts_with(kBlocked)) {
       const auto found = std::ranges::find(scene.missions, alert.dedup_key.substr(kBlocked.size()),

@@ -127,6 +127,7 @@ class SuperAgentCoordinator {
   void decide(Resolution& it, BatchDecision decision, const std::optional<std::string>& note);
   void reject(Resolution& it, const std::optional<std::string>& note);
   void merge(Resolution& it);
+  void try_again(Resolution& it);
   void release(Resolution& it);
   void return_conflict(Resolution& it, const MergeOutcome& conflict);
   void remember_outcome(const Resolution& it, const std::optional<std::string>& note);

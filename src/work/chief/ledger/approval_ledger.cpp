@@ -50,7 +50,8 @@ void checkpoint_merge(Database& database, const std::string& id, const std::stri
   if (changed == 0) throw lost(id);
   database.run(
       "UPDATE worker_runs SET status = 'merged', updated_at = ?1, finished_at = ?1 WHERE "
-      "status = 'ready_for_approval' AND id = (SELECT worker_id FROM approval_queue WHERE id = ?2)",
+      "status IN ('ready_for_approval', 'stopped') AND id = (SELECT worker_id FROM approval_queue "
+      "WHERE id = ?2)",
       ledger_time(), id);
 }
 

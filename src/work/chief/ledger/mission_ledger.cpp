@@ -146,6 +146,12 @@ std::vector<std::string> cancel_with_reason(Database& database, const std::strin
   }
   if (!find_mission(database, mission_id))
     throw ChiefFailure(ChiefFault::not_found, "Mission not found: " + mission_id);
+  // A delivered result is the user's, who rejects it in its approval.
+  if (worker_id &&
+      database.number("SELECT 1 FROM worker_runs WHERE id = ? AND status = 'ready_for_approval'",
+                      *worker_id)) {
+    return {};
+  }
   const std::string now = ledger_time();
   const auto given = filled(reason);
   if (!worker_id) {

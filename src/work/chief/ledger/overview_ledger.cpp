@@ -191,7 +191,11 @@ void shorten(WorkerRunRecord& run) {
   shorten(run.mandate.goal, kLong);
   shorten(run.mandate.summary, kLong);
   shorten(run.mandate.done_means, kLong);
-  if (run.handoff) shorten(run.handoff->summary, kShort);
+  if (!run.handoff) return;
+  constexpr std::size_t kMostFiles = 20;
+  shorten(run.handoff->summary, kShort);
+  shorten(run.handoff->diff_stats, kShort);
+  if (run.handoff->files_changed.size() > kMostFiles) run.handoff->files_changed.resize(kMostFiles);
 }
 
 auto latest_first(const auto& key) {
@@ -225,6 +229,7 @@ OverviewRuns read_overview(Database& database, const std::optional<std::string>&
   for (const auto status :
        {ApprovalStatus::pending, ApprovalStatus::applying, ApprovalStatus::needs_review}) {
     for (auto& it : list_approvals(database, status)) {
+      shorten(it.diff_stats, kLong);
       runs.pending_approvals.push_back(std::move(it));
     }
   }

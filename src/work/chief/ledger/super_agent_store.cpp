@@ -21,7 +21,7 @@ Database& SuperAgentStore::open() {
     migrate_super_agent_ledger(*database_);
   } catch (const SqliteError& error) {
     database_.reset();
-    throw Failure("Open Brask Super-Agent database at " + file_.string(), error);
+    throw Failure("Open Brask Super-Agent database at " + file_.string() + ": " + error.what());
   } catch (...) {
     database_.reset();
     throw;

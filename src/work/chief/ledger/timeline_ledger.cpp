@@ -119,6 +119,34 @@ std::int64_t find_distill_watermark(Database& database, const std::string& assis
       .value_or(0);
 }
 
+std::uint64_t forget_distilled(Database& database, const std::string& assistant_id,
+                               const std::string& session_id,
+                               const std::set<std::pair<std::string, std::string>>& known) {
+  Query rows(database, kSelect + "WHERE assistant_id = ? AND source_session_id = ?", assistant_id,
+             session_id);
+  std::uint64_t forgotten = 0;
+  for (const GlobalTimelineEntry& entry : all_rows(rows, read_timeline)) {
+    if (known.contains({entry.title, entry.summary})) continue;
+    database.run("DELETE FROM global_timeline WHERE id = ?", entry.id);
+    ++forgotten;
+  }
+  return forgotten;
+}
+
+// How far a source was read is a hash here: it has no order.
+bool note_source(Database& database, const std::string& assistant_id, const std::string& source,
+                 const std::string& text) {
+  constexpr std::size_t kDigits = 15;  // so it stays positive
+  const auto hash = static_cast<std::int64_t>(std::stoull(sha256_hex(text, kDigits), nullptr, 16));
+  if (find_distill_watermark(database, assistant_id, source) == hash) return false;
+  database.run(
+      "INSERT INTO cooldown_distill_cursors (assistant_id, session_id, watermark_seq, updated_at) "
+      "VALUES (?, ?, ?, ?) ON CONFLICT DO UPDATE SET watermark_seq = excluded.watermark_seq, "
+      "updated_at = excluded.updated_at",
+      assistant_id, source, hash, ledger_time());
+  return true;
+}
+
 std::optional<std::uint64_t> apply_cooldown_distill(Database& database,
                                                     const std::string& assistant_id,
                                                     const std::string& session_id,

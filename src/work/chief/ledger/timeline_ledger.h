@@ -2,6 +2,7 @@
 #pragma once
 
 #include <map>
+#include <set>
 
 #include "work/chief/ledger/ledger_rows.h"
 
@@ -29,8 +30,18 @@ std::optional<std::uint64_t> apply_cooldown_distill(Database& database,
                                                     const std::string& session_id,
                                                     std::int64_t watermark,
                                                     const std::vector<Distilled>& entries);
+// Removes what was distilled from that session and isn't among these titles and summaries any more.
+// Gives how many there were.
+std::uint64_t forget_distilled(Database& database, const std::string& assistant_id,
+                               const std::string& session_id,
+                               const std::set<std::pair<std::string, std::string>>& known);
 std::int64_t find_distill_watermark(Database& database, const std::string& assistant_id,
                                     const std::string& session_id);
+
+// Whether something that is taken from an assistant's workspace is another than at the last call.
+// The user may have changed what was made of it since.
+bool note_source(Database& database, const std::string& assistant_id, const std::string& source,
+                 const std::string& text);
 
 struct ScoredEntry {
   GlobalTimelineEntry entry;

@@ -1,6 +1,7 @@
 #include "work/chief/memory/chief_memory.h"
 
 #include <algorithm>
+#include <set>
 
 #include "base/crypto/random.h"
 #include "base/files/json_file.h"
@@ -10,6 +11,7 @@
 #include "base/text/joined.h"
 #include "base/text/lines.h"
 #include "base/text/shortened.h"
+#include "memory/embeddings/embed_each.h"
 #include "memory/records/words.h"
 #include "work/chief/ledger/profile_ledger.h"
 #include "work/chief/memory/profile_edits.h"
@@ -129,11 +131,15 @@ void ChiefMemory::learn_meanings(const EmbeddingClient& client) {
   if (entries.empty()) return;
   std::vector<std::string> texts;
   for (const auto& [entry, hash] : entries) texts.push_back(entry.title + "\n" + entry.summary);
-  auto meanings = client.embed(texts);
+  auto meanings = embed_each(client, texts);
   if (meanings.size() != texts.size()) {
     return log_warning("chief",
                        "super_agent: embedding batch length mismatch; continuing with existing "
                        "vectors");
+  }
+  // What the service has refused is like nothing, and isn't sent again.
+  for (auto& meaning : meanings) {
+    if (meaning.empty()) meaning = {0};
   }
   std::vector<ledger::TimelineVector> learned;
   for (std::size_t at = 0; at < entries.size(); ++at) {
@@ -233,6 +239,7 @@ DistillCooldownResult ChiefMemory::distill_memories_of(const KnownAssistant& ass
       store_.read(ledger::find_distill_watermark, assistant.id, kMemorySync);
   DistillCooldownRequest request{
       .assistant_id = assistant.id, .session_id = kMemorySync, .watermark_seq = before};
+  std::set<std::pair<std::string, std::string>> known;  // by title and text
   for (const LocatedEntry* const it : entries_of(snapshot)) {
     const MemoryEntry& entry = it->entry;
     const auto has = [&](const char* tag) {
@@ -240,6 +247,7 @@ DistillCooldownResult ChiefMemory::distill_memories_of(const KnownAssistant& ass
     };
     const auto time = from_rfc3339(entry.updated_at);
     if (entry.superseded() || has("handoff") || has("imported") || !time) continue;
+    known.emplace(trim(entry.title), trim(entry.text));
     const std::int64_t changed =
         std::chrono::duration_cast<std::chrono::milliseconds>(time->time_since_epoch()).count();
     if (changed <= before) continue;
@@ -252,15 +260,26 @@ DistillCooldownResult ChiefMemory::distill_memories_of(const KnownAssistant& ass
                                .tags = entry.tags,
                                .supersedes_entry_id = {}});
   }
-  if (request.signals.empty()) return {.skipped_noop = true};
+  // What the assistant was made to forget, or remembers otherwise now, the Chief forgets as well.
+  const bool has_forgotten =
+      store_.change(ledger::forget_distilled, assistant.id, kMemorySync, known) > 0;
+  if (has_forgotten) show_timeline();
+  if (request.signals.empty()) return {.skipped_noop = !has_forgotten};
   return distill(request);
 }
 
 void ChiefMemory::remember_handoff(const std::string& assistant_root,
                                    const WorkerHandoff& handoff) {
-  std::string text = fill_in("[L0 Handoff | engine={}] {}", handoff.engine, trim(handoff.summary));
-  if (!handoff.files_changed.empty()) text += " | files: " + joined(handoff.files_changed, ", ");
-  if (!handoff.pitfalls.empty()) text += " | pitfalls: " + joined(handoff.pitfalls, "; ");
+  // One memory takes 4,000 characters.
+  constexpr std::size_t kSummary = 2000, kFiles = 1000, kPitfalls = 600;
+  std::string text = fill_in("[L0 Handoff | engine={}] {}", excerpt(handoff.engine, 100),
+                             excerpt(trim(handoff.summary), kSummary));
+  if (!handoff.files_changed.empty()) {
+    text += " | files: " + excerpt(joined(handoff.files_changed, ", "), kFiles);
+  }
+  if (!handoff.pitfalls.empty()) {
+    text += " | pitfalls: " + excerpt(joined(handoff.pitfalls, "; "), kPitfalls);
+  }
   memories_.view(memories_.roots_for({.assistant = assistant_root}))
       .remember({.text = std::move(text),
                  .title = fill_in("Worker {} handoff", handoff.worker_id),
@@ -333,11 +352,19 @@ bool ChiefMemory::sync_profile(const KnownAssistant& assistant) {
                            .model_id = filled(assistant.model_id),
                            .persona = persona_of(assistant)};
   const auto edited = store_.change([&](Database& database) {
+    AssistantLook news = look;
+    const auto is_new = [&](const char* part, const std::string& text) {
+      return ledger::note_source(database, id, std::string("assistant-profile-") + part, text);
+    };
+    if (!is_new("name", look.display_name)) news.display_name.clear();
+    if (!is_new("engine", look.engine)) news.engine.clear();
+    if (!is_new("persona", look.persona)) news.persona.clear();
+    if (!is_new("model", look.model_id.value_or(""))) news.model_id.reset();
     const auto latest = ledger::list_timeline_for_assistant(database, id, kOfAssistant);
     return ledger::edit_assistant_profile(database, id, std::nullopt,
                                           [&](AssistantProfileCard& profile, bool is_new) {
                                             bool changed = is_new;
-                                            changed |= apply_look_to_profile(profile, look);
+                                            changed |= apply_look_to_profile(profile, news);
                                             changed |= apply_timeline_to_profile(profile, latest);
                                             if (changed) profile.updated_at = ledger_time();
                                             return changed;

@@ -123,6 +123,41 @@ TEST(ChiefMemory, TakesOverWhatAssistantsRememberOnce) {
   EXPECT_EQ(first.written_entries[0].summary, "Use tabs.");
   EXPECT_TRUE(test.chief.distill_memories_of(ann).skipped_noop);
   EXPECT_THAT(test.file("profiles/ann.md"), HasSubstr("- Active Focus: style\n"));
+
+  // What the user has changed there stays until the assistant's workspace says something new.
+  test.chief.update_profile({.assistant_id = "ann", .display_name = "Annie"});
+  test.chief.sync_profile(ann);
+  EXPECT_THAT(test.file("profiles/ann.md"), HasSubstr("Annie"));
+  KnownAssistant renamed = ann;
+  renamed.display_name = "Anna";
+  EXPECT_TRUE(test.chief.sync_profile(renamed));
+  EXPECT_THAT(test.file("profiles/ann.md"), HasSubstr("Anna"));
+}
+
+TEST(ChiefMemory, ForgetsWhatAnAssistantForgets) {
+  TestMemory test;
+  const KnownAssistant ann{
+      .id = "ann", .display_name = "Ann", .engine = "Standard", .root = test.directory / "ann"};
+  const MemoryView memory = test.memories.view(test.memories.roots_for({.assistant = ann.root}));
+  const auto remember = [&](const char* text) {
+    return memory.remember({.text = text, .scope = MemoryScope::assistant}).id;
+  };
+  const std::string secret = remember("The door code is 4711"), tea = remember("Tea at four");
+  test.chief.distill_memories_of(ann);
+  const auto found = [&](const char* text) { return test.chief.search(text, 9, true).hits.size(); };
+  EXPECT_EQ(found("4711"), 1U);
+  memory.forget(secret);
+  memory.update(tea, {.text = "Tea at five"});
+  test.chief.distill_memories_of(ann);
+  EXPECT_EQ(found("4711"), 0U);
+  EXPECT_EQ(found("Tea at"), 1U);
+
+  // His largest pieces of work are remembered as well.
+  test.chief.remember_handoff(*ann.root, {.worker_id = "w",
+                                          .engine = "e",
+                                          .summary = std::string(9000, 'x'),
+                                          .files_changed = std::vector<std::string>(500, "file")});
+  EXPECT_EQ(memory.list(MemoryScope::assistant, false).entries.size(), 2U);
 }
 
 TEST(ChiefMemory, CountsWhatAssistantsHaveDone) {

@@ -155,17 +155,29 @@ struct ReinforceSquadRequest {
   }
 };
 
+struct SkippedMission {
+  std::string mission_id;
+  std::string error;
+
+  static void fields(auto& f, auto& it) {
+    f("missionId", it.mission_id);
+    f("error", it.error);
+  }
+};
+
 struct CancelMissionDetailedResult {
   std::uint64_t cancelled_count = 0;
   std::vector<std::string> cancelled_mission_ids;
   std::vector<std::string> cascaded_downstream_mission_ids;
   std::vector<std::string> cancelled_worker_ids;  // delegations as well
+  std::vector<SkippedMission> skipped_missions;   // that can't be cancelled now
 
   static void fields(auto& f, auto& it) {
     f("cancelledCount", it.cancelled_count);
     f("cancelledMissionIds", it.cancelled_mission_ids);
     f("cascadedDownstreamMissionIds", it.cascaded_downstream_mission_ids);
     f("cancelledWorkerIds", it.cancelled_worker_ids);
+    f("skippedMissions", it.skipped_missions, omit_if(it.skipped_missions.empty()));
   }
 };
 

@@ -4,6 +4,7 @@
 #include <set>
 
 #include "base/text/ascii.h"
+#include "base/text/case_fold.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "work/chief/records/chief_failure.h"
@@ -113,15 +114,20 @@ ListAssistantSessionsResponse list_assistant_sessions(SessionStore& sessions,
   const auto workspace = sessions.workspaces().find_assistant_workspace(response.assistant_id);
   if (!workspace) return response;
   response.workspace_id = workspace->id;
-  const std::string query = to_lower(filled(request.query).value_or(""));
+  const auto folded = [](const std::string& text) {
+    std::string same_case;
+    fold_case(text, same_case);
+    return same_case;
+  };
+  const std::string query = folded(filled(request.query).value_or(""));
   const std::uint64_t limit = std::clamp<std::uint64_t>(request.limit.value_or(kUsual), 1, kMost);
   for (const SessionMetadata& it : sessions.list_sessions(
            {.workspace_id = workspace->id, .workspace_path = workspace->root_path})) {
     if (response.sessions.size() == limit) break;
     if (it.session_kind != SessionKind::standard ||
         (it.status == SessionStatus::archived && !request.include_archived) ||
-        (to_lower(it.session_name).find(query) == std::string::npos &&
-         to_lower(it.session_id).find(query) == std::string::npos)) {
+        (folded(it.session_name).find(query) == std::string::npos &&
+         folded(it.session_id).find(query) == std::string::npos)) {
       continue;
     }
     response.sessions.push_back(summary_of(it, response.assistant_id));

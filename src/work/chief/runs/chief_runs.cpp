@@ -223,6 +223,9 @@ bool ChiefRuns::stop(const std::string& id, const std::string& reason) {
   bool stopped = false;
   if (const auto run = store_.read(ledger::find_worker, id)) {
     stopped = chief_.cancel_worker(id);
+    // What he has delivered waits for the user, who alone rejects it.
+    const auto now = store_.read(ledger::find_worker, id);
+    if (now && now->status == WorkerRunStatus::ready_for_approval) return false;
     payload = {{"workerId", id}, {"missionId", run->mission_id}};
   } else if (const auto delegation = store_.read(ledger::find_delegation, id)) {
     stopped = chief_.transition(id, DelegationStatus::cancelled, reason);

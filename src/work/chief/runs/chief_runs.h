@@ -25,6 +25,9 @@ class ChiefRuns : public OtherWorkers {
             SessionStore& sessions, BackgroundJobs& jobs, const EventBus& events);
   ~ChiefRuns() override { close(); }
 
+  // Before anything runs. Workers whose agent isn't there get the engine of their assistant.
+  void connect_agents(HasAgent has_agent) { has_agent_ = std::move(has_agent); }
+
   std::vector<WorkerSummaryView> list(bool finished) override;
   std::optional<WorkerReadView> read(const std::string& id) override;
   std::optional<WorkerSummaryView> send(const std::string& id, const std::string& content,
@@ -72,7 +75,7 @@ class ChiefRuns : public OtherWorkers {
   void settle_worker(const WorkerRunRecord& run, const TurnResult& result,
                      const std::optional<NotedWorktree>& tree,
                      const std::optional<WorkspaceInfoDto>& lead);
-  void save_changes(const WorkerRunRecord& run, const std::string& tree, WorkerHandoff& handoff);
+  void save_changes(const WorkerRunRecord& run, const NotedWorktree& tree, WorkerHandoff& handoff);
   void discard(const WorkerRunRecord& run);
 
   void run_delegation(const ledger::ClaimedDelegation& claimed, Live& live);
@@ -90,6 +93,7 @@ class ChiefRuns : public OtherWorkers {
   SessionStore& sessions_;
   BackgroundJobs& jobs_;
   const EventBus events_;
+  HasAgent has_agent_ = [](const std::string&) { return true; };
   using Transcripts = BoundedLruMap<std::string, WorkerTranscript>;
   Guarded<Transcripts> transcripts_{Transcripts(100)};
   Guarded<std::map<std::string, LiveWork>> live_;

@@ -53,11 +53,17 @@ std::optional<NotedWorktree> ChiefRuns::prepare_worktree(const ClaimedWorker& cl
 ConversationPrompt ChiefRuns::prompt_for(const WorkerRunRecord& run, const Live& live,
                                          const std::optional<WorkspaceInfoDto>& lead) {
   std::string engine = run.engine;
-  if (is_blank(engine) || equal_ignoring_case(trim(engine), "readonly")) {
+  const auto is_missing = [&] {
+    constexpr std::string_view kAgent = "acp:";
+    return engine.starts_with(kAgent) &&
+           !has_agent_(std::string(trim(std::string_view(engine).substr(kAgent.size()))));
+  };
+  if (is_blank(engine) || equal_ignoring_case(trim(engine), "readonly") || is_missing()) {
     const auto agent = lead ? lead->external_agent() : std::nullopt;
     engine = chief_.inherited_engine(run.lead_assistant_id,
                                      agent ? std::optional("acp:" + *agent) : std::nullopt);
   }
+  if (is_missing()) engine = "Standard";
   const ExecutionWish wish = run.mandate.wish.normalized();
   const bool is_external = engine.starts_with("acp:") && !is_blank(engine.substr(4));
   ConversationPrompt prompt{.turn_id = live.turn_id,
@@ -183,7 +189,7 @@ void ChiefRuns::settle_worker(const WorkerRunRecord& run, const TurnResult& resu
   } else if (is_blank(result.text)) {
     handoff.summary = "Completed worker task: " + run.title;
   }
-  if (tree) save_changes(run, *tree->path, handoff);
+  if (tree) save_changes(run, *tree, handoff);
   try {
     chief_.record_handoff(std::move(handoff), lead ? filled(lead->root_path) : std::nullopt);
   } catch (const std::exception& failure) {
@@ -194,11 +200,11 @@ void ChiefRuns::settle_worker(const WorkerRunRecord& run, const TurnResult& resu
 }
 
 // Commits what a worker has done, and says in his report what that is.
-void ChiefRuns::save_changes(const WorkerRunRecord& run, const std::string& tree,
+void ChiefRuns::save_changes(const WorkerRunRecord& run, const NotedWorktree& tree,
                              WorkerHandoff& handoff) {
   try {
     // Whatever the worker says of it: the user decides by these figures.
-    auto differences = worktree_differences(tree, std::nullopt);
+    auto differences = worker_differences(tree);
     handoff.files_changed = std::move(differences.files);
     handoff.diff_stats = filled(differences.statistics);
   } catch (const Failure&) {
@@ -206,7 +212,7 @@ void ChiefRuns::save_changes(const WorkerRunRecord& run, const std::string& tree
   }
   if (handoff.outcome.value_or(HandoffOutcome::succeeded) != HandoffOutcome::succeeded) return;
   try {
-    worktrees_.commit_all(tree, "brask(worker): " + run.title);
+    worktrees_.commit_all(*tree.path, "brask(worker): " + run.title);
   } catch (const std::exception& failure) {
     // Nothing of it is merged until somebody has seen to that.
     log_warning("chief", fill_in("Super-Agent worker {} auto-commit failed before handoff: {}",
@@ -217,7 +223,7 @@ void ChiefRuns::save_changes(const WorkerRunRecord& run, const std::string& tree
 ApprovalItem ChiefRuns::record_handoff(WorkerHandoff handoff) {
   const auto run = store_.read(ledger::find_worker, handoff.worker_id);
   if (run && run->uses_worktree && is_live(run->status) && filled(run->worktree_path)) {
-    save_changes(*run, *run->worktree_path, handoff);
+    save_changes(*run, chief_.worktree_of(*run), handoff);
   }
   const auto lead = sessions_.workspaces().find_assistant_workspace(
       run ? run->lead_assistant_id : handoff.lead_assistant_id);

@@ -8,6 +8,7 @@
 #include "base/git/status_entry.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
+#include "base/text/utf8.h"
 #include "changes/git/panel_git.h"
 #include "changes/worktrees/project_git.h"
 
@@ -64,23 +65,25 @@ bool has_changes(const std::string& worktree) {
   return !status.status.success() || !status.text.empty() || has_changed_behind_a_mark(worktree);
 }
 
-bool has_ignored_files(const std::string& worktree) {
+std::vector<std::string> ignored_files(const std::string& worktree) {
   const Output status =
       project_git(worktree, {"status", "--porcelain", "-z", "--untracked-files=all",
                              "--ignored=matching", "--ignore-submodules=all"});
-  if (!status.status.success()) return true;
+  if (!status.status.success()) return {"what it can't tell"};
+  std::vector<std::string> ignored;
   for (std::string_view rest = status.text; !rest.empty();) {
     auto [letters, path] = take_status_entry(rest);
     if (letters != "!!") continue;
+    const std::string name(path);
     if (path.ends_with('/')) path.remove_suffix(1);
-    if (!is_made_anew(fs::path(worktree) / path)) return true;
+    if (!is_made_anew(fs::path(worktree) / path)) ignored.push_back(to_utf8(name));
   }
-  return false;
+  return ignored;
 }
 
 bool has_unsaved_work(const std::string& worktree) {
   return !is_missing(worktree) &&
-         (has_changes(worktree) || has_ignored_files(worktree) || has_loose_commits(worktree));
+         (has_changes(worktree) || !ignored_files(worktree).empty() || has_loose_commits(worktree));
 }
 
 }  // namespace brask

@@ -163,7 +163,7 @@ FileOwner FileRouting::local_owner(const std::string& command, const Json& param
   if (id && !find_workspace(*id)) {
     // The current workspace would be a wrong one.
     std::error_code error;
-    const auto directory = first_text(request, {"workspacePath", "workspace_path", "path"});
+    const auto directory = first_path(request, {"workspacePath", "workspace_path", "path"});
     if (is_remote_workspace(id) || !directory ||
         !std::filesystem::is_directory(*directory, error)) {
       throw Failure(fill_in("Workspace not found: '{}'", *id));

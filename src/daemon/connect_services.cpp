@@ -106,6 +106,10 @@ void connect_services(Lifecycle& lifecycle, Services& services) {
         auto usage = ModelCallUsage::of(std::string(request), config, reply);
         if (usage) services.usage.record_soon(usage_record(*std::move(usage)), services.events);
       });
+  services.workspaces.when_restored([&events = services.events] {
+    events.emit("workspace-catalog-changed",
+                {{"workspaceId", nullptr}, {"reason", "restored_from_backup"}});
+  });
   connect_conversations(services);
 
   lifecycle.start.push_back({"The installer's choices", [&] {

@@ -72,7 +72,8 @@ void register_commands(Router& router, Watched<bool>& ending, Services& services
     return active_turn(session).has_value();
   });
   add_git_commands(router, services.file_routing);
-  add_worktree_commands(router, services.worktrees, services.sessions, services.file_routing);
+  add_worktree_commands(router, services.worktrees, services.sessions, services.file_routing,
+                        services.worktree_hold);
   add_workspace_commands(router, services.workspaces, [&config = services.config] {
     return config.config()->chosen.language.value_or("en-US");
   });

@@ -107,6 +107,8 @@ struct Services {
   Terminals terminals{workspaces, ssh};
   SessionRollback rollback{sessions, reviews, checkpoints, hold, rollbacks};
   ManagedWorktrees worktrees{roots.user_root / "worktrees"};
+  // What waits for its turn may go on waiting.
+  ConversationHold worktree_hold{conversations, [](const std::string&) { return false; }};
   WorkerWorktrees worker_worktrees;
 };
 

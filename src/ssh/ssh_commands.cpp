@@ -6,6 +6,7 @@
 
 #include "base/async/cancel.h"
 #include "base/crypto/random.h"
+#include "base/json/path_text.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
 #include "base/text/os_error.h"
@@ -23,6 +24,10 @@ namespace {
 
 std::string connection_id(const Call& call) {
   return call.deciding_text("connectionId", "connection_id");
+}
+
+std::string path_of(const Call& call, MemberNames names = {"path"}) {
+  return required_path(call.params(), names);
 }
 
 // Either the parameters, or their member "config".
@@ -244,7 +249,7 @@ void add_remote_file_commands(Router& router, const SshConnections& connections)
   // All that work on one path of one connection.
   const auto add_taken = [&](const char* name, const Taking& taking, auto work) {
     router.add(name, taking, [&connections, work](Call& call) {
-      const std::string connection = connection_id(call), path = call.deciding_text("path");
+      const std::string connection = connection_id(call), path = path_of(call);
       return Json(work(RemoteFiles(connections.target(connection)), path, call.params()));
     });
   };
@@ -272,7 +277,7 @@ void add_remote_file_commands(Router& router, const SshConnections& connections)
     return list_of(files.list(path));
   });
   router.add("remote_get_tree", [&](Call& call) {
-    const std::string connection = connection_id(call), path = call.deciding_text("path");
+    const std::string connection = connection_id(call), path = path_of(call);
     const CommandTarget target = connections.target(connection);
     if (target.is_this_machine()) {
       constexpr std::uint64_t kDeepest = 8;
@@ -303,8 +308,8 @@ void add_remote_file_commands(Router& router, const SshConnections& connections)
             });
   router.add("remote_rename", [&](Call& call) {
     const std::string connection = connection_id(call);
-    const std::string from = call.deciding_text("oldPath", "old_path");
-    const std::string to = call.deciding_text("newPath", "new_path");
+    const std::string from = path_of(call, {"oldPath", "old_path"});
+    const std::string to = path_of(call, {"newPath", "new_path"});
     RemoteFiles(connections.target(connection)).rename(from, to);
     return Json();
   });
@@ -334,8 +339,8 @@ void add_remote_transfer_commands(Router& router, const SshConnections& connecti
   const auto add = [&](const std::string& name, const char* event, const char* moved, Move move) {
     router.add(name, [&connections, &transfers, name, event, moved, move](Call& call) {
       const std::string connection = connection_id(call);
-      const std::string local = call.deciding_text("localPath", "local_path");
-      const std::string remote = call.deciding_text("remotePath", "remote_path");
+      const std::string local = path_of(call, {"localPath", "local_path"});
+      const std::string remote = path_of(call, {"remotePath", "remote_path"});
       const auto given = deciding_text(call.params(), {"transferId", "transfer_id"});
       const std::string id = given ? std::string(*given) : new_uuid();
       const auto tell = [&](std::uint64_t count, std::uint64_t total) {
@@ -377,7 +382,7 @@ void add_remote_workspace_commands(Router& router, const SshConnections& connect
                                    RemoteWorkspaceList& workspaces) {
   router.add("remote_open_workspace", kSavesWorkspaces, [&](Call& call) {
     RemoteWorkspace opened{.connection_id = connection_id(call)};
-    opened.remote_path = call.deciding_text("remotePath", "remote_path");
+    opened.remote_path = path_of(call, {"remotePath", "remote_path"});
     if (opened.remote_path.starts_with('~')) {
       opened.remote_path = connections.connected(opened.connection_id).in_home(opened.remote_path);
     }
@@ -413,7 +418,7 @@ void add_remote_workspace_commands(Router& router, const SshConnections& connect
   });
   router.add("remote_remove_workspace", kSavesWorkspaces, [&](Call& call) {
     const std::string connection = connection_id(call);
-    const std::string path = call.deciding_text("remotePath", "remote_path");
+    const std::string path = path_of(call, {"remotePath", "remote_path"});
     workspaces.change([&](RemoteWorkspaces& all) {
       const auto is_meant = [&](const RemoteWorkspace& it) { return it.is_at(connection, path); };
       std::erase_if(all.entries, is_meant);

@@ -66,10 +66,11 @@ Json resize(Call& call, const Terminals& terminals) {
 Json send_command(Call& call, const Terminals& terminals) {
   const auto request = call.read<SendCommandRequest>("Invalid terminal_send_command request");
   const auto session = open_session(terminals, request.session_id);
+  const std::string before = session->directory();  // the shell may be quick
   session->write(request.command.ends_with('\n') ? request.command : request.command + '\n');
   if (session->plan().way) return nullptr;  // to a machine whose directories we don't know
   // Shells that don't tell where they are can be followed all the same, mostly.
-  if (const auto directory = maybe_resolve_simple_cd(session->directory(), request.command)) {
+  if (const auto directory = maybe_resolve_simple_cd(before, request.command)) {
     session->follow(*directory);
   }
   return nullptr;
@@ -92,12 +93,11 @@ void add_terminal_commands(Router& router, Terminals& terminals) {
   });
   router.add("terminal_resize", kTypes, [&](Call& call) { return resize(call, terminals); });
   router.add("terminal_close", [&](Call& call) {
-    const auto request = call.read<CloseSessionRequest>("Invalid terminal_close request");
-    terminals.close(request.session_id, request.immediate.value_or(false));
+    terminals.close(call.read<CloseSessionRequest>("Invalid terminal_close request").session_id);
     return Json();
   });
   router.add("terminal_kill", [&](Call& call) {
-    terminals.close(session_id(call), true);
+    terminals.close(session_id(call));
     return Json();
   });
   for (const char* name : {"terminal_signal", "terminal_send_signal"}) {

@@ -184,14 +184,7 @@ struct ResizeRequest : TerminalRequest {
   }
 };
 
-struct CloseSessionRequest : TerminalRequest {
-  std::optional<bool> immediate;
-
-  static void fields(auto& f, auto& it) {
-    TerminalRequest::fields(f, it);
-    f("immediate", it.immediate);
-  }
-};
+struct CloseSessionRequest : TerminalRequest {};
 
 struct SignalRequest : TerminalRequest {
   std::string signal;

@@ -7,6 +7,7 @@
 #include <cerrno>
 #include <chrono>
 #include <cstring>
+#include <filesystem>
 #include <system_error>
 #include <utility>
 
@@ -22,12 +23,12 @@ namespace brask {
 
 namespace {
 
+namespace fs = std::filesystem;
 using std::chrono::milliseconds;
 
 // How long output is listened to when the shell has ended, but not what it started.
 constexpr milliseconds kLastWords(250);
-// How long a shell may take to end when it is asked to, and when its terminal is gone.
-constexpr milliseconds kAsked(200);
+// How long a shell may take to end when its terminal is gone.
 constexpr milliseconds kHungUp(500);
 
 // How often to look whether a client that leads to another machine has begun to listen.
@@ -45,6 +46,17 @@ constexpr milliseconds kGather(2);
 // so those that are large are few.
 constexpr std::size_t kMostUnheard = 64;
 constexpr std::size_t kMostLargeUnheard = 4;
+
+// How long a shell may take to obey a command that changes the directory.
+constexpr milliseconds kOnItsWay(1000);
+
+// Nothing when the process has ended, or its directory is gone.
+fs::path directory_of(pid_t process) {
+  std::error_code error;
+  const fs::path link = "/proc/" + std::to_string(process) + "/cwd";
+  const fs::path directory = fs::read_symlink(link, error);
+  return fs::is_directory(directory, error) ? directory : fs::path();
+}
 
 Child start_shell(const TerminalSession::Plan& plan) {
   if (plan.way) {
@@ -111,7 +123,7 @@ SessionResponse TerminalSession::describe() const {
           .id = plan_.id,
           .name = plan_.name,
           .shell_type = plan_.shell.type.wire_name(),
-          .cwd = state->directory,
+          .cwd = directory_in(*state),
           .initial_cwd = plan_.directory,
           .pid = plan_.way ? std::nullopt : std::optional(static_cast<std::uint32_t>(pid_)),
           .status = kWords[static_cast<std::size_t>(state->status)],
@@ -162,8 +174,25 @@ void TerminalSession::resize(TerminalSize size) {
   tell("Resized", {{"cols", size.columns}, {"rows", size.rows}});
 }
 
+std::string TerminalSession::directory() const { return directory_in(*state_.lock()); }
+
+std::string TerminalSession::directory_in(const State& state) const {
+  if (plan_.way || state.status != Status::running) return state.directory;
+  // The shell tells nobody of most changes, but the system knows where it is.
+  std::error_code error;
+  const fs::path real = directory_of(pid_);
+  if (real.empty() || fs::equivalent(real, state.directory, error)) return state.directory;
+  const bool may_be_on_its_way = real == state.left && Clock::now() < state.followed_at + kOnItsWay;
+  return may_be_on_its_way ? state.directory : to_utf8(real.native());
+}
+
 void TerminalSession::follow(const std::string& directory) {
-  if (std::exchange(state_.lock()->directory, directory) == directory) return;
+  {
+    const auto state = state_.lock();
+    state->left = plan_.way ? fs::path() : directory_of(pid_);
+    state->followed_at = Clock::now();
+    if (std::exchange(state->directory, directory) == directory) return;
+  }
   tell("CwdChanged", {{"cwd", directory}});
 }
 
@@ -185,19 +214,9 @@ void TerminalSession::show(std::string text) {
   tell("Data", {{"data", text}});
 }
 
-void TerminalSession::end(bool at_once) {
+void TerminalSession::end() {
   const auto ended = ended_at_.until([](std::int64_t time) { return time != 0; });
   if (ended.try_take()) return;
-  if (!at_once && within(kAsked, [&] {
-        try {
-          write("exit\r\n");
-        } catch (const Failure&) {
-          // It is ending already.
-        }
-        wait_for(ended);
-      })) {
-    return;
-  }
   stopping_.set(true);
   wait_any(ended, at(after(3 * kHungUp)));
 }

@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <filesystem>
 #include <memory>
 #include <optional>
 #include <string>
@@ -51,7 +52,8 @@ class TerminalSession {
   pid_t pid() const { return pid_; }
   std::int64_t created_at() const { return created_at_; }
   SessionResponse describe() const;
-  std::string directory() const { return state_.lock()->directory; }
+  // Where the shell is. Of one on another machine, what it has told of that.
+  std::string directory() const;
   bool has_shell_integration() const { return has_shell_integration_; }
 
   // Gives the shell what somebody types. What is given at once stays together. Throws Failure.
@@ -70,9 +72,9 @@ class TerminalSession {
   // Sends an event of this terminal.
   void tell(std::string_view type, Json payload = {}) const;
 
-  // Ends the shell, if it still runs: unless this is to happen at once, by asking it. Waits for
-  // the end, but not for ever.
-  void end(bool at_once);
+  // Ends the shell, if it still runs, by taking its terminal away. Nothing is typed: whatever
+  // stands there unsent would run. Waits for the end, but not for ever.
+  void end();
   // When the shell ended, in milliseconds since 1970; 0 while it runs.
   std::int64_t ended_at() const { return ended_at_.get(); }
 
@@ -80,6 +82,9 @@ class TerminalSession {
   enum class Status { running, stopped, exited };
   struct State {
     std::string directory;
+    // Where the shell was when it was told to go to `directory`, and when that was.
+    std::filesystem::path left;
+    Deadline followed_at{};
     TerminalSize size;
     ReplayHistory history;
     Status status = Status::running;
@@ -87,6 +92,7 @@ class TerminalSession {
     std::shared_ptr<const Descriptor> terminal;
   };
 
+  std::string directory_in(const State& state) const;
   void serve();
   void show_all_until_end(const Descriptor& terminal);
   void take(std::string_view bytes);

@@ -152,10 +152,10 @@ std::vector<Terminals::Session> Terminals::all() const {
   return all;
 }
 
-void Terminals::close(const std::string& id, bool at_once) {
+void Terminals::close(const std::string& id) {
   const auto taken = sessions_.lock()->extract(id);
   if (!taken) refuse_unknown(id);
-  taken.mapped()->end(at_once);
+  taken.mapped()->end();
   taken.mapped()->tell("SessionDestroyed");
 }
 
@@ -167,7 +167,7 @@ void Terminals::send_signal(const std::string& id, std::string_view signal) cons
   std::string name(trim(signal));
   std::ranges::transform(name, name.begin(), [](char c) { return to_upper(c); });
   for (const char* ending : {"TERM", "SIGTERM", "KILL", "SIGKILL"}) {
-    if (name == ending) return session->end(true);
+    if (name == ending) return session->end();
   }
   if (session->ended_at() != 0) {
     throw session->takes_no_input();
@@ -183,7 +183,7 @@ void Terminals::close_all() {
   TaskGroup<> ending;
   for (const auto& [id, session] : sessions) {
     ending.spawn([session] {
-      session->end(true);
+      session->end();
       session->tell("SessionDestroyed");
     });
   }

@@ -31,7 +31,7 @@ class Terminals {
   std::vector<Session> all() const;
 
   // Ends the shell and forgets the terminal.
-  void close(const std::string& id, bool at_once);
+  void close(const std::string& id);
   // By the names of the system's signals. Those that end a shell leave the terminal.
   void send_signal(const std::string& id, std::string_view signal) const;
 

@@ -145,6 +145,13 @@ TEST_F(TerminalsTest, CloseWithWhatRunsInThem) {
   EXPECT_FALSE(has_living_member(shell));
   EXPECT_EQ(call("terminal_close", {{"id", "a"}}), Json("! Terminal session 'a' not found"));
 
+  // What was typed and not sent stays so.
+  open("c");
+  type("c", "touch sent ");
+  see("c", "touch sent ");
+  EXPECT_EQ(call("terminal_close", {{"id", "c"}}), Json());
+  EXPECT_FALSE(std::filesystem::exists(files_ / "sent"));
+
   // Who doesn't hear is killed.
   open("b");
   type("b", "trap '' HUP TERM; echo deaf=$((1+1)); while :; do sleep 0.1; done\r");
@@ -172,6 +179,12 @@ TEST_F(TerminalsTest, FollowTheShell) {
   EXPECT_EQ(done["exitCode"], Json(3));
   EXPECT_THAT(see("a", "err\n"), HasSubstr(directory));
   EXPECT_EQ(event("a", "CommandFinished")["command_id"], done["commandId"]);
+
+  // However it has got there.
+  type("a", "cd /usr && echo at=$((1+1))\r");
+  see("a", "at=2");
+  EXPECT_EQ(call("terminal_execute", {{"id", "a"}, {"command", "pwd"}})["output"], Json("/usr\n"));
+  EXPECT_EQ(call("terminal_get", {{"id", "a"}})["cwd"], Json("/usr"));
 }
 
 TEST_F(TerminalsTest, BeginInTheirWorkspace) {

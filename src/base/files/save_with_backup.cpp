@@ -118,4 +118,15 @@ void save_with_backup(const fs::path& directory, const std::string& name, std::s
   }
 }
 
+std::vector<fs::path> backups_of(const fs::path& directory, const std::string& name) {
+  const fs::path backups = directory / "backups";
+  const std::string document = name + ".json";
+  std::vector<fs::path> paths;
+  if (!fs::exists(backups)) return paths;
+  for (const Made& made : all_made(backups, document)) {
+    paths.push_back(backups / made.name_for(document));
+  }
+  return paths;
+}
+
 }  // namespace brask

@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace brask {
 
@@ -16,5 +17,9 @@ namespace brask {
 // Throws Failure; the document is then as it was.
 void save_with_backup(const std::filesystem::path& directory, const std::string& name,
                       std::string_view text, std::size_t keep);
+
+// The backups that are there of such a document, the newest first. Throws std::system_error.
+std::vector<std::filesystem::path> backups_of(const std::filesystem::path& directory,
+                                              const std::string& name);
 
 }  // namespace brask

@@ -27,7 +27,8 @@ namespace {
 constexpr std::array kPlainAnswers = {"core.quotepath=false", "color.ui=false",
                                       "color.diff=false",     "color.status=false",
                                       "color.branch=false",   "status.showUntrackedFiles=normal",
-                                      "diff.noprefix=false",  "diff.mnemonicPrefix=false"};
+                                      "diff.noprefix=false",  "diff.mnemonicPrefix=false",
+                                      "diff.relative=false"};
 
 Environment environment_of(const GitOptions& options) {
   Environment environment = own_environment();
@@ -52,8 +53,8 @@ Environment environment_of(const GitOptions& options) {
   return environment;
 }
 
-// Whether the user himself keeps a repository without a working tree there. Inside of a working tree
-// anybody may have put the files that make one, with settings that name programs.
+// Whether the user himself keeps a repository without a working tree there. Inside of a working
+// tree anybody may have put the files that make one, with settings that name programs.
 bool may_be_bare(const std::filesystem::path& directory) {
   if (directory.empty()) return false;  // the arguments say where git works
   std::error_code error;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <set>
 
 #include "base/async/parallel.h"
@@ -43,13 +44,47 @@ void add_entry(WorktreeSummary& summary, const RegisteredWorktree& entry) {
   summary.associated_session_count = summary.sessions.size();
 }
 
+// What a refusal says of files that keep a worktree, while git shows nothing.
+std::string named(const std::vector<std::string>& ignored) {
+  constexpr std::size_t kMost = 5;
+  std::string text;
+  for (std::size_t at = 0; at < std::min(ignored.size(), kMost); ++at) {
+    text += (at == 0 ? "; git ignores " : ", ") + ignored[at];
+  }
+  return text + (ignored.size() > kMost ? " and more" : "");
+}
+
 void look_at(WorktreeSummary& summary) {
-  if (summary.missing) return;
+  // A bare repository has no commit of its own, and no files.
+  if (summary.missing || (summary.is_main && summary.head.empty())) return;
   summary.has_unpublished_commits = !summary.branch && has_loose_commits(summary.path);
   // One of ours may go by itself, so all that would be lost with it counts.
   summary.dirty = summary.has_unpublished_commits || has_changes(summary.path) ||
                   (summary.lifecycle != WorktreeLifecycle::external && !summary.is_main &&
-                   has_ignored_files(summary.path));
+                   !ignored_files(summary.path).empty());
+}
+
+// A disk that doesn't answer holds up nobody for longer.
+void look_for_a_while_at(WorktreeSummary& summary) {
+  constexpr std::chrono::seconds kPatience(10);
+  WorktreeSummary looked = summary;
+  summary.dirty = true;
+  if (within(kPatience, [&] { look_at(looked); })) summary = std::move(looked);
+}
+
+// No turn of the sessions begins until the result is dropped. Throws when one runs.
+std::vector<std::unique_ptr<SessionHold::Held>> hold_all(const std::vector<std::string>& sessions,
+                                                         SessionHold* hold) {
+  std::vector<std::unique_ptr<SessionHold::Held>> held;
+  if (!hold) return held;
+  for (const std::string& session : sessions) {
+    held.push_back(hold->try_hold(session));
+    if (held.back()) continue;
+    throw worktree_failure(
+        "worktree_in_use",
+        fill_in("Session '{}' is at work in the worktree; stop it or wait for its end", session));
+  }
+  return held;
 }
 
 std::vector<WorktreeSummary> with_looks(std::vector<WorktreeSummary> summaries) {
@@ -57,7 +92,9 @@ std::vector<WorktreeSummary> with_looks(std::vector<WorktreeSummary> summaries) 
   constexpr std::size_t kMostAtOnce = 8;
   std::atomic<std::size_t> next = 0;
   in_parallel(std::min(summaries.size(), kMostAtOnce), [&] {
-    for (std::size_t at; (at = next++) < summaries.size();) look_at(summaries[at]);
+    for (std::size_t at; (at = next++) < summaries.size();) {
+      look_for_a_while_at(summaries[at]);
+    }
   });
   return summaries;
 }
@@ -217,18 +254,21 @@ WorktreeSummary ManagedWorktrees::promote(const std::string& root, const std::st
   return one(root, id, "Worktree not found after promote");
 }
 
-void ManagedWorktrees::remove(const std::string& root, const std::string& id, bool force) {
+void ManagedWorktrees::remove(const std::string& root, const std::string& id, SessionHold* hold) {
   const auto turn = lock_repository(root);
   const auto registry = registry_.get();
   const auto* entry = registry->find(id);
   if (!entry && is_missing(id)) throw worktree_failure("worktree_not_found", missing_id(id));
+  const bool force = !hold;
+  const auto held = hold_all(entry ? entry->session_ids : std::vector<std::string>(), hold);
   const std::string path = entry ? entry->path : canonical_workspace_root_norm(id);
   if (is_missing(path)) {
     project_git(root, {"worktree", "prune"}, true);
   } else {
     if (!force && has_unsaved_work(path)) {
-      throw worktree_failure("dirty_worktree",
-                             fill_in("Worktree '{}' has uncommitted changes", id));
+      throw worktree_failure(
+          "dirty_worktree",
+          fill_in("Worktree '{}' has uncommitted changes", id) + named(ignored_files(path)));
     }
     std::vector<std::string> arguments = {"worktree", "remove", "--", path};
     if (force) arguments.insert(arguments.begin() + 2, "--force");
@@ -279,6 +319,14 @@ CreatedWorktree ManagedWorktrees::bind(const std::string& root, const std::strin
     }
     WorktreeSummary summary{.path = entry.path};
     add_entry(summary, entry);
+    if (!summary.workspace_id && wish.project_workspace_id) {
+      summary.workspace_id = wish.project_workspace_id;
+      registry_.change([&](WorktreeRegistry& now) {
+        if (auto* known = now.find(entry.worktree_id)) {
+          known->project_workspace_id = wish.project_workspace_id;
+        }
+      });
+    }
     return {std::move(summary), target_of(entry), false};
   }
   CreatedWorktree created = create_locked(root, wish);
@@ -292,8 +340,13 @@ CreatedWorktree ManagedWorktrees::bind(const std::string& root, const std::strin
 }
 
 std::optional<std::string> ManagedWorktrees::unbind(const std::string& root,
-                                                    const std::string& session) {
+                                                    const std::string& session, SessionHold* hold) {
   const auto turn = lock_repository(root);
+  const auto registry = registry_.get();
+  const bool has_any = std::ranges::any_of(registry->entries, [&](const auto& entry) {
+    return entry.project_workspace_path == root && std::ranges::count(entry.session_ids, session);
+  });
+  const auto held = hold_all(has_any ? std::vector{session} : std::vector<std::string>(), hold);
   std::vector<RegisteredWorktree> left;
   registry_.change([&](WorktreeRegistry& registry) {
     for (auto& entry : registry.entries) {
@@ -332,7 +385,7 @@ std::vector<std::string> ManagedWorktrees::forget(const std::string& session) {
   }
   for (const std::string& root : projects) {
     try {
-      unbind(root, session);
+      unbind(root, session, nullptr);
     } catch (const std::exception& failure) {
       log_warning("changes", "The working tree of " + session + " stays: " + failure.what());
     }
@@ -344,7 +397,36 @@ ManagedWorktrees::Repositories::Held ManagedWorktrees::lock_repository(const std
   // All working trees of a repository have this directory in common.
   const Output common =
       project_git(root, {"rev-parse", "--path-format=absolute", "--git-common-dir"});
-  return repositories_.lock(canonical_workspace_root_norm(trim(common.text)));
+  auto turn = repositories_.lock(canonical_workspace_root_norm(trim(common.text)));
+  follow_project(root);
+  return turn;
+}
+
+void ManagedWorktrees::follow_project(const std::string& root) {
+  const auto registry = registry_.get();
+  std::set<std::string> lost;
+  for (const auto& entry : registry->entries) {
+    if (entry.project_workspace_path != root && !is_missing(entry.path) &&
+        is_missing(entry.project_workspace_path)) {
+      lost.insert(entry.path);
+    }
+  }
+  if (lost.empty()) return;
+  std::set<std::string> found;
+  for (const auto& worktree : read_worktree_list(project_git(root, kListWorktrees).text)) {
+    const std::string path = canonical_workspace_root_norm(worktree.path);
+    if (!lost.contains(path)) continue;
+    run_or_fail("Failed to repair worktree", root, {"worktree", "repair", path});
+    found.insert(path);
+  }
+  if (found.empty()) return;
+  registry_.change([&](WorktreeRegistry& now) {
+    for (auto& entry : now.entries) {
+      if (!found.contains(entry.path)) continue;
+      entry.project_workspace_path = root;
+      entry.project_workspace_id.reset();  // it went by the old path
+    }
+  });
 }
 
 std::vector<WorktreeSummary> ManagedWorktrees::known(const std::string& root,

@@ -11,6 +11,7 @@
 
 #include "base/async/fair_mutex.h"
 #include "base/files/saved_document.h"
+#include "changes/rewind/session_hold.h"
 #include "changes/worktrees/worktree_records.h"
 
 namespace brask {
@@ -50,9 +51,9 @@ class ManagedWorktrees {
                                 const std::string& branch);
   // It stays when its last session has left.
   WorktreeSummary promote(const std::string& root, const std::string& id);
-  // Refuses when something would be lost, unless this is forced. An id may be the path of a
-  // worktree that isn't ours.
-  void remove(const std::string& root, const std::string& id, bool force);
+  // Refuses when something would be lost, or while a turn runs there. Without a `hold` it is
+  // forced. An id may be the path of a worktree that isn't ours.
+  void remove(const std::string& root, const std::string& id, SessionHold* hold);
   // Makes the directory again when it is gone.
   WorktreeSummary recreate(const std::string& root, const std::string& id);
   // Forgets those whose directories are gone.
@@ -62,8 +63,10 @@ class ManagedWorktrees {
   CreatedWorktree bind(const std::string& root, const std::string& session,
                        const NewWorktree& wish);
   // Takes the session out of its worktree, which goes if nobody else is in it. One that something
-  // would be lost with stays, and is given.
-  std::optional<std::string> unbind(const std::string& root, const std::string& session);
+  // would be lost with stays, and is given. Refuses while a turn of the session runs; without a
+  // `hold` there is none.
+  std::optional<std::string> unbind(const std::string& root, const std::string& session,
+                                    SessionHold* hold);
   // The same in all projects, for a session that is deleted. Gives the projects. Where git fails
   // the worktree stays.
   std::vector<std::string> forget(const std::string& session);
@@ -71,6 +74,8 @@ class ManagedWorktrees {
  private:
   using Repositories = KeyedMutex<std::string>;
   Repositories::Held lock_repository(const std::string& root);
+  // Takes over the worktrees of a project whose folder had another name until now.
+  void follow_project(const std::string& root);
   CreatedWorktree create_locked(const std::string& root, const NewWorktree& wish);
   std::vector<WorktreeSummary> known(const std::string& root,
                                      const WorktreeRegistry& registry) const;

@@ -93,14 +93,18 @@ bool has_changes(const std::string& worktree) {
   return !status.status.success() || !status.text.empty() || has_changed_behind_a_mark(worktree);
 }
 
-bool has_ignored_files(const std::string& worktree) {
+std::vector<std::string> ignored_files(const std::string& worktree) {
+  std::vector<std::string> names;
   try {
-    return std::ranges::any_of(all_files(worktree, "all"), [&](const StatusLine& it) {
-      return it.letters == "!!" && !is_made_anew(fs::path(worktree) / it.path);
-    });
+    for (const StatusLine& it : all_files(worktree, "all")) {
+      if (it.letters == "!!" && !is_made_anew(fs::path(worktree) / it.path)) {
+        names.push_back(to_utf8(it.path) + (it.is_directory ? "/" : ""));
+      }
+    }
   } catch (const Failure&) {
-    return true;
+    return {"what it can't tell"};
   }
+  return names;
 }
 
 bool has_uncommitted_files(const std::string& worktree) {
@@ -132,7 +136,7 @@ std::vector<std::string> inner_repositories(const std::string& worktree) {
 
 bool has_unsaved_work(const std::string& worktree) {
   return !is_missing(worktree) &&
-         (has_changes(worktree) || has_ignored_files(worktree) || has_loose_commits(worktree));
+         (has_changes(worktree) || !ignored_files(worktree).empty() || has_loose_commits(worktree));
 }
 
 }  // namespace brask

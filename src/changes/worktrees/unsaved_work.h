@@ -6,7 +6,7 @@
 
 namespace brask {
 
-// Each says yes when git can't tell.
+// When git can't tell, there is something.
 
 // Whether a working tree has commits that no branch and no tag holds.
 bool has_loose_commits(const std::string& worktree);
@@ -14,9 +14,9 @@ bool has_loose_commits(const std::string& worktree);
 // Whether it differs from its commit, also in files that git was told to take for unchanged.
 bool has_changes(const std::string& worktree);
 
-// Whether there are files that git ignores, such as ".env". What programs make anew by themselves
-// doesn't count: "node_modules", and directories that are marked as a cache.
-bool has_ignored_files(const std::string& worktree);
+// The files that git ignores, such as ".env", and directories of nothing else. What programs make
+// anew by themselves doesn't count: "node_modules", and directories that are marked as a cache.
+std::vector<std::string> ignored_files(const std::string& worktree);
 
 // Whether there is anything that a commit could take along, or that git was told to overlook.
 bool has_uncommitted_files(const std::string& worktree);

@@ -42,9 +42,10 @@ Json create(const Call& call, const std::string& root, ManagedWorktrees& worktre
           {"created", created.created}};
 }
 
-Json remove(const Call& call, const std::string& root, ManagedWorktrees& worktrees) {
+Json remove(const Call& call, const std::string& root, ManagedWorktrees& worktrees,
+            SessionHold& hold) {
   const std::string id = worktree_id(call);
-  worktrees.remove(root, id, call.params()["force"].boolean().value_or(false));
+  worktrees.remove(root, id, call.params()["force"].boolean() == true ? nullptr : &hold);
   announce(call, root);
   return {{"worktreeId", id}, {"removed", true}};
 }
@@ -74,7 +75,7 @@ void move_session(SessionStore& sessions, const std::string& id,
 }
 
 Json bind_session(const Call& call, const std::string& root, ManagedWorktrees& worktrees,
-                  SessionStore& sessions) {
+                  SessionStore& sessions, SessionHold& hold) {
   const std::string session = needed_text(call, {"sessionId", "session_id"});
   const auto project = project_id(call);
   JsonObject answer = {{"sessionId", session}, {"projectWorkspacePath", root}};
@@ -91,7 +92,7 @@ Json bind_session(const Call& call, const std::string& root, ManagedWorktrees& w
     add("workspaceId", bound.worktree.workspace_id);
     return answer;
   }
-  const auto retained = worktrees.unbind(root, session);
+  const auto retained = worktrees.unbind(root, session, &hold);
   announce(call, root);
   const SessionExecutionTarget target{.root_path = root};
   move_session(sessions, session, target);
@@ -109,7 +110,7 @@ void announce_worktrees(const EventBus& events, const std::string& root) {
 }
 
 void add_worktree_commands(Router& router, ManagedWorktrees& worktrees, SessionStore& sessions,
-                           const FileRouting& routing) {
+                           const FileRouting& routing, SessionHold& hold) {
   // Those that are about one project get the top of its working tree.
   const auto add = [&](const char* name, auto answer) {
     router.add(name, [&worktrees, &routing, name, answer](Call& call) -> Json {
@@ -146,11 +147,13 @@ void add_worktree_commands(Router& router, ManagedWorktrees& worktrees, SessionS
   add_change("worktree_recreate", [](auto& call, auto& root, auto& all) {
     return all.recreate(root, worktree_id(call));
   });
-  add("worktree_remove", remove);
+  add("worktree_remove", [&hold](const Call& call, const std::string& root, ManagedWorktrees& all) {
+    return remove(call, root, all, hold);
+  });
   add("worktree_prune", prune);
   add("worktree_bind_session",
-      [&sessions](const Call& call, const std::string& root, ManagedWorktrees& all) {
-        return bind_session(call, root, all, sessions);
+      [&sessions, &hold](const Call& call, const std::string& root, ManagedWorktrees& all) {
+        return bind_session(call, root, all, sessions, hold);
       });
 }
 

@@ -11,8 +11,8 @@ namespace brask {
 // Tells everybody who shows the worktrees of a project that they have changed.
 void announce_worktrees(const EventBus& events, const std::string& root);
 
-// All have to outlive the router.
+// All have to outlive the router. `hold` keeps turns out of a session while its worktree goes.
 void add_worktree_commands(Router& router, ManagedWorktrees& worktrees, SessionStore& sessions,
-                           const FileRouting& routing);
+                           const FileRouting& routing, SessionHold& hold);
 
 }  // namespace brask

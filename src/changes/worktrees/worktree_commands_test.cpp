@@ -9,15 +9,24 @@
 #include "base/files/json_file.h"
 #include "base/files/read_file.h"
 #include "base/git/test_repository.h"
+#include "changes/worktrees/project_git.h"
 
 namespace brask {
 namespace {
 
 using testing::HasSubstr;
 
+// Lets go of all sessions but one.
+struct RunningTurn : SessionHold {
+  std::string session;
+  std::unique_ptr<Held> try_hold(const std::string& id) override {
+    return id == session ? nullptr : std::make_unique<Held>();
+  }
+};
+
 class WorktreeCommandsTest : public testing::Test {
  protected:
-  WorktreeCommandsTest() { add_worktree_commands(router_, worktrees_, sessions_, routing_); }
+  WorktreeCommandsTest() { add_worktree_commands(router_, worktrees_, sessions_, routing_, turns_); }
 
   // The answer, or what a failure says: "code: message".
   Json call(const std::string& method, Json params = JsonObject()) {
@@ -40,6 +49,7 @@ class WorktreeCommandsTest : public testing::Test {
   const FileRouting routing_{workspaces_, remote_};
   SessionStore sessions_{workspaces_};
   ManagedWorktrees worktrees_{files_ / "worktrees"};
+  RunningTurn turns_;
   const EventBus events_{64};
   Router router_;
   const TestRepository repository_;
@@ -126,6 +136,42 @@ TEST_F(WorktreeCommandsTest, KeepWhatIsNowhereElse) {
   EXPECT_EQ(call("worktree_list").array()->size(), 1u);
   const Json registry = read_json_file(files_ / "worktrees/registry.json").value();
   EXPECT_EQ(registry["requestReceipts"], JsonObject());
+}
+
+TEST_F(WorktreeCommandsTest, StayWhileATurnRunsThere) {
+  repository_.commit();
+  const Json bound = call("worktree_bind_session", {{"sessionId", "s"}});
+  const std::string path(*bound["workspacePath"].text());
+  const Json remove = {{"worktreeId", bound["executionTarget"]["worktreeId"]}};
+  const Json unbind = {{"sessionId", "s"}, {"enabled", false}};
+  turns_.session = "s";
+  EXPECT_THAT(write_json(call("worktree_remove", remove)), HasSubstr("worktree_in_use"));
+  EXPECT_THAT(write_json(call("worktree_bind_session", unbind)), HasSubstr("worktree_in_use"));
+  EXPECT_TRUE(std::filesystem::exists(path));
+  EXPECT_EQ(call("worktree_bind_session", {{"sessionId", "s"}})["workspacePath"], path);
+
+  turns_.session = "";
+  call("worktree_bind_session", unbind);
+  EXPECT_FALSE(std::filesystem::exists(path));
+}
+
+TEST_F(WorktreeCommandsTest, BelongToARenamedProject) {
+  const std::filesystem::path old = files_ / "old", renamed = files_ / "renamed";
+  repository_.write("a", "1");
+  repository_.commit();
+  repository_.git({"clone", "-q", repository_.path(), old});
+  const auto bind = [&](const std::filesystem::path& project) {
+    return worktrees_.bind(project_root(project), "s", {.project_workspace_id = project.filename()})
+        .worktree;
+  };
+  const std::string path = bind(old).path;
+  std::ofstream(path + "/a") << "mine";
+  std::filesystem::rename(old, renamed);
+  const WorktreeSummary again = bind(renamed);
+  EXPECT_EQ(again.path, path);
+  EXPECT_EQ(again.workspace_id, "renamed");
+  EXPECT_EQ(git_in(path, {"status", "--porcelain"}), "M a");
+  EXPECT_EQ(worktrees_.unbind(project_root(renamed), "s", nullptr), path);
 }
 
 // Whatever git has been told not to speak of.

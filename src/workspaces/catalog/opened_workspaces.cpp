@@ -90,8 +90,8 @@ void note_worktree(WorkspaceCatalog& catalog, WorkspaceInfoDto& record,
 }  // namespace
 
 WorkspaceInfoDto open_workspace_path(WorkspaceStore& store, const std::string& text) {
-  const path directory = trim(text);
-  if (directory.empty()) throw Failure("Workspace path must not be empty");
+  const path directory = text;
+  if (is_blank(text)) throw Failure("Workspace path must not be empty");
   std::error_code error;
   const auto status = std::filesystem::status(directory, error);
   if (error || !std::filesystem::exists(status)) {

@@ -1,5 +1,6 @@
 #include "workspaces/catalog/workspace_commands.h"
 
+#include "base/json/path_text.h"
 #include "base/log/log.h"
 #include "workspaces/catalog/assistant_identity.h"
 #include "workspaces/catalog/assistants.h"
@@ -29,7 +30,7 @@ Json startup_state(const WorkspaceCatalog& catalog) {
 }
 
 Json open_workspace(WorkspaceStore& store, Call& call) {
-  const auto path = call.optional_filled_text("path");
+  const auto path = path_text(call.value("path"));
   const auto id = call.optional_filled_text("workspaceId");
   if (!path && !id) throw Failure("Missing 'path' or 'workspaceId' parameter");
   const auto opened = path ? open_workspace_path(store, *path) : open_workspace_by_id(store, *id);

@@ -116,7 +116,7 @@ TEST_F(WorkspaceCommandsTest, RefusesWhatItCantDo) {
   const std::string before = *read_file(catalog());
   const std::tuple<const char*, Json, std::string> cases[] = {
       {"open_workspace", {{"path", " "}}, "Missing 'path' or 'workspaceId' parameter"},
-      {"open_workspace", {{"path", "/no/such "}}, "Workspace path does not exist: '/no/such'"},
+      {"open_workspace", {{"path", "/no/such "}}, "Workspace path does not exist: '/no/such '"},
       {"open_workspace",
        {{"path", place("file")}, {"workspaceId", known["id"]}},
        "Workspace path is not a directory: '" + place("file") + "'"},
@@ -132,8 +132,19 @@ TEST_F(WorkspaceCommandsTest, RefusesWhatItCantDo) {
   }
   EXPECT_EQ(*read_file(catalog()), before);
 
-  // A catalogue that can't be read is never written over, and used again once it is mended.
-  replace_file(catalog(), "{\"workspaces\": {\"a\": {\"id\": \"a\"}}}");
+  // The newest good backup takes the place of a damaged catalogue, of which a copy stays.
+  const std::string damaged = "{\"workspaces\": {\"a\": {\"id\": \"a\"}}}";
+  const auto backups = std::filesystem::path(catalog()).parent_path() / "backups";
+  replace_file(backups / "99991231_235959_workspace_data.json", "{");
+  replace_file(catalog(), damaged);
+  EXPECT_EQ(names_in(daemon_.call("get_recent_workspaces")), "known ");
+  EXPECT_EQ(std::ranges::count_if(std::filesystem::directory_iterator(backups),
+                                  [&](const auto& it) { return read_file(it.path()) == damaged; }),
+            1);
+
+  // Without any it is never written over, and used again once it is mended.
+  std::filesystem::remove_all(backups);
+  replace_file(catalog(), damaged);
   for (const char* method : {"open_workspace", "get_opened_workspaces"}) {
     const Json answer = daemon_.call(method, {{"path", place("known")}});
     EXPECT_TRUE(answer.text().value_or("").starts_with("Failed to parse workspace catalog '"));

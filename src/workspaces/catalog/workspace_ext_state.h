@@ -21,6 +21,20 @@ struct WorkspaceExtPersistedState {
   std::vector<std::string> removed_recent_ids;
   JsonObject others;
 
+  // A member that can't be read costs no other. Only the workspaces on other machines have to be
+  // readable: without them their files would count as files of this one.
+  struct Stored {
+    Json opened_order;
+    Json primary_assistant_workspace_id;
+    std::map<std::string, Json> remote_workspaces;
+    Json removed_recent_ids;
+    JsonObject others;
+
+    static void fields(auto& f, auto& it) { WorkspaceExtPersistedState::fields(f, it); }
+  };
+  using ReadAs = Stored;
+  static WorkspaceExtPersistedState from(Stored stored);
+
   static void fields(auto& f, auto& it) {
     f("openedOrder", it.opened_order);
     f("primaryAssistantWorkspaceId", it.primary_assistant_workspace_id, null_when_absent);

@@ -21,26 +21,33 @@ namespace brask {
 
 namespace {
 
+// There is a file, but no catalogue in it.
+struct DamagedCatalog : Failure {
+  using Failure::Failure;
+};
+
 // Nothing when there is no file. A link that leads nowhere is one that can't be read.
 std::optional<std::string> read_catalog(const std::filesystem::path& path) {
+  const auto fault = [&](const std::error_code& error) {
+    return fill_in("Failed to read workspace catalog '{}': {}", path.string(), os_error(error));
+  };
   std::error_code error(ENOENT, std::generic_category());
   try {
     auto text = read_file(path);
     if (text && is_utf8(*text)) return text;
     if (!text && !std::filesystem::exists(std::filesystem::symlink_status(path))) return text;
-    if (text) error = std::make_error_code(std::errc::illegal_byte_sequence);
+    if (text) throw DamagedCatalog(fault(std::make_error_code(std::errc::illegal_byte_sequence)));
   } catch (const std::system_error& failure) {
     error = failure.code();
   }
-  throw Failure(
-      fill_in("Failed to read workspace catalog '{}': {}", path.string(), os_error(error)));
+  throw Failure(fault(error));
 }
 
 WorkspaceCatalog parse_catalog(const std::filesystem::path& path, const std::string& text) {
   try {
     return parse_record<WorkspaceCatalog>(text);
   } catch (const JsonError& error) {
-    throw Failure(
+    throw DamagedCatalog(
         fill_in("Failed to parse workspace catalog '{}': {}", path.string(), error.what()));
   }
 }
@@ -63,7 +70,7 @@ std::optional<WorkspaceInfoDto> answer(const WorkspaceInfoDto* record) {
 
 CatalogUpdate::CatalogUpdate(WorkspaceStore& store, FairMutex::Held turn)
     : store_(store), turn_(std::move(turn)), lock_(lock_json_file(store.path_)) {
-  WorkspaceStore::Known now = store.load();
+  WorkspaceStore::Known now = store.load_or_restore();
   before_ = std::move(now.catalog);
   next_start_ = std::move(now.next_start);
   catalog = *before_;
@@ -106,12 +113,47 @@ WorkspaceStore::Known WorkspaceStore::load() const {
   return {stamp, std::make_shared<const WorkspaceCatalog>(std::move(catalog)), next_start};
 }
 
+WorkspaceStore::Known WorkspaceStore::load_or_restore() const {
+  try {
+    return load();
+  } catch (const DamagedCatalog& damaged) {
+    for (const auto& backup : backups_of(path_.parent_path(), path_.stem())) {
+      std::string text;
+      try {
+        text = read_catalog(backup).value_or("");
+        parse_catalog(backup, text);
+      } catch (const Failure& failure) {
+        log_warning("workspaces", failure.what());
+        continue;
+      }
+      // The file is never missing meanwhile: that would be a list without any workspace.
+      const auto copy = backup.parent_path() / path_.filename();
+      std::error_code error;
+      std::filesystem::copy_file(path_, copy, std::filesystem::copy_options::overwrite_existing,
+                                 error);
+      if (error) throw;
+      set_aside(copy, damaged.what());
+      write_json_text(path_, text);
+      log_warning("workspaces", "The list of workspaces is again that of " + backup.string());
+      if (when_restored_) when_restored_();
+      return load();
+    }
+    throw;
+  }
+}
+
 WorkspaceStore::Catalog WorkspaceStore::catalog_snapshot() const {
   const auto stamp = json_file_stamp(path_);
   if (const auto known = known_.lock(); known->catalog && known->stamp == stamp) {
     return known->catalog;
   }
-  Known now = load();
+  Known now;
+  try {
+    now = load();
+  } catch (const DamagedCatalog&) {
+    const FileLock lock = lock_json_file(path_);
+    now = load_or_restore();
+  }
   Catalog catalog = now.catalog;
   *known_.lock() = std::move(now);
   return catalog;
@@ -142,9 +184,9 @@ std::optional<WorkspaceInfoDto> WorkspaceStore::find_workspace_by_path(
     const std::string& path) const {
   if (is_blank(path)) return std::nullopt;
   const auto catalog = catalog_or_null();
-  const WorkspaceInfoDto* record = find_root(*catalog, trim(path));
-  if (!record && trim(path).starts_with('/')) {
-    record = find_root(*catalog, canonical_text(trim(path)));
+  const WorkspaceInfoDto* record = find_root(*catalog, path);
+  if (!record && path.starts_with('/')) {
+    record = find_root(*catalog, canonical_text(path));
     if (record && record->has_remote_identity()) record = nullptr;
   }
   return answer(record);

@@ -7,9 +7,11 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "base/async/fair_mutex.h"
@@ -54,15 +56,19 @@ class WorkspaceStore {
   const StorageRoots& roots() const { return roots_; }
 
   // The catalogue as it is now, with this process's own current workspace: each window has another,
-  // and the file only says with which one the next start begins. Throws Failure when the file can't
-  // be read or holds no catalogue. Nobody writes over it then, until somebody has mended it.
+  // and the file only says with which one the next start begins. When the file
+  // holds none, its newest good backup takes its place, and a copy of it is kept. Throws Failure
+  // when there is none, or the file can't be read. Nobody writes over it then, until it is mended.
   Catalog catalog_snapshot() const;
   CatalogUpdate begin_catalog_update();
   // Rises with every change that this process makes.
   const Watched<std::uint64_t>& revision() const { return revision_; }
+  // Is called when a backup has taken the place of a damaged catalogue. To be set before anybody
+  // uses the store.
+  void when_restored(std::function<void()> tell) { when_restored_ = std::move(tell); }
 
-  // The look-ups below never fail: without a catalogue they find nothing. Texts may have
-  // white space around them. What they give has its availability looked up.
+  // The look-ups below never fail: without a catalogue they find nothing. Ids and
+  // names may have white space around them. What they give has its availability looked up.
   std::optional<WorkspaceInfoDto> get_active() const;
   std::optional<WorkspaceInfoDto> find_workspace_any(const std::string& id) const;
   // By its root, to which links may lead. A path inside a workspace isn't found.
@@ -82,6 +88,8 @@ class WorkspaceStore {
     CurrentId next_start;  // what the file has as the current one
   };
   Known load() const;
+  // For who has the lock of the file.
+  Known load_or_restore() const;
   Catalog catalog_or_null() const;
 
   const StorageRoots roots_;
@@ -90,6 +98,7 @@ class WorkspaceStore {
   mutable Guarded<Known> known_;
   mutable Guarded<std::optional<CurrentId>> current_;  // nothing before the file was first read
   Watched<std::uint64_t> revision_;
+  std::function<void()> when_restored_;
 };
 
 }  // namespace brask

@@ -1,5 +1,9 @@
 #include "workspaces/files/copy_tree.h"
 
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cerrno>
 #include <functional>
 #include <system_error>
 
@@ -73,6 +77,10 @@ void copy_regular_file(const fs::path& source, const fs::path& destination) {
              !fs::equivalent(source, destination, error) && !error) {
     // A link stays, and what it names is replaced.
     const fs::path place = fs::canonical(destination, error);
+    // Replacing a file asks its directory only.
+    if (!error && ::faccessat(AT_FDCWD, place.c_str(), W_OK, AT_EACCESS) != 0) {
+      error = std::error_code(errno, std::generic_category());
+    }
     if (!error) error = copy_whole(source, place, false);
   } else {
     // Says why not.

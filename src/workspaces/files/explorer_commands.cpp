@@ -7,7 +7,7 @@
 #include "base/crypto/hash.h"
 #include "base/crypto/random.h"
 #include "base/files/read_file.h"
-#include "base/json/first_member.h"
+#include "base/json/path_text.h"
 #include "base/json/texts_in.h"
 #include "base/process/run.h"
 #include "base/process/tools.h"
@@ -47,7 +47,7 @@ Json sync_hash(const fs::path& path, const Json& params) {
     fault = failure.what();
   }
   if (!bytes) throw Failure(fill_in("Failed to read file '{}': {}", path.string(), fault));
-  return {{"path", first_text(params, kPath)}, {"hash", editor_sync_hash(*bytes)}};
+  return {{"path", first_path(params, kPath)}, {"hash", editor_sync_hash(*bytes)}};
 }
 
 // Shows where a path lies, in the file manager.

@@ -9,8 +9,8 @@
 #include "base/failure.h"
 #include "base/files/is_within.h"
 #include "base/json/first_member.h"
+#include "base/json/path_text.h"
 #include "base/text/fill_in.h"
-#include "base/text/trim.h"
 #include "base/text/without_slashes.h"
 
 namespace brask {
@@ -54,12 +54,12 @@ constexpr std::array kOperands = {"path",
 // The first that is a text decides, even when it is blank.
 Text text_of(const Json& value, MemberNames names) { return filled_deciding_text(value, names); }
 
-Text root_of(const Json& record) { return text_of(record, {"rootPath", "root_path"}); }
+Text root_of(const Json& record) { return deciding_path(record, {"rootPath", "root_path"}); }
 
 std::vector<std::string> operands_of(const Json& request) {
   std::vector<std::string> operands;
   const auto add = [&](const Json& value) {
-    if (const auto text = value.text()) operands.emplace_back(trim(*text));
+    if (value.text()) operands.push_back(path_text(value).value_or(""));
   };
   for (const char* name : kOperands) add(request[name]);
   if (const auto* paths = first_member(request, {"sourcePaths", "source_paths"}).array()) {
@@ -93,7 +93,7 @@ Text workspace_path_of(const Json& request) {
     const Json* value = request.find(name);
     if (!value) continue;
     if (!value->text()) throw Failure("Invalid workspace path");
-    const Text path = trimmed_text(*value);
+    const Text path = path_text(*value);
     if (path && agreed && agreed != path) throw Failure("Conflicting workspace paths");
     if (path) agreed = path;
   }

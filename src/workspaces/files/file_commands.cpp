@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cerrno>
 
-#include "base/json/first_member.h"
+#include "base/json/path_text.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
@@ -73,7 +73,7 @@ Json copy(const Json& request, const EventBus&) {
 }
 
 Json paste(const Json& request, const EventBus&) {
-  const auto workspace = filled_deciding_text(request, {"workspacePath", "workspace_path"});
+  const auto workspace = deciding_path(request, {"workspacePath", "workspace_path"});
   const JsonArray* paths = first_member(request, {"sourcePaths", "source_paths"}).array();
   if (!paths) throw Failure("Missing 'sourcePaths' array parameter");
   std::vector<fs::path> sources;
@@ -104,7 +104,7 @@ Json metadata(const Json& request, const EventBus&) {
   look(::stat, target, "Failed to stat file '{}': {}");
   const std::int64_t modified =
       target.st_mtim.tv_sec * std::int64_t{1000} + target.st_mtim.tv_nsec / 1'000'000;
-  return {{"path", trim(*deciding_text(request, kPath))},
+  return {{"path", deciding_text(request, kPath)},
           {"modified", std::max<std::int64_t>(modified, 0)},
           {"size", target.st_size},
           {"isFile", static_cast<bool>(S_ISREG(target.st_mode))},

@@ -155,10 +155,52 @@ TEST_F(FileCommandsTest, NothingOfAnotherMachineTouchesThisOne) {
   EXPECT_EQ(call("delete_file", R"({"path": "$/w"})"),
             "SSH 'c': SSH connection 'c' is not connected");
 
+  // The rest of the file has no say in that.
+  put("user/workspace_ext_state.json",
+      R"({"openedOrder": "x", "remoteWorkspaces": {"r": {"rootPath": "/", "connectionId": "c"}}})");
+  EXPECT_EQ(call("delete_file", R"({"path": "$/w"})"),
+            "SSH 'c': SSH connection 'c' is not connected");
+  remote_.change([](auto& state) { state.opened_order = {"r"}; });
+  EXPECT_TRUE(remote_.get()->remote_workspaces.contains("r"));
+
   // As long as nobody knows which workspaces are remote, none counts as local.
   put("user/workspace_ext_state.json", "{");
   EXPECT_TRUE(call("delete_file", R"({"path": "$/srv/a"})")
                   .starts_with("Cannot verify workspace ownership in '$/user/"));
+}
+
+// "notes " is another file than "notes".
+TEST_F(FileCommandsTest, EachPathIsTakenAsItIsGiven) {
+  for (const char* name : {"w/notes", "w/notes ", "w/Photos/p", "w/Photos /p"}) put(name, name);
+  const std::tuple<const char*, const char*, const char*> steps[] = {
+      {"write_file_content", R"({"filePath": "$/w/notes ", "content": "new"})", "null"},
+      {"read_file_content", R"({"path": "notes ", "workspacePath": "$/w"})", "\"new\""},
+      {"read_file_content", R"({"path": "p", "workspacePath": "$/w/Photos "})", "\"w/Photos /p\""},
+      {"rename_file", R"({"from": "$/w/notes ", "to": "$/w/ n"})", "null"},
+      {"delete_file", R"({"path": "$/w/notes "})", "File does not exist: '$/w/notes '"},
+      {"paste_files", R"({"sourcePaths": ["$/w/ n"], "targetDirectory": "$/w/Photos "})",
+       R"({"directoryCount":0,"failedFiles":[],"successCount":1})"},
+      {"list_directory_files", R"({"path": "$/w/Photos "})", R"([" n","p"])"},
+      {"delete_directory", R"({"path": "$/w/Photos ", "recursive": true})", "null"},
+      {"delete_file", R"({"path": "  "})", "Missing 'path' parameter"},
+  };
+  for (const auto& [method, params, answer] : steps) EXPECT_EQ(call(method, params), answer);
+  EXPECT_EQ(names_in("w") + names_in("w/Photos"), " n Photos notes p ");
+  EXPECT_EQ(read_file(files_ / "w/notes"), "w/notes");
+}
+
+TEST_F(FileCommandsTest, CopiesOverNoWriteProtectedFile) {
+  if (::geteuid() != 0) GTEST_SKIP() << "only root can be somebody else";
+  put("w/new", "new");
+  put("w/kept", "dear");
+  ::chmod((files_ / "w/kept").c_str(), 0444);
+  for (const path& directory : {files_.path(), files_ / "w"}) ::chmod(directory.c_str(), 0777);
+  constexpr uid_t kNobody = 65534;
+  ASSERT_EQ(::seteuid(kNobody), 0);
+  const std::string answer = call("copy_file", R"({"from": "$/w/new", "to": "$/w/kept"})");
+  ASSERT_EQ(::seteuid(0), 0);
+  EXPECT_EQ(answer, "Failed to copy '$/w/new' to '$/w/kept': Permission denied (os error 13)");
+  EXPECT_EQ(read_file(files_ / "w/kept"), "dear");
 }
 
 // As on a full disk.

@@ -7,6 +7,7 @@
 
 #include "base/files/is_within.h"
 #include "base/json/first_member.h"
+#include "base/json/path_text.h"
 #include "base/text/fill_in.h"
 #include "base/text/utf8.h"
 #include "settings/assistant_workspaces.h"
@@ -162,7 +163,7 @@ FileOwner FileRouting::local_owner(const std::string& command, const Json& param
   if (id && !find_workspace(*id)) {
     // The current workspace would be a wrong one.
     std::error_code error;
-    const auto directory = first_text(request, {"workspacePath", "workspace_path", "path"});
+    const auto directory = first_path(request, {"workspacePath", "workspace_path", "path"});
     if (is_remote_workspace(id) || !directory ||
         !std::filesystem::is_directory(*directory, error)) {
       throw Failure(fill_in("Workspace not found: '{}'", *id));
@@ -190,14 +191,14 @@ FileOwner FileRouting::local_owner(const std::string& command, const Json& param
 
 std::filesystem::path FileRouting::local_path(const std::string& command, const Json& params,
                                               MemberNames names) const {
-  const auto path = first_text(params, names);
+  const auto path = first_path(params, names);
   if (!path) throw Failure(fill_in("Missing '{}' parameter", *names.begin()));
   return std::filesystem::path(local_owner(command, params, path).root.value_or("")) / *path;
 }
 
 std::filesystem::path FileRouting::local_root(const std::string& command, const Json& params,
                                               MemberNames path_names) const {
-  const auto path = first_text(params, path_names);
+  const auto path = first_path(params, path_names);
   const bool names_workspace = first_text(params, {"workspaceId", "workspace_id"}).has_value();
   if (!path && !names_workspace) {
     const auto known = workspaces_.catalog_snapshot();
@@ -261,13 +262,12 @@ std::filesystem::path resolve_local_path(std::string_view path,
 
 std::filesystem::path required_local_path(const Json& request, MemberNames names,
                                           std::string_view shown_name) {
-  const auto path = filled_deciding_text(request, names);
+  const auto path = deciding_path(request, names);
   if (!path) {
     throw Failure(
         fill_in("Missing '{}' parameter", shown_name.empty() ? *names.begin() : shown_name));
   }
-  return resolve_local_path(*path,
-                            filled_deciding_text(request, {"workspacePath", "workspace_path"}));
+  return resolve_local_path(*path, deciding_path(request, {"workspacePath", "workspace_path"}));
 }
 
 }  // namespace brask

@@ -5,7 +5,7 @@
 #include <ranges>
 #include <tuple>
 
-#include "base/json/first_member.h"
+#include "base/json/path_text.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/without_slashes.h"
@@ -19,19 +19,17 @@ namespace {
 const MemberNames kPath = {"path", "filePath", "file_path", "dirPath", "dir_path"};
 
 std::string path_of(const Json& request, MemberNames names = kPath) {
-  const auto path = filled_deciding_text(request, names);
-  if (!path) throw Failure(fill_in("Missing '{}' parameter", *names.begin()));
-  const bool is_absolute = path->starts_with('/');
-  if (path->find('\0') != path->npos ||
+  const std::string path = required_path(request, names);
+  const bool is_absolute = path.starts_with('/');
+  if (path.find('\0') != path.npos ||
       (!is_absolute &&
-       (path->starts_with('\\') || path->substr(1, 1) == ":" || path->find("://") != path->npos))) {
+       (path.starts_with('\\') || path.substr(1, 1) == ":" || path.find("://") != path.npos))) {
     throw Failure("Expected a POSIX path for SSH file operation");
   }
-  if (is_absolute) return *path;
-  const std::string root =
-      filled_deciding_text(request, {"workspacePath", "workspace_path"}).value_or("");
+  if (is_absolute) return path;
+  const std::string root = deciding_path(request, {"workspacePath", "workspace_path"}).value_or("");
   if (!root.starts_with('/')) throw Failure("Relative SSH path requires an absolute remote root");
-  return std::string(without_slashes_at_end(root)) + "/" + *path;
+  return std::string(without_slashes_at_end(root)) + "/" + path;
 }
 
 void make_parent(const RemoteHost& host, const std::string& path) {

@@ -4,7 +4,7 @@
 #include <chrono>
 
 #include "base/crypto/random.h"
-#include "base/json/first_member.h"
+#include "base/json/path_text.h"
 #include "base/text/fill_in.h"
 #include "base/text/utf8.h"
 #include "base/time/rfc3339.h"
@@ -44,7 +44,8 @@ WorkspaceInfoDto assistant(const WorkspaceStore& workspaces, const std::string& 
 
 Json open_remote_workspace(WorkspaceExtState& state, Call& call) {
   const Json& params = call.params();
-  const std::string root = required_text(params, {"remotePath", "remote_path", "path"});
+  const std::string root = first_path(params, {"remotePath", "remote_path", "path"}).value_or("");
+  if (root.empty()) throw Failure("Missing 'remotePath' parameter");
   const std::string connection = required_text(params, {"connectionId", "connection_id"});
   const std::string name = std::filesystem::path(workspace_path_key(root)).filename();
   const std::string time = now();

@@ -5,6 +5,8 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
+#include <string>
 #include <utility>
 
 #include "base/async/fair_mutex.h"
@@ -23,6 +25,7 @@ class OpenFiles {
 
     FairMutex turn;                  // of whoever works with it
     std::optional<StagedFile> file;  // empty once somebody has finished or cancelled it
+    std::set<std::string> missing;   // digests of the parts that couldn't be written yet
 
     // For the last who works with it, on his turn.
     struct Closing {

@@ -7,9 +7,10 @@
 #include <utility>
 
 #include "base/crypto/encoding.h"
+#include "base/crypto/hash.h"
 #include "base/crypto/random.h"
 #include "base/files/is_within.h"
-#include "base/json/first_member.h"
+#include "base/json/path_text.h"
 #include "base/json/record_code.h"
 #include "base/text/os_error.h"
 #include "base/text/utf8.h"
@@ -112,9 +113,10 @@ UploadStatus transfer(const WorkspaceUploadRequest& request, UploadTransfers& tr
   throw Failure("Unknown workspace upload action");
 }
 
-// Below the root, whatever the path says and wherever links lead.
+// Below the root, whatever the path says and wherever links lead. What a link names is written, and
+// the link stays.
 fs::path place_in(const fs::path& root, const std::string& given) {
-  std::string text(trim(given));
+  std::string text = given;
   text.erase(0, text.find_first_not_of("/\\"));
   if (text.empty()) throw Failure("Relative path must not be empty");
   fs::path relative;
@@ -124,11 +126,18 @@ fs::path place_in(const fs::path& root, const std::string& given) {
   }
   if (relative.empty()) throw Failure("Relative path resolved to empty");
   const fs::path top = fs::weakly_canonical(root);
-  const fs::path directory = fs::weakly_canonical((top / relative).parent_path());
-  if (!is_within(directory, top)) {
-    throw Failure("Upload is outside its workspace");
+  fs::path place = top / relative;
+  for (int links = 0;; ++links) {
+    const fs::path directory = fs::weakly_canonical(place.parent_path());
+    if (!is_within(directory, top)) throw Failure("Upload is outside its workspace");
+    place = directory / place.filename();
+    if (!fs::is_symlink(fs::symlink_status(place))) return place;
+    constexpr int kMostLinks = 40;
+    if (links == kMostLinks) {
+      throw std::system_error(std::make_error_code(std::errc::too_many_symbolic_link_levels));
+    }
+    place = directory / fs::read_symlink(place);
   }
-  return directory / relative.filename();
 }
 
 std::string upload_id(const Json& params) {
@@ -141,7 +150,7 @@ Json upload(const Json& params, Transfers& transfers, const FileRouting& routing
   using OpenFile = OpenFiles<std::string>::OpenFile;
   const std::string action = first_text(params, {"action", "operation"}).value_or("single");
   const auto place = [&](const std::string& missing) {
-    const auto path = needed(first_text(params, {"relativePath", "relative_path", "path"}),
+    const auto path = needed(first_path(params, {"relativePath", "relative_path", "path"}),
                              "Missing " + missing + " parameter");
     return trying("Failed to resolve workspace", [&] {
       return place_in(routing.local_root("workspace_file_upload", params), path);
@@ -184,7 +193,13 @@ Json upload(const Json& params, Transfers& transfers, const FileRouting& routing
     if (!file) throw Failure("Unknown upload session: '" + id + "'");
     const auto turn = file->turn.lock();
     if (!file->file) throw Failure("Upload file handle already closed");
-    trying("Failed to write upload chunk", [&] { file->file->append(bytes); });
+    try {
+      trying("Failed to write upload chunk", [&] { file->file->append(bytes); });
+    } catch (const Failure&) {
+      file->missing.insert(sha256_hex(bytes));
+      throw;
+    }
+    if (!file->missing.empty()) file->missing.erase(sha256_hex(bytes));
     return {{"uploadId", id}, {"status", "in_progress"}, {"bytesWritten", file->file->size()}};
   }
   if (action == "finish") {
@@ -193,6 +208,9 @@ Json upload(const Json& params, Transfers& transfers, const FileRouting& routing
     if (!file) throw Failure("Unknown upload session: '" + id + "'");
     const auto turn = file->turn.lock();
     const OpenFile::Closing closing{*file};
+    if (!file->missing.empty()) {
+      throw Failure("Failed to finalize uploaded file: a part of it could not be written");
+    }
     trying("Failed to finalize uploaded file", [&] { file->file->publish(); });
     return {{"uploadId", id},
             {"status", "completed"},

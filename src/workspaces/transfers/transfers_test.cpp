@@ -1,5 +1,7 @@
+#include <sys/resource.h>
 #include <sys/stat.h>
 
+#include <csignal>
 #include <fstream>
 
 #include "base/crypto/encoding.h"
@@ -150,6 +152,51 @@ TEST_F(TransfersTest, UploadInSessions) {
   EXPECT_THAT(ask("finish", {{"uploadId", id}}), HasSubstr(R"("status":"completed")"));
   EXPECT_EQ(read_file(root_ / "a/b"), "hi!");
   EXPECT_THAT(ask("finish", {{"uploadId", id}}), HasSubstr("Unknown upload session"));
+}
+
+// As on a full disk.
+TEST_F(TransfersTest, KeepTheOldFileWhenAPartIsMissing) {
+  std::ofstream(root_ / "a") << "old";
+  const auto begin = [&] { return parse_json(ask("begin", {{"path", "a"}}))["uploadId"]; };
+  const auto write = [&](const Json& id, const std::string& text, bool has_room) {
+    ::signal(SIGXFSZ, SIG_IGN);
+    rlimit whole;
+    ::getrlimit(RLIMIT_FSIZE, &whole);
+    const rlimit none{.rlim_cur = 0, .rlim_max = whole.rlim_max};
+    if (!has_room) ::setrlimit(RLIMIT_FSIZE, &none);
+    const std::string answer = ask("write", {{"uploadId", id}, {"contentBase64", to_base64(text)}});
+    ::setrlimit(RLIMIT_FSIZE, &whole);
+    EXPECT_EQ(answer.starts_with("Failed to write upload chunk"), !has_room) << answer;
+  };
+  const Json id = begin();
+  write(id, "one", false);
+  write(id, "two", true);
+  EXPECT_THAT(ask("finish", {{"uploadId", id}}), HasSubstr("could not be written"));
+  EXPECT_EQ(read_file(root_ / "a"), "old");
+  EXPECT_EQ(files(), 1u);
+
+  const Json again = begin();
+  write(again, "one", false);
+  write(again, "one", true);
+  EXPECT_THAT(ask("finish", {{"uploadId", again}}), HasSubstr("completed"));
+  EXPECT_EQ(read_file(root_ / "a"), "one");
+}
+
+TEST_F(TransfersTest, WriteWhereALinkLeads) {
+  fs::create_directory(root_ / "d");
+  std::ofstream(root_ / "d/real.md") << "old";
+  fs::create_symlink("d/real.md", root_ / "link.md");
+  fs::create_symlink(home_.path() / "outside", root_ / "out");
+  fs::create_symlink("loop", root_ / "loop");
+  const auto single = [&](const char* path) {
+    return ask("single", {{"path", path}, {"content", "new"}});
+  };
+  EXPECT_THAT(single("link.md"), HasSubstr("completed"));
+  EXPECT_TRUE(fs::is_symlink(root_ / "link.md"));
+  EXPECT_EQ(read_file(root_ / "d/real.md"), "new");
+  EXPECT_EQ(single("out"), "Upload is outside its workspace");
+  EXPECT_THAT(single("loop"), HasSubstr("Too many levels of symbolic links"));
+  EXPECT_FALSE(fs::exists(home_.path() / "outside"));
 }
 
 TEST_F(TransfersTest, DownloadToAnyPlace) {

@@ -8,6 +8,7 @@
 #include "base/async/wait.h"
 #include "base/failure_of.h"
 #include "base/net/test_server.h"
+#include "chat/live/permission_modes.h"
 #include "chat/live/test_sessions.h"
 #include "sessions/place/work_place.h"
 
@@ -198,6 +199,16 @@ TEST_F(LiveSessionsTest, ANewChatGoesOnWithAnOlderOneFromWhereverThatLies) {
   const auto older = *store.find_directory("old", {}) / "old";
   sessions.open_session({.session_id = "new", .legacy_directory = older.string() + "/"}, events);
   EXPECT_EQ(sessions.histories().tree("new").size(), 2);
+}
+
+// Where the session belongs is known only when its first turn begins.
+TEST_F(LiveSessionsTest, WhatWasForbiddenBeforeTheFirstTurnStaysSoAfterARestart) {
+  sessions.permission_modes().set("s", {}, DaemonPermissionMode::read_only);
+  const SessionScope scope{.workspace_path = files.path()};
+  sessions.open_session({.session_id = "s", .scope = scope}, events);
+  sessions.permission_modes().forget("s");  // as the next daemon knows it
+  sessions.permission_modes().restore("s", scope);
+  EXPECT_EQ(sessions.permissions().session_mode("s"), DaemonPermissionMode::read_only);
 }
 
 // Nobody tells the user that it's more than the same word in his settings.

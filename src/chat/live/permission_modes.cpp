@@ -34,6 +34,17 @@ std::optional<std::string> PermissionModes::restore(const std::string& session_i
     log_warning("chat", "Permission mode of " + session_id + " not restored: " + failure.what());
     return failure.what();
   }
+  constexpr auto kForbids = DaemonPermissionMode::read_only;
+  if (!last.word && !now.word && broker_.session_mode(session_id) == kForbids) {
+    // Chosen before anybody knew where the session belongs. It has to outlive this daemon.
+    try {
+      store_.save_permission_mode(session_id, scope, to_word(kForbids));
+      now.file = store_.state_file(session_id, scope).value_or("");
+      now.word = store_.permission_mode(now.file);
+    } catch (const Failure& failure) {
+      log_warning("chat", "Permission mode of " + session_id + " not stored: " + failure.what());
+    }
+  }
   (*stored_.lock())[session_id] = now;
   if (last.word != now.word && (last.word || !broker_.session_mode(session_id))) {
     broker_.set_session_mode(session_id, mode);

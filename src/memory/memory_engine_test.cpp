@@ -489,7 +489,9 @@ TEST_F(MemoryTest, AModelIsToldAgainWhatItsConversationDoesNotHold) {
   const auto told = [&] {
     BeforeTurnCtx turn{.session_id = id, .turn_id = id, .mode_id = id, .input = input};
     turn.turn_number = ++number;
-    turn.holds = [&](std::string_view text) { return conversation.find(text) != std::string::npos; };
+    turn.holds = [&](std::string_view text) {
+      return conversation.find(text) != std::string::npos;
+    };
     extension->before_turn(turn);
     const std::string all = turn.extra_context.empty() ? "" : turn.extra_context.front();
     conversation += all;

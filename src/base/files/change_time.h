@@ -1,5 +1,5 @@
-// change_time: when a file was last written, moved or replaced, or got other permissions. Unlike the
-// time of its last writing no program sets it.
+// change_time: when a file was last written, moved or replaced, or got other permissions. Unlike
+// the time of its last writing no program sets it.
 #pragma once
 
 #include <sys/stat.h>

@@ -26,7 +26,9 @@ struct RunningTurn : SessionHold {
 
 class WorktreeCommandsTest : public testing::Test {
  protected:
-  WorktreeCommandsTest() { add_worktree_commands(router_, worktrees_, sessions_, routing_, turns_); }
+  WorktreeCommandsTest() {
+    add_worktree_commands(router_, worktrees_, sessions_, routing_, turns_);
+  }
 
   // The answer, or what a failure says: "code: message".
   Json call(const std::string& method, Json params = JsonObject()) {

@@ -159,7 +159,9 @@ TEST_F(RemoteWorkspaceTest, RunsCommandsThereAndLeavesNothingOfThem) {
 TEST_F(RemoteWorkspaceTest, ConnectsAgainWhenTheOtherSideIsBack) {
   // All of a connection hangs on one process there.
   const auto carrier =
-      static_cast<pid_t>(std::stol(exec("sed -n 's/^PPid:.//p' /proc/$PPID/status").output));
+      static_cast<pid_t>(std::stol(exec("p=$$; while [ \"$(cat /proc/$p/comm)\" != sshd ]; do "
+                                        "p=$(sed -n 's/^PPid:.//p' /proc/$p/status); done; echo $p")
+                                       .output));
   auto cut = spawn([&] { return exec("echo begun; touch begun; sleep 300"); });
   while (!std::filesystem::exists(files / "it's here/begun")) {
     sleep_for(std::chrono::milliseconds(5));

@@ -84,7 +84,9 @@ TEST_F(SkillsTest, AreToldAgainWhenTheyAreOthersOrTheConversationHasLostThem) {
   std::string conversation;
   const auto told = [&] {
     BeforeTurnCtx turn{id, id, id, id};
-    turn.holds = [&](std::string_view text) { return conversation.find(text) != std::string::npos; };
+    turn.holds = [&](std::string_view text) {
+      return conversation.find(text) != std::string::npos;
+    };
     extension->before_turn(turn);
     for (const std::string& text : turn.extra_context) conversation += text;
     return turn.extra_context.size();

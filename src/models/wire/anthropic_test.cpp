@@ -25,7 +25,7 @@ TEST(Anthropic, SendsAConversationWithCallsAndThoughts) {
   ASSERT_EQ(digest.calls.size(), 2u);
   EXPECT_EQ(digest.calls[0].arguments, R"({"x":1})");
   EXPECT_FALSE(digest.calls[0].refusal);
-  EXPECT_TRUE(digest.calls[1].refusal);
+  EXPECT_EQ(digest.calls[1].arguments, "{}");  // nothing said counts as nothing to say
 
   WireItems input = {kAnthropic.user_message(items(R"([{"type":"input_text","text":"What?"},
     {"type":"input_image","image_url":"data:image/png;base64,QQ=="}])"))};

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/async/wait.h"
 #include "base/process/tools.h"
 #include "base/text/ascii.h"
 #include "base/text/lines.h"
@@ -27,6 +28,14 @@ bool is_plain_name(std::string_view name) {
   return !name.starts_with('-') && std::ranges::all_of(name, is_allowed);
 }
 
+// Those of a directory are "ada@corp.example" and "CORP\\ada".
+bool is_valid_user(std::string_view name) {
+  std::string plain(name);
+  std::ranges::replace_if(
+      plain, [](char c) { return c == '@' || c == '\\'; }, '_');
+  return is_plain_name(plain) && !name.ends_with('\\');
+}
+
 bool is_valid_port(std::string_view text) {
   const auto port = parse_number<std::uint16_t>(text);
   return port && *port > 0 && !text.starts_with('+');
@@ -34,8 +43,8 @@ bool is_valid_port(std::string_view text) {
 
 // "user@host:port", or parts of it.
 bool is_valid_hop(std::string_view hop) {
-  if (const std::size_t at = hop.find('@'); at != hop.npos) {
-    if (at == 0 || !is_plain_name(hop.substr(0, at))) return false;
+  if (const std::size_t at = hop.rfind('@'); at != hop.npos) {
+    if (at == 0 || !is_valid_user(hop.substr(0, at))) return false;
     hop.remove_prefix(at + 1);
   }
   const std::size_t end =
@@ -53,7 +62,22 @@ std::vector<std::string> container_arguments(const CommandTarget::Container& con
   return all;
 }
 
+// As people write them, with blanks between.
+std::string jump_hosts(const SshConnectionConfig& config) {
+  std::string all = config.proxy_jump.value_or("");
+  std::erase_if(all, [](char c) { return c == ' ' || c == '\t'; });
+  return all;
+}
+
 constexpr std::size_t kMost = 64 << 20;
+
+// A server takes ten commands on one connection. Each of the others makes one of its own, and a
+// server hangs up on some of many that come at once, before they could say what they want.
+bool was_turned_away(const Output& output) {
+  constexpr int kFailed = 255;  // the client itself
+  return output.status.code == kFailed && output.text.empty() &&
+         output.errors.find("kex_exchange_identification: ") != std::string::npos;
+}
 
 // Runs the line $1 in the shell $0, with the environment that the user's profile makes. The profile
 // may change the directory, become another shell or end, and none of that is to happen to the line:
@@ -76,16 +100,24 @@ bool is_valid_host(std::string_view host) {
   std::string address(host);
   const bool bracketed = address.starts_with('[') && address.ends_with(']');
   if (bracketed) address = address.substr(1, address.size() - 2);
+  // An address may name the network for which it holds: "fe80::1%eth0".
+  if (const std::size_t zone = address.find('%'); zone != address.npos) {
+    const std::string_view name = std::string_view(address).substr(zone + 1);
+    if (name.empty() || !is_plain_name(name)) return false;
+    address.resize(zone);
+    if (address.find(':') == address.npos) return false;
+  }
   in6_addr parsed;
   if (inet_pton(AF_INET6, address.c_str(), &parsed) == 1) return true;
   return !bracketed && !host.empty() && is_plain_name(host);
 }
 
 bool has_valid_endpoint(const SshConnectionConfig& config) {
-  if (!is_valid_host(config.host) || !is_plain_name(config.username) || config.port == 0) {
+  if (!is_valid_host(config.host) || !is_valid_user(config.username) || config.port == 0) {
     return false;
   }
-  std::string_view hops = config.proxy_jump ? *config.proxy_jump : std::string_view();
+  const std::string given = jump_hosts(config);
+  std::string_view hops = given;
   if (hops.ends_with(',')) return false;
   while (!hops.empty()) {
     if (!is_valid_hop(take_until(',', hops))) return false;
@@ -152,7 +184,7 @@ CommandTarget CommandTarget::of(const SshConnectionConfig& config,
   Ssh ssh{.host = config.host,
           .port = config.port,
           .username = config.username,
-          .proxy_jump = config.proxy_jump.value_or(""),
+          .proxy_jump = jump_hosts(config),
           .proxy_command = std::string(trim(config.proxy_command.value_or(""))),
           .shared = shared};
   if (config.options && config.options->connect_timeout_secs > 0) {
@@ -167,6 +199,8 @@ CommandTarget CommandTarget::of(const SshConnectionConfig& config,
   if (const auto* agent = config.auth.as<AgentAuth>()) {
     ssh.identity_file = trim(agent->fallback_key_path.value_or(""));
   }
+  // The client wants addresses without brackets.
+  if (ssh.host.starts_with('[')) ssh.host = ssh.host.substr(1, ssh.host.size() - 2);
   target.ssh = std::move(ssh);
   return target;
 }
@@ -311,11 +345,15 @@ Output CommandTarget::run(const std::string& script, const std::string& input,
 
 Output CommandTarget::run(Command started, Duration time) const {
   return reported(time, [&] {
-    Output output = brask::run(
-        std::move(started),
-        {.time = time, .output = kMost, .leave_rest_after = std::chrono::milliseconds(200)});
-    if (output.text_cut) throw too_much(kMost);
-    return output;
+    constexpr std::chrono::seconds kLongestPause(4);
+    for (Duration pause = std::chrono::milliseconds(100);; pause *= 2) {
+      Output output = brask::run(
+          started,
+          {.time = time, .output = kMost, .leave_rest_after = std::chrono::milliseconds(200)});
+      if (output.text_cut) throw too_much(kMost);
+      if (!ssh || !was_turned_away(output) || pause > kLongestPause) return output;
+      sleep_for(pause);
+    }
   });
 }
 

@@ -48,13 +48,19 @@ TEST(SshEndpoint, NeverLooksLikeAnOption) {
   const auto fault = [](SshConnectionConfig config) {
     return failure_of([&] { CommandTarget::of(config, {}); });
   };
-  for (const char* host : {"[::1]", "fe80::1", "192.168.1.20", "build-01.example"}) {
+  for (const char* host : {"[::1]", "fe80::1", "fe80::1%eth0", "192.168.1.20", "build-01.example"}) {
     EXPECT_EQ(fault({.host = host}), "") << host;
   }
-  for (const char* host : {"", "-oProxyCommand=x", "a b", "host:22", "[myhost]"}) {
+  for (const char* host : {"", "-oProxyCommand=x", "a b", "host:22", "[myhost]", "a%b"}) {
     EXPECT_EQ(fault({.host = host}), "Invalid SSH endpoint") << host;
   }
   EXPECT_EQ(fault({.host = "a", .username = "-x"}), "Invalid SSH endpoint");
+  for (const char* user : {"ada@corp.example", "CORP\\ada"}) {
+    EXPECT_EQ(fault({.host = "a", .username = user}), "") << user;
+  }
+  EXPECT_EQ(fault({.host = "a", .proxy_jump = "  "}), "");
+  EXPECT_EQ(CommandTarget::of({.host = "[::1]", .proxy_jump = "a, b"}, {}).ssh->proxy_jump, "a,b");
+  EXPECT_EQ(CommandTarget::of({.host = "[::1]"}, {}).ssh->host, "::1");
   EXPECT_EQ(fault({.host = "a", .proxy_jump = "jump1,user@jump2:2222,[2001:db8::1]:22"}), "");
   for (const char* jump : {"a,", "@a", "u@", "a:0", "a:", "a:70000", "-a", "2001:db8::1"}) {
     EXPECT_EQ(fault({.host = "a", .proxy_jump = jump}), "Invalid SSH endpoint") << jump;
@@ -125,6 +131,16 @@ TEST_F(SshTest, SavedConnectionsHaveNoSecretsAndOthersStay) {
   known.replace(known.rfind(' ') + 30, 6, "AAAAAA");
   std::ofstream(files / "known") << known;
   EXPECT_THAT(connections.connect(config()).error.value_or(""), HasSubstr("verification failed"));
+}
+
+TEST_F(SshTest, SavesManyFilesAtOnce) {
+  const RemoteFiles there(connections.target("c1"));
+  std::vector<Task<void>> writers;
+  for (int at = 0; at < 30; ++at) {
+    writers.push_back(
+        spawn([&, path = files / ("many" + std::to_string(at))] { there.write(path, "x"); }));
+  }
+  for (auto& writer : writers) EXPECT_EQ(failure_of([&] { writer.join(); }), "");
 }
 
 TEST_F(SshTest, KeepsASavedPasswordWhateverHasBecomeOfOthers) {

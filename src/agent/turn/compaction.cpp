@@ -37,7 +37,7 @@ bool Compaction::run(const SessionTurn& turn, CompactionTrigger trigger,
   std::uint64_t all = 0;
   for (const Json& item : context.items) all += estimate_item_tokens(item, config.provider);
   std::uint64_t keep = recent_tokens_to_keep(config);
-  std::uint64_t most = room_for_conversation();
+  std::uint64_t most = available_input_tokens(config);
   if (trigger != CompactionTrigger::threshold) keep = std::min(keep, all / 2);
   // The service knows better what fits.
   if (trigger == CompactionTrigger::overflow) most = std::min(most, all - all / 4);
@@ -71,12 +71,6 @@ bool Compaction::run(const SessionTurn& turn, CompactionTrigger trigger,
     failed(error.what());
     throw;
   }
-}
-
-// In tokens. What we say about ourselves may be more than a small model takes by our estimate.
-std::uint64_t Compaction::room_for_conversation() const {
-  const std::uint64_t available = available_input_tokens(session_.config);
-  return std::max(available - std::min(available, size_of(session_, {})), available / 4);
 }
 
 // What stands before `end`.

@@ -32,7 +32,6 @@ class Compaction {
   std::string text_to_sum_up(const ModelContext& context, std::size_t end) const;
   std::string sum_up(const SessionTurn& turn, const ModelContext& context, std::size_t end,
                      CompactionCut& cut);
-  std::uint64_t room_for_conversation() const;
   void put_off();
 
   SessionCore& session_;

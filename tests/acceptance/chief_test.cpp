@@ -42,16 +42,8 @@ struct ChiefTest : ChatTest {
     model.reply(brask::text({"Done"}), task);
   }
 
-  // The same, by our own engine: nobody is signed in to the one that workers usually have.
   Json start_worker(const std::string& title, const JsonArray& paths = {}) {
-    const Json mission = dispatch(title, paths)["mission"]["id"];
-    for (;;) {
-      for (const Json& it : approvals("escalation", 1)) {
-        if (it["missionId"] != mission) continue;
-        return chief("resume_worker",
-                     {{"workerId", it["workerId"]}, {"overrideEngine", "Standard"}});
-      }
-    }
+    return dispatch(title, paths)["workers"].array()->at(0);
   }
 
   // What waits for the user, when there is as much of that kind.

@@ -48,7 +48,8 @@ TEST(SshEndpoint, NeverLooksLikeAnOption) {
   const auto fault = [](SshConnectionConfig config) {
     return failure_of([&] { CommandTarget::of(config, {}); });
   };
-  for (const char* host : {"[::1]", "fe80::1", "fe80::1%eth0", "192.168.1.20", "build-01.example"}) {
+  for (const char* host :
+       {"[::1]", "fe80::1", "fe80::1%eth0", "192.168.1.20", "build-01.example"}) {
     EXPECT_EQ(fault({.host = host}), "") << host;
   }
   for (const char* host : {"", "-oProxyCommand=x", "a b", "host:22", "[myhost]", "a%b"}) {

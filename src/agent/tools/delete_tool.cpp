@@ -4,6 +4,7 @@
 #include "agent/tools/builtin_tools.h"
 #include "agent/tools/file_mutation.h"
 #include "agent/tools/tool_arguments.h"
+#include "agent/workspace/written_path.h"
 
 namespace brask {
 
@@ -38,7 +39,7 @@ class DeleteTool final : public KernelTool {
     // A link goes without the file that it names.
     if (const auto root = context.workspace.root().here()) {
       std::error_code error;
-      const auto target = std::filesystem::read_symlink(*root / path, error);
+      const auto target = std::filesystem::read_symlink(written_path(*root, path), error);
       if (!error) before.link = target.native();
     }
     in_workspace("Delete " + path, [&] { context.workspace.remove_file(path); });

@@ -195,7 +195,11 @@ class ToolCall {
     const CancelShield shield;
     // Others know no home on the machine where the session works.
     if (mutation.path.starts_with("~/")) {
-      mutation.path = scope_.ports.workspace->real_paths({mutation.path}).front();
+      try {
+        mutation.path = scope_.ports.workspace->real_paths({mutation.path}).front();
+      } catch (const std::exception& error) {
+        log_warning("agent", "Can't tell where " + mutation.path + " is: " + error.what());
+      }
     }
     const auto& [path, before, after] = mutation;
     const auto hash = [](const FileState& state) {

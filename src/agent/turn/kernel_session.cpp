@@ -260,6 +260,7 @@ TurnOutcome KernelSession::run_rounds(const SessionTurn& turn, const TurnInput& 
                       .helper_limits = mode_.helper_limits,
                       .holds = holds};
   core_.extensions.before_turn(start, core_.tools);
+  conversation.reset();  // a copy of all that was said, and the turn may take long
   if (start.abort_reason) return {TerminalStatus::aborted, *std::move(start.abort_reason)};
   start_checkpoint(turn);
   append_input(turn, input.text, input.images, "user input", start.extra_context);

@@ -14,12 +14,6 @@ DualInputQueue::Inputs all_of(std::deque<QueuedInput>& inputs) {
 
 }  // namespace
 
-std::string DualInputQueue::push_steering(std::string text, std::vector<Json> images,
-                                          std::string id) {
-  state_.lock()->steering.push_back({id, std::move(text), std::move(images)});
-  return id;
-}
-
 std::optional<std::string> DualInputQueue::try_push_steering(std::string text,
                                                              std::vector<Json> images,
                                                              std::string id) {
@@ -35,12 +29,6 @@ std::optional<std::string> DualInputQueue::try_push_follow_up(std::string text,
   const auto state = state_.lock();
   if (!state->open) return std::nullopt;
   state->follow_ups.push_back({id, std::move(text), std::move(images)});
-  return id;
-}
-
-std::string DualInputQueue::push_follow_up(std::string text, std::vector<Json> images,
-                                           std::string id) {
-  state_.lock()->follow_ups.push_back({id, std::move(text), std::move(images)});
   return id;
 }
 

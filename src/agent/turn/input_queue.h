@@ -35,16 +35,11 @@ class DualInputQueue {
  public:
   using Inputs = std::vector<QueuedInput>;
 
-  // All give the id of the new input.
-  std::string push_steering(std::string text, std::vector<Json> images = {},
-                            std::string id = new_hex_id());
-  // These two give nothing when no turn is running that would take it.
+  // Both give the id of the new input, or nothing when no turn is running that would take it.
   std::optional<std::string> try_push_steering(std::string text, std::vector<Json> images = {},
                                                std::string id = new_hex_id());
   std::optional<std::string> try_push_follow_up(std::string text, std::vector<Json> images = {},
                                                 std::string id = new_hex_id());
-  std::string push_follow_up(std::string text, std::vector<Json> images = {},
-                             std::string id = new_hex_id());
 
   // Gives what it has dropped.
   Inputs cancel();

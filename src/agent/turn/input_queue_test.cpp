@@ -14,15 +14,16 @@ std::string follow_ups(DualInputQueue& queue) {
 TEST(DualInputQueue, KeepsWhatATurnDidNotGetTo) {
   DualInputQueue queue;
   EXPECT_FALSE(queue.try_push_steering("early"));
-  queue.push_follow_up("c");
   queue.open_steering();
-  queue.push_steering("a");
+  EXPECT_TRUE(queue.try_push_follow_up("c"));
+  EXPECT_TRUE(queue.try_push_steering("a"));
   EXPECT_TRUE(queue.try_push_steering("b"));
   queue.close_steering(true);
   EXPECT_FALSE(queue.try_push_steering("late"));
   EXPECT_EQ(follow_ups(queue), "abc");
 
-  queue.push_steering("lost");
+  queue.open_steering();
+  EXPECT_TRUE(queue.try_push_steering("lost"));
   queue.close_steering(false);
   EXPECT_FALSE(queue.has_input());
 }
@@ -31,7 +32,8 @@ TEST(DualInputQueue, CancelsAlsoWhatHasNotBegun) {
   DualInputQueue queue;
   const auto accepted = queue.cancel_epoch();
   const CancelToken running = queue.begin_turn(accepted);
-  queue.push_follow_up("next");
+  queue.open_steering();
+  EXPECT_TRUE(queue.try_push_follow_up("next"));
   queue.cancel();
   EXPECT_TRUE(running.cancelled());
   EXPECT_FALSE(queue.has_input());
@@ -39,7 +41,8 @@ TEST(DualInputQueue, CancelsAlsoWhatHasNotBegun) {
   EXPECT_FALSE(queue.begin_turn(queue.cancel_epoch()).cancelled());
 
   // Said after the cancel, but not to the turn that was cancelled.
-  queue.push_follow_up("later");
+  queue.open_steering();
+  EXPECT_TRUE(queue.try_push_follow_up("later"));
   EXPECT_FALSE(queue.pop_follow_up(accepted));
 }
 

@@ -409,8 +409,8 @@ TEST_F(KernelSessionTest, GoesOnAfterACrash) {
 TEST_F(KernelSessionTest, TakesInputWhileItWorks) {
   auto session = open();
   answers.lock()->push_back([&](const Json&) {
-    session.queue()->push_steering("also");
-    session.queue()->push_follow_up("then");
+    session.queue()->try_push_steering("also");
+    session.queue()->try_push_follow_up("then");
     return says("first");
   });
   EXPECT_EQ(run(session, "go").text, "done");
@@ -422,7 +422,7 @@ TEST_F(KernelSessionTest, TakesInputWhileItWorks) {
 TEST_F(KernelSessionTest, KeepsWhatWasSaidToATurnThatFails) {
   auto session = open();
   answers.lock()->push_back([&](const Json&) -> Json {
-    session.queue()->push_steering("also");
+    session.queue()->try_push_steering("also");
     return {{"error", {{"message", "no such model"}}}};
   });
   run(session, "go");
@@ -441,7 +441,7 @@ TEST_F(KernelSessionTest, TellsAModelThatRepeatsItself) {
   // What the user says is a new beginning, and so is a turn.
   for (int round = 0; round < 4; ++round) {
     answers.lock()->push_back([&, round](const Json&) {
-      if (round == 1) session.queue()->push_steering("look again");
+      if (round == 1) session.queue()->try_push_steering("look again");
       return calls({{"Read", "{}"}});
     });
   }

@@ -6,6 +6,7 @@
 #include "base/json/first_member.h"
 #include "base/text/trim.h"
 #include "models/wire/attempt_error.h"
+#include "models/wire/tool_call.h"
 
 namespace brask {
 
@@ -53,12 +54,7 @@ const Json* first_choice(const Json& event) {
 
 // Whether the arguments of a call are all there.
 bool is_whole(const std::string& arguments) {
-  if (is_blank(arguments)) return true;  // it needs none
-  try {
-    return parse_json(arguments).object();
-  } catch (const JsonError&) {
-    return false;
-  }
+  return is_blank(arguments) || is_json_object(arguments);  // some calls need none
 }
 
 std::optional<std::uint64_t> largest(std::initializer_list<const Json*> counts) {

@@ -5,17 +5,13 @@
 
 namespace brask {
 
-namespace {
-
-bool is_object(std::string_view text) {
+bool is_json_object(std::string_view text) {
   try {
     return parse_json(text).object() != nullptr;
   } catch (const JsonError&) {
     return false;
   }
 }
-
-}  // namespace
 
 ExtractedToolCall extract_tool_call(std::string_view id, std::string_view name,
                                     std::string_view arguments, bool cut) {
@@ -27,7 +23,7 @@ ExtractedToolCall extract_tool_call(std::string_view id, std::string_view name,
   if (!cut && (is_blank(arguments) || trim(arguments) == "null")) call.arguments = "{}";
   if (cut) {
     call.refusal = "the tool call was truncated or refused; it was not run";
-  } else if (!is_object(call.arguments)) {
+  } else if (!is_json_object(call.arguments)) {
     call.refusal =
         "missing or malformed tool arguments: expected a complete JSON object; the tool was not "
         "run";

@@ -5,6 +5,9 @@
 
 namespace brask {
 
+// Whether a text is one whole JSON object, as the arguments of a call have to be.
+bool is_json_object(std::string_view text);
+
 // A call whose arguments came as JSON text. `cut` says that the reply was truncated or
 // refused. What can't be run gets a refusal, which the model hears as the result, and an id for
 // that if it has none.

@@ -33,8 +33,8 @@ class SkillsTest : public ExtensionsTest {
     }
     return keys;
   }
-  // What an agent that begins to work in the mode is told.
-  std::string listing(const std::string& mode) {
+  // Of a new session in the project.
+  std::shared_ptr<KernelExtension> mounted() {
     const std::string id = "s";
     const fs::path directory = files_.path();
     CorvaleConfig config;
@@ -43,6 +43,12 @@ class SkillsTest : public ExtensionsTest {
     ExtensionMountCtx session{id, directory, config, ports};
     const auto extension = skills_extension(settings_, places_);
     extension->on_mount(session);
+    return extension;
+  }
+  // What an agent that begins to work in the mode is told.
+  std::string listing(const std::string& mode) {
+    const std::string id = "s";
+    const auto extension = mounted();
     BeforeTurnCtx turn{id, id, mode, id};
     extension->before_turn(turn);
     extension->before_turn(turn);
@@ -74,13 +80,7 @@ TEST_F(SkillsTest, AreFoundInTheDirectoriesOfAllTools) {
 TEST_F(SkillsTest, AreToldAgainWhenTheyAreOthersOrTheConversationHasLostThem) {
   put(project_ / ".claude/skills/a", "a");
   const std::string id = "s";
-  const fs::path directory = files_.path();
-  CorvaleConfig config;
-  config.workdir = project_;
-  const KernelPorts ports;
-  ExtensionMountCtx session{id, directory, config, ports};
-  const auto extension = skills_extension(settings_, places_);
-  extension->on_mount(session);
+  const auto extension = mounted();
   std::string conversation;
   const auto told = [&] {
     BeforeTurnCtx turn{id, id, id, id};

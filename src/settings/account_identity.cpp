@@ -106,9 +106,6 @@ std::optional<std::string> MarketMe::user_id() const {
   return std::nullopt;
 }
 
-AccountIdentity::AccountIdentity(std::filesystem::path path)
-    : path_(std::move(path)), known_(Known{json_file_stamp(path_), read_identity(path_)}) {}
-
 StoredAccountIdentity AccountIdentity::identity() const {
   const auto stamp = json_file_stamp(path_);
   const auto known = known_.lock();

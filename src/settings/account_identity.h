@@ -90,10 +90,11 @@ constexpr auto words(SignInStatus) { return std::array{"pending", "authorized", 
 // Keeps no secrets. The file is written before anybody hears of a change.
 class AccountIdentity {
  public:
-  // Reads the file, and again when another daemon has changed it. Without a good one nobody is
-  // signed in.
-  explicit AccountIdentity(std::filesystem::path path);
+  // Touches nothing yet.
+  explicit AccountIdentity(std::filesystem::path path) : path_(std::move(path)) {}
 
+  // What the file says now, which other daemons change as well. Without a good one nobody is signed
+  // in.
   StoredAccountIdentity identity() const;
 
   // The relay between the user's devices, which has a session of its own.
@@ -122,7 +123,7 @@ class AccountIdentity {
   RelaySession relay_;
   FairMutex changes_;
   struct Known {
-    std::optional<JsonFileStamp> stamp;
+    std::optional<JsonFileStamp> stamp;  // nothing while there is no file
     StoredAccountIdentity identity;
   };
   mutable Guarded<Known> known_;

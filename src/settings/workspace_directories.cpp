@@ -113,7 +113,8 @@ struct SharedSessions {
   bool has_others = false;
 };
 
-SharedSessions sessions_in(const fs::path& older, const std::string& root) {
+SharedSessions sessions_in(const fs::path& older, const fs::path& workspace) {
+  const std::string root = canonical_workspace_root_norm(workspace);
   SharedSessions found;
   std::error_code error;
   for (fs::directory_iterator at(older / "sessions", error), end; !error && at != end;
@@ -143,7 +144,7 @@ SharedSessions sessions_in(const fs::path& older, const std::string& root) {
 // Moves what belongs to the workspace. The directory gets its name at last, so whoever is killed in
 // between leaves the rest to be moved the next time.
 std::error_code move_project(const StorageRoots& roots, const Places& places,
-                             const std::string& root) {
+                             const fs::path& workspace) {
   std::error_code error;
   const auto is_settled = [&] {
     std::error_code ignored;
@@ -152,7 +153,7 @@ std::error_code move_project(const StorageRoots& roots, const Places& places,
   if (is_settled()) return {};
   const auto lock = FileLock::acquire(projects_root(roots) / ".migration.lock");
   if (is_settled()) return {};
-  const SharedSessions sessions = sessions_in(places.older, root);
+  const SharedSessions sessions = sessions_in(places.older, workspace);
   fs::path partly = places.now;
   partly += ".moving";
   const bool was_begun = fs::exists(partly, error);
@@ -228,7 +229,7 @@ fs::path project_runtime_root(const StorageRoots& roots, const fs::path& workspa
   const Places places = places_of(roots, workspace);
   std::error_code error;
   try {
-    error = move_project(roots, places, canonical_workspace_root_norm(workspace));
+    error = move_project(roots, places, workspace);
   } catch (const std::system_error& failure) {
     error = failure.code();
   }
@@ -268,8 +269,7 @@ fs::path legacy_local_workspace_sessions_dir(const StorageRoots& roots, const fs
 }
 
 bool shares_legacy_sessions(const StorageRoots& roots, const fs::path& workspace) {
-  const Places places = places_of(roots, workspace);
-  return sessions_in(places.older, canonical_workspace_root_norm(workspace)).has_others;
+  return sessions_in(places_of(roots, workspace).older, workspace).has_others;
 }
 
 fs::path legacy_remote_workspace_sessions_dir(const StorageRoots& roots, std::string_view host,

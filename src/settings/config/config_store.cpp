@@ -279,8 +279,8 @@ void ConfigStore::edit(const std::function<void(Json& document)>& change) {
   Json after = before;
   change(after);
   if (after == before) return;
-  check_readable(before, after);
   const auto was = fully_read(before), now = fully_read(after);
+  if (!now) check_readable(before, after);
   // Where the user has written something that can't be read, all else can still be changed.
   if (was && now) check_change(*was, *now);
   const AIConfig ai = was ? was->config.ai : readable_config(before).ai;

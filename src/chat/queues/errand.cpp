@@ -1,23 +1,29 @@
 #include "chat/queues/errand.h"
 
+#include <tuple>
+
 #include "base/json/record_code.h"
 
 template struct brask::RecordCode<brask::TurnTerms>;
 
 namespace brask {
 
-TurnTerms TurnTerms::of(const ConversationPrompt& prompt) {
-  return {prompt.agent_type,   prompt.model,     prompt.reasoning_preset,
-          prompt.service_tier, prompt.fast_mode, prompt.permission};
+namespace {
+
+// Prompts have members of the same names.
+auto terms_in(auto& it) {
+  return std::tie(it.agent_type, it.model, it.reasoning_preset, it.service_tier, it.fast_mode,
+                  it.permission);
 }
 
-void TurnTerms::apply_to(ConversationPrompt& prompt) const {
-  prompt.agent_type = agent_type;
-  prompt.model = model;
-  prompt.reasoning_preset = reasoning_preset;
-  prompt.service_tier = service_tier;
-  prompt.fast_mode = fast_mode;
-  prompt.permission = permission;
+}  // namespace
+
+TurnTerms TurnTerms::of(const ConversationPrompt& prompt) {
+  TurnTerms terms;
+  terms_in(terms) = terms_in(prompt);
+  return terms;
 }
+
+void TurnTerms::apply_to(ConversationPrompt& prompt) const { terms_in(prompt) = terms_in(*this); }
 
 }  // namespace brask

@@ -23,6 +23,11 @@ UserInput input_of(const BraskTurnQueuePrompt& prompt) {
   return input;
 }
 
+// To which the prompt belongs: what its set_errand() was given.
+Errand errand_of(const BraskTurnQueuePrompt& prompt) {
+  return {*prompt.errand, prompt.terms.value_or(TurnTerms()), prompt.scope(), prompt.is_awaited};
+}
+
 }  // namespace
 
 void TurnQueue::start(Conversation& conversation, const BraskTurnQueuePrompt& prompt) {
@@ -39,8 +44,7 @@ void TurnQueue::start(Conversation& conversation, const BraskTurnQueuePrompt& pr
 
   turn.is_passing = true;
   const auto result = turn.result = std::make_shared<WatchedTurn>();
-  const Errand errand{*prompt.errand, prompt.terms.value_or(TurnTerms()), prompt.scope(),
-                      prompt.is_awaited};
+  const Errand errand = errand_of(prompt);
   follow_(errand, prompt.id, result);
   const auto wait_again = [&] { follow_(errand, prompt.id, nullptr); };
   try {
@@ -328,9 +332,7 @@ std::optional<Errand> TurnQueue::find_errand(std::string_view id) const {
   const auto queue = file_.get();
   const auto found =
       std::ranges::find_if(queue->prompts, [&](const auto& it) { return it.errand == id; });
-  if (found == queue->prompts.end()) return std::nullopt;
-  return Errand{*found->errand, found->terms.value_or(TurnTerms()), found->scope(),
-                found->is_awaited};
+  return found == queue->prompts.end() ? std::nullopt : std::optional(errand_of(*found));
 }
 
 bool TurnQueue::has_prompts_of(std::string_view errand) const {

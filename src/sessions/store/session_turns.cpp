@@ -248,6 +248,12 @@ void SessionStore::store_missing_turns(const fs::path& directory,
   if (!session || is_internal_session_id(session_id)) return;
   const std::string last = story_of(*session)->last_turn;
   if (last.empty() || is_alive_(session_id, last)) return;
+  // Mostly the metadata tell where it is stored, and nobody has to look at all the others.
+  const auto& noted = session->last_turn;
+  if (noted && noted->turn_id == last &&
+      fs::exists(session_turn_path(directory, session_id, noted->turn_index))) {
+    return;
+  }
   const auto is_last = [&](const ViewTurn& it) { return it.turn.turn_id == last; };
   if (std::ranges::any_of(outlines_.read(directory, session_id), is_last)) return;
   const auto lock = metadata_.lock(directory);

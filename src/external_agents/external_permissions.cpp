@@ -30,7 +30,7 @@ AcpClientPermissionMode ExternalSessions::permission_mode(const std::string& ses
       }
       return usual;
     case DaemonPermissionMode::auto_approve:
-      return Mode::ask;  // about all that does more than read: see permit()
+      return Mode::ask;  // about all that does more than read: see decide()
     case DaemonPermissionMode::full_access:
       return Mode::allow_once;
     case DaemonPermissionMode::read_only:

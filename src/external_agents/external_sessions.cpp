@@ -27,10 +27,6 @@ namespace {
 
 constexpr const char* kLog = "acp";
 
-std::string early_stop(const std::string& session_id, const std::string& turn_id) {
-  return session_id + '\n' + turn_id;
-}
-
 // Side by side, so that it takes no longer for many.
 void stop_all(const std::vector<std::shared_ptr<AgentSession>>& agents, std::string_view reason) {
   TaskGroup<> stopping;
@@ -267,7 +263,7 @@ bool ExternalSessions::start(const std::string& session_id, const std::string& c
   chat->alone = std::move(alone_everywhere);
   chat->turn.set(std::make_shared<RunningTurn>(prompt.turn_id));
   // Whoever stops it from now on sees it run.
-  if (stopped_early_.lock()->erase(early_stop(session_id, prompt.turn_id)) != 0) {
+  if (stopped_early_.lock()->erase({session_id, prompt.turn_id}) != 0) {
     stop(*chat, *chat->turn.get());
   }
   Json metadata = admitted->turn.user_message.metadata.value_or(JsonObject());
@@ -477,7 +473,7 @@ DialogCancelStatus ExternalSessions::cancel(const std::string& session_id,
     const auto now = Clock::now();
     const auto early = stopped_early_.lock();
     std::erase_if(*early, [&](const auto& stop) { return stop.second < now; });
-    early->insert_or_assign(early_stop(session_id, *turn_id), now + kLatest);
+    early->insert_or_assign({session_id, *turn_id}, now + kLatest);
   }
   const auto chat = find(session_id);
   const auto running = chat ? chat->turn.get() : nullptr;

@@ -8,6 +8,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "agent/tool.h"
@@ -210,8 +211,8 @@ class ExternalSessions {
   std::shared_ptr<const AgentHost> host_;
   KeyedMutex<std::string> gates_;  // held while a turn of the session begins or ends
   Guarded<std::map<std::string, std::shared_ptr<Chat>>> chats_;
-  // Turns that were stopped before anybody here knew them, until that moment.
-  Guarded<std::map<std::string, Deadline>> stopped_early_;
+  // Turns that were stopped before anybody here knew them, by session and turn, until that moment.
+  Guarded<std::map<std::pair<std::string, std::string>, Deadline>> stopped_early_;
 };
 
 }  // namespace brask

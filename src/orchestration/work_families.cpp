@@ -45,6 +45,33 @@ std::string needed(const Json& value, const char* name) {
   return *std::move(text);
 }
 
+Json run_job_tool(SessionStore& sessions, BackgroundJobs& jobs, const JobToolEntry& tool,
+                  const ToolCaller& caller, const Json& arguments) {
+  const auto has_to_do_with = [&](const std::string& session, const std::string& workspace) {
+    if (session == caller.session) return true;
+    const WorkspaceStore& workspaces = sessions.workspaces();
+    const WorkspaceScope scope = workspace_scope(workspaces, caller);
+    return may_work_in(workspaces, scope, workspace, scope.is_assistant);
+  };
+  const auto may_stop = [&](const DaemonBackgroundJobView& job) {
+    return has_to_do_with(job.session_id, job.workspace_path);
+  };
+  const auto may_prompt = [&](const std::string& session) {
+    const auto chat = sessions.find_metadata(session, {});
+    return !chat || has_to_do_with(session, chat->workspace_path.value_or(""));
+  };
+  try {
+    return tool.run(jobs,
+                    {.workspace = caller.root,
+                     .session = caller.session.value_or(""),
+                     .may_stop = may_stop,
+                     .may_prompt = may_prompt},
+                    arguments);
+  } catch (const JobCallError& failure) {
+    throw JsonRpcError(failure.code, failure.what());
+  }
+}
+
 // Models in our own sessions know these members by other names as well.
 void complete_arguments(const ToolCaller&, Json& arguments) {
   constexpr std::pair<std::string_view, std::string_view> kNames[] = {
@@ -84,31 +111,7 @@ ToolFamily job_family(SessionStore& sessions, BackgroundJobs& jobs) {
   for (const JobToolEntry& it : job_tool_entries()) {
     family.push_back({it.name, it.description, it.input_schema(),
                       [&sessions, &jobs, &it](const ToolCaller& caller, const Json& arguments) {
-                        const auto has_to_do_with = [&](const std::string& session,
-                                                        const std::string& workspace) {
-                          if (session == caller.session) return true;
-                          const WorkspaceStore& workspaces = sessions.workspaces();
-                          const WorkspaceScope scope = workspace_scope(workspaces, caller);
-                          return may_work_in(workspaces, scope, workspace, scope.is_assistant);
-                        };
-                        const auto may_stop = [&](const DaemonBackgroundJobView& job) {
-                          return has_to_do_with(job.session_id, job.workspace_path);
-                        };
-                        const auto may_prompt = [&](const std::string& session) {
-                          const auto chat = sessions.find_metadata(session, {});
-                          return !chat ||
-                                 has_to_do_with(session, chat->workspace_path.value_or(""));
-                        };
-                        try {
-                          return it.run(jobs,
-                                        {.workspace = caller.root,
-                                         .session = caller.session.value_or(""),
-                                         .may_stop = may_stop,
-                                         .may_prompt = may_prompt},
-                                        arguments);
-                        } catch (const JobCallError& failure) {
-                          throw JsonRpcError(failure.code, failure.what());
-                        }
+                        return run_job_tool(sessions, jobs, it, caller, arguments);
                       },
                       [&it](const ToolCaller& caller, Json& arguments) {
                         if (caller.session) it.complete(arguments, *caller.session);

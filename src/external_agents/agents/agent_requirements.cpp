@@ -447,11 +447,11 @@ void download_adapter(const std::string& client_id, const AcpClientConfigs& conf
 bool can_start_here(const AgentClients& clients, const std::string& id) try {
   const auto config = clients.find(id);
   if (!config || !config->enabled) return false;
-  const KnownAgent* const known = find_known_agent(id);
-  if (built_in_probe().id == id) return true;
+  if (id == "corvale") return true;  // it is built in
   // What speaks for a program may come from the network, the program itself doesn't.
-  const std::string tool(
-      known && config->command == known->command ? known->tool : std::string_view(config->command));
+  std::string tool = config->command;
+  const KnownAgent* known = find_known_agent(id);
+  if (known && known->command == tool) tool = known->tool;
   return find_agent_program(agent_program(tool, {}, config->env)).has_value();
 } catch (const Failure& failure) {
   log_warning("acp", fill_in("Can't look for {}: {}", id, failure.what()));

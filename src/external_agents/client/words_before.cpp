@@ -28,7 +28,8 @@ bool cut_block(std::string_view& text, std::string_view tag) {
 }  // namespace
 
 std::string_view without_words_before(std::string_view prompt) {
-  while (cut_block(prompt, kContextTag) || cut_block(prompt, kPriorHistoryTag)) {
+  while (cut_block(prompt, "brask_session_context") ||
+         cut_block(prompt, "brask_prior_conversation_history")) {
   }
   return prompt;
 }

@@ -6,9 +6,6 @@
 
 namespace brask {
 
-inline constexpr std::string_view kContextTag = "brask_session_context";
-inline constexpr std::string_view kPriorHistoryTag = "brask_prior_conversation_history";
-
 // The prompt without that. One that has none of it stays as it is.
 std::string_view without_words_before(std::string_view prompt);
 

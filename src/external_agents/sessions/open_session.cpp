@@ -32,6 +32,15 @@ std::vector<acp::McpServer> usable_servers(std::vector<acp::McpServer> servers,
   return servers;
 }
 
+// The control that has such a level of thinking; null when there is none.
+const AcpSessionConfigOption* control_of(std::string_view level, const AcpSessionOptions& options) {
+  const auto found =
+      std::ranges::find_if(options.config_options, [&](const AcpSessionConfigOption& option) {
+        return is_thought_control(option) && option.offers(level);
+      });
+  return found == options.config_options.end() ? nullptr : &*found;
+}
+
 // How an agent has refused to open a session.
 struct Refusal {
   bool lost = false;              // it knows no such session any more
@@ -407,11 +416,8 @@ void AgentSession::choose_again(const Stored& stored, Corrections& corrections) 
     }
   }
   const AcpSessionOptions chosen = offered();
-  const auto offers_thought = [&](const AcpSessionConfigOption& option) {
-    return is_thought_control(option) && option.offers(*stored.thought);
-  };
   if (stored.thought && confirmed_thought(chosen) != stored.thought &&
-      std::ranges::any_of(chosen.config_options, offers_thought)) {
+      control_of(*stored.thought, chosen)) {
     begin_with_thought(stored, *stored.thought, corrections);
   }
 }
@@ -479,11 +485,8 @@ void AgentSession::begin_with_thought(const Stored& stored, const std::string& l
                                       Corrections& corrections) {
   try {
     const AcpSessionOptions now = offered();
-    const auto offers = [&](const AcpSessionConfigOption& option) {
-      return is_thought_control(option) && option.offers(level);
-    };
-    const auto option = std::ranges::find_if(now.config_options, offers);
-    if (option == now.config_options.end()) {
+    const AcpSessionConfigOption* option = control_of(level, now);
+    if (!option) {
       throw AgentFailure(AgentFault::validation,
                          fill_in("ACP model does not advertise reasoning value '{}'", level));
     }

@@ -144,19 +144,23 @@ void SparkSchedules::keep_time() {
   }
 }
 
-// A clock that was ahead has put them too late.
-void SparkSchedules::mend_next_runs(const std::string& spark, std::int64_t now) {
+// A clock that was ahead has put next runs too late.
+std::vector<SparkScheduleJob> SparkSchedules::list_mended(const std::string& spark,
+                                                          std::int64_t now) {
   const auto mended = [&](const SparkScheduleJob& job) -> std::optional<std::int64_t> {
     if (job.next_run_at.value_or(now) <= now) return std::nullopt;
     const auto next = next_or_none(job, time_to_recompute_from(now, job.last_run_at));
     return next && *next < *job.next_run_at ? next : std::nullopt;
   };
-  if (std::ranges::none_of(list(spark), [&](const auto& job) { return mended(job).has_value(); }))
-    return;
-  change(spark, [&](SparkScheduleFile& file) {
+  auto jobs = list(spark);
+  if (std::ranges::none_of(jobs, [&](const auto& job) { return mended(job).has_value(); })) {
+    return jobs;
+  }
+  return change(spark, [&](SparkScheduleFile& file) {
     for (SparkScheduleJob& job : file.jobs) {
       if (const auto next = mended(job)) job.next_run_at = next;
     }
+    return file.jobs;
   });
 }
 
@@ -172,8 +176,7 @@ SparkSchedules::Due SparkSchedules::find_due() {
     std::error_code ignored;
     if (!is_valid_spark_id(spark) || !fs::is_regular_file(file(spark), ignored)) continue;
     try {
-      mend_next_runs(spark, now);
-      for (SparkScheduleJob job : list(spark)) {
+      for (SparkScheduleJob& job : list_mended(spark, now)) {
         if (job.status == SparkScheduleStatus::paused) continue;
         job.spark_id = spark;
         if (!job.next_run_at) job.next_run_at = next_or_none(job, job.last_run_at.value_or(now));

@@ -61,7 +61,7 @@ class SparkSchedules {
   auto change(const std::string& spark, auto change);
   void keep_time();
   Due find_due();
-  void mend_next_runs(const std::string& spark, std::int64_t now);
+  std::vector<SparkScheduleJob> list_mended(const std::string& spark, std::int64_t now);
   Json run(const SparkScheduleJob& job);
   Json run_alone(const SparkScheduleJob& job);
   SparkRecord allowed_spark(const SparkScheduleJob& job) const;

@@ -10,7 +10,6 @@
 #include "base/crypto/random.h"
 #include "base/files/directory_tree.h"
 #include "base/files/json_file.h"
-#include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
@@ -150,15 +149,6 @@ std::shared_ptr<Child> hold(const CommandTarget& target) {
   return std::make_shared<Child>(command);
 }
 
-bool is_damaged(const std::filesystem::path& json) {
-  try {
-    const auto text = read_file(json);
-    return text && !parse_json(*text).object();
-  } catch (const JsonError&) {
-    return true;
-  }
-}
-
 // Whether a password for one is a password for the other.
 bool is_same_machine(const SavedConnection& saved, const SshConnectionConfig& config) {
   return saved.host == config.host && saved.port == config.port &&
@@ -277,7 +267,11 @@ SshConnections::Secrets SshConnections::complete(const SshConnectionConfig& conf
 void SshConnections::keep_password(const SshConnectionConfig& config, const Secrets& entered) {
   if (!config.auth.as<PasswordAuth>() || entered.size() != 1) return;
   const auto file = vault_ / "passwords.json";
-  if (is_damaged(file)) set_aside(file, "The passwords for SSH connections can't be read");
+  try {
+    read_json_file<JsonObject>(file);
+  } catch (const MalformedJsonFile& malformed) {
+    set_aside(file, malformed.what());
+  }
   passwords_.set(config.id, entered[0]);
   file_.change([&](File& file) {
     std::erase(file.stored_password_ids, config.id);

@@ -118,12 +118,13 @@ void TerminalSession::begin() {
 
 SessionResponse TerminalSession::describe() const {
   constexpr std::array kWords = {"Running", "Stopped", "Exited"};
+  std::string cwd = directory();
   const auto state = state_.lock();
   return {.workspace_id = plan_.workspace_id,
           .id = plan_.id,
           .name = plan_.name,
           .shell_type = plan_.shell.type.wire_name(),
-          .cwd = directory_in(*state),
+          .cwd = std::move(cwd),
           .initial_cwd = plan_.directory,
           .pid = plan_.way ? std::nullopt : std::optional(static_cast<std::uint32_t>(pid_)),
           .status = kWords[static_cast<std::size_t>(state->status)],
@@ -174,22 +175,31 @@ void TerminalSession::resize(TerminalSize size) {
   tell("Resized", {{"cols", size.columns}, {"rows", size.rows}});
 }
 
-std::string TerminalSession::directory() const { return directory_in(*state_.lock()); }
-
-std::string TerminalSession::directory_in(const State& state) const {
-  if (plan_.way || state.status != Status::running) return state.directory;
-  // The shell tells nobody of most changes, but the system knows where it is.
+std::string TerminalSession::directory() const {
+  std::string told;
+  fs::path left;
+  Deadline followed_at;
+  {
+    const auto state = state_.lock();
+    told = state->directory;
+    if (plan_.way || state->status != Status::running) return told;
+    left = state->left;
+    followed_at = state->followed_at;
+  }
+  // The shell tells nobody of most changes, but the system knows where it is. A disk that is slow
+  // to say so keeps no output waiting.
   std::error_code error;
   const fs::path real = directory_of(pid_);
-  if (real.empty() || fs::equivalent(real, state.directory, error)) return state.directory;
-  const bool may_be_on_its_way = real == state.left && Clock::now() < state.followed_at + kOnItsWay;
-  return may_be_on_its_way ? state.directory : to_utf8(real.native());
+  if (real.empty() || fs::equivalent(real, told, error)) return told;
+  const bool may_be_on_its_way = real == left && Clock::now() < followed_at + kOnItsWay;
+  return may_be_on_its_way ? told : to_utf8(real.native());
 }
 
 void TerminalSession::follow(const std::string& directory) {
+  fs::path left = plan_.way ? fs::path() : directory_of(pid_);
   {
     const auto state = state_.lock();
-    state->left = plan_.way ? fs::path() : directory_of(pid_);
+    state->left = std::move(left);
     state->followed_at = Clock::now();
     if (std::exchange(state->directory, directory) == directory) return;
   }

@@ -92,7 +92,6 @@ class TerminalSession {
     std::shared_ptr<const Descriptor> terminal;
   };
 
-  std::string directory_in(const State& state) const;
   void serve();
   void show_all_until_end(const Descriptor& terminal);
   void take(std::string_view bytes);

@@ -7,6 +7,7 @@
 #include "base/files/read_file.h"
 #include "base/process/run.h"
 #include "chat_fixture.h"
+#include "saved_turn.h"
 
 namespace brask {
 namespace {
@@ -36,13 +37,7 @@ TEST_F(ChatTest, ReadsAsksEditsAndRemembers) {
   // The application keeps what it has shown.
   daemon->result("save_session_turn",
                  {{"workspacePath", workspace.string()},
-                  {"turnData",
-                   {{"sessionId", session},
-                    {"turnId", turn},
-                    {"turnIndex", 0},
-                    {"status", "completed"},
-                    {"userMessage", {{"id", "u1"}, {"content", "Change two to three"}}},
-                    {"modelRounds", JsonArray()}}}});
+                  {"turnData", saved_turn(session, turn, 0, "Change two to three")}});
 
   // It dies while a command runs.
   model.reply(tool_call("call_3", "ExecCommand",
@@ -314,13 +309,7 @@ TEST_F(ChatTest, KnowsStoredChatsAndForgetsDeletedOnes) {
   const Json place = {{"sessionId", session}, {"workspacePath", workspace.string()}};
   daemon->result("save_session_turn",
                  {{"workspacePath", workspace.string()},
-                  {"turnData",
-                   {{"sessionId", session},
-                    {"turnId", "old"},
-                    {"turnIndex", 0},
-                    {"status", "completed"},
-                    {"userMessage", {{"id", "u1"}, {"content", "The secret word is PLUMTREE"}}},
-                    {"modelRounds", JsonArray()}}}});
+                  {"turnData", saved_turn(session, "old", 0, "The secret word is PLUMTREE")}});
   model.reply(text({"PLUMTREE"}));
   ask("What is it?");
   EXPECT_EQ(daemon->event("agentic://dialog-turn-started")["turnIndex"], 1);

@@ -222,7 +222,19 @@ TEST_F(DispatchTest, ModelsAreAllThatChangesInTheSettingsThere) {
   EXPECT_EQ(read_file(settings), "{ mine");
 }
 
-// A job for this machine, which its own agent does.
+// For this machine, whose own agent does it.
+Json local_job(const fs::path& workspace) {
+  return {{"target", {{"kind", "local"}}},
+          {"jobId", "here"},
+          {"sessionId", "job-session"},
+          {"agentType", "Standard"},
+          {"prompt", "Write it down"},
+          {"approvalPolicy", "remote"},
+          {"model", "m1"},
+          {"title", "Notes"},
+          {"sourceWorkspacePath", workspace.string()}};
+}
+
 TEST_F(ChatTest, JobsRunHereAsWell) {
   const auto state = [&](const std::string& wanted) {
     for (;;) {
@@ -231,18 +243,9 @@ TEST_F(ChatTest, JobsRunHereAsWell) {
     }
   };
   const Json id{{"jobId", "here"}};
-  Json job{{"target", {{"kind", "local"}}},
-           {"jobId", "here"},
-           {"sessionId", "job-session"},
-           {"agentType", "Standard"},
-           {"prompt", "Write it down"},
-           {"approvalPolicy", "remote"},
-           {"model", "m1"},
-           {"title", "Notes"},
-           {"sourceWorkspacePath", workspace.string()}};
   model.reply(tool_call("call_1", "Write", {{"path", "notes"}, {"content", "done\n"}}));
   model.reply(text({"Written."}));
-  EXPECT_EQ(daemon->result("dispatch_submit", job)["state"], "queued");
+  EXPECT_EQ(daemon->result("dispatch_submit", local_job(workspace))["state"], "queued");
   Json asked;
   while (!asked.array() || asked.array()->empty()) {
     asked = daemon->result("dispatch_status", id)["pendingPermissions"];
@@ -293,14 +296,7 @@ TEST_F(ChatTest, JobsObeyAnotherWindow) {
   };
   model.reply(tool_call("call_1", "Write", {{"path", "one"}, {"content", "x"}}));
   model.reply(tool_call("call_2", "Write", {{"path", "two"}, {"content", "x"}}));
-  daemon->result("dispatch_submit", {{"target", {{"kind", "local"}}},
-                                     {"jobId", "here"},
-                                     {"sessionId", "job-session"},
-                                     {"agentType", "Standard"},
-                                     {"prompt", "Write it down"},
-                                     {"approvalPolicy", "remote"},
-                                     {"model", "m1"},
-                                     {"sourceWorkspacePath", workspace.string()}});
+  daemon->result("dispatch_submit", local_job(workspace));
   const Json request = wait_for_question();
   const Json answer{{"jobId", "here"}, {"requestId", request}, {"reply", "once"}};
   EXPECT_EQ(other.result("dispatch_answer", answer), (Json{{"resolved", true}}));

@@ -7,6 +7,7 @@
 #include "base/git/test_repository.h"
 #include "model_server.h"
 #include "running_daemon.h"
+#include "saved_turn.h"
 
 namespace brask {
 namespace {
@@ -39,13 +40,7 @@ struct PlaceTest : testing::Test {
     daemon.event("agentic://dialog-turn-completed");
     daemon.result("save_session_turn",
                   {{"workspaceId", project},
-                   {"turnData",
-                    {{"sessionId", session},
-                     {"turnId", turn},
-                     {"turnIndex", std::stoi(turn) - 1},
-                     {"status", "completed"},
-                     {"userMessage", {{"id", "u" + turn}, {"content", "Do " + turn}}},
-                     {"modelRounds", JsonArray()}}}});
+                   {"turnData", saved_turn(session, turn, std::stoi(turn) - 1, "Do " + turn)}});
   }
 
   ModelServer model;

@@ -9,6 +9,7 @@
 #include "base/git/test_repository.h"
 #include "model_server.h"
 #include "running_daemon.h"
+#include "saved_turn.h"
 
 namespace brask {
 namespace {
@@ -56,13 +57,7 @@ class RewindTest : public testing::Test {
   void save(const std::string& turn) {
     daemon->result("save_session_turn",
                    {{"workspacePath", work.path().string()},
-                    {"turnData",
-                     {{"sessionId", session},
-                      {"turnId", turn},
-                      {"turnIndex", std::stoi(turn) - 1},
-                      {"status", "completed"},
-                      {"userMessage", {{"id", "u" + turn}, {"content", "Do " + turn}}},
-                      {"modelRounds", JsonArray()}}}});
+                    {"turnData", saved_turn(session, turn, std::stoi(turn) - 1, "Do " + turn)}});
   }
 
   void start() {
@@ -288,12 +283,8 @@ TEST_F(RewindTest, TakesBackAChatOnAnotherMachineWithoutItsFiles) {
   scope.set("sessionId", daemon->result("create_session", scope)["sessionId"]);
   for (const int turn : {0, 1}) {
     Json saved = scope;
-    saved.set("turnData", {{"sessionId", scope["sessionId"]},
-                           {"turnId", "there-" + std::to_string(turn)},
-                           {"turnIndex", turn},
-                           {"status", "completed"},
-                           {"userMessage", {{"id", "u"}, {"content", "Do it"}}},
-                           {"modelRounds", JsonArray()}});
+    saved.set("turnData",
+              saved_turn(scope["sessionId"], "there-" + std::to_string(turn), turn, "Do it"));
     daemon->result("save_session_turn", saved);
   }
   Json back{{"sessionId", scope["sessionId"]},

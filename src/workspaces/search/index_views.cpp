@@ -56,7 +56,9 @@ Json view_of(const RepoStatus& status) {
     view.member(name);
   }
   if (status.overlay) {
-    for (const char* name : {"baseManifestId", "lastMergeError"}) view["overlay"][name];
+    for (const char* name : {"baseManifestId", "lastMergeError"}) {
+      view.member("overlay").member(name);
+    }
   }
   return view;
 }

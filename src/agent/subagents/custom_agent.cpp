@@ -5,7 +5,6 @@
 #include <set>
 #include <utility>
 
-#include "agent/tool_effects.h"
 #include "base/failure.h"
 #include "base/files/canonical_text.h"
 #include "base/json/first_member.h"
@@ -114,8 +113,10 @@ void append_list(std::string& text, const std::string& name, const Texts& items)
 }  // namespace
 
 bool names_writing_tool(const Texts& tools) {
-  return std::ranges::any_of(kWritingTools,
-                             [&](const char* tool) { return lists_tool(tools, tool); });
+  return std::ranges::any_of(tools, [](const std::string& tool) {
+    return std::ranges::any_of(kWritingTools,
+                               [&](const char* it) { return equal_ignoring_case(tool, it); });
+  });
 }
 
 fs::path user_agents(const fs::path& user_root) { return user_root / "agents"; }

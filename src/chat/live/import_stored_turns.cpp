@@ -9,6 +9,7 @@
 #include "base/text/shortened.h"
 #include "base/text/trim.h"
 #include "models/wire/wire_items.h"
+#include "sessions/store/engine_turns.h"
 
 namespace brask {
 
@@ -45,8 +46,7 @@ Json user_message(ProviderKind provider, std::string_view said) {
 }
 
 void import_turn(SessionTree& tree, const DialogTurnData& turn, ProviderKind provider) {
-  const std::string id =
-      is_blank(turn.turn_id) ? fill_in("legacy_turn_{}", turn.turn_index) : turn.turn_id;
+  const std::string id = engine_turn_id(turn);
   const auto add = [&](Json item, const char* role, const std::string& text,
                        std::optional<FactReceipt> facts) {
     tree.append(WireItem{provider, std::move(item), DisplayHint{role, shortened(text, 120), {}},

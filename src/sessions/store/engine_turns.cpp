@@ -152,6 +152,10 @@ class TurnReader {
 };
 
 }  // namespace
+std::string engine_turn_id(const DialogTurnData& turn) {
+  return is_blank(turn.turn_id) ? "legacy_turn_" + std::to_string(turn.turn_index) : turn.turn_id;
+}
+
 std::vector<DialogTurnData> read_engine_turns(const fs::path& session,
                                               const std::string& session_id) {
   if (!fs::exists(session / "session.jsonl")) return {};

@@ -10,6 +10,9 @@
 
 namespace brask {
 
+// The id by which the engine knows a stored turn. Very old versions gave none.
+std::string engine_turn_id(const DialogTurnData& turn);
+
 // Those of the branch on which the conversation goes on, in their order; their indices are their
 // places in it. `session` is the engine's own directory of the session. A turn that is still going
 // on comes as far as it has got, and is in progress. Compactions by hand are left out: EngineStory

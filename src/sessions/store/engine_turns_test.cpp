@@ -9,6 +9,7 @@
 #include "models/wire/model_call.h"
 #include "models/wire/wire_items.h"
 #include "sessions/store/session_store.h"
+#include "sessions/store/turn_files.h"
 
 namespace brask {
 namespace {
@@ -127,6 +128,15 @@ TEST_F(EngineTurns, AreStoredWhereNobodyElseDidAndGiveWayToTheApplication) {
   shown.user_message.content = "As it was shown";
   store.save_turn(shown, {}, events);
   EXPECT_THAT(said(), ElementsAre("By the application", "Compare a and b", "As it was shown"));
+}
+
+// The engine has taken such a turn over when somebody went on with the chat.
+TEST_F(EngineTurns, OfVeryOldVersionsAreNotStoredTwice) {
+  store.save_turn({.turn_id = "t", .session_id = "chat"}, {}, events);
+  DialogTurnData old{.session_id = "chat"};
+  write_session_turn(*store.find_directory("chat", {}), old);
+  hold_turn(ProviderKind::openai_chat, "legacy_turn_0");
+  EXPECT_EQ(store.load_turns("chat", {}).size(), 1);
 }
 
 TEST_F(EngineTurns, BringAChatAboutThatNobodyHasCreated) {

@@ -254,7 +254,7 @@ void SessionStore::store_missing_turns(const fs::path& directory,
       fs::exists(session_turn_path(directory, session_id, noted->turn_index))) {
     return;
   }
-  const auto is_last = [&](const ViewTurn& it) { return it.turn.turn_id == last; };
+  const auto is_last = [&](const ViewTurn& it) { return engine_turn_id(it.turn) == last; };
   if (std::ranges::any_of(outlines_.read(directory, session_id), is_last)) return;
   const auto lock = metadata_.lock(directory);
   write_engine_turns(directory, session_id, {});
@@ -271,7 +271,7 @@ std::optional<SessionMetadata> SessionStore::write_engine_turns(const fs::path& 
   const auto stored = outlines_.read(directory, session_id);
   auto turns = read_engine_turns(engine_sessions_ / session_id, session_id);
   const auto is_stored = [&](const DialogTurnData& turn) {
-    const auto id = [](const ViewTurn& it) { return it.turn.turn_id; };
+    const auto id = [](const ViewTurn& it) { return engine_turn_id(it.turn); };
     return std::ranges::find(stored, turn.turn_id, id) != stored.end();
   };
   const auto last_stored = std::find_if(turns.rbegin(), turns.rend(), is_stored);

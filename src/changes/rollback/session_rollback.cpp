@@ -1,6 +1,7 @@
 #include "changes/rollback/session_rollback.h"
 
 #include <algorithm>
+#include <functional>
 
 #include "agent/history/session_tree.h"
 #include "agent/tool_effects.h"
@@ -389,12 +390,7 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
     checkpoints_.forget_in_turns(in_turns);
     for (const ReviewScope& place : places) {
       OpenReview review = reviews_.open(place);
-      forget_undone(
-          review, id,
-          [&](const std::optional<std::string>& turn_id, std::uint64_t index) {
-            return cut.takes(turn_id, index);
-          },
-          since);
+      forget_undone(review, id, std::bind_front(&TurnCut::takes, &cut), since);
     }
   } catch (const std::exception& failure) {
     log_warning("changes", "Not all is tidied up after a rollback: " + std::string(failure.what()));

@@ -19,9 +19,6 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// The clock that gives files their times is behind the other one.
-constexpr std::uint64_t kClockTick = 5;
-
 // A tool that hasn't ended before has died with its daemon.
 const std::uint64_t kDaemonStart = static_cast<std::uint64_t>(unix_milliseconds());
 

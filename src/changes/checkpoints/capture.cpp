@@ -24,6 +24,7 @@
 #include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/portable_path.h"
 #include "changes/checkpoints/working_tree.h"
 
@@ -120,13 +121,6 @@ ReadFile read_regular_file(const fs::path& path, std::uint64_t limit, const char
   }
   read.bytes.resize(size);
   return read;
-}
-
-// Whether a link stands in the place of a folder. What is behind it has another path.
-bool is_behind_link(const fs::path& workspace, const std::string& path) {
-  const fs::path folder = (workspace / path).parent_path();
-  std::error_code error;
-  return fs::weakly_canonical(folder, error) != folder;
 }
 
 // In double quotes, as fast-import reads it. Portable paths have nothing else to escape.

@@ -66,8 +66,8 @@ void add_checkpoint_commands(Router& router, CheckpointStore& checkpoints,
     const auto request = call.read<ListTurnCheckpointsRequest>();
     refuse_remote_workspace(workspaces, {request.workspace_id, request.workspace_path});
     auto records = checkpoints.list(request.session_id);
+    const auto named = named_workspace(workspaces, request.workspace_id, request.workspace_path);
     std::erase_if(records, [&](const TurnCheckpointRecord& it) {
-      const auto named = named_workspace(workspaces, request.workspace_id, request.workspace_path);
       return named ? !fits_workspace(workspaces, *named, it.workspace_path)
                    : request.workspace_path && main_directory(*request.workspace_path) !=
                                                    main_directory(it.workspace_path);

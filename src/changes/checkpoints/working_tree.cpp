@@ -4,6 +4,8 @@
 #include <map>
 #include <string_view>
 
+#include "changes/checkpoints/on_disk.h"
+
 namespace brask {
 
 namespace {
@@ -32,12 +34,6 @@ std::optional<Change> parse_change(std::string_view record) {
   if (fields == 0) return std::nullopt;
   return Change{.path = std::string(after_spaces(record, fields)),
                 .deleted = record[2] == 'D' || record[3] == 'D'};
-}
-
-bool is_folder(const std::filesystem::path& path) {
-  std::error_code error;
-  return std::filesystem::symlink_status(path, error).type() ==
-         std::filesystem::file_type::directory;
 }
 
 // The files in untracked directories. Nothing when there are too many.

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <map>
-#include <set>
 
 #include "base/async/cancel.h"
 #include "base/crypto/hash.h"

@@ -39,6 +39,9 @@ FileState state_on_disk(const std::filesystem::path& path);
 
 // A digest of what a file holds; nothing where there is no file, and "?" where nobody can read it.
 std::string digest_of(const FileState& state);
+inline std::string digest_at(const std::filesystem::path& path) {
+  return digest_of(state_on_disk(path));
+}
 
 // An operation as the application knows it.
 Json summary_of(const OperationRecord& operation);

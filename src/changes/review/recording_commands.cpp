@@ -1,5 +1,3 @@
-#include <sys/stat.h>
-
 #include <system_error>
 
 #include "agent/workspace/staged_write.h"

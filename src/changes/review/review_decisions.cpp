@@ -17,6 +17,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
 #include "base/time/wall_clock.h"
+#include "changes/checkpoints/on_disk.h"
 #include "changes/review/change_recorder.h"
 #include "changes/review/turn_steps.h"
 #include "workspaces/files/save_file.h"
@@ -28,11 +29,6 @@ namespace {
 namespace fs = std::filesystem;
 
 std::uint64_t now_ms() { return static_cast<std::uint64_t>(unix_milliseconds()); }
-
-bool is_folder(const fs::path& path) {
-  std::error_code error;
-  return fs::symlink_status(path, error).type() == fs::file_type::directory;
-}
 
 // Files that a decision takes away before it writes any.
 using Places = std::set<fs::path>;

@@ -66,10 +66,12 @@ ReviewScope ReviewStore::scope_of(const SessionScope& named, const std::string& 
     scopes = scopes_of(id, *path);
   }
   // Nobody may have said that the path is another machine's.
-  for (const auto& it : others_&& path ? others_->opened() : std::vector<OpenedRemoteDirectory>()) {
-    if (it.path != *path || (connection && it.connection != *connection)) continue;
-    if (it.workspace_id) scopes.push_back({*it.workspace_id, it.path, true, it.connection});
-    scopes.push_back({it.connection + ":" + it.path, it.path, true, it.connection});
+  if (others_ && path) {
+    for (const OpenedRemoteDirectory& it : others_->opened()) {
+      if (it.path != *path || (connection && it.connection != *connection)) continue;
+      if (it.workspace_id) scopes.push_back({*it.workspace_id, it.path, true, it.connection});
+      scopes.push_back({it.connection + ":" + it.path, it.path, true, it.connection});
+    }
   }
   if (scopes.empty()) return {.workspace_id = id.value_or("default")};
 

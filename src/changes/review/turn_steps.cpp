@@ -35,7 +35,6 @@ TurnSteps TurnSteps::read(const fs::path& review, const std::string& session_id)
 }
 
 std::vector<TurnSteps> TurnSteps::read_since(const fs::path& review, std::uint64_t moment) {
-  constexpr std::uint64_t kClockTick = 5;  // by which the times of files may be behind
   std::vector<TurnSteps> all;
   std::error_code error;
   for (fs::directory_iterator it(review / "steps", error), end; !error && it != end;

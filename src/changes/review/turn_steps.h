@@ -12,6 +12,9 @@
 
 namespace brask {
 
+// The clock that gives files their times may be so many milliseconds behind the other one.
+inline constexpr std::uint64_t kClockTick = 5;
+
 // An edit of one file, or a tool that may have changed any.
 struct TurnStep {
   std::optional<std::string> turn_id;

@@ -10,7 +10,8 @@
 #include "base/git/run_git.h"
 #include "base/text/fill_in.h"
 #include "base/text/utf8.h"
-#include "changes/rewind/on_disk.h"
+#include "changes/checkpoints/on_disk.h"
+#include "changes/review/change_recorder.h"
 
 namespace brask {
 

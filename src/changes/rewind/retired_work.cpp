@@ -10,17 +10,14 @@
 #include "base/text/ascii.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
+#include "changes/checkpoints/on_disk.h"
 #include "changes/review/change_recorder.h"
-#include "changes/rewind/on_disk.h"
 
 namespace brask {
 
 namespace fs = std::filesystem;
 
 namespace {
-
-// The clock that gives files their times is behind the other one.
-constexpr std::uint64_t kClockTick = 5;
 
 // A tool that hasn't ended before has died with its daemon.
 const std::uint64_t kDaemonStart = static_cast<std::uint64_t>(unix_milliseconds());
@@ -149,9 +146,7 @@ class Finder {
 
   // And not where a link leads that has taken the place of its folder.
   bool is_there_itself(const std::string& path) const {
-    const fs::path folder = (work_.workspace / path).parent_path();
-    std::error_code error;
-    return is_there(work_.workspace / path) && fs::weakly_canonical(folder, error) == folder;
+    return is_there(work_.workspace / path) && !is_behind_link(work_.workspace, path);
   }
 
   // Whether somebody else has changed the file from one moment to another.

@@ -1,6 +1,7 @@
 #include "changes/rewind/session_rewind.h"
 
 #include <algorithm>
+#include <functional>
 #include <limits>
 
 #include "base/async/cancel.h"
@@ -349,12 +350,8 @@ void SessionRewind::forget_edits(const TurnCheckpointRecord& checkpoint, const T
                                  bool files_too) {
   for (const auto& scope : reviews_.scopes_of(checkpoint.workspace_id, checkpoint.workspace_path)) {
     OpenReview review = reviews_.open(scope);
-    forget_undone(
-        review, checkpoint.session_id,
-        [&](const std::optional<std::string>& turn_id, std::uint64_t index) {
-          return cut.takes(turn_id, index);
-        },
-        files_too ? std::optional(checkpoint.captured_at_ms) : std::nullopt);
+    forget_undone(review, checkpoint.session_id, std::bind_front(&TurnCut::takes, &cut),
+                  files_too ? std::optional(checkpoint.captured_at_ms) : std::nullopt);
   }
 }
 

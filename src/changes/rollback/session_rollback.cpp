@@ -1,6 +1,7 @@
 #include "changes/rollback/session_rollback.h"
 
 #include <algorithm>
+#include <functional>
 
 #include "agent/history/session_tree.h"
 #include "agent/tool_effects.h"
@@ -254,28 +255,26 @@ std::optional<FileChange> take_edits(const OpenReview& review, const fs::path& w
                                      const std::string& session_id, const StoredSession& session,
                                      const TurnCut& cut, std::vector<OperationRecord>& edits) {
   const auto bytes = read_json_text(review.index_path());
-  if (!bytes) return std::nullopt;
+  if (!bytes || !review.index().sessions.contains(session_id)) return std::nullopt;
   ReviewIndex index = review.index();
-  std::size_t taken = 0;
-  // One whose turn went in another way has nothing to do with this.
-  const auto find_turn = [&](const std::optional<std::string>& id, std::uint64_t number) {
-    const auto turn = std::ranges::find_if(session.retired(), [&](const StoredTurn& stored) {
-      return id ? stored.turn.turn_id == *id : stored.turn.turn_index == number;
-    });
-    return cut.takes(id, number) && turn != session.retired().end() ? &turn->turn : nullptr;
-  };
-  if (const auto known = index.sessions.find(session_id); known != index.sessions.end()) {
-    taken += std::erase_if(known->second.operations, [&](OperationRecord& it) {
-      const DialogTurnData* const turn = find_turn(it.turn_id, it.turn_index);
-      if (!turn || !place_in(workspace, review.resolve(it.file_path))) return false;
-      if (it.before.existed && !it.before.blob_id && !it.before.link) {
-        throw Failure("Missing file image in snapshot index");
-      }
-      it.turn_index = turn->turn_index;
-      edits.push_back(it);
-      return true;
-    });
-  }
+  const auto taken =
+      std::erase_if(index.sessions.at(session_id).operations, [&](OperationRecord& it) {
+        if (!cut.takes(it.turn_id, it.turn_index)) return false;
+        // One whose turn went in another way has nothing to do with this.
+        const auto turn = std::ranges::find_if(session.retired(), [&](const StoredTurn& stored) {
+          return it.turn_id ? stored.turn.turn_id == *it.turn_id
+                            : stored.turn.turn_index == it.turn_index;
+        });
+        if (turn == session.retired().end() || !place_in(workspace, review.resolve(it.file_path))) {
+          return false;
+        }
+        if (it.before.existed && !it.before.blob_id && !it.before.link) {
+          throw Failure("Missing file image in snapshot index");
+        }
+        it.turn_index = turn->turn.turn_index;
+        edits.push_back(it);
+        return true;
+      });
   if (taken == 0) return std::nullopt;
   return FileChange{.path = review.index_path(),
                     .content = [text = write_record_pretty(index) + "\n"] { return text; },
@@ -391,12 +390,7 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
     checkpoints_.forget_in_turns(in_turns);
     for (const ReviewScope& place : places) {
       OpenReview review = reviews_.open(place);
-      forget_undone(
-          review, id,
-          [&](const std::optional<std::string>& turn_id, std::uint64_t index) {
-            return cut.takes(turn_id, index);
-          },
-          since);
+      forget_undone(review, id, std::bind_front(&TurnCut::takes, &cut), since);
     }
   } catch (const std::exception& failure) {
     log_warning("changes", "Not all is tidied up after a rollback: " + std::string(failure.what()));

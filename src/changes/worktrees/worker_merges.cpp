@@ -64,13 +64,23 @@ std::string branch_name(std::string_view ref) {
   return std::string(ref);
 }
 
+// Where a worker's branch began. Both are empty when nobody has noted it.
+struct BranchStart {
+  std::string commit;
+  std::string ref;
+};
+BranchStart start_of(const std::string& directory, const std::string& branch) {
+  const Output noted = try_git(directory, {"config", "--get", start_setting(branch)});
+  std::string_view rest = trim(noted.text);
+  std::string commit(take_until(' ', rest));
+  return {std::move(commit), std::string(rest)};
+}
+
 // Whether a branch would bring more than the worker's own commits: those before the one where he
 // began. Gives the branch that he began on.
 std::optional<std::string> foreign_start(const std::string& project, const std::string& branch,
                                          const std::string& source, const std::string& target) {
-  const Output noted = try_git(project, {"config", "--get", start_setting(branch)});
-  std::string_view rest = trim(noted.text);
-  const std::string commit(take_until(' ', rest)), ref(rest);
+  const auto [commit, ref] = start_of(project, branch);
   if (commit.empty() || ref == target || !has_commit(project, source, commit) ||
       has_commit(project, target.empty() ? "HEAD" : target, commit)) {
     return std::nullopt;
@@ -125,10 +135,7 @@ std::string root_of(const std::string& project) {
 // Links to repositories that git knows as no submodules, and that weren't there when the worker
 // began. An agent's own "git add" makes them, and what they link to exists nowhere else.
 void remove_empty_links(const std::string& worktree) {
-  const std::string branch = branch_name(current_ref(worktree));
-  const Output noted = try_git(worktree, {"config", "--get", start_setting(branch)});
-  std::string_view start = trim(noted.text);
-  const std::string base(start.empty() ? "HEAD" : take_until(' ', start));
+  const std::string start = start_of(worktree, branch_name(current_ref(worktree))).commit;
   const Output modules = try_git(worktree, {"config", "--file", ".gitmodules", "-z", "--get-regexp",
                                             "^submodule\\..*\\.path$"});
   std::vector<std::string> known;
@@ -138,8 +145,8 @@ void remove_empty_links(const std::string& worktree) {
   }
   std::vector<std::string> arguments = {"rm", "--cached", "--quiet", "--"};
   const std::size_t none = arguments.size();
-  const std::string links =
-      git(worktree, {"diff-index", "--cached", "--diff-filter=A", "-z", base});
+  const std::string links = git(worktree, {"diff-index", "--cached", "--diff-filter=A", "-z",
+                                           start.empty() ? "HEAD" : start});
   const auto records = split_records(links);
   for (std::size_t at = 0; at + 1 < records.size(); at += 2) {
     // ":000000 160000 {ids} A", and the path
@@ -210,8 +217,7 @@ std::vector<std::string> open_conflicts(const std::string& worktree) {
 }
 
 bool is_merged(const std::string& project, const std::string& branch, const std::string& target) {
-  return try_git(project, {"merge-base", "--is-ancestor", "refs/heads/" + branch, target})
-      .status.success();
+  return has_commit(project, target, "refs/heads/" + branch);
 }
 
 // Whether a tree and its branch were made for a worker, whatever he has checked out there since.
@@ -469,10 +475,10 @@ void WorkerWorktrees::settle_merge(const std::string& project) {
 }
 
 void WorkerWorktrees::discard(const NotedWorktree& noted) {
-  const auto project = filled(noted.project), path = filled(noted.path);
-  if (project && path && !fs::exists(fs::symlink_status(*path))) {
+  if (const auto project = filled(noted.project); project && is_gone(noted)) {
     const std::string root = root_of(*project);
-    return remove({.id = {}, .path = *path, .branch = noted.branch.value_or(""), .root = root});
+    return remove(
+        {.id = {}, .path = *filled(noted.path), .branch = noted.branch.value_or(""), .root = root});
   }
   WorkerWorktree tree = verify(noted);
   const auto turn = lock(tree.root);

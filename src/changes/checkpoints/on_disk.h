@@ -1,28 +1,29 @@
-// What is at a path right now.
+// What is at a path right now. None of these follows a link.
 #pragma once
 
 #include <filesystem>
 #include <string>
 #include <system_error>
 
-#include "changes/review/change_recorder.h"
-
 namespace brask {
 
-// These two don't follow a link.
 inline bool is_folder(const std::filesystem::path& path) {
   std::error_code error;
   return std::filesystem::symlink_status(path, error).type() ==
          std::filesystem::file_type::directory;
 }
+
 inline bool is_there(const std::filesystem::path& path) {
   std::error_code error;
   return std::filesystem::exists(std::filesystem::symlink_status(path, error));
 }
 
-// As steps of a review have it.
-inline std::string digest_at(const std::filesystem::path& path) {
-  return digest_of(state_on_disk(path));
+// Whether a link stands in the place of a folder. What is behind it has another path. The workspace
+// is given without links.
+inline bool is_behind_link(const std::filesystem::path& workspace, const std::string& path) {
+  const std::filesystem::path folder = (workspace / path).parent_path();
+  std::error_code error;
+  return std::filesystem::weakly_canonical(folder, error) != folder;
 }
 
 }  // namespace brask

@@ -127,9 +127,7 @@ Json distill(const ChiefDesk& desk, const Json& arguments, const ChiefCaller&) {
 
 Json search(const ChiefDesk& desk, const Json& arguments, const ChiefCaller&) {
   const auto request = read<ChiefMemorySearchRequest>(arguments, "search");
-  desk.sync_profiles();  // an assistant may just have forgotten something
-  return to_json(desk.chief.memory().search(request.query, request.limit.value_or(kUsualHits),
-                                            request.include_superseded));
+  return to_json(desk.search(request));
 }
 
 Json patrol(const ChiefDesk& desk, const Json&, const ChiefCaller&) {

@@ -106,9 +106,7 @@ Json dismiss_alert(const ChiefDesk& desk, const Call& call) {
 
 Json search(const ChiefDesk& desk, const Call& call) {
   const auto request = call.read<ChiefMemorySearchRequest>();
-  desk.sync_profiles();  // an assistant may just have forgotten something
-  return to_json(desk.chief.memory().search(request.query, request.limit.value_or(kUsualHits),
-                                            request.include_superseded));
+  return to_json(desk.search(request));
 }
 
 Json distill_cooldown(const ChiefDesk& desk, const Call& call) {

@@ -3,6 +3,7 @@
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
+#include "work/chief/chief_requests.h"
 #include "work/chief/ledger/approval_ledger.h"
 #include "work/chief/records/chief_failure.h"
 #include "work/chief/runs/assistants.h"
@@ -61,6 +62,13 @@ LaunchWorkflowDraftResult ChiefDesk::launch(const std::string& id) const {
   return chief.launch_draft(
       id, steps,
       resolve_project_path(workspaces, draft->workspace_path, draft->project_workspace_id));
+}
+
+ChiefMemorySearchResponse ChiefDesk::search(const ChiefMemorySearchRequest& request) const {
+  constexpr std::uint32_t kUsual = 12;
+  sync_profiles();
+  return chief.memory().search(request.query, request.limit.value_or(kUsual),
+                               request.include_superseded);
 }
 
 ledger::Reconciled ChiefDesk::reconcile() const {

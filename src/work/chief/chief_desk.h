@@ -7,6 +7,8 @@
 
 namespace brask {
 
+struct ChiefMemorySearchRequest;
+
 // For any number of tasks. Everything throws Failure.
 struct ChiefDesk {
   SuperAgentCoordinator& chief;
@@ -29,6 +31,8 @@ struct ChiefDesk {
   BatchApprovalResult resolve(const std::vector<std::string>& approvals, BatchDecision decision,
                               const std::optional<std::string>& note) const;
   LaunchWorkflowDraftResult launch(const std::string& draft) const;
+  // Looks first whether an assistant has just forgotten something.
+  ChiefMemorySearchResponse search(const ChiefMemorySearchRequest& request) const;
   ledger::Reconciled reconcile() const;
   // `synced_profiles` are those that have changed before.
   PatrolOutcome patrol(std::optional<std::uint64_t> synced_profiles = {}) const;

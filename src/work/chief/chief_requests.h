@@ -32,8 +32,6 @@ struct DismissAlertRequest {
   }
 };
 
-inline constexpr std::uint32_t kUsualHits = 12;
-
 struct ChiefMemorySearchRequest {
   std::string query;
   bool include_superseded = false;

@@ -1,6 +1,7 @@
 #include "work/jobs/job_calls.h"
 
 #include <algorithm>
+#include <map>
 
 #include "agent/workspace/command_safety.h"
 #include "base/files/is_within.h"
@@ -134,12 +135,17 @@ Json list_jobs(const BackgroundJobs& jobs, const JobCaller& caller, const Json& 
   if (request.workspace_path || !request.session_id) {
     request.workspace_path = project_path(caller, request.workspace_path.value_or(""));
   }
+  std::map<std::string, bool> seen;  // many jobs share a few directories
+  const auto is_elsewhere = [&](const std::string& place) {
+    const auto [known, is_new] = seen.try_emplace(place);
+    if (is_new) known->second = project_path(caller, place) != *request.workspace_path;
+    return known->second;
+  };
   auto found = jobs.all();
   std::erase_if(found, [&](const JobStore::Record& job) {
     return (job->dismissed && !request.include_dismissed) ||
            (request.session_id && job->session_id != request.session_id) ||
-           (request.workspace_path &&
-            project_path(caller, job->workspace_path) != *request.workspace_path);
+           (request.workspace_path && is_elsewhere(job->workspace_path));
   });
   std::ranges::sort(found, [](const JobStore::Record& a, const JobStore::Record& b) {
     return std::tie(b->started_at, a->id) < std::tie(a->started_at, b->id);

@@ -1,6 +1,7 @@
 #include "work/jobs/job_commands.h"
 
 #include <algorithm>
+#include <map>
 
 #include "base/json/first_member.h"
 #include "base/text/ascii.h"
@@ -21,11 +22,20 @@ Json list(const BackgroundJobs& jobs, const Call& call) {
   const auto workspace = trimmed_text(first_member(request, {"workspacePath", "workspace_path"}));
   const bool all =
       first_member(request, {"includeDismissed", "include_dismissed"}).boolean().value_or(false);
+  std::filesystem::path wanted;
+  if (workspace) wanted = main_directory(*workspace);
+  std::map<std::string, bool> seen;  // many jobs share a few directories
+  const auto is_elsewhere = [&](const std::string& place) {
+    const auto [known, is_new] = seen.try_emplace(place);
+    if (is_new) {
+      known->second = !equal_ignoring_case(place, *workspace) && main_directory(place) != wanted;
+    }
+    return known->second;
+  };
   auto found = jobs.all();
   std::erase_if(found, [&](const JobStore::Record& job) {
     return (job->dismissed && !all) || (session && job->session_id != session) ||
-           (workspace && !equal_ignoring_case(job->workspace_path, *workspace) &&
-            main_directory(job->workspace_path) != main_directory(*workspace));
+           (workspace && is_elsewhere(job->workspace_path));
   });
   // Those that run, and then the latest.
   std::ranges::sort(found, [](const JobStore::Record& a, const JobStore::Record& b) {

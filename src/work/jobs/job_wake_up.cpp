@@ -31,10 +31,6 @@ std::string format_job_duration(std::chrono::seconds length) {
          "s";
 }
 
-}  // namespace
-
-namespace {
-
 // What has ended, and how.
 std::string build_header(const EndedJob& job) {
   constexpr const char* kHeaders[] = {"Update", "Completed", "Failed", "Cancelled"};

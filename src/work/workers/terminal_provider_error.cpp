@@ -96,4 +96,9 @@ std::optional<std::string_view> detect_terminal_provider_error(std::string_view 
   return phrase == std::end(kPhrases) ? std::nullopt : std::optional(phrase->kind);
 }
 
+std::optional<std::string_view> detect_terminal_provider_error(std::string_view engine,
+                                                               std::string_view last_words) {
+  return engine.starts_with("acp:") ? detect_terminal_provider_error(last_words) : std::nullopt;
+}
+
 }  // namespace brask

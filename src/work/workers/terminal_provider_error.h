@@ -9,5 +9,9 @@ namespace brask {
 
 // "provider_quota_reached" or "provider_error_banner". Nothing for what an agent would say.
 std::optional<std::string_view> detect_terminal_provider_error(std::string_view last_words);
+// The same for what an engine has said. Ours says by itself when a service has failed, so only
+// agents of other programs ("acp:…") are looked at.
+std::optional<std::string_view> detect_terminal_provider_error(std::string_view engine,
+                                                               std::string_view last_words);
 
 }  // namespace brask

@@ -39,10 +39,7 @@ void finish(WorkerSummaryView& view, const TurnResult& last) {
   std::string report(trim(last.text));
   switch (last.end) {
     case TurnResult::End::completed:
-      // Our own engine says by itself when a service has failed.
-      view.status = view.engine.starts_with("acp:") && detect_terminal_provider_error(report)
-                        ? "failed"
-                        : "completed";
+      view.status = detect_terminal_provider_error(view.engine, report) ? "failed" : "completed";
       if (report.empty()) report = "Completed worker task: " + view.title;
       break;
     case TurnResult::End::cancelled:

@@ -118,10 +118,7 @@ ApprovalItem SuperAgentCoordinator::record_handoff(
   handoff.lead_assistant_id = run.lead_assistant_id;
   if (is_blank(handoff.engine)) handoff.engine = run.engine;
   HandoffOutcome outcome = handoff.outcome.value_or(HandoffOutcome::succeeded);
-  // Our own engine says by itself when a service has failed.
-  const bool is_external = handoff.engine.starts_with("acp:");
-  if (const auto error =
-          is_external ? detect_terminal_provider_error(handoff.summary) : std::nullopt;
+  if (const auto error = detect_terminal_provider_error(handoff.engine, handoff.summary);
       error && outcome == HandoffOutcome::succeeded) {
     log_warning("chief",
                 fill_in("super_agent: downgrading worker {} handoff outcome from succeeded "

@@ -178,7 +178,7 @@ void ChiefRuns::run_delegation(const ledger::ClaimedDelegation& claimed, Live& l
     chief_.go_on(id);
     tell_status("running");
   };
-  const bool is_external = prompt.agent_type.value_or("").starts_with("acp:");
+  const std::string engine = prompt.agent_type.value_or("");
   TurnResult result;
   try {
     result = run_watched(errands_, events_, session.id, std::move(prompt), listener);
@@ -198,8 +198,8 @@ void ChiefRuns::run_delegation(const ledger::ClaimedDelegation& claimed, Live& l
                           "downstream stays blocked.",
                           *job, session.id));
   }
-  const bool failed = result.end == TurnResult::End::failed ||
-                      (is_external && detect_terminal_provider_error(result.text));
+  const bool failed =
+      result.end == TurnResult::End::failed || detect_terminal_provider_error(engine, result.text);
   settle(
       failed ? DelegationStatus::failed : DelegationStatus::completed,
       is_blank(result.text) && !failed ? "Completed delegation: " + delegation.title : result.text);

@@ -68,10 +68,7 @@ TurnResult run_watched(Errands& errands, const EventBus& events, const std::stri
   };
   const bool is_external = prompt.agent_type.value_or("").starts_with("acp:");
   auto heard = events.subscribe();  // from before the turn, so that none is missed
-  auto running = spawn([&] {
-    return errands.run(session_id, std::move(prompt),
-                       {.waits = listener.waits, .goes_on = listener.goes_on});
-  });
+  auto running = spawn([&] { return errands.run(session_id, std::move(prompt), listener); });
   // The work goes on, also when it can't be noted for a while.
   const auto attempt = [](const auto& work) {
     try {

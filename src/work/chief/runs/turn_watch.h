@@ -10,17 +10,14 @@
 
 namespace brask {
 
-struct TurnListener {
+// What an ErrandListener hears comes from another task.
+struct TurnListener : ErrandListener {
   // The agent has said something.
   std::function<void(std::string_view text)> said;
   // Something has happened since the last time: at most once in two seconds.
   std::function<void(const DelegationProgress& progress)> active;
   // Asked every ten seconds. When it says no, the errand is cancelled.
   std::function<bool()> may_go_on;
-  // It waits for these jobs, with what was said last; and goes on. From another task.
-  std::function<void(const TurnResult& last, const std::vector<std::string>& jobs)> waits =
-      [](const auto&, const auto&) {};
-  std::function<void()> goes_on = [] {};
 };
 
 // As Errands::run().

@@ -54,6 +54,14 @@ struct McpHubTest : testing::Test {
     return count;
   }
 
+  // What a server has started itself takes a moment to be gone when it is killed.
+  bool none_is_left() const {
+    for (const Deadline latest = after(30s); running() > 0; sleep_for(10ms)) {
+      if (Clock::now() > latest) return false;
+    }
+    return true;
+  }
+
   Json next_event(std::string_view name) {
     for (;;) {
       const auto won = wait_any(receiver, at(after(60s)));
@@ -143,9 +151,10 @@ TEST_F(McpHubTest, LeavesNothingOfAStartThatSomebodyEnds) {
       for (const auto& outcome : {failure_of(end), failure_of([&] { start.join(); })}) {
         EXPECT_THAT(outcome, testing::AnyOf("MCP server 's' startup superseded", ""));
       }
-      EXPECT_EQ(running() > 0, hub.look_up("s").status == McpStatus::connected);
+      const bool is_connected = hub.look_up("s").status == McpStatus::connected;
+      EXPECT_TRUE(is_connected ? running() > 0 : none_is_left());
       hub.forget("s");
-      EXPECT_EQ(running(), 0);
+      EXPECT_TRUE(none_is_left());
     }
   }
 }

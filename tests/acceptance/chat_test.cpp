@@ -290,15 +290,14 @@ TEST_F(ChatTest, LosesNoMessageThatItHasAccepted) {
   daemon->wait();
   start();
   // What had waited for its turn begins by itself.
-  const auto answer = [&](const char* text_of_reply) {
-    model.reply(text({text_of_reply}));
+  for (const char* reply : {"2", "3"}) {
+    model.reply(text({reply}));
     daemon->event("agentic://dialog-turn-completed");
-    return messages(model.request());
-  };
-  answer("2");
-  answer("3");
+  }
+  model.reply(text({"4"}));
   ask("four");
-  const auto seen = answer("4");
+  std::vector<std::string> seen;
+  while (seen.empty() || seen.back() != "user: four") seen = messages(model.request());
   EXPECT_THAT(std::vector(seen.begin() + 1, seen.end()),
               ElementsAre("user: one", "user: two", "assistant: 2", "user: three", "assistant: 3",
                           "user: four"));

@@ -14,6 +14,7 @@
 #include "extensions/skills/skills_extension.h"
 #include "memory/memory_extension.h"
 #include "models/providers/search_settings.h"
+#include "settings/config/global_config.h"
 #include "settings/config/installer_handoff.h"
 #include "workspaces/catalog/assistants.h"
 

@@ -30,6 +30,7 @@
 #include "sessions/usage/usage_commands.h"
 #include "settings/account_commands.h"
 #include "settings/config/config_commands.h"
+#include "settings/config/global_config.h"
 #include "settings/language_commands.h"
 #include "settings/shell_commands.h"
 #include "settings/system_commands.h"

@@ -3,6 +3,7 @@
 #include "base/log/log.h"
 #include "rooms/members/room_life.h"
 #include "rooms/mentions/mention_prompt.h"
+#include "settings/config/global_config.h"
 
 namespace brask {
 

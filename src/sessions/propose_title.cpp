@@ -13,6 +13,7 @@
 #include "base/text/utf8.h"
 #include "models/providers/ask_model.h"
 #include "sessions/records/session_metadata.h"
+#include "settings/config/global_config.h"
 
 namespace brask {
 

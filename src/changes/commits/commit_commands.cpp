@@ -3,6 +3,7 @@
 #include "base/json/first_member.h"
 #include "base/text/ascii.h"
 #include "changes/commits/commit_message.h"
+#include "settings/config/global_config.h"
 
 namespace brask {
 

@@ -23,6 +23,7 @@
 #include "changes/worktrees/unsaved_work.h"
 #include "changes/worktrees/worker_git.h"
 #include "changes/worktrees/worktree_commands.h"
+#include "settings/config/global_config.h"
 #include "settings/workspace_directories.h"
 #include "settings/workspace_keys.h"
 

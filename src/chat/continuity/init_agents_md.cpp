@@ -12,6 +12,7 @@
 #include "sessions/records/session_id.h"
 #include "sessions/store/session_store.h"
 #include "settings/config/config_store.h"
+#include "settings/config/global_config.h"
 #include "workspaces/catalog/project.h"
 
 namespace brask {

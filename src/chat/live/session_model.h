@@ -15,6 +15,7 @@
 #include "models/catalog/model_catalog.h"
 #include "models/pools/model_pools.h"
 #include "sessions/store/session_store.h"
+#include "settings/config/model_selection.h"
 
 namespace brask {
 

@@ -4,6 +4,7 @@
 
 #include "base/text/ascii.h"
 #include "chat/events/event_bridge.h"
+#include "settings/config/global_config.h"
 
 namespace brask {
 

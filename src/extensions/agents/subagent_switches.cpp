@@ -7,6 +7,7 @@
 #include "base/text/fill_in.h"
 #include "extensions/mode_word.h"
 #include "settings/config/agent_identity.h"
+#include "settings/config/global_config.h"
 
 namespace brask {
 

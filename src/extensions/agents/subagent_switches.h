@@ -11,6 +11,8 @@
 
 namespace brask {
 
+struct AgentProfiles;
+
 // By the mode's id, as CorvaleConfig has them.
 std::map<std::string, std::vector<std::string>> switched_off_tools(const AgentProfiles& profiles);
 

@@ -20,6 +20,7 @@
 #include "chat/live/engine_settings.h"
 #include "external_agents/corvale/session_config.h"
 #include "external_agents/corvale/shell_approval.h"
+#include "settings/config/global_config.h"
 
 namespace brask {
 

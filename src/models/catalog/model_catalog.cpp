@@ -6,6 +6,7 @@
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "models/reasoning/request_options.h"
+#include "settings/config/global_config.h"
 #include "settings/config/model_routes.h"
 
 namespace brask {

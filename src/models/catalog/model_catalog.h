@@ -19,6 +19,7 @@
 #include "models/public_catalog/catalog_service.h"
 #include "models/reasoning/reasoning_projection.h"
 #include "settings/config/config_store.h"
+#include "settings/config/model_selection.h"
 
 namespace brask {
 

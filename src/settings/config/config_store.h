@@ -19,9 +19,10 @@
 #include "base/files/json_file.h"
 #include "base/rpc/event_bus.h"
 #include "settings/config/account_guard.h"
-#include "settings/config/global_config.h"
 
 namespace brask {
+
+struct GlobalConfig;
 
 // Reading never waits for a write, and notices what other processes have written. A write is on
 // the disk when it returns, or has thrown a Failure and changed nothing.

@@ -9,6 +9,7 @@
 #include "base/json/record_code.h"
 #include "base/log/log.h"
 #include "settings/config/key_path.h"
+#include "settings/config/model_config.h"
 
 namespace brask {
 

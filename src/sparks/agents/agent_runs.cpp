@@ -11,6 +11,7 @@
 #include "base/text/utf8.h"
 #include "chat/events/session_projection.h"
 #include "chat/live/engine_settings.h"
+#include "settings/config/global_config.h"
 #include "sparks/agents/context_tools.h"
 
 namespace brask {

@@ -12,6 +12,7 @@
 #include "search/client/daemon_client.h"
 #include "search/client/managed_daemon.h"
 #include "search/workspace/git_workspace.h"
+#include "settings/config/global_config.h"
 
 namespace brask {
 

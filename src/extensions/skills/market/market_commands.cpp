@@ -5,6 +5,7 @@
 #include "base/text/ascii.h"
 #include "extensions/skills/market/install_skill.h"
 #include "extensions/skills/market/skill_market.h"
+#include "settings/config/global_config.h"
 
 namespace brask {
 

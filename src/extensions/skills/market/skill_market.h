@@ -9,6 +9,7 @@
 
 #include "base/json/record.h"
 #include "settings/config/config_store.h"
+#include "settings/config/skill_config.h"
 
 namespace brask {
 

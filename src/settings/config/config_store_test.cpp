@@ -10,6 +10,7 @@
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/log/log.h"
+#include "settings/config/global_config.h"
 
 namespace brask {
 namespace {

@@ -5,6 +5,7 @@
 #include <fstream>
 
 #include "base/files/temporary_directory.h"
+#include "settings/config/global_config.h"
 
 namespace brask {
 namespace {

@@ -85,3 +85,16 @@ function(folder name)
     add_dependencies(all_benchmarks ${name}_benchmark)
   endif()
 endfunction()
+
+# program(NAME USES folders...): made from the main.cpp beside it. What people install is small: what
+# debuggers and stack traces need stands in NAME.debug beside the program, where they look for it.
+function(program name)
+  cmake_parse_arguments(PARSE_ARGV 1 it "" "" "USES")
+  add_executable(${name} main.cpp)
+  target_link_libraries(${name} PRIVATE ${it_USES})
+  if(SANITIZER STREQUAL none)
+    add_custom_command(TARGET ${name} POST_BUILD WORKING_DIRECTORY $<TARGET_FILE_DIR:${name}>
+      COMMAND ${CMAKE_OBJCOPY} --only-keep-debug ${name} ${name}.debug
+      COMMAND ${CMAKE_OBJCOPY} --strip-debug --add-gnu-debuglink=${name}.debug ${name})
+  endif()
+endfunction()

@@ -14,6 +14,12 @@ namespace brask {
 // All events that this device has, also those that it can't read yet.
 SyncVector sync_vector(RoomJournal& room);
 
+// After a backup was restored others may have different events of this device under the same
+// numbers. So it asks for all that it hasn't heard of from somebody else.
+SyncVector vector_for_others(RoomJournal& room);
+bool may_have_others_of_ours(RoomJournal& room, const SyncVector& theirs);
+void record_own_seq(RoomJournal& room, std::uint64_t seq);
+
 // Events that somebody lacks, oldest first, as many as fit into so many bytes. The next page goes
 // on from the cursor.
 struct MissingEnvelopes {
@@ -39,7 +45,8 @@ void drop_deferred_envelope(RoomJournal& room, const std::string& event_id);
 
 // Events of this device that the relay may not have. It has them when that is known for sure.
 std::vector<SignedRoomEnvelope> pending_broadcasts(RoomJournal& room);
-void drop_pending_broadcast(RoomJournal& room, const std::string& event_id);
+// Unless the event has been signed anew since.
+void drop_pending_broadcast(RoomJournal& room, const std::string& event_id, const std::string& sig);
 
 // How much of the relay's events we have. A relay that has begun anew counts from 1 again.
 void record_spool_seq(RoomJournal& room, const std::string& relay_generation, std::uint64_t seq);

@@ -204,6 +204,11 @@ bool apply_key_envelope(Rooms& rooms, const std::string& room_id, const KeyEnvel
       for (const MemberSnapshotEntry& entry : keys.members_snapshot) {
         if (entry.device_id == room.device_id()) {
           agents_are_known = entry.mounted_agents == room.local_agents();
+          // Only now this device learns since when it belongs to the room.
+          if (joining) {
+            room.database.run("UPDATE members SET joined_epoch = ? WHERE device_id = ?",
+                              entry.joined_epoch, entry.device_id);
+          }
         }
         if (!rules.accept(entry, room.member(entry.device_id))) continue;
         room.save({.device_id = entry.device_id,

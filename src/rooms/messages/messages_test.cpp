@@ -364,6 +364,18 @@ TEST_F(RoomMembers, LearnWhatTheRoomIsAbout) {
   }
 }
 
+// Who has come without the history has no right to the keys of what was said before.
+TEST_F(RoomMembers, MissOnlyKeysThatTheyShouldHave) {
+  RoomDevice dora;
+  post_message(ann.rooms, room, {.body_markdown = "before"}, true);
+  const SignedRoomEnvelope before = ann.rooms.read(room, pending_broadcasts).back();
+  dora.join(ann, room, "Dora", false);
+  post_message(ann.rooms, room, {.body_markdown = "after"}, true);
+  const SignedRoomEnvelope after = ann.rooms.read(room, pending_broadcasts).back();
+  EXPECT_FALSE(ingest_envelope(dora.rooms, room, before, true).lacks_key);
+  EXPECT_TRUE(ingest_envelope(bob.rooms, room, after, true).lacks_key);
+}
+
 TEST_F(RoomMembers, ReadWhatSomebodySaidWhoWasRemovedTwice) {
   RoomDevice dora;
   const auto say = [&](const char* text) {

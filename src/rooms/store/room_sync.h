@@ -14,10 +14,13 @@ namespace brask {
 // All events that this device has, also those that it can't read yet.
 SyncVector sync_vector(RoomJournal& room);
 
-// After a backup was restored others may have different events of this device under the same
-// numbers. So it asks for all that it hasn't heard of from somebody else.
+// The same for others, who send what isn't in it. After a backup was restored they may know this
+// device's latest numbers from different events. So its own ones count only when they have come
+// back from somebody.
 SyncVector vector_for_others(RoomJournal& room);
+// Whether others know events of this device that haven't come back yet.
 bool may_have_others_of_ours(RoomJournal& room, const SyncVector& theirs);
+// This device's events have come back up to that number.
 void record_own_seq(RoomJournal& room, std::uint64_t seq);
 
 // Events that somebody lacks, oldest first, as many as fit into so many bytes. The next page goes

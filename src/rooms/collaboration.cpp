@@ -20,7 +20,8 @@ Collaboration::Collaboration(const std::filesystem::path& root, std::filesystem:
              .is_owner_online = [this] { return is_owner_online(); },
              .heard = [this](const TimelineItem& item) { heard(item); },
              .mentioned = [this](const std::string& room_id) { mentions.dispatch(room_id); },
-             .stop_agents = [this](const std::string& room_id) { mentions.cancel(room_id); }},
+             .removed = [this](const std::string& room_id,
+                               const std::string& member) { mentions.forget(room_id, member); }},
       mentions({.rooms = rooms,
                 .events = events,
                 .is_owner_online = [this] { return is_owner_online(); },
@@ -105,7 +106,7 @@ std::string Collaboration::answer(const MentionInvocation& invocation) {
 }
 
 void Collaboration::resume(const std::string& room_id) {
-  const RoomMetaRecord meta = rooms.in(room_id, [](RoomJournal& room) { return room.meta(); });
+  const RoomMetaRecord meta = rooms.read(room_id, [](RoomJournal& room) { return room.meta(); });
   if (meta.status == RoomLifecycleStatus::left) return;
   if (!meta.relay_urls.empty()) links.connect(room_id, {});
   if (meta.status != RoomLifecycleStatus::active) return;

@@ -181,7 +181,7 @@ void add_life_commands(RoomCommands& commands, Collaboration& all) {
   Rooms& rooms = all.rooms;
   commands.add<GetRoomRequest>("collab_get_room", RoomCommands::by_owner, [&](const auto& it) {
     constexpr std::uint64_t kUsual = 200;
-    Json detail = to_json(rooms.in(it.room_id, [&](RoomJournal& room) {
+    Json detail = to_json(rooms.read(it.room_id, [&](RoomJournal& room) {
       return room_detail(room, it.thread_id, it.limit.value_or(kUsual));
     }));
     detail.set("connection", to_json(all.snapshots.get(it.room_id)));
@@ -239,7 +239,7 @@ void add_member_commands(RoomCommands& commands, Collaboration& all) {
   commands.add<RemoveMemberRequest>(
       "collab_remove_member", RoomCommands::by_owner, [&](const auto& it) {
         const RoomSummaryView room = remove_member(rooms, it.room_id, it.target_device_id);
-        all.mentions.cancel(it.room_id);
+        all.mentions.forget(it.room_id, it.target_device_id);
         all.changed(it.room_id);
         return to_json(room);
       });

@@ -200,6 +200,68 @@ TEST(Rooms, SayAgainWhatTheRelayHasRefused) {
   bob.wait_for_messages(room, {"Do you hear me?"});
 }
 
+TEST(Rooms, TellWhoIsNotLetIn) {
+  const TestRelay relay("room_relay/room_relay.py");
+  Person ann, bob, eve;
+  const std::string room = ann.create(relay);
+  const Json invitation = ann.invite(room);
+  bob.join(invitation, "Bob");
+  bob.wait_for_members(room, 2);
+  eve.join(invitation, "Eve");
+  for (Json refused; refused["displayName"] != "Eve";) {
+    refused = ann.daemon->event("collab://room-updated")["refusedJoin"];
+  }
+  eve.wait(room, [](const Json& it) {
+    return it["connection"]["lastError"].text().value_or("").starts_with("The invitation");
+  });
+  // The next one is for her.
+  eve.join(ann.invite(room), "Eve");
+  eve.wait_for_members(room, 3);
+  EXPECT_EQ(eve.get(room)["connection"]["lastError"], Json());
+}
+
+TEST(Rooms, AskUntilTheirKeysHaveCome) {
+  const TestRelay relay("room_relay/room_relay.py");
+  Person ann, bob, eve;
+  const std::string room = ann.create(relay);
+  bob.join(ann.invite(room), "Bob");
+  eve.join(ann.invite(room), "Eve");
+  bob.wait_for_members(room, 3);
+  relay("lose_keys", {{"count", 2}});
+  ann.daemon->result("collab_remove_member",
+                     {{"roomId", room}, {"targetDeviceId", eve.device(room)}});
+  ann.say(room, "Eve is gone");
+  bob.wait_for_messages(room, {"Eve is gone"});
+}
+
+TEST(Rooms, HearWhoHasRestoredABackup) {
+  const TestRelay relay("room_relay/room_relay.py");
+  Person ann, bob;
+  const std::string room = ann.create(relay);
+  bob.join(ann.invite(room), "Bob");
+  bob.wait_for_members(room, 2);
+  const auto stop = [&] {
+    ::kill(bob.daemon->id(), SIGKILL);
+    bob.daemon.reset();
+  };
+  stop();
+  std::filesystem::copy(bob.files / "data", bob.files / "backup",
+                        std::filesystem::copy_options::recursive);
+  bob.start();
+  for (const char* text : {"one", "two"}) bob.say(room, text);
+  ann.wait_for_messages(room, {"one", "two"});
+  stop();
+  std::filesystem::remove_all(bob.files / "data");
+  std::filesystem::rename(bob.files / "backup", bob.files / "data");
+  relay("rest");
+  bob.start();
+  for (const char* text : {"three", "four", "five"}) bob.say(room, text);
+  relay("wake");
+  for (Person* person : {&ann, &bob}) {
+    person->wait_for_messages(room, {"one", "two", "three", "four", "five"});
+  }
+}
+
 TEST(Rooms, LetAgentsReadWhatIsSharedAndNothingElse) {
   const TestRelay relay("room_relay/room_relay.py");
   ModelServer model;
@@ -273,6 +335,9 @@ TEST(Rooms, LetCloudAssistantsHandOverUntilAHumanIsNeeded) {
                                               {"displayName", name},
                                               {"engineType", "tavel_webhook"}});
   }
+  // No agent can wake this one.
+  ann.daemon->result("collab_mount_agent",
+                     {{"roomId", room}, {"assistantId", "moss"}, {"displayName", "moss"}});
   const auto call = [&](const char* whose, const Json& token, const char* method, Json params) {
     return clouds("call", {{"url", endpoints[whose]["localMcpUrl"]},
                            {"token", token},
@@ -312,6 +377,7 @@ TEST(Rooms, LetCloudAssistantsHandOverUntilAHumanIsNeeded) {
   EXPECT_EQ(all["wakes"].array()->size(), 8U);
   const Json first = all["wakes"].array()->at(0);
   EXPECT_THAT(write_json(first["thread"]), HasSubstr("Water the garden"));
+  EXPECT_THAT(write_json(first["thread"]), Not(HasSubstr("moss")));
   // Nobody works on what another one was asked.
   const Json theft =
       call("lily", endpoints["lily"]["bearerToken"], "tools/call",

@@ -41,7 +41,7 @@ struct AssistantCall {
     if (task.endpoint_slug != endpoint.endpoint_slug) {
       throw Failure("task does not belong to this authenticated Tavel endpoint");
     }
-    const bool is_there = rooms().in(task.room_id, [&](RoomJournal& room) {
+    const bool is_there = rooms().read(task.room_id, [&](RoomJournal& room) {
       const auto agent = room.local_agent(task.room_agent_id);
       return agent && agent->endpoint_slug == endpoint.endpoint_slug &&
              room.meta().status == RoomLifecycleStatus::active;
@@ -93,13 +93,19 @@ struct AssistantCall {
   }
 };
 
+// Agents wake only those in the cloud. Of the others nobody is told, so that the assistant turns to
+// a human.
+bool can_wake(const std::string& own_agent, const MountedAgentInfo& agent) {
+  return agent.is_tavel_webhook() && agent.room_agent_id != own_agent;
+}
+
 Json read_thread(const AssistantCall& call) {
   constexpr std::uint64_t kUsual = 20, kMost = 100;
   const auto& [bridge, endpoint, arguments, task, subscription] = call;
   const auto limit =
       std::clamp<std::uint64_t>(arguments["limit"].natural().value_or(kUsual), 1, kMost);
   const TavelThreadHopsRecord hops = bridge.store.hops(task.room_id, task.thread_key);
-  const RoomDetailView room = call.rooms().in(task.room_id, [&](RoomJournal& journal) {
+  const RoomDetailView room = call.rooms().read(task.room_id, [&](RoomJournal& journal) {
     return room_detail(journal, task.thread_key, limit);
   });
   std::map<std::string, std::string> names;
@@ -108,7 +114,7 @@ Json read_thread(const AssistantCall& call) {
     names[member.device_id] = member.display_name;
     if (!member.active) continue;
     for (const MountedAgentInfo& agent : member.mounted_agents) {
-      if (agent.room_agent_id == task.room_agent_id) continue;
+      if (!can_wake(task.room_agent_id, agent)) continue;
       targets.push_back({{"displayName", agent.display_name},
                          {"endpointSlug", agent.endpoint_slug},
                          {"engineType", agent.engine_type},
@@ -162,15 +168,10 @@ std::vector<std::string> requested_mentions(const Json& arguments) {
   return names;
 }
 
-struct ResolvedMention {
-  MentionTarget target;
-  bool is_tavel = false;
-};
-
-std::vector<ResolvedMention> resolve_mentions(const std::vector<MemberRecord>& members,
-                                              const std::string& own_agent,
-                                              const std::vector<std::string>& names) {
-  std::vector<ResolvedMention> resolved;
+std::vector<MentionTarget> resolve_mentions(const std::vector<MemberRecord>& members,
+                                            const std::string& own_agent,
+                                            const std::vector<std::string>& names) {
+  std::vector<MentionTarget> resolved;
   const auto resolve = [&](std::string_view name) {
     for (const MemberRecord& member : members) {
       if (!member.active) continue;
@@ -180,13 +181,10 @@ std::vector<ResolvedMention> resolve_mentions(const std::vector<MemberRecord>& m
             equal_ignoring_case(name, agent.assistant_id) ||
             equal_ignoring_case(name, agent.display_name) ||
             (agent.endpoint_slug && equal_ignoring_case(name, *agent.endpoint_slug));
-        if (!is_meant || agent.room_agent_id == own_agent) continue;
-        const bool is_known = std::ranges::any_of(resolved, [&](const ResolvedMention& it) {
-          return it.target.room_agent_id == agent.room_agent_id;
-        });
-        if (!is_known) {
-          resolved.push_back({{agent.room_agent_id, agent.principal_id, agent.display_name},
-                              agent.is_tavel_webhook()});
+        if (!is_meant || !can_wake(own_agent, agent)) continue;
+        if (std::ranges::find(resolved, agent.room_agent_id, &MentionTarget::room_agent_id) ==
+            resolved.end()) {
+          resolved.push_back({agent.room_agent_id, agent.principal_id, agent.display_name});
         }
         return;
       }
@@ -207,26 +205,22 @@ Json post_reply(const AssistantCall& call) {
   if (body.size() > kMost) throw Failure("reply body exceeds maximum size of 262144 bytes");
   body = call.scrubbed(std::move(body));
   const std::vector<std::string> names = requested_mentions(arguments);
-  const auto members = call.rooms().in(
+  const auto members = call.rooms().read(
       task.room_id, [](RoomJournal& room) { return room_detail(room, {}, 1).members; });
   auto mentions = resolve_mentions(members, task.room_agent_id, names);
 
   // The next assistant may be woken before this call is over: the event is counted once only.
   const std::string event_id = RoomJournal::new_event_id();
   TavelThreadHopsRecord hops = bridge.store.hops(task.room_id, task.thread_key);
-  const bool hands_over = std::ranges::any_of(mentions, &ResolvedMention::is_tavel);
+  const bool hands_over = !mentions.empty();
   if (hands_over) {
     hops = bridge.store.count_hop(task.room_id, task.thread_key, endpoint.max_hops, event_id);
   }
   const bool tripped = hands_over && hops.tripped;
-  if (tripped) std::erase_if(mentions, &ResolvedMention::is_tavel);
-  std::vector<MentionTarget> targets;
+  if (tripped) mentions.clear();
   JsonArray mentioned;
-  for (const ResolvedMention& it : mentions) {
-    targets.push_back(it.target);
-    mentioned.push_back(it.target.room_agent_id);
-  }
-  call.post(body, std::move(targets), task.event_id, event_id);
+  for (const MentionTarget& it : mentions) mentioned.push_back(it.room_agent_id);
+  call.post(body, std::move(mentions), task.event_id, event_id);
   const std::string status = tripped ? "tripped" : "replied";
   // The answer is there. Whoever heard of a failure now would give it once more.
   TavelBridge::note([&] { bridge.store.set_task_reply(task.task_id, status, body, names); });

@@ -54,6 +54,25 @@ TEST_F(BridgeStoreTest, KeepsKeysUntilTheyAreToChange) {
   EXPECT_FALSE(store.subscription("rose"));
 }
 
+// The file with the key that seals them may be lost.
+TEST_F(BridgeStoreTest, MendsAssistantsWhoseKeysCannotBeRead) {
+  const auto lost = store.upsert_endpoint({.endpoint_slug = "rose", .display_name = "Rose"});
+  store.save(TavelSubscriptionRecord{
+      .endpoint_slug = "rose", .callback_url = "https://a.example", .signing_secret = "secret"});
+  const TemporaryDirectory elsewhere;
+  const ColumnSeal other(elsewhere.path());
+  TavelBridgeStore again(files / "bridge.sqlite3", other);
+  EXPECT_EQ(again.endpoint_count(), 1U);
+  EXPECT_EQ(again.subscriptions().at(0).liveness_at(0), SubscriptionLiveness::error);
+  EXPECT_FALSE(again.endpoints().at(0).enabled);
+  // The old ones hold again when their key comes back.
+  again.upsert_endpoint({.endpoint_slug = "rose", .display_name = "Lily"});
+  EXPECT_TRUE(store.endpoint("rose")->enabled);
+  EXPECT_EQ(store.endpoint("rose")->bearer_token, lost.bearer_token);
+  again.upsert_endpoint({.endpoint_slug = "rose", .display_name = "Lily", .rotate_tokens = true});
+  EXPECT_TRUE(again.endpoint("rose")->enabled);
+}
+
 TEST_F(BridgeStoreTest, OpensWhatOlderVersionsHaveStored) {
   store.upsert_endpoint({.endpoint_slug = "rose", .display_name = "Rose"});
   store.save(TavelSubscriptionRecord{.endpoint_slug = "rose", .callback_url = "https://a.example"});

@@ -81,32 +81,46 @@ Number within_limits(std::int64_t number, std::int64_t least, std::int64_t most)
   return static_cast<Number>(std::clamp(number, least, most));
 }
 
+// Nothing when it was sealed with a key that is gone, or is damaged.
+std::optional<std::string> secret_in(const std::string& stored, const ColumnSeal& seal,
+                                     std::string_view column) {
+  try {
+    return seal.open(stored, column);
+  } catch (const RoomError&) {
+    return std::nullopt;
+  }
+}
+
 TavelEndpointRecord endpoint_in(Query& row, const ColumnSeal& seal) {
+  const auto token = secret_in(row.text(6), seal, "tavel_endpoints.bearer_token");
+  const auto secret = secret_in(row.text(7), seal, "tavel_endpoints.signing_secret");
   return {.endpoint_slug = row.text(0),
           .display_name = row.text(1),
           .role_preset = row.text(2),
           .workspace_hint = row.text(3),
           .branch_hint = row.text(4),
           .max_hops = within_limits<std::uint32_t>(row.integer(5), 1, 50),
-          .bearer_token = seal.open(row.text(6), "tavel_endpoints.bearer_token"),
-          .signing_secret = seal.open(row.text(7), "tavel_endpoints.signing_secret"),
-          .enabled = row.integer(8) != 0,
+          .bearer_token = token.value_or(""),
+          .signing_secret = secret.value_or(""),
+          .enabled = token && secret && row.integer(8) != 0,
           .updated_at = row.integer(9)};
 }
 
 TavelSubscriptionRecord subscription_in(Query& row, const ColumnSeal& seal) {
-  const auto secret = row.optional_text(8);
+  const auto sealed = row.optional_text(8);
+  const auto secret =
+      sealed ? secret_in(*sealed, seal, "tavel_subscriptions.signing_secret") : std::nullopt;
+  const bool is_readable = !sealed || secret;
   return {.endpoint_slug = row.text(0),
           .event_type = row.text(1),
           .callback_url = row.text(2),
           .subscription_id = row.text(3),
           .refresh_before = row.optional_integer(4),
-          .status = row.text(5),
-          .last_error = row.optional_text(6),
+          .status = is_readable ? row.text(5) : "error",
+          .last_error = is_readable ? row.optional_text(6)
+                                    : "its signing secret can't be read: it has to subscribe again",
           .updated_at = row.integer(7),
-          .signing_secret =
-              secret ? std::optional(seal.open(*secret, "tavel_subscriptions.signing_secret"))
-                     : std::nullopt,
+          .signing_secret = secret,
           .is_mcp2 = row.text(9) == "mcp2",
           .room_filter = row.optional_text(10)};
 }
@@ -253,6 +267,13 @@ std::vector<TavelEndpointRecord> TavelBridgeStore::endpoints() {
   });
 }
 
+std::size_t TavelBridgeStore::endpoint_count() {
+  return in([](Database& database) {
+    return static_cast<std::size_t>(
+        database.number("SELECT COUNT(*) FROM tavel_endpoints").value_or(0));
+  });
+}
+
 TavelEndpointRecord TavelBridgeStore::upsert_endpoint(const UpsertTavelEndpointInput& input) {
   constexpr std::uint32_t kUsualHops = 6, kMostHops = 50;
   if (!MountedAgentInfo::validate_endpoint_slug(input.endpoint_slug)) {
@@ -293,7 +314,11 @@ TavelEndpointRecord TavelBridgeStore::upsert_endpoint(const UpsertTavelEndpointI
     endpoint.branch_hint = hint(input.branch_hint, before.branch_hint);
     endpoint.max_hops =
         std::clamp(input.max_hops.value_or(known ? known->max_hops : kUsualHops), 1U, kMostHops);
-    endpoint.enabled = input.enabled.value_or(before.enabled);
+    const auto was_enabled = database.number(
+        "SELECT enabled FROM tavel_endpoints WHERE endpoint_slug = ?", endpoint.endpoint_slug);
+    const bool is_wanted = input.enabled.value_or(was_enabled.value_or(1) != 0);
+    endpoint.enabled =
+        is_wanted && !endpoint.bearer_token.empty() && !endpoint.signing_secret.empty();
     endpoint.updated_at = unix_seconds();
     // Replacing the row would take its subscriptions along.
     database.run(
@@ -302,13 +327,16 @@ TavelEndpointRecord TavelBridgeStore::upsert_endpoint(const UpsertTavelEndpointI
         "VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT(endpoint_slug) DO UPDATE SET "
         "display_name = excluded.display_name, role_preset = excluded.role_preset, "
         "workspace_hint = excluded.workspace_hint, branch_hint = excluded.branch_hint, "
-        "max_hops = excluded.max_hops, bearer_token = excluded.bearer_token, "
-        "signing_secret = excluded.signing_secret, enabled = excluded.enabled, "
+        "max_hops = excluded.max_hops, "
+        "bearer_token = CASE WHEN excluded.bearer_token <> '' THEN excluded.bearer_token "
+        "ELSE tavel_endpoints.bearer_token END, "
+        "signing_secret = CASE WHEN excluded.signing_secret <> '' THEN excluded.signing_secret "
+        "ELSE tavel_endpoints.signing_secret END, enabled = excluded.enabled, "
         "updated_at = excluded.updated_at",
         endpoint.endpoint_slug, endpoint.display_name, endpoint.role_preset,
         endpoint.workspace_hint, endpoint.branch_hint, endpoint.max_hops,
-        seal_.seal(endpoint.bearer_token), seal_.seal(endpoint.signing_secret),
-        int{endpoint.enabled}, endpoint.updated_at);
+        seal_.seal(endpoint.bearer_token), seal_.seal(endpoint.signing_secret), int{is_wanted},
+        endpoint.updated_at);
     return endpoint;
   });
 }

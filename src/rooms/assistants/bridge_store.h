@@ -24,7 +24,8 @@ struct TavelBridgeConfig {
   std::optional<std::string> public_base_url;
 };
 
-// One assistant, and how it and we know each other.
+// One assistant, and how it and we know each other. Where the keys can't be read any more they are
+// empty, and the assistant is switched off until it gets new ones.
 struct TavelEndpointRecord {
   std::string endpoint_slug;
   std::string display_name;
@@ -146,6 +147,7 @@ class TavelBridgeStore {
 
   std::optional<TavelEndpointRecord> endpoint(const std::string& slug);
   std::vector<TavelEndpointRecord> endpoints();
+  std::size_t endpoint_count();
   // What isn't given stays as it is; keys are made when there are none.
   TavelEndpointRecord upsert_endpoint(const UpsertTavelEndpointInput& input);
   // With its subscriptions.

@@ -135,7 +135,14 @@ Json subscribe_assistant(TavelBridge& bridge, const TavelEndpointRecord& endpoin
                                              {"type", "challenge"}}},
               word);
   } catch (const Failure& failure) {
-    TavelBridge::note([&] { bridge.store.set_subscription_status(slug, "error", failure.what()); });
+    // One that works goes on until it runs out: this may have been the attempt to renew it.
+    TavelBridge::note([&] {
+      const auto known = bridge.store.subscription(slug);
+      const auto liveness = known ? known->liveness_at(now) : SubscriptionLiveness::missing;
+      const bool works = liveness == SubscriptionLiveness::active ||
+                         liveness == SubscriptionLiveness::expiring_soon;
+      bridge.store.set_subscription_status(slug, works ? "active" : "error", failure.what());
+    });
     throw McpRefusal(kUnreachable, failure.what());
   }
   if (wanted.refresh_before && now >= *wanted.refresh_before) {

@@ -15,7 +15,7 @@ namespace {
 
 std::string room_name(Rooms& rooms, const std::string& room_id) {
   try {
-    return rooms.in(room_id, [](RoomJournal& room) { return room.meta().name; });
+    return rooms.read(room_id, [](RoomJournal& room) { return room.meta().name; });
   } catch (const RoomError&) {
     return room_id;
   }
@@ -37,7 +37,7 @@ std::uint16_t TavelBridge::port() {
 
 Json TavelBridge::status() {
   const TavelBridgeConfig config = store.config();
-  const std::size_t endpoints = store.endpoints().size();
+  const std::size_t endpoints = store.endpoint_count();
   std::size_t active = 0, soon = 0, expired = 0;
   const std::int64_t now = unix_seconds();
   const auto subscriptions = store.subscriptions();

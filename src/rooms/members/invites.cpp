@@ -8,6 +8,8 @@
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "rooms/members/room_keys.h"
+#include "rooms/members/room_life.h"
+#include "rooms/protocol/relay_access.h"
 #include "rooms/protocol/room_ids.h"
 
 namespace brask {
@@ -49,6 +51,29 @@ Invite find_invite(RoomJournal& room, const std::string& id) {
           .has_answer = !row.is_null(7),
           .is_revoked = !row.is_null(8),
           .issued_epoch = at_least(0, row.integer(9))};
+}
+
+// Older versions have taken any text for the address of a relay, and any number of them.
+std::vector<std::string> relays_for_others(const std::vector<std::string>& urls) {
+  std::vector<std::string> relays;
+  for (const std::string& text : urls) {
+    std::string url(trim(text));
+    if (relays.size() < kMostRelays && relay_url_fault(url).empty() &&
+        std::ranges::find(relays, url) == relays.end()) {
+      relays.push_back(std::move(url));
+    }
+  }
+  return relays;
+}
+
+// Whether the last word on what the room is about can be read, and counts, in this epoch.
+bool is_described(RoomJournal& room, std::uint64_t epoch) {
+  return room.database
+      .number(
+          "SELECT 1 FROM events JOIN members ON device_id = sender_device_id "
+          "WHERE kind = ? AND epoch = ? AND role_json <> ? LIMIT 1",
+          RoomMetaPayload::kind, epoch, "\"" + std::string(to_word(MemberRole::member)) + "\"")
+      .has_value();
 }
 
 // Whether the invitation lets this joiner in. Throws when it doesn't.
@@ -109,7 +134,7 @@ CreateInviteOutput create_invite(Rooms& rooms, const std::string& room_id, std::
         room.identity,
         {.room_id = room_id,
          .room_name = meta.name,
-         .relay_urls = relay_urls.empty() ? meta.relay_urls : relay_urls,
+         .relay_urls = relay_urls.empty() ? relays_for_others(meta.relay_urls) : relay_urls,
          .expires_at = unix_seconds() + ttl},
         b64u_decode_array(meta.routing_key_b64u, 32, "routing_key"));
     room.database.run(
@@ -260,6 +285,7 @@ void admit(Rooms& rooms, const std::string& room_id, const JoinRequest& request)
         "pending_key_deliveries WHERE recipient_device_id = ?1 AND epoch = ?3) "
         "WHERE invite_nonce = ?5",
         joiner, now, epoch, write_record(event), request.invite_id);
+    if (!is_described(room, epoch)) announce_meta(room, meta);
   });
 }
 

@@ -6,6 +6,7 @@
 #include "base/crypto/encoding.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
+#include "rooms/members/room_life.h"
 #include "rooms/protocol/room_ids.h"
 
 namespace brask {
@@ -192,6 +193,7 @@ bool apply_key_envelope(Rooms& rooms, const std::string& room_id, const KeyEnvel
     }
     const bool rerouted = take_routing_key(meta, keys, epoch_before);
 
+    bool agents_are_known = true;
     if (joining || keys.current_epoch >= epoch_before) {
       const auto route_owner = room_route_owner(room_id);
       const SnapshotRules rules{
@@ -200,6 +202,14 @@ bool apply_key_envelope(Rooms& rooms, const std::string& room_id, const KeyEnvel
           .route_owner = route_owner,
           .epoch = keys.current_epoch};
       for (const MemberSnapshotEntry& entry : keys.members_snapshot) {
+        if (entry.device_id == room.device_id()) {
+          agents_are_known = entry.mounted_agents == room.local_agents();
+          // Only now this device learns since when it belongs to the room.
+          if (joining) {
+            room.database.run("UPDATE members SET joined_epoch = ? WHERE device_id = ?",
+                              entry.joined_epoch, entry.device_id);
+          }
+        }
         if (!rules.accept(entry, room.member(entry.device_id))) continue;
         room.save({.device_id = entry.device_id,
                    .principal_id = entry.principal_id,
@@ -216,6 +226,11 @@ bool apply_key_envelope(Rooms& rooms, const std::string& room_id, const KeyEnvel
     meta.status = RoomLifecycleStatus::active;
     meta.updated_at = unix_seconds();
     room.save(meta);
+    // Who was away, or out of the room, may have said so in an epoch that others can't read.
+    const auto me = room.member(room.device_id());
+    if (!agents_are_known && me && room.find_epoch_key(meta.current_epoch)) {
+      announce_agents(room, meta, *me);
+    }
     return rerouted;
   });
 }

@@ -12,11 +12,36 @@ namespace brask {
 
 namespace {
 
-RoomMetaPayload meta_payload(const RoomMetaRecord& meta) {
-  return {meta.name, meta.description, meta.project_slug, meta.git_collab};
+// Where the relay is. Whoever is invited has to get there as well.
+std::string relay_url_in(const std::string& text) {
+  std::string url(trim(text));
+  if (const auto fault = relay_url_fault(url); !fault.empty()) {
+    throw RoomError(RoomError::Kind::invalid_state,
+                    "'" + url + "' can't be the address of a relay: " + std::string(fault));
+  }
+  return url;
 }
 
 }  // namespace
+
+void announce_meta(RoomJournal& room, const RoomMetaRecord& meta) {
+  room.author(meta.current_epoch,
+              RoomEventPayload::of(RoomMetaPayload{meta.name, meta.description, meta.project_slug,
+                                                   meta.git_collab}));
+}
+
+void announce_agents(RoomJournal& room, const RoomMetaRecord& meta, MemberRecord me) {
+  me.mounted_agents = room.local_agents();
+  room.save(me);
+  room.author(meta.current_epoch,
+              RoomEventPayload::of(MemberUpdatePayload{.action = MemberUpdateAction::updated,
+                                                       .device_id = me.device_id,
+                                                       .principal_id = me.principal_id,
+                                                       .x25519_pub = me.x25519_pub,
+                                                       .display_name = me.display_name,
+                                                       .role = me.role,
+                                                       .mounted_agents = me.mounted_agents}));
+}
 
 MemberRecord require_active_member(RoomJournal& room, const RoomMetaRecord& meta) {
   auto me = room.member(room.device_id());
@@ -30,7 +55,7 @@ std::vector<RoomSummaryView> list_rooms(Rooms& rooms) {
   std::vector<RoomSummaryView> all;
   for (const std::string& id : rooms.ids()) {
     try {
-      all.push_back(rooms.in(id, room_summary));
+      all.push_back(rooms.read(id, room_summary));
     } catch (const RoomError&) {
       // One damaged room hides no other.
     }
@@ -47,6 +72,14 @@ RoomSummaryView create_room(Rooms& rooms, const CreateRoomInput& input) {
   if (name.empty()) {
     throw RoomError(RoomError::Kind::invalid_state, "room name must not be empty");
   }
+  std::vector<std::string> relay_urls;
+  for (const std::string& url : input.relay_urls) {
+    if (!is_blank(url)) relay_urls.push_back(relay_url_in(url));
+  }
+  if (relay_urls.size() > kMostRelays) {
+    throw RoomError(RoomError::Kind::invalid_state,
+                    "a room has at most " + std::to_string(kMostRelays) + " relays");
+  }
   const std::string device = rooms.identity.device_id();
   const std::string id = "rm_" + device + "_" + random_b64u(16);
   return rooms.in_new(id, [&](RoomJournal& room) {
@@ -57,7 +90,7 @@ RoomSummaryView create_room(Rooms& rooms, const CreateRoomInput& input) {
         .description = input.description,
         .project_slug = input.project_slug,
         .routing_key_b64u = to_base64url(derive_room_routing_key(id, new_device_secret())),
-        .relay_urls = input.relay_urls,
+        .relay_urls = relay_urls,
         .git_collab = input.git_collab.value_or(
             GitCollabMetadata{.remote_name = "origin",
                               .branch_prefix = "collab/" + id.substr(0, kPrefix),
@@ -73,7 +106,7 @@ RoomSummaryView create_room(Rooms& rooms, const CreateRoomInput& input) {
                           .display_name = std::string(owner.empty() ? "Owner" : owner),
                           .role = MemberRole::owner};
     room.save(me);
-    room.author(1, RoomEventPayload::of(meta_payload(meta)));
+    announce_meta(room, meta);
     room.author(1, RoomEventPayload::of(MemberUpdatePayload{.action = MemberUpdateAction::joined,
                                                             .device_id = device,
                                                             .principal_id = device,
@@ -103,7 +136,7 @@ RoomSummaryView rename_room(Rooms& rooms, const std::string& room_id, const std:
     if (description) meta.description = trim(*description);
     meta.updated_at = unix_seconds();
     room.save(meta);
-    room.author(meta.current_epoch, RoomEventPayload::of(meta_payload(meta)));
+    announce_meta(room, meta);
     return room_summary(room);
   });
 }
@@ -134,9 +167,8 @@ RoomSummaryView leave_room(Rooms& rooms, const std::string& room_id) {
   });
 }
 
-void persist_relay_url(Rooms& rooms, const std::string& room_id, const std::string& url) {
-  const std::string wanted(trim(url));
-  if (wanted.empty()) return;
+std::string persist_relay_url(Rooms& rooms, const std::string& room_id, const std::string& url) {
+  std::string wanted = relay_url_in(url);
   rooms.in(room_id, [&](RoomJournal& room) {
     RoomMetaRecord meta = room.meta();
     if (!meta.relay_urls.empty() && meta.relay_urls.front() == wanted) return;
@@ -145,6 +177,7 @@ void persist_relay_url(Rooms& rooms, const std::string& room_id, const std::stri
     meta.updated_at = unix_seconds();
     room.save(meta);
   });
+  return wanted;
 }
 
 }  // namespace brask

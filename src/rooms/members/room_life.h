@@ -28,10 +28,17 @@ RoomSummaryView rename_room(Rooms& rooms, const std::string& room_id, const std:
 // What this device has of the room stays.
 RoomSummaryView leave_room(Rooms& rooms, const std::string& room_id);
 
-// That URL is tried first from then on.
-void persist_relay_url(Rooms& rooms, const std::string& room_id, const std::string& url);
+// That URL is tried first from then on. Gives it without the white space around it.
+std::string persist_relay_url(Rooms& rooms, const std::string& room_id, const std::string& url);
+
+// These work within somebody's change.
 
 // Whether this device may act in the room. Throws RoomError.
 MemberRecord require_active_member(RoomJournal& room, const RoomMetaRecord& meta);
+
+// Tells the members what the room is about.
+void announce_meta(RoomJournal& room, const RoomMetaRecord& meta);
+// Tells the members which agents of this device are there now.
+void announce_agents(RoomJournal& room, const RoomMetaRecord& meta, MemberRecord me);
 
 }  // namespace brask

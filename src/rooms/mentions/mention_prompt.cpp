@@ -25,7 +25,7 @@ std::string sanitize_attr_value(std::string_view text, std::size_t most) {
 }
 
 std::string recent_conversation(RoomJournal& room, const TriggeredMention& mention) {
-  constexpr std::size_t kRead = 24, kLines = 16, kLongest = 500, kMost = 5999;
+  constexpr std::size_t kRead = 24, kLines = 16, kLongest = 500, kMost = 6000;
   std::map<std::string, std::string> names;
   for (const MemberRecord& member : room.members()) names[member.device_id] = member.display_name;
   // Who came without the history doesn't learn it from an agent either.
@@ -46,14 +46,13 @@ std::string recent_conversation(RoomJournal& room, const TriggeredMention& menti
     lines.push_back("- " + name + ": " +
                     std::string(first_characters(trim(message->body_markdown), kLongest)));
   }
-  if (lines.size() > kLines) {
-    lines.erase(lines.begin(), lines.end() - static_cast<std::ptrdiff_t>(kLines));
+  // What was said last is what the question is about.
+  std::size_t first = lines.size(), size = 0;
+  while (first > 0 && lines.size() - first < kLines && size + lines[first - 1].size() < kMost) {
+    size += lines[--first].size() + 1;
   }
   std::string text;
-  for (const std::string& line : lines) {
-    if (text.size() + line.size() > kMost) break;
-    text += (text.empty() ? "" : "\n") + line;
-  }
+  for (; first < lines.size(); ++first) text += (text.empty() ? "" : "\n") + lines[first];
   return text;
 }
 

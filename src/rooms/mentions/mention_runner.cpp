@@ -50,7 +50,7 @@ void MentionRunner::dispatch(const std::string& room_id) {
 
 // Who has died keeps his lease until it ends.
 void MentionRunner::look_again_later(const std::string& room_id) {
-  const auto lease_end = host_.rooms.in(room_id, next_lease_end);
+  const auto lease_end = host_.rooms.read(room_id, next_lease_end);
   if (!lease_end || !waiting_.lock()->insert(room_id).second) return;
   tasks_.start([this, room_id, wait = std::max<std::int64_t>(*lease_end - unix_seconds(), 0) + 1] {
     sleep_for(std::chrono::seconds(wait));
@@ -74,6 +74,12 @@ std::size_t MentionRunner::cancel(const std::string& room_id,
   return tokens.size() + pending;
 }
 
+void MentionRunner::forget(const std::string& room_id, const std::string& device_id) {
+  for (const Run& run : runs_.get()) {
+    if (run.room_id == room_id && run.asker == device_id) run.token.cancel();
+  }
+}
+
 void MentionRunner::stop(const std::string& room_id) {
   cancel(room_id);
   const auto none = [&](const std::vector<Run>& runs) {
@@ -84,7 +90,7 @@ void MentionRunner::stop(const std::string& room_id) {
 
 void MentionRunner::start(MentionLease lease) {
   const Run run{++last_id_, lease.mention.room_id, lease.mention.agent.room_agent_id,
-                CancelToken().child()};
+                lease.mention.sender_device_id, CancelToken().child()};
   runs_.update([&](auto& runs) { runs.push_back(run); });
   tasks_.start(run.token, [this, run, lease = std::move(lease)] {
     {
@@ -150,49 +156,70 @@ void MentionRunner::answer(const MentionLease& lease) {
   Rooms& rooms = host_.rooms;
   const TriggeredMention& mention = lease.mention;
   const std::string& agent_id = mention.agent.room_agent_id;
-  std::optional<MentionInvocation> invocation;
+  std::optional<MountedAgentInfo> agent;
   try {
-    auto agent =
-        rooms.in(mention.room_id, [&](RoomJournal& room) { return room.local_agent(agent_id); });
-    if (!agent) return end(rooms, lease, "revoked");
-    const bool online = host_.is_owner_online();
-    if (tier_of(*agent, online) == RoomAccessTier::observe) return end(rooms, lease, "denied");
-    std::string project = renew_lease(rooms, lease, online);
-    invocation.emplace(mention, *std::move(agent), "", rooms.memory_directory(mention.room_id),
-                       std::move(project));
+    agent =
+        rooms.read(mention.room_id, [&](RoomJournal& room) { return room.local_agent(agent_id); });
   } catch (const RoomError&) {
-    return end(rooms, lease, "revoked");
+    // Somebody has deleted the room.
   }
-  std::string reply;
+  if (!agent) return end(rooms, lease, "revoked");
+  const bool online = host_.is_owner_online();
+  if (tier_of(*agent, online) == RoomAccessTier::observe) return end(rooms, lease, "denied");
+  MentionInvocation invocation{mention, *agent, "", {}, ""};
   const auto scrubbed = [&](std::string text) {
-    return scrub_agent_reply(std::move(text), invocation->session_id,
-                             {invocation->memory, invocation->project, rooms.root});
+    return scrub_agent_reply(std::move(text), invocation.session_id,
+                             {invocation.memory, invocation.project, rooms.root});
   };
   try {
-    invocation->session_id = agent_session(rooms, mention);
-    std::filesystem::create_directories(invocation->memory);
+    invocation.project = renew_lease(rooms, lease, online);
+  } catch (const RoomError& error) {
+    if (error.kind == RoomError::Kind::denied) return end(rooms, lease, "revoked");
+    return fail(lease, *agent, error.what(), scrubbed(error.what()));
+  }
+  std::string reply;
+  try {
+    invocation.memory = rooms.memory_directory(mention.room_id);
+    invocation.session_id = agent_session(rooms, mention);
+    std::filesystem::create_directories(invocation.memory);
     tell(lease, "thinking");
-    reply = host_.answer(*invocation);
+    reply = host_.answer(invocation);
   } catch (const std::exception& error) {
-    log_warning(kLog, "collab_runtime: mounted agent '" + agent_id +
-                          "' invocation failed: " + error.what());
-    end(rooms, lease, "failed");
-    return tell(lease, "error", scrubbed(error.what()));
+    return fail(lease, *agent, error.what(), scrubbed(error.what()));
   }
   if (is_blank(reply)) {
     end(rooms, lease, "completed");
     return tell(lease, "idle");
   }
   try {
-    host_.posted(commit_mention_reply(rooms, lease, scrubbed(reply), invocation->agent.display_name,
+    host_.posted(commit_mention_reply(rooms, lease, scrubbed(reply), agent->display_name,
                                       host_.is_owner_online()));
     tell(lease, "idle");
   } catch (const RoomError& error) {
-    const bool is_revoked = error.kind == RoomError::Kind::denied;
-    end(rooms, lease, is_revoked ? "revoked" : "failed");
-    tell(lease, "error",
-         is_revoked ? error.detail : "Failed to commit reply: " + std::string(error.what()));
+    if (error.kind != RoomError::Kind::denied) {
+      const std::string why = "Failed to commit reply: " + std::string(error.what());
+      return fail(lease, *agent, why, why);
+    }
+    end(rooms, lease, "revoked");
+    tell(lease, "error", error.detail);
   }
+}
+
+// Who has asked hears that he waits for nothing, and not why: that may name paths and accounts.
+void MentionRunner::fail(const MentionLease& lease, const MountedAgentInfo& agent,
+                         const std::string& why, const std::string& for_owner) {
+  log_warning(kLog, "collab_runtime: mounted agent '" + agent.room_agent_id +
+                        "' invocation failed: " + why);
+  if (lease.mention.sender_device_id != host_.rooms.identity.device_id()) {
+    try {
+      host_.posted(commit_mention_reply(host_.rooms, lease, "I can't answer right now.",
+                                        agent.display_name, host_.is_owner_online(), "failed"));
+    } catch (const RoomError& error) {
+      log_warning(kLog, std::string("collab_runtime: nobody hears of that: ") + error.what());
+    }
+  }
+  end(host_.rooms, lease, "failed");
+  tell(lease, "error", for_owner);
 }
 
 void MentionRunner::tell(const MentionLease& lease, std::string_view status,

@@ -46,7 +46,9 @@ class MentionRunner {
   // Ends the work of an agent in the room, or of all. Gives how much that was.
   std::size_t cancel(const std::string& room_id,
                      const std::optional<std::string>& room_agent_id = {});
-  // The same with all in the room, and waits for a moment until nobody writes there any more.
+  // Ends what a member has asked for, who had to go.
+  void forget(const std::string& room_id, const std::string& device_id);
+  // Ends all work in the room, and waits for a moment until nobody writes there any more.
   void stop(const std::string& room_id);
 
   void close() { tasks_.close(); }
@@ -56,11 +58,14 @@ class MentionRunner {
     std::uint64_t id;
     std::string room_id;
     std::string room_agent_id;
+    std::string asker;
     CancelToken token;
   };
   void start(MentionLease lease);
   void run(const MentionLease& lease);
   void answer(const MentionLease& lease);
+  void fail(const MentionLease& lease, const MountedAgentInfo& agent, const std::string& why,
+            const std::string& for_owner);
   void look_again_later(const std::string& room_id);
   void tell(const MentionLease& lease, std::string_view status,
             const std::optional<std::string>& error = {}) const;

@@ -51,6 +51,63 @@ TEST(MentionRunner, AnswersAFloodBitByBit) {
   runner.close();
 }
 
+// Who has asked doesn't wait for what never comes, and learns nothing about the machine.
+TEST(MentionRunner, SaysWhenAnAgentCannotAnswer) {
+  for (const bool is_moved : {false, true}) {
+    RoomDevice ann, bob;
+    const TemporaryDirectory files;
+    std::filesystem::create_directory(files / "project");
+    const std::string room = ann.found("Garden");
+    bob.join(ann, room, "Bob");
+    mount_agent(
+        ann.rooms, room,
+        {.assistant_id = "cat", .display_name = "Cat", .access_tier = RoomAccessTier::read_only},
+        (files / "project").string());
+    if (is_moved) std::filesystem::rename(files / "project", files / "elsewhere");
+    const EventBus events(1000);
+    EventBus::Receiver heard = events.subscribe();
+    MentionRunner runner({.rooms = ann.rooms,
+                          .events = events,
+                          .is_owner_online = [] { return true; },
+                          .keep_owner_online = [] {},
+                          .answer = [](const MentionInvocation&) -> std::string {
+                            throw Failure("no credit left for ann@garden.example");
+                          },
+                          .posted = [](const TimelineItem&) {}});
+    for (RoomDevice* asker : {&bob, &ann}) {
+      post_message(asker->rooms, room,
+                   {.body_markdown = "Mouse?",
+                    .mentions = {{.room_agent_id = ann.id().substr(0, 8) + ":cat"}}},
+                   true);
+      ann.hear(bob, room);
+      runner.dispatch(room);
+      for (Json status; status != "error";)
+        status = std::get<0>(wait_for(heard))->payload["status"];
+    }
+    std::vector<std::string> said;
+    for (const TimelineItem& it :
+         ann.rooms.read(room, [](RoomJournal& it) { return list_timeline(it, {}, 100); })) {
+      if (const auto message = it.payload.as<ChatMessagePayload>()) {
+        said.push_back(message->body_markdown);
+      }
+    }
+    EXPECT_THAT(said, testing::ElementsAre("Mouse?", "I can't answer right now.", "Mouse?"));
+  }
+}
+
+// "What do you think of that?" is about what was said last.
+TEST(MentionPrompt, HasTheLatestWords) {
+  RoomDevice ann;
+  const std::string room = ann.found("Garden");
+  for (char c = 'a'; c <= 'p'; ++c) {
+    post_message(ann.rooms, room, {.body_markdown = std::string(500, c)}, true);
+  }
+  const std::string prompt = mention_prompt(
+      ann.rooms, {.room_id = room, .event_id = "question", .sender_device_id = ann.id()});
+  EXPECT_THAT(prompt, testing::HasSubstr("pppp"));
+  EXPECT_THAT(prompt, testing::Not(testing::HasSubstr("aaaa")));
+}
+
 TEST(MentionPrompt, TellsNobodyWhatWasSaidBeforeHim) {
   RoomDevice ann, bob, eve;
   const std::string room = ann.found("Garden");

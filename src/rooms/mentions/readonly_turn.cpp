@@ -34,7 +34,8 @@ Hard security rules:
 // A reading tool as rooms have it: the project itself decides what may be seen, so nobody is asked.
 class ProjectTool final : public KernelTool {
  public:
-  explicit ProjectTool(std::shared_ptr<const KernelTool> tool) : tool_(std::move(tool)) {}
+  ProjectTool(std::shared_ptr<const KernelTool> tool, std::shared_ptr<const SharedProject> project)
+      : tool_(std::move(tool)), project_(std::move(project)) {}
 
   std::string name() const override { return tool_->name(); }
   std::string description() const override {
@@ -57,11 +58,27 @@ class ProjectTool final : public KernelTool {
     return tool_->display_description(arguments);
   }
   ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
-    return tool_->execute(arguments, context);
+    SharedProject project = *project_;  // other calls may search it at the same time
+    ToolOutput output = tool_->execute(arguments, {.session_id = context.session_id,
+                                                   .session_directory = context.session_directory,
+                                                   .turn_id = context.turn_id,
+                                                   .turn_number = context.turn_number,
+                                                   .call_id = context.call_id,
+                                                   .agent = context.agent,
+                                                   .config = context.config,
+                                                   .workspace = project,
+                                                   .update = context.update,
+                                                   .permissions = context.permissions});
+    if (project.has_given_up()) {
+      output.text +=
+          "\n... (the project has too many files: not all were looked at. Search in one `path`)";
+    }
+    return output;
   }
 
  private:
   const std::shared_ptr<const KernelTool> tool_;
+  const std::shared_ptr<const SharedProject> project_;
 };
 
 class DenyAllMutations final : public PermissionPort {
@@ -183,17 +200,18 @@ std::string ReadonlyTurns::run(const ReadonlyTurn& turn) const {
 
   AgentMode mode{
       .id = std::string(kCollabMode), .system_prompt = std::string(kPrompt), .only_reads = true};
+  const auto project = std::make_shared<SharedProject>(turn.project, turn.rules);
   std::optional<std::filesystem::path> remembered;
   if (!turn.project.empty()) {
     for (const auto& tool : {read_tool(), ls_tool(), file_stats_tool(), glob_tool(), grep_tool()}) {
-      mode.tools.push_back(std::make_shared<ProjectTool>(tool));
+      mode.tools.push_back(std::make_shared<ProjectTool>(tool, project));
     }
     if (turn.allow_project_memory_read) remembered = turn.project;
   }
   mode.extensions = {std::make_shared<ReadOnlyGuard>(),
                      room_memory_extension(turn.memory, remembered)};
   KernelSession session(directory, turn.session_id, std::move(mode), std::move(config),
-                        {.workspace = std::make_shared<SharedProject>(turn.project, turn.rules),
+                        {.workspace = project,
                          .permissions = std::make_shared<DenyAllMutations>(),
                          .events = std::make_shared<RoomEvents>(turn, events)});
   const TurnOutcome outcome =

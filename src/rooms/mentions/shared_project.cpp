@@ -12,6 +12,7 @@
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "chat/requests/permission_patterns.h"
+#include "rooms/mentions/mention_prompt.h"
 #include "search/files/glob.h"
 #include "search/text/matcher.h"
 #include "search/text/regex_parser.h"
@@ -165,7 +166,8 @@ std::vector<std::string> SharedProject::real_paths(const std::vector<std::string
 }
 
 void SharedProject::walk(const std::string& start,
-                         const std::function<bool(const std::string&)>& visit) const {
+                         const std::function<bool(const std::string&)>& visit) {
+  has_given_up_ = false;
   in_project([&] {
     if (!S_ISDIR(entry(start).metadata().st_mode)) {
       visit(start);
@@ -185,6 +187,7 @@ void SharedProject::walk(const std::string& start,
         }
       }
     }
+    has_given_up_ = budget == 0;
   });
 }
 
@@ -232,6 +235,7 @@ GrepResult SharedProject::grep(const std::string& pattern, const std::optional<s
       return true;
     }
     if (text.find('\0') != text.npos || !is_utf8(text)) return true;
+    replace_all(text, "\r\n", "\n");  // "$" stands before either
     std::uint64_t line = 1;
     std::size_t counted = 0;
     for (std::size_t from = 0; const auto found = matcher->next_line(text, from);) {
@@ -241,7 +245,6 @@ GrepResult SharedProject::grep(const std::string& pattern, const std::optional<s
       counted = found->start;
       std::string_view shown(text.data() + found->start, found->end - found->start);
       if (shown.ends_with('\n')) shown.remove_suffix(1);
-      if (shown.ends_with('\r')) shown.remove_suffix(1);
       result.matches.push_back({file, line, GrepMatch::preview(shown)});
       if (result.matches.size() >= limit) return false;
       from = found->end;

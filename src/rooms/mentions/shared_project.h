@@ -38,14 +38,18 @@ class SharedProject final : public WorkspacePort {
                   std::size_t limit) override;
   ExecResult exec_command(const ExecRequest& request) override;
 
+  // Whether the last search has ended before it had seen all files.
+  bool has_given_up() const { return has_given_up_; }
+
  private:
   confined::Entry entry(const std::string& relative) const;
   std::vector<WorkspaceDirEntry> list(const std::string& relative, std::size_t& budget) const;
   // Calls `visit` for each file until it says false.
-  void walk(const std::string& start, const std::function<bool(const std::string&)>& visit) const;
+  void walk(const std::string& start, const std::function<bool(const std::string&)>& visit);
 
   const std::string root_;
   PermissionPort::FileTest keeps_;  // whoever calls it takes a copy
+  bool has_given_up_ = false;
 };
 
 }  // namespace brask

@@ -58,6 +58,15 @@ TEST_F(SharedProjectTest, ShowsNothingElse) {
   EXPECT_FALSE(project.stat("nothing.md").exists);
 }
 
+TEST_F(SharedProjectTest, FindsTheEndOfALineHoweverItEnds) {
+  std::ofstream(root / "main.c") << "int\r\nmain\r\nmain()\nmain";
+  std::vector<std::string> found;
+  for (const GrepMatch& it : project.grep("main$", "main.c", 100).matches) {
+    found.push_back(std::to_string(it.line_number) + ":" + it.line_text);
+  }
+  EXPECT_THAT(found, ElementsAre("2:main", "4:main"));
+}
+
 TEST_F(SharedProjectTest, KeepsWhatTheUserKeepsFromAgents) {
   for (const std::string& pattern : {std::string("notes"), (root / "notes").string()}) {
     SharedProject kept(root, {{"read_path", pattern, PermissionEffect::deny}});

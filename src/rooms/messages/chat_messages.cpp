@@ -17,8 +17,13 @@ using enum RoomError::Kind;
 // Changes a room only as its sender may.
 class Effects {
  public:
-  Effects(RoomJournal& room, RoomMetaRecord& meta, const MemberRecord& sender, std::uint64_t epoch)
-      : room_(room), meta_(meta), sender_(sender), epoch_(epoch) {}
+  Effects(RoomJournal& room, RoomMetaRecord& meta, const MemberRecord& sender,
+          const SignedRoomEnvelope& envelope)
+      : room_(room),
+        meta_(meta),
+        sender_(sender),
+        epoch_(envelope.epoch),
+        sender_seq_(envelope.sender_seq) {}
 
   void apply(const RoomMetaPayload& it) {
     if (!sender_.is_staff()) return;
@@ -80,6 +85,7 @@ class Effects {
   void update(const MemberUpdatePayload& it, const std::optional<MemberRecord>& target) {
     const bool self = it.device_id == sender_.device_id;
     if ((!self && !sender_.is_staff()) || !target || !target->active) return;
+    if (self && has_said_more()) return;
     MemberRecord member = *target;
     if (it.device_id == room_.device_id()) {
       member.mounted_agents = room_.local_agents();
@@ -92,6 +98,18 @@ class Effects {
     room_.save(member);
   }
 
+  // Events come in any order. The last word of a member on himself holds.
+  bool has_said_more() const {
+    return room_.database
+        .number(
+            "SELECT 1 FROM events WHERE sender_device_id = ?1 AND sender_seq > ?2 "
+            "AND kind = ?3 "
+            "AND json_extract(decrypted_payload_json, '$.data.action') = 'updated' "
+            "AND json_extract(decrypted_payload_json, '$.data.deviceId') = ?1 LIMIT 1",
+            sender_.device_id, sender_seq_, MemberUpdatePayload::kind)
+        .has_value();
+  }
+
   void remove(const MemberUpdatePayload& it, MemberRecord member, bool known) {
     if (!known && it.display_name) member.display_name = *it.display_name;
     expel(room_, std::move(member), std::max(epoch_, new_epoch(it)));
@@ -100,7 +118,7 @@ class Effects {
   RoomJournal& room_;
   RoomMetaRecord& meta_;
   const MemberRecord& sender_;
-  const std::uint64_t epoch_;
+  const std::uint64_t epoch_, sender_seq_;
 };
 
 // Whether the sender was removed before that, in the order of the room. Who had to go still has the
@@ -117,18 +135,37 @@ bool follows_removal(RoomJournal& room, const SignedRoomEnvelope& envelope) {
              .value_or(0) != 0;
 }
 
+// Whether an event from before the room got its present key changes something still. Of the others
+// only those who had to go count, since this device may have come later than that: what they said
+// before is worth reading, and only this event tells that they were members.
+bool counts_late(RoomJournal& room, const MemberRecord& sender, std::uint64_t epoch,
+                 const MemberUpdatePayload& update) {
+  if (update.action == MemberUpdateAction::removed) {
+    const auto target = room.member(update.device_id);
+    return !target || (!target->active && target->removed_epoch.value_or(0) < epoch);
+  }
+  return update.action == MemberUpdateAction::updated && update.device_id == sender.device_id &&
+         sender.belongs_since(epoch);
+}
+
 IngestOutcome ingest(RoomJournal& room, const SignedRoomEnvelope& envelope, bool owner_online) {
   RoomMetaRecord meta = room.meta();
   if (meta.status == RoomLifecycleStatus::left) {
     throw RoomError(invalid_state, "refusing to ingest event into a room the host has left");
   }
   const auto key = room.find_epoch_key(envelope.epoch);
-  if (!key) return {.deferred = true, .lacks_key = true};
+  if (!key) {
+    const auto me = room.member(room.device_id());
+    return {.deferred = true, .lacks_key = me && me->belongs_since(envelope.epoch)};
+  }
   const RoomEventPayload payload = open_room_event(*key, envelope);
   const auto sender = room.member(envelope.sender_device_id);
   if (!sender) return {.deferred = true};
-  if (!sender->active &&
-      (sender->removed_epoch.value_or(0) <= envelope.epoch || follows_removal(room, envelope))) {
+  const bool is_late = envelope.epoch < meta.current_epoch;
+  const bool was_gone = !sender->active && sender->removed_epoch.value_or(0) <= envelope.epoch;
+  // He had the key: he must have come back, and gone again, which has yet to be heard.
+  if (was_gone && is_late) return {.deferred = true};
+  if (was_gone || (!sender->active && follows_removal(room, envelope))) {
     throw RoomError(not_a_member, "'" + envelope.sender_device_id +
                                       "' is not an active member of room '" + room.room_id +
                                       "' at epoch " + std::to_string(envelope.epoch));
@@ -138,21 +175,16 @@ IngestOutcome ingest(RoomJournal& room, const SignedRoomEnvelope& envelope, bool
 
   IngestOutcome outcome{.news = RoomNews{.item = TimelineItem::of(*here, payload)}};
   if (!payload.is_understood()) return outcome;
-  Effects effects(room, meta, *sender, envelope.epoch);
-  const auto update = payload.as<MemberUpdatePayload>();
-  if (envelope.epoch < meta.current_epoch) {
-    // This device may have come later than that. What somebody has said before he had to go still
-    // counts, and only this event tells that he was a member.
-    outcome.may_free_others = update && update->action == MemberUpdateAction::removed &&
-                              !room.member(update->device_id) && effects.apply(*update);
-    return outcome;
+  Effects effects(room, meta, *sender, envelope);
+  if (const auto it = payload.as<RoomMetaPayload>(); it && !is_late) effects.apply(*it);
+  if (const auto it = payload.as<MemberUpdatePayload>();
+      it && (!is_late || counts_late(room, *sender, envelope.epoch, *it))) {
+    if (effects.apply(*it)) outcome.news->removed = it->device_id;
+    outcome.may_free_others = !is_late || it->action == MemberUpdateAction::removed;
   }
-  if (const auto it = payload.as<RoomMetaPayload>()) effects.apply(*it);
-  if (update) {
-    outcome.news->has_removal = effects.apply(*update);
-    outcome.may_free_others = true;
-  }
-  if (const auto it = payload.as<ChatMessagePayload>()) {
+  // What this device has said itself was settled then, though it may have forgotten that.
+  if (const auto it = payload.as<ChatMessagePayload>();
+      it && envelope.sender_device_id != room.device_id()) {
     outcome.news->has_mentions = trigger_mentions(room, *here, *it, owner_online) > 0;
   }
   return outcome;
@@ -231,6 +263,7 @@ IngestOutcome ingest_envelope(Rooms& rooms, const std::string& room_id,
     verify_envelope_signature(envelope);
   });
   return rooms.in(room_id, [&](RoomJournal& room) {
+    if (envelope.sender_device_id == room.device_id()) room.free_number_of(envelope);
     IngestOutcome outcome = ingest(room, envelope, owner_online);
     if (outcome.deferred && !defer_envelope(room, envelope, spool_seq)) {
       throw RoomError(invalid_state, "too many events wait for their keys");

@@ -15,7 +15,7 @@ namespace brask {
 struct RoomNews {
   TimelineItem item;
   bool has_mentions = false;
-  bool has_removal = false;  // a member has to go: nothing is owed to him any more
+  std::optional<std::string> removed = {};  // a member has to go: nothing is owed to him any more
 };
 
 // Both throw RoomError.
@@ -32,7 +32,7 @@ RoomError not_authorized(const std::string& room_agent_id, const std::string& ro
 struct IngestOutcome {
   std::optional<RoomNews> news;
   bool deferred = false;         // it can't be read yet, or its sender isn't known yet
-  bool lacks_key = false;        // and that is why
+  bool lacks_key = false;        // and that is why: this device should have the key
   bool may_free_others = false;  // events that had to wait may be readable now
 };
 

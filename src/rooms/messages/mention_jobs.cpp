@@ -18,7 +18,24 @@ using enum RoomError::Kind;
 constexpr std::int64_t kLease = 90;
 
 bool was_member(const std::optional<MemberRecord>& member, std::uint64_t epoch) {
-  return member && member->active && member->joined_epoch <= epoch;
+  return member && member->belongs_since(epoch);
+}
+
+// The epoch whose key those have who could read a question and are still there, and nobody else.
+// Each new key is there because somebody was removed, or came without the history.
+std::optional<std::uint64_t> epoch_for_answer(RoomJournal& room, std::uint64_t asked_in,
+                                              std::uint64_t current) {
+  const auto removals = room.database.number(
+      "SELECT COUNT(DISTINCT epoch) FROM events JOIN members ON device_id = sender_device_id "
+      "WHERE kind = ? AND epoch > ? AND epoch <= ? AND role_json <> ? "
+      "AND json_extract(decrypted_payload_json, '$.data.action') = 'removed'",
+      MemberUpdatePayload::kind, asked_in, current,
+      "\"" + std::string(to_word(MemberRole::member)) + "\"");
+  if (at_least(0, removals.value_or(0)) == current - asked_in) return current;
+  // The keys may come before the word that somebody had to go.
+  const auto gone = room.database.number(
+      "SELECT 1 FROM members WHERE active = 0 AND removed_epoch > ? LIMIT 1", asked_in);
+  return removals.value_or(0) > 0 || gone ? std::nullopt : std::optional(asked_in);
 }
 
 // The agent's project, or nothing when the lease is worth nothing any more.
@@ -30,7 +47,7 @@ std::optional<std::string> authorized(RoomJournal& room, const MentionLease& lea
   const RoomMetaRecord meta = room.meta();
   const auto agent = room.local_agent(agent_id);
   if (binding.revision == 0 || binding.revision != mention.grant_version || mention.epoch == 0 ||
-      meta.status != RoomLifecycleStatus::active || meta.current_epoch != mention.epoch ||
+      meta.status != RoomLifecycleStatus::active || meta.current_epoch < mention.epoch ||
       !was_member(room.member(mention.sender_device_id), mention.epoch) ||
       !was_member(room.member(room.device_id()), mention.epoch) || !agent ||
       tier_of(*agent, owner_online) != RoomAccessTier::read_only) {
@@ -104,6 +121,13 @@ std::size_t trigger_mentions(RoomJournal& room, const SignedRoomEnvelope& envelo
 
 std::optional<MentionLease> claim_mention(Rooms& rooms, const std::string& room_id,
                                           bool owner_online) {
+  constexpr std::string_view kOpen =
+      "FROM mention_jobs WHERE status = 'pending' "
+      "OR (status = 'running' AND COALESCE(lease_until, 0) <= ?) ";
+  const auto has_some = [&](RoomJournal& room) {
+    return room.database.number("SELECT 1 " + std::string(kOpen) + "LIMIT 1", unix_seconds());
+  };
+  if (!rooms.read(room_id, has_some)) return std::nullopt;
   return rooms.in(room_id, [&](RoomJournal& room) -> std::optional<MentionLease> {
     const std::int64_t now = unix_seconds();
     struct Job {
@@ -111,11 +135,10 @@ std::optional<MentionLease> claim_mention(Rooms& rooms, const std::string& room_
       std::string payload;
     };
     std::vector<Job> jobs;
-    for (Query row(room.database,
-                   "SELECT rowid, payload_json FROM mention_jobs WHERE status = 'pending' "
-                   "OR (status = 'running' AND COALESCE(lease_until, 0) <= ?) "
-                   "ORDER BY created_at, rowid",
-                   now);
+    for (Query row(
+             room.database,
+             "SELECT rowid, payload_json " + std::string(kOpen) + "ORDER BY created_at, rowid",
+             now);
          row.next();) {
       jobs.push_back({row.integer(0), row.text(1)});
     }
@@ -164,9 +187,14 @@ std::string renew_lease(Rooms& rooms, const MentionLease& lease, bool owner_onli
   const AgentBinding binding = rooms.in(room_id, [&](RoomJournal& room) {
     return agent_binding(room, lease.mention.agent.room_agent_id);
   });
-  if (binding.root && validated_project_root(rooms.root, *binding.root) != *binding.root) {
-    throw RoomError(invalid_path, "project moved");
-  }
+  const auto is_there = [&] {
+    try {
+      return validated_project_root(rooms.root, *binding.root) == *binding.root;
+    } catch (const RoomError&) {
+      return false;
+    }
+  };
+  if (binding.root && !is_there()) throw RoomError(invalid_path, "project moved");
   return rooms.in(room_id, [&](RoomJournal& room) {
     auto root = authorized(room, lease, owner_online);
     if (!root) throw RoomError(denied, "stale mention");
@@ -178,21 +206,26 @@ std::string renew_lease(Rooms& rooms, const MentionLease& lease, bool owner_onli
 }
 
 TimelineItem commit_mention_reply(Rooms& rooms, const MentionLease& lease, const std::string& body,
-                                  const std::string& display_name, bool owner_online) {
+                                  const std::string& display_name, bool owner_online,
+                                  std::string_view status) {
+  constexpr std::string_view kAskAgain =
+      "The members of this room have changed since I was asked. Please ask me again.";
   const TriggeredMention& mention = lease.mention;
   return rooms.in(mention.room_id, [&](RoomJournal& room) {
     if (!authorized(room, lease, owner_online)) {
       throw RoomError(denied, "mention authorization revoked before reply commit");
     }
-    const auto payload =
-        RoomEventPayload::of(ChatMessagePayload{.thread_id = mention.thread_id,
-                                                .body_markdown = body,
-                                                .reply_to_event_id = mention.event_id,
-                                                .sender_role = SenderRole::agent,
-                                                .sender_agent_id = mention.agent.room_agent_id,
-                                                .sender_display_name = display_name});
-    const SignedRoomEnvelope envelope = room.author(room.meta().current_epoch, payload);
-    finish(room, lease, "completed");
+    const std::uint64_t current = room.meta().current_epoch;
+    const auto epoch = epoch_for_answer(room, mention.epoch, current);
+    const auto payload = RoomEventPayload::of(
+        ChatMessagePayload{.thread_id = mention.thread_id,
+                           .body_markdown = epoch ? body : std::string(kAskAgain),
+                           .reply_to_event_id = mention.event_id,
+                           .sender_role = SenderRole::agent,
+                           .sender_agent_id = mention.agent.room_agent_id,
+                           .sender_display_name = display_name});
+    const SignedRoomEnvelope envelope = room.author(epoch.value_or(current), payload);
+    finish(room, lease, status);
     return TimelineItem::of(envelope, payload);
   });
 }

@@ -69,9 +69,12 @@ std::optional<std::int64_t> next_lease_end(RoomJournal& room);
 // agent may no longer answer.
 std::string renew_lease(Rooms& rooms, const MentionLease& lease, bool owner_online);
 
-// Posts the answer and ends the job, both or neither.
+// Posts the answer and ends the job, both or neither. All who could read the question and are still
+// in the room can read the answer, and nobody else: where there is no key for just these, the agent
+// says instead that it has to be asked again.
 TimelineItem commit_mention_reply(Rooms& rooms, const MentionLease& lease, const std::string& body,
-                                  const std::string& display_name, bool owner_online);
+                                  const std::string& display_name, bool owner_online,
+                                  std::string_view status = "completed");
 // "completed", "failed", "denied" or "revoked".
 void end_lease(Rooms& rooms, const MentionLease& lease, std::string_view status);
 

@@ -290,8 +290,155 @@ TEST_F(RoomMembers, JudgeWhatHadToWaitForItsKey) {
   }
   const std::vector<RoomNews> news = replay_deferred(bob.rooms, room, true);
   ASSERT_EQ(news.size(), 2U);
-  EXPECT_TRUE(news[0].has_removal);
+  EXPECT_EQ(news[0].removed, eve.id());
   EXPECT_EQ(bob.rooms.in(room, deferred_envelopes).size(), 0U);
+}
+
+// Somebody asks while he is away, and meanwhile the room gets other keys.
+TEST(MentionJobs, OutliveTheKeysOfTheRoom) {
+  for (const auto& [somebody_comes, somebody_goes] :
+       {std::pair(false, false), {true, false}, {false, true}, {true, true}}) {
+    RoomDevice ann, bob, eve, carl;
+    const std::string room = ann.found("Garden");
+    bob.join(ann, room, "Bob");
+    eve.join(ann, room, "Eve");
+    const auto mount = [&](RoomDevice& owner, const char* name) {
+      mount_agent(
+          owner.rooms, room,
+          {.assistant_id = name, .display_name = name, .access_tier = RoomAccessTier::read_only},
+          {});
+      return owner.id().substr(0, 8) + ":" + name;
+    };
+    const std::string cat = mount(ann, "Cat");
+    mount(bob, "Dog");
+    post_message(bob.rooms, room, {.body_markdown = "Mouse?", .mentions = {{.room_agent_id = cat}}},
+                 true);
+    if (somebody_comes) carl.join(ann, room, "Carl", false);
+    if (somebody_goes) remove_member(ann.rooms, room, eve.id());
+    ann.hear(bob, room);
+    EXPECT_THAT(describe(ann, room), HasSubstr("Bob member with Dog"));
+
+    const auto question = claim_mention(ann.rooms, room, true);
+    ASSERT_TRUE(question);
+    renew_lease(ann.rooms, *question, true);
+    commit_mention_reply(ann.rooms, *question, "Purr", "Cat", true);
+    bob.hear(ann, room);
+    if (somebody_comes) carl.hear(ann, room);
+    if (!somebody_goes) eve.hear(ann, room);
+    const char* answer = somebody_comes && somebody_goes ? "ask me again" : "Purr";
+    EXPECT_THAT(said_in(bob, room), ElementsAre("Mouse?", HasSubstr(answer)));
+    // Carl doesn't know the question, and Eve isn't to know the answer.
+    const std::uint64_t epoch = ann.rooms.read(room, pending_broadcasts).back().epoch;
+    const auto can_read = [&](RoomDevice& device) {
+      return device.rooms.read(room, [&](RoomJournal& it) { return it.find_epoch_key(epoch); })
+          .has_value();
+    };
+    EXPECT_EQ(can_read(eve), !somebody_goes);
+    if (somebody_comes) EXPECT_EQ(can_read(carl), somebody_goes);
+  }
+}
+
+// Whoever comes back has his agents still, and the others see them.
+TEST_F(RoomMembers, BringTheirAgentsBack) {
+  mount_agent(bob.rooms, room, {.assistant_id = "dog", .display_name = "Dog"}, {});
+  ann.hear(bob, room);
+  for (const bool is_removed : {false, true}) {
+    if (is_removed) remove_member(ann.rooms, room, bob.id());
+    leave_room(bob.rooms, room);
+    ann.hear(bob, room);
+    EXPECT_THAT(describe(ann, room), testing::Not(HasSubstr("Dog")));
+    bob.join(ann, room, "Bob");
+    ann.hear(bob, room);
+    EXPECT_THAT(describe(ann, room), HasSubstr("Bob member with Dog"));
+  }
+}
+
+TEST_F(RoomMembers, LearnWhatTheRoomIsAbout) {
+  RoomDevice carl, dora;
+  rename_room(ann.rooms, room, "Garden", "All about roses");
+  remove_member(ann.rooms, room, eve.id());
+  carl.join(ann, room, "Carl");
+  dora.join(ann, room, "Dora", false);
+  for (RoomDevice* device : {&carl, &dora}) {
+    EXPECT_EQ(device->rooms.read(room, room_summary).description, "All about roses");
+  }
+}
+
+// Who has come without the history has no right to the keys of what was said before.
+TEST_F(RoomMembers, MissOnlyKeysThatTheyShouldHave) {
+  RoomDevice dora;
+  post_message(ann.rooms, room, {.body_markdown = "before"}, true);
+  const SignedRoomEnvelope before = ann.rooms.read(room, pending_broadcasts).back();
+  dora.join(ann, room, "Dora", false);
+  post_message(ann.rooms, room, {.body_markdown = "after"}, true);
+  const SignedRoomEnvelope after = ann.rooms.read(room, pending_broadcasts).back();
+  EXPECT_FALSE(ingest_envelope(dora.rooms, room, before, true).lacks_key);
+  EXPECT_TRUE(ingest_envelope(bob.rooms, room, after, true).lacks_key);
+}
+
+TEST_F(RoomMembers, ReadWhatSomebodySaidWhoWasRemovedTwice) {
+  RoomDevice dora;
+  const auto say = [&](const char* text) {
+    post_message(bob.rooms, room, {.body_markdown = text}, true);
+    ann.hear(bob, room);
+  };
+  say("one");
+  remove_member(ann.rooms, room, bob.id());
+  leave_room(bob.rooms, room);
+  bob.join(ann, room, "Bob");
+  say("two");
+  remove_member(ann.rooms, room, bob.id());
+  remove_member(ann.rooms, room, eve.id());
+  dora.join(ann, room, "Dora");
+  EXPECT_THAT(said_in(dora, room), ElementsAre("one", "two"));
+}
+
+// The others have events of Bob that he doesn't know any more, and has given their numbers away.
+TEST_F(RoomMembers, AreHeardAfterABackupWasRestored) {
+  const TemporaryDirectory backup;
+  std::filesystem::copy(bob.files / "collab", backup / "collab",
+                        std::filesystem::copy_options::recursive);
+  for (const char* text : {"one", "two"})
+    post_message(bob.rooms, room, {.body_markdown = text}, true);
+  ann.hear(bob, room);
+  Rooms restored(backup / "collab");
+  for (const char* text : {"three", "four", "five"}) {
+    post_message(restored, room, {.body_markdown = text}, true);
+  }
+  const SyncVector theirs = restored.read(room, vector_for_others);
+  const auto missing = ann.rooms.read(
+      room, [&](RoomJournal& it) { return missing_envelopes(it, theirs, 1024 * 1024, {}); });
+  for (const auto& it : missing.envelopes) ingest_envelope(restored, room, it, true);
+  for (const auto& it : restored.read(room, pending_broadcasts)) {
+    EXPECT_EQ(failure_of([&] { ingest_envelope(ann.rooms, room, it, true); }), "");
+  }
+  EXPECT_THAT(said_in(ann, room), ElementsAre("one", "two", "three", "four", "five"));
+  EXPECT_EQ(restored.read(room, sync_vector), ann.rooms.read(room, sync_vector));
+}
+
+// Also those of a room whose addresses nobody has looked at.
+TEST(Invites, NameOnlyRelaysThatOthersCanReach) {
+  RoomDevice ann;
+  const auto create = [&](const std::string& url) {
+    return create_room(ann.rooms, {.name = "Garden", .relay_urls = {url}});
+  };
+  EXPECT_THAT(failure_of([&] { create("127.0.0.1:8080"); }), HasSubstr("127.0.0.1:8080"));
+  const std::string room = create(" wss://relay.example/\n").room_id;
+  EXPECT_THAT(failure_of([&] { persist_relay_url(ann.rooms, room, "relay.example"); }),
+              HasSubstr("relay.example"));
+  const auto invited_to = [&] {
+    return create_invite(ann.rooms, room, 60, true, {}).token.relay_urls;
+  };
+  EXPECT_THAT(invited_to(), ElementsAre("wss://relay.example/"));
+  ann.rooms.in(room, [](RoomJournal& it) {
+    RoomMetaRecord meta = it.meta();
+    meta.relay_urls = {"127.0.0.1:8080"};
+    for (char c = '0'; c <= '9'; ++c)
+      meta.relay_urls.push_back("wss://" + std::string(1, c) + "/ ");
+    it.save(meta);
+  });
+  EXPECT_EQ(invited_to().size(), 8U);
+  EXPECT_EQ(invited_to().front(), "wss://0/");
 }
 
 TEST(MentionJobs, EndWithTheRightToAnswer) {

@@ -71,18 +71,8 @@ void void_work(RoomJournal& room, const std::string& room_agent_id) {
       unix_seconds(), room_agent_id);
 }
 
-// Tells the members which agents of this device are there now.
 RoomSummaryView announce(RoomJournal& room, const RoomMetaRecord& meta, MemberRecord me) {
-  me.mounted_agents = room.local_agents();
-  room.save(me);
-  room.author(meta.current_epoch,
-              RoomEventPayload::of(MemberUpdatePayload{.action = MemberUpdateAction::updated,
-                                                       .device_id = me.device_id,
-                                                       .principal_id = me.principal_id,
-                                                       .x25519_pub = me.x25519_pub,
-                                                       .display_name = me.display_name,
-                                                       .role = me.role,
-                                                       .mounted_agents = me.mounted_agents}));
+  announce_agents(room, meta, std::move(me));
   return room_summary(room);
 }
 

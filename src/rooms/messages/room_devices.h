@@ -38,7 +38,13 @@ struct RoomDevice {
     const SyncVector ours = rooms.in(room, sync_vector);
     const auto page = other.rooms.in(
         room, [&](RoomJournal& it) { return missing_envelopes(it, ours, 1024 * 1024, {}); });
-    for (const SignedRoomEnvelope& it : page.envelopes) ingest_envelope(rooms, room, it, true);
+    for (const SignedRoomEnvelope& it : page.envelopes) {
+      try {
+        ingest_envelope(rooms, room, it, true);
+      } catch (const RoomError&) {
+        // He may not say that.
+      }
+    }
     replay_deferred(rooms, room, true);
   }
 

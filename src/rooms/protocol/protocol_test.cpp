@@ -7,6 +7,7 @@
 #include "base/json/record_code.h"
 #include "rooms/protocol/invite.h"
 #include "rooms/protocol/key_envelope.h"
+#include "rooms/protocol/relay_frames.h"
 #include "rooms/protocol/room_clock.h"
 #include "rooms/protocol/room_envelope.h"
 #include "rooms/protocol/room_ids.h"
@@ -94,6 +95,23 @@ TEST(RoomProtocol, LetsNobodyInWithoutTheSecretOfHisInvitation) {
   JoinRequest stolen = request;
   stolen.joiner_device_id = founder.device_id();
   EXPECT_THAT(failure_of([&] { stolen.verify(); }), HasSubstr("signature"));
+}
+
+// A newer version may say more of itself, and in other words.
+TEST(RelayFrames, ShowWhoIsThereWhateverHeSaysOfHimself) {
+  for (const char* payload :
+       {R"({"displayName":null})", R"({"mountedAgents":[{"status":"sleeping"}]})", "7", "null"}) {
+    const auto frame = parse_record<RoomRelayFrame>(
+        R"({"t":"subscribed","roomId":"garden","latestSpoolSeq":1,"onlinePeers":[)"
+        R"({"deviceId":"bob","online":true,"payload":)" +
+        std::string(payload) +
+        R"(},{"deviceId":"eve","online":true,"payload":{"hostKind":"daemon"}}]})");
+    const auto* subscribed = frame.as<room_frame::Subscribed>();
+    ASSERT_TRUE(subscribed);
+    const auto& peers = subscribed->online_peers;
+    EXPECT_FALSE(readable_presence(peers.at(0).payload)) << payload;
+    EXPECT_EQ(readable_presence(peers.at(1).payload), peers.at(1).payload);
+  }
 }
 
 TEST(HlcTimestamp, OrdersEventsWhateverTheClockDoes) {

@@ -39,24 +39,29 @@ std::string sign_room_auth_rotation(const IdentityKeyPair& identity, std::string
                                 .texts(rotation.revoked));
 }
 
+std::string_view relay_url_fault(const std::string& url) {
+  constexpr std::size_t kLongest = 512;
+  if (url.empty() || url.size() > kLongest || trim(url) != url || !is_utf8(url) ||
+      has_control_character(url)) {
+    return "invalid relay URL format";
+  }
+  const auto parts = parse_web_url(url);
+  if (!parts) return "malformed relay URL";
+  const std::string& scheme = parts->scheme;
+  if ((scheme != "ws" && scheme != "wss" && scheme != "http" && scheme != "https") ||
+      !parts->host) {
+    return "unsupported relay URL scheme";
+  }
+  return "";
+}
+
 void validate_relay_urls(const std::vector<std::string>& urls) {
-  constexpr std::size_t kMost = 8, kLongest = 512;
-  const auto fail = [](const std::string& why) {
-    throw CollabProtocolError("Invalid invite token: " + why);
+  const auto fail = [](std::string_view why) {
+    throw CollabProtocolError("Invalid invite token: " + std::string(why));
   };
-  if (urls.size() > kMost) fail("too many relay URLs");
+  if (urls.size() > kMostRelays) fail("too many relay URLs");
   for (const std::string& url : urls) {
-    if (url.empty() || url.size() > kLongest || trim(url) != url || !is_utf8(url) ||
-        has_control_character(url)) {
-      fail("invalid relay URL format");
-    }
-    const auto parts = parse_web_url(url);
-    if (!parts) fail("malformed relay URL");
-    const std::string& scheme = parts->scheme;
-    if ((scheme != "ws" && scheme != "wss" && scheme != "http" && scheme != "https") ||
-        !parts->host) {
-      fail("unsupported relay URL scheme");
-    }
+    if (const auto fault = relay_url_fault(url); !fault.empty()) fail(fault);
   }
 }
 

@@ -28,7 +28,13 @@ struct AuthRotation {
 std::string sign_room_auth_rotation(const IdentityKeyPair& identity, std::string_view room_id,
                                     const AuthRotation& rotation);
 
-// Throws CollabProtocolError unless all of them can be relays.
+// What is wrong with the address of a relay. Empty when nothing is.
+std::string_view relay_url_fault(const std::string& url);
+
+// No room and no invitation names more.
+inline constexpr std::size_t kMostRelays = 8;
+
+// Throws CollabProtocolError unless an invitation may name them.
 void validate_relay_urls(const std::vector<std::string>& urls);
 
 }  // namespace brask

@@ -4,8 +4,18 @@
 
 namespace brask {
 
+template struct RecordCode<PresencePayload>;
 template struct RecordCode<PeerPresence>;
 template struct RecordCode<DirectSignalKind>;
 template struct RecordCode<RoomRelayFrame>;
+
+std::optional<Json> readable_presence(std::optional<Json> payload) {
+  try {
+    if (payload) from_json<PresencePayload>(*payload);
+    return payload;
+  } catch (const JsonError&) {
+    return std::nullopt;
+  }
+}
 
 }  // namespace brask

@@ -32,10 +32,14 @@ struct PresencePayload {
     f("mountedAgentCount", it.mounted_agent_count);
   }
 };
+// What another device tells of itself, as it came. Nothing when this version can't read it: a newer
+// one may say more, and is there all the same.
+std::optional<Json> readable_presence(std::optional<Json> payload);
+
 struct PeerPresence {
   std::string device_id;
   bool online = false;
-  std::optional<PresencePayload> payload;
+  std::optional<Json> payload;
 
   static void fields(auto& f, auto& it) {
     f("deviceId", it.device_id, required);
@@ -247,7 +251,7 @@ struct Presence {
   std::string room_id;
   std::string device_id;
   bool online = false;
-  std::optional<PresencePayload> payload;
+  std::optional<Json> payload;
   static void fields(auto& f, auto& it) {
     f("roomId", it.room_id, required);
     f("deviceId", it.device_id, required);

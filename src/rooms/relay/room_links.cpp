@@ -45,14 +45,13 @@ RoomConnectionSnapshot RoomLinks::connect(const std::string& room_id,
                                           const std::optional<std::string>& url) {
   validate_room_id(room_id);
   const RoomMetaRecord meta =
-      peers_.rooms.in(room_id, [](RoomJournal& room) { return room.meta(); });
+      peers_.rooms.read(room_id, [](RoomJournal& room) { return room.meta(); });
   if (meta.status == RoomLifecycleStatus::left) {
     throw Failure("cannot connect to a room the host has left");
   }
   std::string chosen;
   if (url && !is_blank(*url)) {
-    chosen = *url;
-    persist_relay_url(peers_.rooms, room_id, chosen);
+    chosen = persist_relay_url(peers_.rooms, room_id, *url);
   } else if (!meta.relay_urls.empty()) {
     chosen = meta.relay_urls.front();
   } else {

@@ -4,6 +4,7 @@
 
 #include "base/crypto/random.h"
 #include "base/log/log.h"
+#include "base/text/utf8.h"
 #include "rooms/members/invites.h"
 #include "rooms/members/relay_route.h"
 #include "rooms/members/room_keys.h"
@@ -18,6 +19,8 @@ using namespace std::chrono_literals;
 
 constexpr std::string_view kLog = "brask_collab_room::runtime";
 constexpr std::uint64_t kPage = 512 * 1024, kLeastPage = 4096;
+constexpr const char* kNotLetIn =
+    "The invitation wasn't accepted. Ask for a new one, and join with that.";
 
 // Ready when the relay has all that was put, if anybody waits for that.
 struct WhenReceived {
@@ -63,7 +66,7 @@ bool attempt(const std::string& what, Work work, LogLevel level = LogLevel::warn
 void tell_news(const RoomPeers& peers, const std::string& room_id,
                const std::vector<RoomNews>& news) {
   for (const RoomNews& it : news) {
-    if (it.has_removal) peers.stop_agents(room_id);
+    if (it.removed) peers.removed(room_id, *it.removed);
     peers.heard(it.item);
     peers.events.emit("collab://message", to_json(it.item));
   }
@@ -75,7 +78,7 @@ PresencePayload local_presence(Rooms& rooms, const std::string& room_id) {
           .capabilities = {"collab_v1_chat", "collab_v1_room_memory", "collab_v1_git_remote",
                            "collab_v1_paginated_sync", "collab_v1_key_ack"},
           .mounted_agent_count =
-              rooms.in(room_id, [](RoomJournal& room) { return room.local_agents().size(); })};
+              rooms.read(room_id, [](RoomJournal& room) { return room.local_agents().size(); })};
 }
 
 RoomSession::RoomSession(const RoomPeers& peers, const std::string& room_id, WebSocket socket)
@@ -131,7 +134,7 @@ RoomSession::End RoomSession::run(RoomWishes& wishes) {
   const auto can_send = [this](bool wanted) { return wanted && subscribed_; };
   for (;;) {
     auto won = wait_any(socket_.incoming(), WhenReceived{received_}, wishes.to_send.until(can_send),
-                        wishes.leaving.until(true), at(again_));
+                        wishes.leaving.until(true), at(again_), at(keys_due_), at(join_due_));
     if (won.index() == 0) {
       const auto& message = std::get<0>(won);
       if (!message) return End::again_later;
@@ -153,12 +156,17 @@ RoomSession::End RoomSession::run(RoomWishes& wishes) {
         put(room_frame::Presence{.room_id = room_id_,
                                  .device_id = rooms_.identity.device_id(),
                                  .online = true,
-                                 .payload = local_presence(rooms_, room_id_)});
+                                 .payload = to_json(local_presence(rooms_, room_id_))});
       }
       flush();
     } else if (won.index() == 4) {
       again_ = kNever;
       subscribed_ ? flush() : subscribe();
+    } else if (won.index() == 5) {
+      keys_due_ = kNever;
+      ask_for_missed_keys();
+    } else if (won.index() == 6) {
+      wait_no_longer_to_join();
     } else {
       // What comes in meanwhile isn't for us any more.
       flush();
@@ -185,7 +193,7 @@ void RoomSession::flush() {
     std::vector<PendingRotation> rotations;
     std::vector<SignedRoomEnvelope> events;
   };
-  const Waiting waiting = rooms_.in(room_id_, [](RoomJournal& room) {
+  const Waiting waiting = rooms_.read(room_id_, [](RoomJournal& room) {
     return Waiting{pending_key_deliveries(room), unconfirmed_rotations(room),
                    pending_broadcasts(room)};
   });
@@ -199,9 +207,9 @@ void RoomSession::flush() {
     if (sent_.insert(it.rotation.new_tag).second) put_rotation(it.rotation);
   }
   for (const SignedRoomEnvelope& event : waiting.events) {
-    if (!sent_.insert(event.event_id).second) continue;
+    if (!sent_.insert(event.sig).second) continue;
     put(room_frame::RoomEvent{.room_id = room_id_, .envelope = to_json(event)});
-    unconfirmed_.push_back(event.event_id);
+    unconfirmed_.push_back({event.event_id, event.sig});
   }
   if (!received_ && !unconfirmed_.empty()) {
     confirming_ = std::exchange(unconfirmed_, {});
@@ -211,7 +219,7 @@ void RoomSession::flush() {
 
 void RoomSession::confirm() {
   rooms_.in(room_id_, [&](RoomJournal& room) {
-    for (const std::string& event_id : confirming_) drop_pending_broadcast(room, event_id);
+    for (const auto& [id, sig] : confirming_) drop_pending_broadcast(room, id, sig);
   });
   if (!confirming_.empty()) rest_ = kFirstRest;
   confirming_ = std::exchange(unconfirmed_, {});
@@ -232,7 +240,7 @@ void RoomSession::send_again_later() {
 }
 
 void RoomSession::deliver_keys_to(const std::string& device_id) {
-  const auto pending = rooms_.in(room_id_, pending_key_deliveries);
+  const auto pending = rooms_.read(room_id_, pending_key_deliveries);
   for (const PendingKeyDelivery& it : pending) {
     if (it.envelope.recipient_device_id != device_id) continue;
     sent_.insert(it.envelope.sig);
@@ -240,18 +248,43 @@ void RoomSession::deliver_keys_to(const std::string& device_id) {
   }
 }
 
+void RoomSession::ask_to_join(const JoinRequest& request) {
+  constexpr Duration kPatience = 5s;
+  put_signal(room_signal::AskToJoin{request}, request.inviter_device_id);
+  join_due_ = after(kPatience);
+}
+
+// Who refuses somebody doesn't tell him.
+void RoomSession::wait_no_longer_to_join() {
+  join_due_ = kNever;
+  const auto join = rooms_.read(room_id_, pending_join);
+  if (!join || !online_.contains(join->inviter_device_id)) return;
+  peers_.snapshots.update(room_id_,
+                          [](RoomConnectionSnapshot& now) { now.last_error = kNotLetIn; });
+}
+
 void RoomSession::ask_for_keys() {
   put_signal(
-      rooms_.in(room_id_,
-                [](RoomJournal& room) -> DirectSignalKind {
-                  return room_signal::AskForKeys{room.meta().current_epoch, owned_epochs(room)};
-                }),
+      rooms_.read(room_id_,
+                  [](RoomJournal& room) -> DirectSignalKind {
+                    return room_signal::AskForKeys{room.meta().current_epoch, owned_epochs(room)};
+                  }),
       {});
+}
+
+// Until they come, and less and less often: the one who could send them may be away.
+void RoomSession::ask_for_missed_keys() {
+  constexpr Duration kLongest = 5min;
+  if (keys_due_ != kNever) return;
+  ask_for_keys();
+  keys_due_ = after(keys_rest_);
+  keys_rest_ = std::min(2 * keys_rest_, kLongest);
 }
 
 void RoomSession::ask_for_events(const std::optional<std::string>& from,
                                  const std::optional<std::string>& cursor) {
-  put_signal(room_signal::AskForEvents{rooms_.in(room_id_, sync_vector), kPage, cursor}, from);
+  put_signal(room_signal::AskForEvents{rooms_.read(room_id_, vector_for_others), kPage, cursor},
+             from);
 }
 
 std::optional<RoomSession::End> RoomSession::handle(const RoomRelayFrame& frame) {
@@ -284,6 +317,9 @@ void RoomSession::on(const room_frame::Subscribed& frame) {
   const auto snapshot = peers_.snapshots.update(room_id_, [&](RoomConnectionSnapshot& now) {
     now.connected = true;
     now.online_peers = frame.online_peers;
+    for (PeerPresence& peer : now.online_peers) {
+      peer.payload = readable_presence(std::move(peer.payload));
+    }
     now.last_error.reset();
   });
   peers_.events.emit("collab://presence",
@@ -293,7 +329,7 @@ void RoomSession::on(const room_frame::Subscribed& frame) {
     return pending_join(room);
   });
   flush();
-  if (join) return put_signal(room_signal::AskToJoin{*join}, join->inviter_device_id);
+  if (join) return ask_to_join(*join);
   ask_for_keys();
   ask_for_events();
 }
@@ -329,15 +365,20 @@ void RoomSession::on(const room_frame::RoomEvent& frame) {
       "rejected envelope for " + room_id_, [&] { event = ingest(envelope, frame.spool_seq); },
       LogLevel::debug);
   if (event.is_new) tell_change();
-  const auto epoch = [](RoomJournal& room) { return room.meta().current_epoch; };
-  if (event.lacks_key && asked_for_keys_.insert(rooms_.in(room_id_, epoch)).second) ask_for_keys();
+  if (event.lacks_key) ask_for_missed_keys();
+  // What had the same number goes out again, when it is known which are free.
+  if (event.is_new && envelope.sender_device_id == rooms_.identity.device_id()) {
+    again_ = after(kFirstRest);
+  }
 }
 
 void RoomSession::on(const room_frame::Presence& frame) {
   const auto snapshot = peers_.snapshots.update(room_id_, [&](RoomConnectionSnapshot& now) {
     std::erase_if(now.online_peers,
                   [&](const auto& peer) { return peer.device_id == frame.device_id; });
-    if (frame.online) now.online_peers.push_back({frame.device_id, true, frame.payload});
+    if (frame.online) {
+      now.online_peers.push_back({frame.device_id, true, readable_presence(frame.payload)});
+    }
   });
   peers_.events.emit("collab://presence",
                      {{"roomId", room_id_}, {"onlinePeers", to_json(snapshot.online_peers)}});
@@ -345,10 +386,8 @@ void RoomSession::on(const room_frame::Presence& frame) {
   if (!frame.online || frame.device_id == rooms_.identity.device_id()) return;
   online_.insert(frame.device_id);
   deliver_keys_to(frame.device_id);
-  const auto join = rooms_.in(room_id_, pending_join);
-  if (join && join->inviter_device_id == frame.device_id) {
-    put_signal(room_signal::AskToJoin{*join}, frame.device_id);
-  }
+  const auto join = rooms_.read(room_id_, pending_join);
+  if (join && join->inviter_device_id == frame.device_id) ask_to_join(*join);
 }
 
 std::optional<RoomSession::End> RoomSession::on(const room_frame::Error& frame) {
@@ -388,12 +427,7 @@ std::optional<RoomSession::End> RoomSession::on(const room_frame::DirectSignal& 
   }
   const auto& from = frame.from_device_id;
   if (const auto* it = signal.as<room_signal::AskToJoin>()) {
-    if (attempt("rejected JoinRequest for " + room_id_,
-                [&] { admit(rooms_, room_id_, it->request); })) {
-      deliver_keys_to(it->request.joiner_device_id);
-      flush();
-      tell_change();
-    }
+    let_in(it->request);
   } else if (const auto* it = signal.as<room_signal::Keys>()) {
     return take_keys(it->envelope, from);
   } else if (const auto* it = signal.as<room_signal::KeysArrived>(); it && from) {
@@ -411,6 +445,25 @@ std::optional<RoomSession::End> RoomSession::on(const room_frame::DirectSignal& 
   return std::nullopt;
 }
 
+void RoomSession::let_in(const JoinRequest& request) {
+  constexpr std::size_t kLongestName = 200;
+  try {
+    admit(rooms_, room_id_, request);
+  } catch (const RoomError& error) {
+    log_warning(kLog, "collab_runtime: rejected JoinRequest for " + room_id_ + ": " + error.what());
+    // Only the founder can help somebody whose invitation isn't valid any more.
+    return peers_.events.emit(
+        "collab://room-updated",
+        {{"roomId", room_id_},
+         {"refusedJoin",
+          {{"displayName", first_characters(request.display_name, kLongestName)},
+           {"reason", error.what()}}}});
+  }
+  deliver_keys_to(request.joiner_device_id);
+  flush();
+  tell_change();
+}
+
 std::optional<RoomSession::End> RoomSession::take_keys(const KeyEnvelope& envelope,
                                                        const std::optional<std::string>& from) {
   bool rerouted = false;
@@ -418,7 +471,12 @@ std::optional<RoomSession::End> RoomSession::take_keys(const KeyEnvelope& envelo
                [&] { rerouted = apply_key_envelope(rooms_, room_id_, envelope); })) {
     return std::nullopt;
   }
-  const auto epochs = rooms_.in(room_id_, owned_epochs);
+  keys_due_ = join_due_ = kNever;
+  keys_rest_ = kKeysRest;
+  if (peers_.snapshots.get(room_id_).last_error == kNotLetIn) {
+    peers_.snapshots.update(room_id_, [](RoomConnectionSnapshot& now) { now.last_error.reset(); });
+  }
+  const auto epochs = rooms_.read(room_id_, owned_epochs);
   const std::string digest = key_envelope_digest(envelope);
   put_signal(room_signal::KeysArrived{envelope.epoch, digest, epochs,
                                       sign_key_envelope_ack(rooms_.identity, room_id_,
@@ -430,6 +488,7 @@ std::optional<RoomSession::End> RoomSession::take_keys(const KeyEnvelope& envelo
     within(2s, [&] { wait_for(socket_.sent()); });
     return End::again_now;
   }
+  flush();
   ask_for_events(from);
   return std::nullopt;
 }
@@ -437,18 +496,22 @@ std::optional<RoomSession::End> RoomSession::take_keys(const KeyEnvelope& envelo
 void RoomSession::answer(const room_signal::AskForEvents& request,
                          const std::optional<std::string>& from) {
   const std::uint64_t budget = std::clamp(request.max_bytes.value_or(kPage), kLeastPage, kPage);
-  const MissingEnvelopes page = rooms_.in(room_id_, [&](RoomJournal& room) {
+  bool asks_back = false;
+  const MissingEnvelopes page = rooms_.read(room_id_, [&](RoomJournal& room) {
     // Who holds an invitation gets as far as the relay, but not into the room.
     if (from) {
       const auto member = room.member(*from);
       if (!member || !member->active) return MissingEnvelopes();
     }
+    asks_back = !request.cursor && may_have_others_of_ours(room, request.vector);
     return missing_envelopes(room, request.vector, budget, request.cursor);
   });
-  if (page.envelopes.empty()) return;
-  put_signal(
-      room_signal::Events{page.envelopes, "batch_" + new_hex_id(), page.has_more, page.next_cursor},
-      from);
+  if (!page.envelopes.empty()) {
+    put_signal(room_signal::Events{page.envelopes, "batch_" + new_hex_id(), page.has_more,
+                                   page.next_cursor},
+               from);
+  }
+  if (asks_back) ask_for_events(from);
 }
 
 void RoomSession::take(const room_signal::Events& batch, const std::optional<std::string>& from) {
@@ -456,11 +519,21 @@ void RoomSession::take(const room_signal::Events& batch, const std::optional<std
   for (const SignedRoomEnvelope& envelope : batch.envelopes) {
     attempt(
         "rejected envelope for " + room_id_,
-        [&] { has_news = ingest(envelope, {}).is_new || has_news; }, LogLevel::debug);
+        [&] {
+          has_news = ingest(envelope, {}).is_new || has_news;
+          if (envelope.sender_device_id == rooms_.identity.device_id()) {
+            own_seq_heard_ = std::max(own_seq_heard_, envelope.sender_seq);
+          }
+        },
+        LogLevel::debug);
   }
   // Once for all: the application reads the whole room then.
   if (has_news) tell_change();
-  if (batch.has_more) ask_for_events(from, batch.next_cursor);
+  if (batch.has_more) return ask_for_events(from, batch.next_cursor);
+  if (const std::uint64_t seq = std::exchange(own_seq_heard_, 0)) {
+    rooms_.in(room_id_, [&](RoomJournal& room) { record_own_seq(room, seq); });
+  }
+  flush();
 }
 
 }  // namespace brask

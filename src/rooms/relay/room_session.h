@@ -27,8 +27,8 @@ struct RoomPeers {
   // A new event; both may be called for one.
   std::function<void(const TimelineItem&)> heard;
   std::function<void(const std::string& room_id)> mentioned;
-  // Agents stop what they do for the room: a member has gone.
-  std::function<void(const std::string& room_id)> stop_agents;
+  // A member has gone: agents stop what they do for him.
+  std::function<void(const std::string& room_id, const std::string& member)> removed;
 };
 
 // Tells the application and all others of events. That the room has changed is left to the caller.
@@ -59,6 +59,7 @@ class RoomSession {
 
  private:
   static constexpr Duration kFirstRest = std::chrono::seconds(2);
+  static constexpr Duration kKeysRest = std::chrono::seconds(5);
 
   void put(const RoomRelayFrame& frame);
   void put_signal(const DirectSignalKind& signal, const std::optional<std::string>& to);
@@ -68,7 +69,10 @@ class RoomSession {
   void confirm();
   void send_again_later();
   void deliver_keys_to(const std::string& device_id);
+  void ask_to_join(const JoinRequest& request);
+  void wait_no_longer_to_join();
   void ask_for_keys();
+  void ask_for_missed_keys();
   void ask_for_events(const std::optional<std::string>& from = {},
                       const std::optional<std::string>& cursor = {});
   void tell_change() const;
@@ -84,6 +88,7 @@ class RoomSession {
   void on(const room_frame::Presence& frame);
   std::optional<End> on(const room_frame::Error& frame);
   std::optional<End> on(const room_frame::DirectSignal& frame);
+  void let_in(const JoinRequest& request);
   std::optional<End> take_keys(const KeyEnvelope& envelope, const std::optional<std::string>& from);
   void answer(const room_signal::AskForEvents& request, const std::optional<std::string>& from);
   void take(const room_signal::Events& batch, const std::optional<std::string>& from);
@@ -96,13 +101,19 @@ class RoomSession {
   bool subscribed_ = false;
   bool reclaimed_ = false;  // the way to the room, once at most
 
+  struct SentEvent {
+    std::string id, sig;
+  };
   std::set<std::string> online_;
-  std::set<std::string> sent_;              // events and keys, by id or signature
-  std::set<std::uint64_t> asked_for_keys_;  // by the epoch in which we were
-  std::vector<std::string> confirming_;     // events that the relay will have with the next sign
-  std::vector<std::string> unconfirmed_;    // and those that came later
-  Deadline again_ = kNever;                 // when to send what the relay didn't take
+  std::set<std::string> sent_;          // what was sent, by signatures and tags
+  std::vector<SentEvent> confirming_;   // events that the relay will have with the next sign
+  std::vector<SentEvent> unconfirmed_;  // and those that came later
+  std::uint64_t own_seq_heard_ = 0;     // the highest of ours in the present batches
+  Deadline again_ = kNever;             // when to send what the relay didn't take
   Duration rest_ = kFirstRest;
+  Deadline keys_due_ = kNever;  // when to ask once more for keys that haven't come
+  Duration keys_rest_ = kKeysRest;
+  Deadline join_due_ = kNever;  // by then the inviter should have let us in
   std::optional<WebSocket::Received> received_;
 };
 

@@ -29,7 +29,7 @@ CREATE TABLE IF NOT EXISTS room_meta (
   routing_generation INTEGER NOT NULL DEFAULT 1, relay_urls_json TEXT NOT NULL DEFAULT '[]',
   git_collab_json TEXT, status TEXT NOT NULL DEFAULT 'active', inviter_device_id TEXT,
   inviter_x25519 TEXT, last_spool_seq INTEGER NOT NULL DEFAULT 0, relay_generation TEXT,
-  created_at INTEGER NOT NULL, updated_at INTEGER NOT NULL);
+  created_at INTEGER NOT NULL, updated_at INTEGER NOT NULL, own_seq_heard INTEGER);
 CREATE TABLE IF NOT EXISTS epoch_keys (
   epoch INTEGER PRIMARY KEY, key_b64u TEXT NOT NULL, created_at INTEGER NOT NULL,
   created_by TEXT NOT NULL);
@@ -87,6 +87,20 @@ CREATE TABLE IF NOT EXISTS mention_jobs (
 CREATE TABLE IF NOT EXISTS agent_sessions (
   room_agent_id TEXT NOT NULL, thread_key TEXT NOT NULL, local_session_id TEXT NOT NULL,
   updated_at INTEGER NOT NULL, PRIMARY KEY(room_agent_id, thread_key));
+)";
+
+// What waits to be readable, as far as it is an event at all. Anybody may have sent it, with
+// numbers that are too large for the database.
+constexpr const char* kWaiting = R"(
+CREATE TEMP VIEW waiting_envelopes AS SELECT * FROM (
+  SELECT event_id, epoch, raw_envelope_json,
+    CASE WHEN json_valid(raw_envelope_json)
+      THEN json_extract(raw_envelope_json, '$.senderDeviceId') END AS sender,
+    CASE WHEN json_valid(raw_envelope_json)
+      THEN CAST(json_extract(raw_envelope_json, '$.senderSeq') AS INTEGER) END AS seq,
+    CASE WHEN json_valid(raw_envelope_json)
+      THEN json_extract(raw_envelope_json, '$.hlc') END AS hlc
+  FROM main.deferred_envelopes) WHERE typeof(sender) = 'text' AND seq IS NOT NULL;
 )";
 
 constexpr std::string_view kMemberColumns =
@@ -167,17 +181,19 @@ RoomJournal::RoomJournal(const std::filesystem::path& path, std::string room_id,
     : database(path), room_id(std::move(room_id)), seal(seal), identity(identity) {
   database.run_script(kSchema);
   add_missing_columns();
+  database.run_script(kWaiting);
 }
 
 void RoomJournal::add_missing_columns() {
   struct Column {
     std::string_view table, name, declaration;
   };
-  constexpr std::array<Column, 16> kColumns{{
+  constexpr std::array<Column, 17> kColumns{{
       {"mention_jobs", "claim", "TEXT"},
       {"mention_jobs", "lease_until", "INTEGER"},
       {"room_meta", "relay_generation", "TEXT"},
       {"room_meta", "routing_generation", "INTEGER NOT NULL DEFAULT 1"},
+      {"room_meta", "own_seq_heard", "INTEGER"},
       {"pending_invites", "invite_secret_b64u", "TEXT NOT NULL DEFAULT ''"},
       {"pending_invites", "target_device_id", "TEXT"},
       {"pending_invites", "key_delivered_at", "INTEGER"},
@@ -359,12 +375,34 @@ std::optional<SignedRoomEnvelope> RoomJournal::insert_event(const SignedRoomEnve
   return here;
 }
 
+void RoomJournal::free_number_of(const SignedRoomEnvelope& ours) {
+  // One that has got another number is still known by its id.
+  if (database.number("SELECT 1 FROM events WHERE event_id = ?", ours.event_id)) return;
+  SignedRoomEnvelope later;
+  RoomEventPayload payload;
+  {
+    Query row(database,
+              "SELECT raw_envelope_json, decrypted_payload_json FROM events "
+              "WHERE sender_device_id = ? AND sender_seq = ?",
+              device_id(), ours.sender_seq);
+    if (!row.next()) return;
+    later = parse_record<SignedRoomEnvelope>(row.text(0));
+    payload = parse_record<RoomEventPayload>(row.text(1));
+  }
+  later.sender_seq = next_sender_seq();
+  later = seal_room_event(identity, epoch_key(later.epoch), std::move(later), payload);
+  const std::string text = write_record(later);
+  database.run("UPDATE events SET sender_seq = ?, raw_envelope_json = ? WHERE event_id = ?",
+               later.sender_seq, text, later.event_id);
+  database.run("INSERT OR REPLACE INTO pending_broadcasts (event_id, envelope) VALUES (?, ?)",
+               later.event_id, text);
+}
+
 // Those that this device sent before it has deleted the room count as well: others still have them.
 std::uint64_t RoomJournal::next_sender_seq() {
   const auto last = database.number(
       "SELECT MAX(seq) FROM (SELECT MAX(sender_seq) AS seq FROM events WHERE sender_device_id = ?1 "
-      "UNION ALL SELECT MAX(json_extract(raw_envelope_json, '$.senderSeq')) FROM "
-      "deferred_envelopes WHERE json_extract(raw_envelope_json, '$.senderDeviceId') = ?1)",
+      "UNION ALL SELECT MAX(seq) FROM waiting_envelopes WHERE sender = ?1)",
       device_id());
   return at_least(0, last.value_or(0)) + 1;
 }
@@ -414,6 +452,8 @@ SignedRoomEnvelope RoomJournal::author(std::uint64_t epoch, const RoomEventPaylo
                                                         std::to_string(kMost) + ")");
   }
   insert_event(envelope, payload);
+  database.run("UPDATE room_meta SET own_seq_heard = ? WHERE own_seq_heard IS NULL",
+               envelope.sender_seq - 1);
   database.run("INSERT OR IGNORE INTO pending_broadcasts (event_id, envelope) VALUES (?, ?)",
                envelope.event_id, text);
   return envelope;

@@ -57,6 +57,10 @@ class RoomJournal {
   // somebody else has used, and a time that can't be true, are replaced by our own.
   std::optional<SignedRoomEnvelope> insert_event(const SignedRoomEnvelope& envelope,
                                                  const RoomEventPayload& payload);
+  // Others have an event of this device that isn't known here any more, as after a backup was
+  // restored. What this device has said under the same number since goes out again, under a free
+  // one.
+  void free_number_of(const SignedRoomEnvelope& ours);
   // Makes an event of this device's own, and keeps it until the relay has it.
   SignedRoomEnvelope author(std::uint64_t epoch, const RoomEventPayload& payload,
                             std::string event_id = new_event_id());

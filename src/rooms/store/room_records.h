@@ -45,6 +45,8 @@ struct MemberRecord {
   std::optional<std::uint64_t> removed_epoch;
   std::vector<MountedAgentInfo> mounted_agents;
 
+  // Whether he was a member in that epoch, and has been one since.
+  bool belongs_since(std::uint64_t epoch) const { return active && joined_epoch <= epoch; }
   bool is_staff() const { return active && role != MemberRole::member; }
 
   static void fields(auto& f, auto& it) {

@@ -11,12 +11,6 @@ namespace brask {
 
 namespace {
 
-// Anybody may have sent them, with numbers that are too large for the database.
-constexpr std::string_view kDeferredNumbers =
-    "SELECT json_extract(raw_envelope_json, '$.senderDeviceId') AS sender, "
-    "CAST(json_extract(raw_envelope_json, '$.senderSeq') AS INTEGER) AS seq "
-    "FROM deferred_envelopes ORDER BY sender, seq";
-
 // Nothing for a text that is none any more.
 std::optional<SignedRoomEnvelope> envelope_in(const std::string& text) {
   try {
@@ -55,13 +49,17 @@ std::optional<std::vector<Place>> few_missing(RoomJournal& room, const SyncVecto
 
 RoomJournal::WaitingBytes count_waiting(RoomJournal& room) {
   Query row(room.database,
-            "SELECT SUM(size), SUM(size) FILTER (WHERE sender NOT IN "
-            "(SELECT device_id FROM members WHERE active = 1)) "
-            "FROM (SELECT length(raw_envelope_json) AS size, "
-            "json_extract(raw_envelope_json, '$.senderDeviceId') AS sender FROM "
-            "deferred_envelopes)");
+            "SELECT SUM(length(raw_envelope_json)), SUM(length(raw_envelope_json)) FILTER "
+            "(WHERE sender NOT IN (SELECT device_id FROM members WHERE active = 1)) "
+            "FROM waiting_envelopes");
   row.next();
   return {row.optional_integer(0).value_or(0), row.optional_integer(1).value_or(0)};
+}
+
+// Nothing when this device has said nothing since that is noted.
+std::optional<std::uint64_t> own_seq_heard(RoomJournal& room) {
+  const auto seq = room.database.number("SELECT own_seq_heard FROM room_meta WHERE id = 1");
+  return seq ? std::optional(at_least(0, *seq)) : std::nullopt;
 }
 
 }  // namespace
@@ -72,10 +70,32 @@ SyncVector sync_vector(RoomJournal& room) {
        row.next();) {
     vector.observe(row.text(0), at_least(0, row.integer(1)));
   }
-  for (Query row(room.database, kDeferredNumbers); row.next();) {
+  for (Query row(room.database, "SELECT sender, seq FROM waiting_envelopes ORDER BY sender, seq");
+       row.next();) {
     vector.observe(row.text(0), at_least(0, row.integer(1)));
   }
   return vector;
+}
+
+SyncVector vector_for_others(RoomJournal& room) {
+  SyncVector vector = sync_vector(room);
+  const auto heard = own_seq_heard(room);
+  const auto own = vector.cursors.find(room.device_id());
+  if (heard && own != vector.cursors.end()) {
+    own->second = std::min(own->second, *heard);
+    vector.received_above.erase(room.device_id());
+  }
+  return vector;
+}
+
+bool may_have_others_of_ours(RoomJournal& room, const SyncVector& theirs) {
+  const auto heard = own_seq_heard(room);
+  const auto own = theirs.cursors.find(room.device_id());
+  return heard && own != theirs.cursors.end() && own->second > *heard;
+}
+
+void record_own_seq(RoomJournal& room, std::uint64_t seq) {
+  room.database.run("UPDATE room_meta SET own_seq_heard = MAX(own_seq_heard, ?) WHERE id = 1", seq);
 }
 
 MissingEnvelopes missing_envelopes(RoomJournal& room, const SyncVector& theirs, std::size_t budget,
@@ -165,9 +185,8 @@ std::vector<DeferredEnvelope> deferred_envelopes(RoomJournal& room) {
   room.waiting.reset();  // strangers may have become members
   std::vector<DeferredEnvelope> all;
   for (Query row(room.database,
-                 "SELECT event_id, raw_envelope_json FROM deferred_envelopes "
-                 "WHERE epoch IN (SELECT epoch FROM epoch_keys) "
-                 "ORDER BY epoch, json_extract(raw_envelope_json, '$.hlc')");
+                 "SELECT event_id, raw_envelope_json FROM waiting_envelopes "
+                 "WHERE epoch IN (SELECT epoch FROM epoch_keys) ORDER BY epoch, hlc");
        row.next();) {
     if (auto envelope = envelope_in(row.text(1))) {
       all.push_back({row.text(0), *std::move(envelope)});
@@ -190,8 +209,11 @@ std::vector<SignedRoomEnvelope> pending_broadcasts(RoomJournal& room) {
   return pending;
 }
 
-void drop_pending_broadcast(RoomJournal& room, const std::string& event_id) {
-  room.database.run("DELETE FROM pending_broadcasts WHERE event_id = ?", event_id);
+void drop_pending_broadcast(RoomJournal& room, const std::string& event_id,
+                            const std::string& sig) {
+  room.database.run(
+      "DELETE FROM pending_broadcasts WHERE event_id = ? AND json_extract(envelope, '$.sig') = ?",
+      event_id, sig);
 }
 
 void record_spool_seq(RoomJournal& room, const std::string& relay_generation, std::uint64_t seq) {

@@ -14,6 +14,15 @@ namespace brask {
 // All events that this device has, also those that it can't read yet.
 SyncVector sync_vector(RoomJournal& room);
 
+// The same for others, who send what isn't in it. After a backup was restored they may know this
+// device's latest numbers from different events. So its own ones count only when they have come
+// back from somebody.
+SyncVector vector_for_others(RoomJournal& room);
+// Whether others know events of this device that haven't come back yet.
+bool may_have_others_of_ours(RoomJournal& room, const SyncVector& theirs);
+// This device's events have come back up to that number.
+void record_own_seq(RoomJournal& room, std::uint64_t seq);
+
 // Events that somebody lacks, oldest first, as many as fit into so many bytes. The next page goes
 // on from the cursor.
 struct MissingEnvelopes {
@@ -39,7 +48,8 @@ void drop_deferred_envelope(RoomJournal& room, const std::string& event_id);
 
 // Events of this device that the relay may not have. It has them when that is known for sure.
 std::vector<SignedRoomEnvelope> pending_broadcasts(RoomJournal& room);
-void drop_pending_broadcast(RoomJournal& room, const std::string& event_id);
+// Unless the event has been signed anew since.
+void drop_pending_broadcast(RoomJournal& room, const std::string& event_id, const std::string& sig);
 
 // How much of the relay's events we have. A relay that has begun anew counts from 1 again.
 void record_spool_seq(RoomJournal& room, const std::string& relay_generation, std::uint64_t seq);

@@ -3,7 +3,7 @@
 //   const std::string name = rooms.in(id, [](RoomJournal& room) { return room.meta().name; });
 //
 // Everything that is done in a room is a function on its RoomJournal, which runs whole or not at
-// all.
+// all. What changes nothing needn't wait for other programs that write into the same room.
 #pragma once
 
 #include <filesystem>
@@ -35,9 +35,17 @@ class Rooms {
   std::vector<std::string> ids() const;
 
   // Runs `work` as one transaction, alone in the room. No wait for anything else in it.
-  auto in(const std::string& room_id, auto work) { return run(room_id, false, std::move(work)); }
+  auto in(const std::string& room_id, auto work) {
+    return run(room_id, false, Transaction::Kind::write, std::move(work));
+  }
+  // The same for `work` that changes nothing.
+  auto read(const std::string& room_id, auto work) {
+    return run(room_id, false, Transaction::Kind::snapshot, std::move(work));
+  }
   // The same in a room that may not be there yet.
-  auto in_new(const std::string& room_id, auto work) { return run(room_id, true, std::move(work)); }
+  auto in_new(const std::string& room_id, auto work) {
+    return run(room_id, true, Transaction::Kind::write, std::move(work));
+  }
 
   // With all that is in its directory. No failure when it isn't there.
   void remove(const std::string& room_id);
@@ -53,12 +61,12 @@ class Rooms {
     Deadline used = Clock::now();
   };
 
-  auto run(const std::string& room_id, bool may_create, auto work) {
+  auto run(const std::string& room_id, bool may_create, Transaction::Kind kind, auto work) {
     return in_room_terms([&] {
       const std::shared_ptr<Open> room = find(room_id);
       const auto held = room->mutex.lock();
       RoomJournal& journal = open(*room, room_id, may_create);
-      Transaction transaction(journal.database);
+      Transaction transaction(journal.database, kind);
       if constexpr (std::is_void_v<decltype(work(journal))>) {
         work(journal);
         transaction.commit();

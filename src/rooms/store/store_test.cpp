@@ -116,6 +116,30 @@ TEST_F(StoreTest, TakesEachEventOnce) {
   EXPECT_EQ(rooms->in(id, pending_broadcasts).size(), 1U);
 }
 
+// One damaged row costs what stood in it, and another program that writes keeps nobody from
+// reading.
+TEST_F(StoreTest, ShowsTheRoomWhateverOthersDoToItsFile) {
+  Database other(files / "collab" / "rooms" / id / "journal.sqlite3");
+  for (const char* damaged : {"{}", "nonsense", R"({"senderDeviceId":7,"senderSeq":1})"}) {
+    other.run("INSERT INTO deferred_envelopes VALUES (?1, 1, ?1, NULL, 0)", damaged);
+  }
+  open();
+  const Transaction writing(other);
+  EXPECT_EQ(
+      rooms->read(id, [](RoomJournal& it) { return room_detail(it, {}, 10).timeline.size(); }), 1U);
+}
+
+TEST_F(StoreTest, GoesOnBesideDamagedRows) {
+  rooms->in(id, [](RoomJournal& room) {
+    room.database.run("INSERT INTO deferred_envelopes VALUES ('a', 1, 'nonsense', NULL, 0)");
+    SignedRoomEnvelope envelope = room.author(1, message("More water"));
+    EXPECT_EQ(envelope.sender_seq, 2U);
+    envelope.sender_device_id = "bob";
+    EXPECT_TRUE(defer_envelope(room, envelope, {}));
+    EXPECT_EQ(deferred_envelopes(room).size(), 1U);
+  });
+}
+
 // Whoever lacks something gets it in pages, none of which is too large, and nothing is left out.
 TEST_F(StoreTest, GivesWhatIsMissingInPages) {
   std::size_t there = 1;

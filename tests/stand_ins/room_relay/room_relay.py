@@ -12,6 +12,7 @@ with a member "do":
     {"do": "rest"}                     ends all connections, and takes none until
     {"do": "wake"}
     {"do": "refuse", "codes": [...]}   takes no event until it has answered one with each of them
+    {"do": "lose_keys", "count": N}    the next N deliveries of keys never arrive
 """
 import asyncio
 import base64
@@ -58,6 +59,7 @@ class Relay:
         self.links = set()
         self.rests = False
         self.refusals = []
+        self.lost_keys = 0
 
     async def serve(self, request):
         if self.rests:
@@ -123,6 +125,9 @@ class Relay:
             await self.tell(room, device, {"t": "room_event", "roomId": room_id,
                                            "spoolSeq": len(room.spool),
                                            "envelope": frame["envelope"]})
+        elif (frame["t"] == "direct_signal" and self.lost_keys > 0 and
+              frame["payload"]["signal"] == "key_envelope"):
+            self.lost_keys -= 1
         elif frame["t"] == "direct_signal":
             sent = {"t": "direct_signal", "roomId": room_id, "fromDeviceId": device,
                     "payload": frame["payload"]}
@@ -181,6 +186,9 @@ class Relay:
             return web.json_response({"kinds": self.kinds.pop(order["device"], [])})
         if order["do"] == "refuse":
             self.refusals = order["codes"]
+            return web.json_response({})
+        if order["do"] == "lose_keys":
+            self.lost_keys = order["count"]
             return web.json_response({})
         self.rests = order["do"] == "rest"
         for link in list(self.links) if self.rests else []:

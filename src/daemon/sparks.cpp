@@ -19,8 +19,11 @@ SparkServices::SparkServices(Services& services, const ItemLedger& items)
       bus(store, schedules, items, services.workspaces, services.events),
       surfaces(store, services.events),
       ai(store, services.config, services.models, services.events),
-      agents(store, services.roots.user_data_dir / "spark-agent-sessions", services.config,
-             services.models, services.events) {
+      // Some versions have put sessions among the data.
+      agents(store,
+             {services.roots.user_root / "spark-agent-sessions",
+              services.roots.user_data_dir / "spark-agent-sessions"},
+             services.config, services.models, services.events) {
   services.session_parts.extensions.push_back(
       [this, &events = services.events] { return spark_tools(store, surfaces, events); });
 }

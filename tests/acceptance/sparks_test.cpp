@@ -109,6 +109,18 @@ TEST_F(SparksTest, ASparkGetsNoRightsThatTheUserHasntGiven) {
   // He has taken them away, and goes back to the code of before.
   create(kCounter, shell);
   const Json snapshot = result("brask_spark_snapshot_capture", {{"sparkId", "counter"}});
+  const auto draft = [&](const char* operation, Json more = JsonObject()) {
+    more.set("op", operation);
+    more.set("sparkId", "counter");
+    return result("brask_spark_draft", more);
+  };
+  const Json earlier = draft("create")["draftId"];
+  result("brask_spark_update", {{"sparkId", "counter"}, {"permissions", JsonObject()}});
+  EXPECT_EQ(draft("apply", {{"draftId", earlier}})["permissions"], JsonObject());
+  const Json later = draft("create")["draftId"];
+  const Json tables = {{"db", true}};
+  draft("setPermissions", {{"draftId", later}, {"permissions", tables}});
+  EXPECT_EQ(draft("apply", {{"draftId", later}})["permissions"], tables) << "he has given that";
   result("brask_spark_update", {{"sparkId", "counter"}, {"permissions", JsonObject()}});
   EXPECT_EQ(manage("rollback", {{"version", 1}})["permissions"], JsonObject());
   result("brask_spark_snapshot_rollback",

@@ -78,7 +78,7 @@ PreparedCommand prepare_command(std::string line, std::optional<ShellEnvPolicy> 
   Environment& environment = prepared.environment = own_environment();
   if (only_reads) {
     prepared.line = without_foreign_programs(std::move(prepared.line));
-    policy = without_keys(std::move(policy));
+    environment = without_keys(std::move(environment));
     // The user's profile would bring back what is left out, so it only gets to say where programs
     // are.
     prepared.login = false;

@@ -1,5 +1,7 @@
 #include "agent/workspace/shell.h"
 
+#include <re2/re2.h>
+
 #include <algorithm>
 #include <system_error>
 #include <utility>
@@ -12,6 +14,7 @@
 #include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "base/text/wildcard.h"
+#include "settings/config/redaction.h"
 
 namespace brask {
 
@@ -119,11 +122,19 @@ std::string exec_shell_hint(bool remote, const std::optional<std::string>& confi
               : "Use POSIX paths, single-quote literals and redirect to /dev/null.");
 }
 
-ShellEnvPolicy without_keys(std::optional<ShellEnvPolicy> policy) {
-  ShellEnvPolicy strict = std::move(policy).value_or(ShellEnvPolicy());
-  strict.ignore_default_excludes = false;
-  strict.exclude.insert(strict.exclude.end(), {"*PASSW*", "*CREDENTIAL*"});
-  return strict;
+Environment without_keys(Environment environment) {
+  // "GH_PAT", "SSH_AUTH_SOCK", "MYSQL_PWD"; but "PWD" is the working directory.
+  static const RE2 kName("(?i)pass|_pwd|(?:^|_)(?:auth|pat|pw|creds?|jwt)(?:_|$)");
+  // An address with a login, what a database is opened with, or a key itself.
+  static const RE2 kValue(
+      "(?i)://[^/?#\\s]+@|^[^/@\\s]+:[^/@\\s]+@|(?:password|passwd|pwd|key|secret|token)=[^\\s]|"
+      "-----begin [a-z ]*private key");
+  std::erase_if(environment, [](const auto& variable) {
+    const auto& [name, value] = variable;
+    return is_sensitive_config_key(name) || RE2::PartialMatch(name, kName) ||
+           RE2::PartialMatch(value, kValue);
+  });
+  return environment;
 }
 
 Environment filter_env(const Environment& environment,

@@ -34,8 +34,9 @@ bool is_powershell(const std::optional<std::string>& configured);
 // Tells the model for which shell it writes commands.
 std::string exec_shell_hint(bool remote, const std::optional<std::string>& configured = {});
 
-// The same policy, or the usual one, for programs that get none of the user's keys.
-ShellEnvPolicy without_keys(std::optional<ShellEnvPolicy> policy = {});
+// The environment for programs that get none of the user's keys: without what is called like one or
+// holds a login.
+Environment without_keys(Environment environment);
 
 // What the policy leaves of an environment, and adds to it. All of it without a policy.
 Environment filter_env(const Environment& environment, const std::optional<ShellEnvPolicy>& policy);

@@ -33,6 +33,24 @@ TEST(DetectShell, TakesTheConfiguredOneOrTheBestThereIs) {
   EXPECT_EQ(last.label, "sh -lc");
 }
 
+TEST(WithoutKeys, LeavesOutWhateverSomebodyCouldLogInWith) {
+  const Environment all = {{"AWS_SECRET_ACCESS_KEY", "x"},
+                           {"DATABASE_URL", "postgres://me:word@db.example.com/shop"},
+                           {"GH_PAT", "x"},
+                           {"HTTPS_PROXY", "http://me:word@proxy:8080"},
+                           {"MYSQL_PWD", "x"},
+                           {"SSH_AUTH_SOCK", "/tmp/agent"},
+                           {"STORE", "Server=db;Password=word"},
+                           {"http_proxy", "me:word@proxy:8080"},
+                           {"my_cert", "-----BEGIN RSA PRIVATE KEY-----"}};
+  EXPECT_EQ(without_keys(all), Environment());
+  const Environment plain = {
+      {"EMAIL", "me@example.com"},        {"GIT_AUTHOR_NAME", "Me"}, {"HOME", "/home/me"},
+      {"NO_PROXY", "localhost"},          {"PATH", "/bin:/usr/bin"}, {"PWD", "/home/me"},
+      {"http_proxy", "http://proxy:8080"}};
+  EXPECT_EQ(without_keys(plain), plain);
+}
+
 TEST(FilterEnv, FollowsThePolicy) {
   const Environment all = {{"PATH", "p"},    {"Term", "t"},        {"LC_ALL", "c"},
                            {"LC_TIME", "d"}, {"my_key_file", "k"}, {"GITHUB_TOKEN", "s"}};

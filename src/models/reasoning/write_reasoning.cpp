@@ -109,7 +109,12 @@ bool write_anthropic(JsonObject& body, const ReasoningPresetDescriptor& preset,
           : request.target.family(preset.provider.empty() ? "anthropic" : preset.provider, model);
   const std::uint32_t limit = request.output_limit.value_or(8192);
   const auto think = [&](std::uint32_t tokens) {
-    body.set("thinking", {{"type", "enabled"}, {"budget_tokens", tokens}});
+    constexpr std::uint32_t kLeast = 1024;  // the service refuses less
+    if (tokens < kLeast) {
+      remove(body, {"thinking"});
+    } else {
+      body.set("thinking", {{"type", "enabled"}, {"budget_tokens", tokens}});
+    }
   };
   const auto set_effort = [&](std::string_view effort) {
     body.set("output_config", {{"effort", effort}});
@@ -125,11 +130,8 @@ bool write_anthropic(JsonObject& body, const ReasoningPresetDescriptor& preset,
 
   if (const auto* budget = action.as<BudgetTokensAction>()) {
     if (!preset.is_generic() && !(is_claude && family.level < 3)) return false;
-    if (budget->value >= limit) {
-      throw Failure(fill_in("Anthropic reasoning budget {} must be less than max_tokens {}",
-                            budget->value, limit));
-    }
-    think(budget->value);
+    // A short answer, such as a title, leaves no room for the usual thoughts.
+    think(budget->value < limit ? budget->value : usual_budget);
     remove(body, {"output_config"});
     return true;
   }

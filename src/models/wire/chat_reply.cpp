@@ -137,7 +137,9 @@ void StreamedChatReply::take(const Json& event) {
   const Json* const choice = first_choice(event);
   if (stop_reason_ || !choice) return;
 
-  take_delta((*choice)["delta"]);
+  // Some gateways send the whole message in one event.
+  const Json& delta = (*choice)["delta"];
+  take_delta(delta.is_null() ? (*choice)["message"] : delta);
   const auto reason = (*choice)["finish_reason"].text().value_or("");
   if (reason.empty()) return;
   watchdog_.progress();

@@ -277,6 +277,7 @@ TEST(ChatStream, TakesOnlyAWholeReply) {
       {{call}, true, cut},
       {{}, true, cut},
       {{choice("{}", R"("stop")")}, false, ""},
+      {{R"({"choices":[{"message":{"content":"Hi"}}]})"}, true, ""},
       {{choice(R"({"tool_calls":[{"function":{"arguments":{"a":1}}}]})")},
        true,
        "invalid tool argument delta: expected a JSON string fragment"},

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "models/wire/test_stream.h"
+#include "models/wire/wire_items.h"
 
 namespace brask {
 namespace {
@@ -79,6 +80,9 @@ TEST(ResponsesStream, TakesOnlyAWholeReply) {
     return R"({"type":"response.completed","response":)" + response + "}";
   };
   const std::string text = R"({"type":"message","content":[]})";
+  const std::string delta = R"({"type":"response.output_text.delta","delta":"Hi"})";
+  const std::string kHi =
+      write_json(JsonArray{assistant_message(ProviderKind::openai_responses, "Hi")});
   struct Case {
     std::vector<std::string> events;
     std::string output;  // or the failure
@@ -94,7 +98,11 @@ TEST(ResponsesStream, TakesOnlyAWholeReply) {
       {{done("0", text), completed(R"({"status":"in_progress"})")},
        "the API returned an unfinished JSON response"},
       {{done("0", text), completed("7")}, "invalid terminal response object"},
-      {{done("0", text)}, "the stream ended before response.completed"},
+      {{added, done("0", text)}, "the stream ended before response.completed"},
+      // Gateways leave out what others send at the end.
+      {{done("0", text)}, R"([{"content":[],"type":"message"}])"},
+      {{delta, completed("{}")}, kHi},
+      {{delta}, kHi},
   };
   for (const Case& it : kCases) EXPECT_EQ(output_or_failure(kResponses, it.events), it.output);
   EXPECT_TRUE(read_stream(kResponses, {done("0", text), R"({"type":"response.incomplete",

@@ -1,5 +1,7 @@
 #include "models/wire/responses_reply.h"
 
+#include "models/wire/wire_items.h"
+
 namespace brask {
 
 namespace {
@@ -77,6 +79,7 @@ void StreamedResponse::take_text(const Json& event, Kind kind) {
   if (piece.empty()) return;
   watchdog_.progress();
   size_.add(piece.size());
+  if (kind == Kind::text) text_ += piece;
   on_event_({.kind = kind, .text = std::string(piece)});
 }
 
@@ -102,6 +105,7 @@ void StreamedResponse::end_item(const Json& item, std::uint64_t place) {
   if (is_call(item)) open_calls_.erase(place);
   size_.add(item);
   items_[place] = item;
+  text_.clear();
 }
 
 void StreamedResponse::end(const Json& event) {
@@ -116,6 +120,10 @@ void StreamedResponse::end(const Json& event) {
   // Some services don't say again what they have streamed.
   Json& output = response.member("output");
   const bool is_empty = output.is_null() || (output.array() && output.array()->empty());
+  if (is_empty && !text_.empty()) {
+    const std::uint64_t place = items_.empty() ? 0 : items_.rbegin()->first + 1;
+    items_[place] = assistant_message(ProviderKind::openai_responses, text_);
+  }
   if (is_empty && !items_.empty()) {
     JsonArray items;
     for (auto& [place, item] : items_) items.push_back(std::move(item));
@@ -130,7 +138,10 @@ void StreamedResponse::end(const Json& event) {
   response_ = std::move(response);
 }
 
-ModelReply StreamedResponse::finish(bool) {
+ModelReply StreamedResponse::finish(bool closed) {
+  // Some gateways end the stream as that of a chat.
+  const bool has_reply = !text_.empty() || !items_.empty();
+  if (!response_ && closed && has_reply && open_calls_.empty()) end(JsonObject());
   if (!response_) throw AttemptError::broken("the stream ended before response.completed");
   return read_response(*response_);
 }

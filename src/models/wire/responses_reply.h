@@ -33,6 +33,7 @@ class StreamedResponse final : public StreamedReply {
   ReplySize size_;
   std::map<std::uint64_t, Json> items_;  // those that are finished, by their places
   std::set<std::uint64_t> open_calls_;
+  std::string text_;  // since the last item that is finished
   std::optional<Json> response_;
 };
 

@@ -114,6 +114,12 @@ AgentPermissions SparkAgentRuns::needed_permissions(const std::string& spark) co
   return *permissions;
 }
 
+std::vector<fs::path> SparkAgentRuns::sessions_of(const std::string& spark) const {
+  std::vector<fs::path> all = sessions_;
+  for (fs::path& sessions : all) sessions /= spark;
+  return all;
+}
+
 Json SparkAgentRuns::ensure_session(const std::string& spark, const Json& params) {
   needed_permissions(spark);
   const SparkAgentSession session =
@@ -263,7 +269,7 @@ std::size_t SparkAgentRuns::cancel_all(const std::string& spark) {
 void SparkAgentRuns::forget(const std::string& spark) {
   cancel_all(spark);
   std::error_code ignored;  // what an agent still writes goes with the next one of that name
-  fs::remove_all(sessions_of(spark), ignored);
+  for (const fs::path& sessions : sessions_of(spark)) fs::remove_all(sessions, ignored);
 }
 
 }  // namespace brask

@@ -5,6 +5,7 @@
 #include <memory>
 #include <string>
 #include <tuple>
+#include <vector>
 
 #include "agent/turn/kernel_session.h"
 #include "base/async/background_tasks.h"
@@ -22,9 +23,9 @@ namespace brask {
 // throws Failure, also for a Spark that may run none.
 class SparkAgentRuns {
  public:
-  // `sessions` holds a directory for each Spark.
-  SparkAgentRuns(const SparkStore& store, std::filesystem::path sessions, const ConfigStore& config,
-                 const DaemonModelCatalog& models, EventBus events)
+  // `sessions` are the directories that hold one for each Spark. New sessions get into the first.
+  SparkAgentRuns(const SparkStore& store, std::vector<std::filesystem::path> sessions,
+                 const ConfigStore& config, const DaemonModelCatalog& models, EventBus events)
       : store_(store),
         sessions_(std::move(sessions)),
         config_(config),
@@ -59,13 +60,13 @@ class SparkAgentRuns {
   using Runs = BoundedLruMap<Key, Run>;
 
   AgentPermissions needed_permissions(const std::string& spark) const;
-  std::filesystem::path sessions_of(const std::string& spark) const { return sessions_ / spark; }
+  std::vector<std::filesystem::path> sessions_of(const std::string& spark) const;
   // Whether the run is new.
   bool reserve(const Key& key);
   void finish(const Key& key, std::string_view status, std::string text);
 
   const SparkStore& store_;
-  const std::filesystem::path sessions_;
+  const std::vector<std::filesystem::path> sessions_;
   const ConfigStore& config_;
   const DaemonModelCatalog& models_;
   const EventBus events_;

@@ -1,7 +1,5 @@
 #include "sparks/agents/agent_session.h"
 
-#include <algorithm>
-
 #include "base/crypto/encoding.h"
 #include "base/crypto/random.h"
 #include "base/files/atomic_write_json.h"
@@ -31,10 +29,14 @@ bool is_session_id(std::string_view id) {
   return from_hex(digits).has_value();
 }
 
-SparkAgentSession find(const fs::path& sessions, const std::string& id,
+SparkAgentSession find(const std::vector<fs::path>& sessions, const std::string& id,
                        std::optional<std::string_view> key, std::string_view workspace) {
   if (!is_session_id(id)) throw Failure("Unknown Spark session");
-  const fs::path directory = sessions / id;
+  fs::path directory;
+  for (const fs::path& place : sessions) {
+    directory = place / id;
+    if (fs::exists(directory)) break;
+  }
   std::optional<Json> binding;
   try {
     binding = read_json_file(directory / "workspace.json");
@@ -52,11 +54,15 @@ SparkAgentSession find(const fs::path& sessions, const std::string& id,
 
 // A directory of the Spark's own, made when it is missing.
 fs::path own_workspace(const fs::path& spark, std::string_view name) {
-  const fs::path relative(name);
-  const bool is_clean = !relative.is_absolute() && std::ranges::none_of(relative, [](auto& part) {
-    return part == ".." || part == ".";
-  });
-  if (!is_clean) throw Failure("appDataWorkspace must be a clean relative path");
+  fs::path relative;
+  for (const fs::path& part : fs::path(name)) {
+    // "notes/" and "notes/./" are "notes".
+    if (part.empty() || (part == "." && !relative.empty())) continue;
+    if (part.is_absolute() || part == "." || part == "..") {
+      throw Failure("appDataWorkspace must be a clean relative path");
+    }
+    relative /= part;
+  }
   try {
     confined::Directory::open(spark).mkdir_all(relative);
   } catch (const std::exception& error) {
@@ -67,7 +73,7 @@ fs::path own_workspace(const fs::path& spark, std::string_view name) {
 
 }  // namespace
 
-SparkAgentSession open_agent_session(const SparkStore& store, const fs::path& sessions,
+SparkAgentSession open_agent_session(const SparkStore& store, const std::vector<fs::path>& sessions,
                                      const std::string& spark, const Json& params,
                                      bool asked_for_itself) {
   const fs::path home = store.existing_directory(spark);
@@ -90,7 +96,7 @@ SparkAgentSession open_agent_session(const SparkStore& store, const fs::path& se
       throw Failure("Explicit Spark workspace must be an existing local directory");
     }
   }
-  session.directory = sessions / session.id;
+  session.directory = sessions.front() / session.id;
   atomic_write_json(session.directory / "workspace.json",
                     {{"workspace", to_utf8(session.workspace.string())}, {"key", key}});
   return session;

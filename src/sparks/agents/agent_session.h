@@ -3,6 +3,7 @@
 
 #include <filesystem>
 #include <string>
+#include <vector>
 
 #include "base/json/json.h"
 #include "sparks/store/spark_store.h"
@@ -16,10 +17,11 @@ struct SparkAgentSession {
   bool created = false;
 };
 
-// The session that the parameters name, or a new one. `sessions` holds those of the Spark. A new
-// one that is asked for by itself has to say which directory of the Spark it works in. Throws
-// Failure.
-SparkAgentSession open_agent_session(const SparkStore& store, const std::filesystem::path& sessions,
+// The session that the parameters name, or a new one. `sessions` are the directories that hold
+// those of the Spark, and a new one gets into the first. A new one that is asked for by itself has
+// to say which directory of the Spark it works in. Throws Failure.
+SparkAgentSession open_agent_session(const SparkStore& store,
+                                     const std::vector<std::filesystem::path>& sessions,
                                      const std::string& spark, const Json& params,
                                      bool asked_for_itself);
 

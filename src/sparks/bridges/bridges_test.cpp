@@ -1,7 +1,9 @@
 #include <gmock/gmock.h>
 
 #include "base/failure_of.h"
+#include "base/files/read_file.h"
 #include "base/files/replace_file.h"
+#include "base/files/saved_document.h"
 #include "base/files/temporary_directory.h"
 #include "sparks/bridges/spark_bus.h"
 #include "sparks/bridges/spark_tools.h"
@@ -70,12 +72,10 @@ class Bridges : public testing::Test {
   }
   // Makes a job due that was to come later.
   void make_due(const std::string& spark, const std::string& job) {
-    SparkScheduleJob stored;
-    for (const SparkScheduleJob& each : schedules.list(spark)) {
-      if (each.id == job) stored = each;
-    }
-    stored.next_run_at = 1;
-    schedules.add(stored);
+    SavedDocument<SparkScheduleFile> file(store.directory(spark) / "schedules.json");
+    file.change([&](SparkScheduleFile& all) {
+      std::ranges::find(all.jobs, job, &SparkScheduleJob::id)->next_run_at = 1;
+    });
   }
 
   const TemporaryDirectory directory;
@@ -95,13 +95,50 @@ TEST_F(Bridges, FireWhatIsDue) {
   create("a", "exports.tick = ({params}) => ({island: params.n + 1})", R"({"schedule":true})");
   bus.call("a", "bus.schedule.register",
            {{"id", "j"}, {"everySecs", 3600}, {"method", "tick"}, {"params", {{"n", 1}}}});
-  schedules.start();
   make_due("a", "j");
+  schedules.start();
   EXPECT_EQ(next_event("spark://surface-projection")["island"], Json(2));
   EXPECT_EQ(next_event("spark://bus-event:a")["type"], Json("schedule.tick"));
   const SparkScheduleJob job = schedules.list("a")[0];
   EXPECT_EQ(job.run_count, 1);
   EXPECT_EQ(*job.next_run_at, *job.last_run_at + 3'600'000);
+}
+
+// As pages do whenever they open.
+TEST_F(Bridges, KeepTheNextRunOfAJobThatIsRegisteredAgain) {
+  create("a", "", R"({"schedule":true})");
+  const auto add = [&](Json request) {
+    request.set("id", "j");
+    return bus.call("a", "bus.schedule.register", request);
+  };
+  add({{"everySecs", 3600}});
+  make_due("a", "j");
+  EXPECT_EQ(add({{"everySecs", 3600}, {"name", "new"}})["nextRunAt"], Json(1));
+  EXPECT_GT(add({{"everySecs", 60}})["nextRunAt"].integer(), 1);
+  bus.call("a", "bus.schedule.pause", {{"id", "j"}});
+  EXPECT_EQ(add({{"everySecs", 60}})["status"], Json("paused"));
+  EXPECT_EQ(schedules.list("a")[0].next_run_at, std::nullopt);
+  EXPECT_EQ(add({{"everySecs", 60}, {"paused", false}})["status"], Json("active"));
+  EXPECT_TRUE(schedules.list("a")[0].next_run_at);
+}
+
+TEST_F(Bridges, RunWhatOthersHaveWrittenIntoTheSchedules) {
+  create("a", "", R"({"schedule":true})");
+  const std::filesystem::path file = store.directory("a") / "schedules.json";
+  const std::string weekly = R"({"id":"w","sparkId":"a","name":"w","trigger":{"kind":"weekly"}})";
+  replace_file(file, R"({"jobs":[)" + weekly + R"(,{"id":"j","sparkId":"a","name":"j",
+                     "trigger":{"kind":"interval","everySecs":3600}}]})");
+  schedules.start();
+  const auto next_run = [&] { return schedules.list("a").at(0).next_run_at; };
+  while (!next_run()) sleep_for(std::chrono::milliseconds(5));
+  const auto first = next_run();
+  bus.call("a", "bus.schedule.register", {{"id", "k"}, {"everySecs", 60}});
+  EXPECT_EQ(next_run(), first);
+  EXPECT_THAT(*read_file(file), HasSubstr("weekly")) << "a newer version needs it";
+  replace_file(file, R"({"jobs":[)" + weekly + "]}");
+  EXPECT_THAT(failure_of([&] { schedules.list("a"); }),
+              StartsWith("Failed to read schedules for spark 'a': "));
+  EXPECT_TRUE(schedules.remove("a", "w"));
 }
 
 TEST_F(Bridges, RunJobsThatFailNoOftenerThanAsked) {

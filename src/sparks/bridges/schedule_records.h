@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "base/json/readable_items.h"
 #include "base/json/record.h"
 
 namespace brask {
@@ -20,6 +21,7 @@ struct SparkCronTrigger {
     f("expr", it.expr, required);
     f("timezone", it.timezone);
   }
+  bool operator==(const SparkCronTrigger&) const = default;
 };
 
 struct SparkIntervalTrigger {
@@ -29,6 +31,7 @@ struct SparkIntervalTrigger {
   static void fields(auto& f, auto& it) {
     f("every_secs", it.every_secs, required, alias("everySecs"));
   }
+  bool operator==(const SparkIntervalTrigger&) const = default;
 };
 
 struct SparkScheduleTrigger : Tagged<"kind", SparkCronTrigger, SparkIntervalTrigger> {
@@ -77,7 +80,7 @@ struct SparkScheduleJob {
 
 struct SparkScheduleFile {
   std::uint32_t version = 1;
-  std::vector<SparkScheduleJob> jobs;
+  ReadableItems<SparkScheduleJob> jobs;
 
   static void fields(auto& f, auto& it) {
     f("version", it.version);

@@ -141,8 +141,14 @@ SparkAi::Plan SparkAi::plan(const SparkAiRequest& request) {
   // What was said can't be taken back from the page, so there is no second attempt.
   config.request_max_retries = config.stream_max_retries = 0;
   config.unbounded_connection_retries = false;
+  // A local model may take long for its first word.
   config.stream_max_duration_ms = kLongestAnswer;
+  config.stream_first_byte_timeout_ms = config.stream_idle_timeout_ms = kLongestAnswer;
   if (request.max_tokens) config.max_output_tokens = request.max_tokens;
+  // This format has to name a limit, and smaller services refuse a high one.
+  if (config.provider == ProviderKind::anthropic && !config.max_output_tokens) {
+    config.max_output_tokens = 4096;
+  }
   if (const auto most = may.max_tokens_per_request.value_or(0); most > 0) {
     config.max_output_tokens = std::min(config.max_output_tokens.value_or(most), most);
   }

@@ -54,7 +54,8 @@ Json records(const std::vector<const WorkspaceInfoDto*>& workspaces) {
 Json call_schedules(SparkSchedules& schedules, const std::string& spark, std::string_view operation,
                     const Json& params) {
   if (operation == "register") {
-    return to_json(schedules.add(read_schedule_request(spark, params)));
+    const bool sets_status = params["paused"].boolean().has_value();
+    return to_json(schedules.add(read_schedule_request(spark, params), sets_status));
   }
   if (operation == "list") return {{"jobs", to_json(schedules.list(spark))}};
   return change_schedules(schedules, spark, operation, params);

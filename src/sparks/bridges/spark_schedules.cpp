@@ -30,6 +30,11 @@ auto find_job(auto& file, const std::string& id) {
   return std::ranges::find(file.jobs, id, &SparkScheduleJob::id);
 }
 
+// A job that a newer version has written, and that nobody here can read.
+std::size_t erase_unreadable(SparkScheduleFile& file, const std::string& id) {
+  return std::erase_if(file.jobs.unreadable, [&](const Json& job) { return job["id"] == id; });
+}
+
 [[noreturn]] void fail_unknown(const std::string& spark, const std::string& id) {
   throw Failure(fill_in("Schedule '{}' not found for spark '{}'", id, spark));
 }
@@ -63,11 +68,26 @@ auto SparkSchedules::change(const std::string& spark, auto change) {
 }
 
 std::vector<SparkScheduleJob> SparkSchedules::list(const std::string& spark) const {
-  return Document(file(spark)).get()->jobs;
+  const fs::path path = file(spark);
+  try {
+    const auto stored = read_json_file<SparkScheduleFile>(path);
+    if (!stored) return {};
+    if (stored->jobs.empty() && !stored->jobs.unreadable.empty()) {
+      try {
+        from_json<SparkScheduleJob>(stored->jobs.unreadable.front());
+      } catch (const JsonError& error) {
+        throw MalformedJsonFile(path, error);
+      }
+    }
+    return stored->jobs;
+  } catch (const Failure& failure) {
+    throw Failure(fill_in("Failed to read schedules for spark '{}': {}", spark, failure.what()));
+  }
 }
 
-SparkScheduleJob SparkSchedules::add(const SparkScheduleJob& job) {
+SparkScheduleJob SparkSchedules::add(const SparkScheduleJob& job, bool sets_status) {
   return change(job.spark_id, [&](SparkScheduleFile& file) {
+    erase_unreadable(file, job.id);
     const auto known = find_job(file, job.id);
     if (known == file.jobs.end()) {
       if (file.jobs.size() >= kMostJobs) {
@@ -82,6 +102,12 @@ SparkScheduleJob SparkSchedules::add(const SparkScheduleJob& job) {
     changed.last_run_at = known->last_run_at;
     changed.last_error = known->last_error;
     changed.last_result_summary = known->last_result_summary;
+    if (!sets_status) changed.status = known->status;
+    if (changed.status == SparkScheduleStatus::paused) {
+      changed.next_run_at.reset();
+    } else if (known->next_run_at && known->trigger == job.trigger) {
+      changed.next_run_at = known->next_run_at;
+    }
     return *known = std::move(changed);
   });
 }
@@ -106,7 +132,8 @@ SparkScheduleJob SparkSchedules::set_status(const std::string& spark, const std:
 bool SparkSchedules::remove(const std::string& spark, const std::string& id) {
   if (!fs::exists(file(spark))) return false;
   return change(spark, [&](SparkScheduleFile& file) {
-    return std::erase_if(file.jobs, [&](const auto& job) { return job.id == id; }) > 0;
+    const auto count = std::erase_if(file.jobs, [&](const auto& job) { return job.id == id; });
+    return count + erase_unreadable(file, id) > 0;
   });
 }
 
@@ -144,19 +171,20 @@ void SparkSchedules::keep_time() {
   }
 }
 
-// A clock that was ahead has put next runs too late.
-std::vector<SparkScheduleJob> SparkSchedules::list_mended(const std::string& spark,
-                                                          std::int64_t now) {
+// Others write jobs without their next run, and a clock that was ahead has put some too late.
+std::vector<SparkScheduleJob> SparkSchedules::list_complete(const std::string& spark,
+                                                            std::int64_t now) {
   const auto mended = [&](const SparkScheduleJob& job) -> std::optional<std::int64_t> {
-    if (job.next_run_at.value_or(now) <= now) return std::nullopt;
+    const bool is_right = job.next_run_at && *job.next_run_at <= now;
+    if (is_right || job.status == SparkScheduleStatus::paused) return std::nullopt;
     const auto next = next_or_none(job, time_to_recompute_from(now, job.last_run_at));
-    return next && *next < *job.next_run_at ? next : std::nullopt;
+    return next && (!job.next_run_at || *next < *job.next_run_at) ? next : std::nullopt;
   };
   auto jobs = list(spark);
   if (std::ranges::none_of(jobs, [&](const auto& job) { return mended(job).has_value(); })) {
     return jobs;
   }
-  return change(spark, [&](SparkScheduleFile& file) {
+  return change(spark, [&](SparkScheduleFile& file) -> std::vector<SparkScheduleJob> {
     for (SparkScheduleJob& job : file.jobs) {
       if (const auto next = mended(job)) job.next_run_at = next;
     }
@@ -176,10 +204,9 @@ SparkSchedules::Due SparkSchedules::find_due() {
     std::error_code ignored;
     if (!is_valid_spark_id(spark) || !fs::is_regular_file(file(spark), ignored)) continue;
     try {
-      for (SparkScheduleJob& job : list_mended(spark, now)) {
+      for (SparkScheduleJob& job : list_complete(spark, now)) {
         if (job.status == SparkScheduleStatus::paused) continue;
         job.spark_id = spark;
-        if (!job.next_run_at) job.next_run_at = next_or_none(job, job.last_run_at.value_or(now));
         if (!job.next_run_at || running.contains({spark, job.id})) continue;
         std::int64_t when = *job.next_run_at;
         {
@@ -280,7 +307,8 @@ SparkRecord SparkSchedules::allowed_spark(const SparkScheduleJob& job) const {
 }
 
 Json SparkSchedules::call(const SparkScheduleJob& job, const SparkRecord& spark, std::int64_t now) {
-  const SparkWorkerSpec spec = worker_spec(store_, spark, std::nullopt);
+  SparkWorkerSpec spec = worker_spec(store_, spark, std::nullopt);
+  spec.takes_any_workspace = true;
   const auto& node = spec.host.permissions.node;
   const bool has_worker =
       !spark.is_isolated() && (!node || node->enabled) && !is_blank(spark.source.worker_js);

@@ -36,8 +36,10 @@ class SparkSchedules {
   bool keeps_time() const { return role_.is_mine(); }
 
   std::vector<SparkScheduleJob> list(const std::string& spark) const;
-  // Replaces the job with that id, but keeps what has become of it so far.
-  SparkScheduleJob add(const SparkScheduleJob& job);
+  // Replaces the job with that id, but keeps what has become of it so far, and its next run as long
+  // as it has the same trigger: pages register their jobs whenever they open. One that is paused
+  // stays so unless `sets_status`.
+  SparkScheduleJob add(const SparkScheduleJob& job, bool sets_status);
   SparkScheduleJob set_status(const std::string& spark, const std::string& id,
                               SparkScheduleStatus status);
   bool remove(const std::string& spark, const std::string& id);
@@ -61,7 +63,7 @@ class SparkSchedules {
   auto change(const std::string& spark, auto change);
   void keep_time();
   Due find_due();
-  std::vector<SparkScheduleJob> list_mended(const std::string& spark, std::int64_t now);
+  std::vector<SparkScheduleJob> list_complete(const std::string& spark, std::int64_t now);
   Json run(const SparkScheduleJob& job);
   Json run_alone(const SparkScheduleJob& job);
   SparkRecord allowed_spark(const SparkScheduleJob& job) const;

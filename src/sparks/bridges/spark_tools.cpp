@@ -138,7 +138,13 @@ ToolOutput change(const Sparks& on, const Json& arguments, const ToolCtx& contex
     const SparkSource before = spark.source;
     const bool has_code = read_texts(arguments, spark.source);
     const auto permissions = permissions_in(arguments);
-    if (permissions) spark.permissions = *permissions;
+    if (permissions) {
+      // The user was asked about what is named. That doesn't let a worker run that he hasn't
+      // allowed.
+      const Json node = spark.permissions["node"];
+      spark.permissions = *permissions;
+      if (!permissions->find("node") && !node.is_null()) spark.permissions.set("node", node);
+    }
     if (auto surfaces = surfaces_in(arguments)) spark.spark_surfaces = std::move(surfaces);
     if (const auto name = arguments["name"].text()) spark.name = *name;
     if (const auto text = arguments["description"].text()) spark.description = *text;

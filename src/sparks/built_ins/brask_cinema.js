@@ -5,7 +5,7 @@ speak({
   file: {'en-US': 'Open a file', 'zh-CN': '打开文件'},
   float: {'en-US': 'On top', 'zh-CN': '浮在上方'},
 });
-const CORNERS = ['top-left', 'top-right', 'bottom-left', 'bottom-right'];
+const CORNERS = ['tl', 'tr', 'bl', 'br'];
 let seen = await stored('seen', []);
 
 function addressOf(words) {
@@ -47,7 +47,7 @@ async function float({url: words = seen[0]} = {}) {
   return {url: url.href};
 }
 
-async function snap({corner = 'bottom-right'} = {}) {
+async function snap({corner = 'br'} = {}) {
   if (!CORNERS.includes(corner)) throw new Error('The corner is one of ' + CORNERS.join(', '));
   await sparkSurface.snapPip(corner);
   return {corner};

@@ -13,7 +13,7 @@ namespace brask {
 
 struct BuiltInSpark {
   std::string_view id;
-  std::uint32_t version = 1;  // goes up with every change, unlike that in the metadata
+  std::uint32_t version = 1;  // unlike that in the metadata, this one may never go down
   std::string_view metadata;
   std::string_view html;
   std::string_view css;
@@ -22,9 +22,9 @@ struct BuiltInSpark {
 };
 const std::vector<BuiltInSpark>& built_in_sparks();
 
-// Puts it among the user's, unless the same is there already. Where he has made it his own he is
-// only offered the update, if he hasn't declined it. Says whether the Spark has changed. Throws
-// Failure, and tries again the next time, when that can't be known.
+// Puts it among the user's, unless the same is there already or he has deleted it. Where he has
+// made it his own he is only offered the update, if he hasn't declined it. Says whether the Spark
+// has changed. Throws Failure, and tries again the next time, when that can't be done.
 bool install_built_in(const SparkStore& store, const BuiltInSpark& built_in);
 
 }  // namespace brask

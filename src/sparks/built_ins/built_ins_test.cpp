@@ -33,17 +33,22 @@ TEST_F(BuiltInsTest, ChangeNoFileWhenTheyAreThere) {
   EXPECT_EQ(written(), before);
 }
 
-TEST_F(BuiltInsTest, AnUpdateKeepsWhatTheUserCallsIt) {
+TEST_F(BuiltInsTest, AnUpdateKeepsWhatTheUserHasGivenIt) {
   install_built_in(store, notes);
   SparkRecord spark = store.load(id);
   spark.display_name = "My notes";
   spark.created_at = 7;
+  grant_reading(spark.permissions, "/home/me/Notes");
   store.save(spark, false);
+  std::filesystem::create_directories(directory / "exports");
+  replace_file(directory / "exports" / "mine.html", "<p>");
   notes.html = "<p>new</p>";
   EXPECT_TRUE(install_built_in(store, notes));
   spark = store.load(id);
   EXPECT_EQ(spark.display_name, "My notes");
   EXPECT_EQ(spark.created_at, 7);
+  EXPECT_EQ(spark.permissions["fs"]["read"], Json(JsonArray{"/home/me/Notes"}));
+  EXPECT_TRUE(std::filesystem::exists(directory / "data/exports/mine.html"));
   EXPECT_EQ(spark.source.html, notes.html);
 }
 
@@ -80,16 +85,29 @@ TEST_F(BuiltInsTest, ASparkOfTheSameNameIsNotReplaced) {
   EXPECT_TRUE(install_built_in(store, notes));
 }
 
-TEST_F(BuiltInsTest, WhatNobodyCanReadIsLeftAlone) {
-  for (const char* file : {".customization.json", "spark.json"}) {
+TEST_F(BuiltInsTest, ADamagedFileCostsNobodyHisSpark) {
+  install_built_in(store, notes);
+  for (const bool all : {false, true}) {
+    replace_file(directory / "spark.json", "{ half");
+    if (all) replace_file(directory / "meta.json", "");
+    if (all) std::filesystem::remove(directory / ".builtin-manifest.json");
     install_built_in(store, notes);
-    std::filesystem::remove(directory / ".builtin-manifest.json");
-    replace_file(directory / file, "{ half");
-    EXPECT_THROW(install_built_in(store, notes), Failure);
-    EXPECT_EQ(read_file(directory / file), "{ half");
-    EXPECT_FALSE(std::filesystem::exists(directory / ".builtin-manifest.json"));
-    std::filesystem::remove_all(directory);
+    EXPECT_EQ(store.load(id).source.html, notes.html);
   }
+  SparkRecord spark = store.load(id);
+  spark.source.html = "<p>mine</p>";
+  store.save(spark);
+  replace_file(directory / ".customization.json", "{ half");
+  notes.html = "<p>new</p>";
+  EXPECT_FALSE(install_built_in(store, notes));
+  EXPECT_EQ(store.load(id).source.html, "<p>mine</p>");
+  EXPECT_TRUE(load_customization(directory)->available_builtin_update);
+}
+
+TEST_F(BuiltInsTest, WhatTheUserHasDeletedStaysAway) {
+  note_deleted_built_in(store.root(), id);
+  EXPECT_FALSE(install_built_in(store, notes));
+  EXPECT_TRUE(store.installed().empty());
 }
 
 }  // namespace

@@ -1,5 +1,8 @@
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
+#include "base/files/json_file.h"
+#include "base/files/rename.h"
+#include "base/json/elements.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/time/wall_clock.h"
@@ -81,6 +84,47 @@ void offer_update(const SparkStore& store, const BuiltInSpark& built_in, const s
   save_customization(store.directory(built_in.id), state);
 }
 
+// One that can't be read would be there for ever and never work. Mostly what lies beside it says
+// the same.
+void mend_record(const SparkStore& store, const std::string& id) {
+  const fs::path directory = store.directory(id);
+  bool is_damaged = false;
+  for (const std::string_view name : {"spark.json", "meta.json"}) {
+    const auto text = read_spark_file(directory, name);
+    if (!text) continue;
+    try {
+      parse_record<SparkRecord>(*text);
+      break;
+    } catch (const JsonError& error) {
+      set_aside(directory / name, error.what());
+      is_damaged = true;
+    }
+  }
+  if (is_damaged && holds_spark(directory)) store.save(store.load(id), false);
+}
+
+// What the user has saved with them once lay where snapshots and bundles take it along.
+void move_exports(const fs::path& directory) {
+  if (inspect_spark_entry(directory, "exports") != SparkEntry::directory) return;
+  const fs::path place = directory / "data" / "exports";
+  fs::create_directories(place);
+  for (const fs::directory_entry& file : fs::directory_iterator(directory / "exports")) {
+    const fs::path target = place / file.path().filename();
+    if (!fs::exists(fs::symlink_status(target))) rename_to_new(file.path(), target);
+  }
+  std::error_code not_empty;  // what has the name of another stays
+  fs::remove(directory / "exports", not_empty);
+}
+
+// Adds what the user has let the former one have.
+void keep_grants(Json& permissions, const Json& former) {
+  if (former["brask.workspace"] == true) grant_workspaces(permissions);
+  for (const Json& place : elements(former["fs"]["read"])) {
+    const auto path = place.text();
+    if (path && path->starts_with('/')) grant_reading(permissions, *path);
+  }
+}
+
 void install(const SparkStore& store, const BuiltInSpark& built_in, const std::string& hash) {
   const fs::path directory = store.directory(built_in.id);
   SparkRecord spark = parse_record<SparkRecord>(built_in.metadata);
@@ -95,6 +139,8 @@ void install(const SparkStore& store, const BuiltInSpark& built_in, const std::s
     const SparkRecord former = store.load(spark.id);
     spark.created_at = former.created_at;
     spark.display_name = former.display_name;
+    keep_grants(spark.permissions, former.permissions);
+    move_exports(directory);
   }
   spark.compiled_html = compile_spark_page(spark, directory);
   store.save(spark, false);
@@ -105,13 +151,24 @@ void install(const SparkStore& store, const BuiltInSpark& built_in, const std::s
 }  // namespace
 
 bool install_built_in(const SparkStore& store, const BuiltInSpark& built_in) {
-  const auto turn = store.lock(std::string(built_in.id));
-  const fs::path directory = store.directory(built_in.id);
+  const std::string id(built_in.id);
+  const auto turn = store.lock(id);
+  const fs::path directory = store.directory(id);
+  if (!fs::exists(directory) && is_deleted_built_in(store.root(), id)) return false;
+  mend_record(store, id);
   const std::string hash = hash_of(built_in);
-  if (is_installed(directory, built_in, hash)) return false;
-  const auto state = load_customization(directory);
-  if (!state && is_of_others(store, built_in)) return false;
-  const bool is_users = state && state->local_override;
+  if (holds_spark(directory) && is_installed(directory, built_in, hash)) return false;
+  std::optional<SparkCustomization> state;
+  try {
+    state = load_customization(directory);
+  } catch (const DamagedCustomization& damaged) {
+    set_aside(damaged.file, damaged.what());
+    state = customized_built_in(id, built_in.version);
+  }
+  const bool is_ours =
+      state ? state->origin.kind == SparkOriginKind::builtin : !is_of_others(store, built_in);
+  if (!is_ours) return false;
+  const bool is_users = state && state->local_override && holds_spark(directory);
   if (is_users) {
     offer_update(store, built_in, hash, *state);
   } else {

@@ -76,9 +76,11 @@ byId('ask').addEventListener('submit', async (event) => {
 byId('save').addEventListener('click', async () => {
   const style = document.querySelectorAll('style');
   const pages = slides().map((slide) => `<div class="slide">${draw(slide).outerHTML}</div>`);
-  const file = `${app.appDataDir}/exports/slides-${Date.now()}.html`;
+  // What lies below "data" is the user's: snapshots and bundles leave it alone.
+  const folder = `${app.appDataDir}/data/exports`;
+  const file = `${folder}/slides-${Date.now()}.html`;
   try {
-    await app.fs.mkdir(`${app.appDataDir}/exports`, {recursive: true});
+    await app.fs.mkdir(folder, {recursive: true});
     await app.fs.writeFile(file, '<!DOCTYPE html><meta charset="utf-8"><style>' +
       `${style[style.length - 1].textContent}</style>${pages.join('\n')}`);
     await app.system.revealInFolder(file);

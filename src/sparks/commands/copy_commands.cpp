@@ -27,10 +27,14 @@ Json roll_back(const SparkStore& store, SparkWorkers& workers, const Call& call)
     const auto turn = store.lock(id);
     const std::filesystem::path directory = store.existing_directory(id);
     const SparkRecord before = store.load(id);
+    const std::vector<SparkPermission> granted = store.granted(id);
     result = restore_snapshot(directory, version);
+    // A review of before may have let it do more.
+    if (before.is_isolated()) store.limit_to(id, granted);
     // It is a new version, so that no later one writes over a copy that there is.
     SparkRecord spark = store.load(id);
     spark.permissions = permissions_after_return(before.permissions, spark.permissions);
+    spark.version = std::max(spark.version, before.version);
     for (const std::uint32_t number : store.versions(id)) {
       spark.version = std::max(spark.version, number);
     }
@@ -115,8 +119,10 @@ void add_spark_copy_commands(Router& router, const SparkStore& store, SparkWorke
     if (!approved) throw Failure("Missing approved Spark permissions");
     const Json result =
         bundles.install(review, kinds_in(*approved, "Invalid approved permissions: {}"));
-    tell_spark_changed(call.events(), std::string(*result["sparkId"].text()), "bundleImported",
-                       {"spark-created"});
+    const std::string id(*result["sparkId"].text());
+    const bool is_new = store.load(id).version == 1;
+    tell_spark_changed(call.events(), id, "bundleImported",
+                       {is_new ? "spark-created" : "spark-updated"});
     return result;
   });
 }

@@ -61,6 +61,7 @@ SparkRecord apply(const SparkStore& store, const std::string& id, const std::str
   before.refuse_if_isolated();
   if (draft.app.id != id) throw Failure("Spark draft has inconsistent record identity");
   SparkRecord spark = draft.app;
+  spark.permissions = draft.permissions(before.permissions);
   spark.version = before.version;
   spark.runtime = before.runtime;
   begin_next_version(spark, &before.source, true);
@@ -129,6 +130,7 @@ constexpr std::pair<std::string_view, Operation> kOperations[] = {
        const auto turn = on.store.lock(id);
        SparkDraftRecord draft = load_draft(on.store.directory(id), draft_id);
        draft.app.permissions = *permissions;
+       draft.spark_permissions = on.store.load(id).permissions;
        save_draft(on.store.directory(id), draft);
        return to_json(draft);
      }},
@@ -137,7 +139,7 @@ constexpr std::pair<std::string_view, Operation> kOperations[] = {
        const auto turn = on.store.lock(id);
        const SparkRecord spark = on.store.load(id);
        const auto draft = load_draft(on.store.directory(id), draft_id_of(call));
-       return difference(spark.permissions, draft.app.permissions);
+       return difference(spark.permissions, draft.permissions(spark.permissions));
      }},
 };
 

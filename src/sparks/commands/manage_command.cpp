@@ -7,6 +7,7 @@
 #include "base/json/first_member.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
+#include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
 #include "sparks/bridges/spark_changes.h"
@@ -65,31 +66,24 @@ void check_reviewed(const Manager& on, const SparkRecord& spark, SparkPermission
 }
 
 Json grant_workspace(const Manager& on, const Call& call) {
-  on.change(spark_id_of(call), [&](SparkRecord& spark) {
+  const auto grant = [&](SparkRecord& spark) {
     check_reviewed(on, spark, SparkPermission::brask_workspace,
                    "Workspace access is outside this Spark's review");
-    if (!spark.permissions.object()) spark.permissions = JsonObject();
-    spark.permissions.object()->erase("brask_workspace");
-    spark.permissions.set("brask.workspace", true);
-  });
+    grant_workspaces(spark.permissions);
+  };
+  on.change(spark_id_of(call), grant, false);  // an update of ours keeps what was granted
   return {};
 }
 
 Json grant_path(const Manager& on, const Call& call) {
   const std::string id = spark_id_of(call);
   const std::string path = call.deciding_text("path");
-  on.change(id, [&](SparkRecord& spark) {
+  const auto grant = [&](SparkRecord& spark) {
     check_reviewed(on, spark, SparkPermission::fs,
                    "Filesystem access is outside this Spark's review");
-    if (!spark.permissions.object()) spark.permissions = JsonObject();
-    Json& files = spark.permissions.member("fs");
-    if (files.is_null()) files = {{"read", JsonArray()}, {"write", JsonArray()}};
-    if (!files.object()) return;
-    Json& readable = files.member("read");
-    if (readable.is_null()) readable = JsonArray();
-    JsonArray* places = readable.array();
-    if (places && std::ranges::find(*places, Json(path)) == places->end()) places->push_back(path);
-  });
+    grant_reading(spark.permissions, path);
+  };
+  on.change(id, grant, false);
   return {};
 }
 
@@ -183,12 +177,7 @@ Json decline_update(const Manager& on, const Call& call) {
   const auto turn = on.store.lock(id);
   const fs::path directory = on.store.existing_directory(id);
   auto state = take_customization(directory);
-  if (!state) {
-    state.emplace();
-    state->origin = {
-        .kind = SparkOriginKind::builtin, .builtin_id = id, .builtin_version = version};
-    state->local_override = true;
-  }
+  if (!state) state = customized_built_in(id, version);
   // It stays declined as long as the Spark is what it is now.
   const SparkRecord spark = on.store.load(id);
   declined.local_app_version = spark.version;
@@ -238,9 +227,18 @@ SparkRecord read_folder(const std::string& path) {
   spark.permissions = JsonObject();
   for (const SourceText& text : kSourceTexts) {
     if (!(spark.source.*text.text).empty()) continue;
-    auto found = read_imported(folder, fill_in("source/{}", text.file));
-    if (!found) found = read_imported(folder, text.file);
-    if (found && is_utf8(*found)) spark.source.*text.text = *std::move(found);
+    std::string name = fill_in("source/{}", text.file);
+    auto found = read_imported(folder, name);
+    if (!found) found = read_imported(folder, name = text.file);
+    if (!found) continue;
+    if (!is_utf8(*found) || found->find('\0') != found->npos) {
+      throw Failure(fill_in("Spark file is not UTF-8: '{}'", name));
+    }
+    spark.source.*text.text = *std::move(found);
+  }
+  // A script may make the whole page.
+  if (is_blank(spark.source.html) && is_blank(spark.source.ui_js)) {
+    throw Failure(fill_in("No page in '{}': a Spark needs an \"index.html\"", path));
   }
   return spark;
 }
@@ -254,7 +252,12 @@ Json import_folder(const Manager& on, const Call& call) {
   SparkRecord spark = read_folder(path);
   const auto turn = on.store.lock_new(spark.id, spark.name);
   // A page knows its Spark's id and place, so an imported one is of no use.
-  spark.compiled_html = compile_spark_page(spark, on.store.directory(spark.id));
+  const fs::path directory = on.store.directory(spark.id);
+  spark.compiled_html = compile_spark_page(spark, directory);
+  // First: where a Spark came from decides whether its worker may run.
+  save_customization(directory, {.origin = {.kind = SparkOriginKind::imported},
+                                 .local_override = true,
+                                 .updated_at = unix_milliseconds()});
   on.store.save(spark);
   tell_spark_changed(call.events(), spark.id, "imported", {"spark-created"});
   return to_json(spark);

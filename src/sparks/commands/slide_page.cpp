@@ -9,6 +9,7 @@
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "sparks/commands/slide_xml.h"
 
 namespace brask {
 
@@ -227,13 +228,15 @@ void add_slide_page_command(Router& router) {
           "Slide raster export format '{}' requires an Electron/Chromium renderer", format));
     }
     check_slide_html(html);
+    const std::string content = html_as_xml(html);
+    check_slide_html(content);  // this is what a browser gets to see
     return data_url(
         "image/svg+xml",
         fill_in("<svg xmlns=\"http://www.w3.org/2000/svg\" width=\"{}\" height=\"{}\">"
                 "<foreignObject width=\"100%\" height=\"100%\">"
                 "<div xmlns=\"http://www.w3.org/1999/xhtml\">{}</div></foreignObject></svg>",
                 params["width"].natural().value_or(1280), params["height"].natural().value_or(720),
-                html));
+                content));
   });
 }
 

@@ -8,6 +8,7 @@
 #include "sparks/bridges/spark_changes.h"
 #include "sparks/page/compile_page.h"
 #include "sparks/records/surfaces.h"
+#include "sparks/store/customization.h"
 
 namespace brask {
 
@@ -122,6 +123,7 @@ void remove(const SparkStore& store, const std::string& id) {
   // Older versions kept drafts beside the Sparks.
   fs::remove_all(store.root() / ".drafts" / id, error);
   if (error) throw Failure("Failed to delete Spark drafts: " + os_error(error));
+  if (fs::exists(directory / kBuiltInMarker)) note_deleted_built_in(store.root(), id);
   // Whoever still writes finds it gone, and half of it is never seen.
   fs::rename(directory, removed, error);
   if (error == std::errc::no_such_file_or_directory) return;

@@ -61,9 +61,12 @@ Statement statement_of(const Call& call) {
   return statement;
 }
 
-void check_database(const SparkStore& store, const std::string& id) {
+SparkDatabases::Opened open_database(const SparkStore& store, SparkDatabases& databases,
+                                     const std::string& id) {
+  const auto turn = store.lock(id);
   store.require(id, SparkPermission::db,
                 fill_in("spark {} does not declare required permission `db`", id));
+  return databases.open(store.existing_directory(id));
 }
 
 }  // namespace
@@ -76,15 +79,11 @@ void add_spark_storage_commands(Router& router, const SparkStore& store,
   router.add("brask_spark_storage", kStores, [&](Call& call) { return use_storage(store, call); });
   router.add("brask_spark_db_execute", kTellsDatabase, [&](Call& call) {
     const Statement it = statement_of(call);
-    const auto turn = store.lock(it.id);
-    check_database(store, it.id);
-    return Json(databases.execute(store.existing_directory(it.id), it.sql, it.values));
+    return Json(open_database(store, databases, it.id)->execute(it.sql, it.values));
   });
   router.add("brask_spark_db_query", quick_for_spark(), [&](Call& call) {
     const Statement it = statement_of(call);
-    const auto turn = store.lock(it.id);
-    check_database(store, it.id);
-    return databases.query(store.existing_directory(it.id), it.sql, it.values);
+    return open_database(store, databases, it.id)->query(it.sql, it.values);
   });
 }
 

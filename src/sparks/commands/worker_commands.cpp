@@ -30,7 +30,8 @@ SparkWorkerSpec draft_spec_of(const SparkStore& store, const Call& call) {
   const std::string id = spark_id_of(call);
   const std::string draft_id = call.deciding_text("draftId", "draft_id");
   const auto turn = store.lock(id);
-  const SparkDraftRecord draft = load_draft(store.directory(id), draft_id);
+  SparkDraftRecord draft = load_draft(store.directory(id), draft_id);
+  draft.app.permissions = draft.permissions(store.load(id).permissions);
   SparkWorkerSpec spec =
       worker_spec(store, draft.app, call.optional_deciding_text("workspacePath", "workspace_path"));
   spec.key = draft_worker_key(id, draft_id);

@@ -119,7 +119,7 @@ Json call_shell(const HostCaller& caller, const HostPolicy& policy, std::string_
                 const Json& params) {
   if (operation != "exec") throw Failure(fill_in("unknown shell method: {}", operation));
   const std::vector<std::string> words = words_of(params);
-  Environment environment = filter_env(own_environment(), without_keys());
+  Environment environment = without_keys(own_environment());
   environment["PATH"] = join_search_path(program_directories());
   environment["GIT_TERMINAL_PROMPT"] = "0";
   environment["LC_ALL"] = "C";

@@ -43,11 +43,12 @@ constexpr std::pair<SparkPermission, bool (*)(const Json&)> kGrants[] = {
 };
 
 // All that somebody can be given or denied, each as one bit. A worker runs unless that is
-// forbidden.
+// forbidden, and that of an imported Spark when it is allowed.
 std::vector<bool> rights_in(const Json& permissions) {
   const SparkPermissions all = read_permissions(permissions);
   const HostPermissions host = all.host.value_or(HostPermissions());
   std::vector<bool> rights = {!all.node || all.node->enabled,
+                              all.node && all.node->enabled,
                               all.ai && all.ai->enabled,
                               all.agent && all.agent->enabled,
                               all.notifications && all.notifications->system,
@@ -103,12 +104,33 @@ std::vector<SparkPermission> permission_kinds(const Json& permissions) {
   return kinds;
 }
 
+void grant_workspaces(Json& permissions) {
+  if (!permissions.object()) permissions = JsonObject();
+  permissions.object()->erase("brask_workspace");
+  permissions.set("brask.workspace", true);
+}
+
+void grant_reading(Json& permissions, std::string_view path) {
+  if (!permissions.object()) permissions = JsonObject();
+  Json& files = permissions.member("fs");
+  if (files.is_null()) files = {{"read", JsonArray()}, {"write", JsonArray()}};
+  if (!files.object()) return;
+  Json& readable = files.member("read");
+  if (readable.is_null()) readable = JsonArray();
+  JsonArray* places = readable.array();
+  if (places && std::ranges::find(*places, Json(path)) == places->end()) places->push_back(path);
+}
+
 Json permissions_after_return(const Json& now, const Json& former) {
-  const std::vector<bool> has = rights_in(now), had = rights_in(former);
-  for (std::size_t right = 0; right < had.size(); ++right) {
-    if (had[right] && !has[right]) return now;
+  return permissions_after_return(now, former, former);
+}
+
+Json permissions_after_return(const Json& now, const Json& chosen, const Json& then) {
+  const std::vector<bool> has = rights_in(now), had = rights_in(then), wants = rights_in(chosen);
+  for (std::size_t right = 0; right < has.size(); ++right) {
+    if (wants[right] && had[right] && !has[right]) return now;
   }
-  return former;
+  return chosen;
 }
 
 SparkPermissions read_permissions(const Json& permissions) {

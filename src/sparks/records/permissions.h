@@ -153,9 +153,16 @@ struct SparkPermissions {
 // nothing.
 std::vector<SparkPermission> permission_kinds(const Json& permissions);
 
+// Add to what a Spark may do.
+void grant_workspaces(Json& permissions);
+void grant_reading(Json& permissions, std::string_view path);
+
 // What a Spark may do that goes back to a former version: what that one could, unless it had a kind
 // of right that is lacking now. The user may have taken that away, so what holds now stays.
 Json permissions_after_return(const Json& now, const Json& former);
+// The same for what was chosen when the Spark could do `then`: only what it has lost since is
+// lacking.
+Json permissions_after_return(const Json& now, const Json& chosen, const Json& then);
 
 // A declaration of which a damaged group costs that group only. One that may forbid something, as
 // "node" does, forbids it then.

@@ -74,14 +74,18 @@ class Bundles : public Copies {
  protected:
   Bundles() {
     write("assets/logo.svg", "<svg/>");
-    export_bundle(store,
-                  {.kind = "spark",
-                   .id = "a",
-                   .name = "A",
-                   .version = "1",
-                   .entry = "source/index.html",
-                   .permissions = {SparkPermission::db}},
-                  archive);
+    pack({SparkPermission::db});
+  }
+  // Gives the warnings.
+  std::string pack(std::vector<SparkPermission> permissions) {
+    return write_json(export_bundle(store,
+                                    {.kind = "spark",
+                                     .id = "a",
+                                     .name = "A",
+                                     .version = "1",
+                                     .entry = "source/index.html",
+                                     .permissions = std::move(permissions)},
+                                    archive)["warnings"]);
   }
   // Says what is wrong with the bundle when `change` has been at it.
   std::string fault_after(const std::function<void(Json&)>& change) {
@@ -98,7 +102,7 @@ class Bundles : public Copies {
     throw Failure("no such file");
   }
 
-  const std::string archive = files / "a.spark";
+  const std::string archive = files / "new folder" / "a.spark";
   const SparkStore other{files / "others"};
   SparkBundles bundles{other};
 };
@@ -121,6 +125,57 @@ TEST_F(Bundles, CarryASparkToAnotherMachine) {
   EXPECT_EQ(read_file(other.root() / "a" / "assets" / "logo.svg"), "<svg/>");
   EXPECT_THAT(failure_of([&] { bundles.install(review, {}); }), HasSubstr("not found or expired"));
   EXPECT_EQ(std::distance(fs::directory_iterator(other.root()), {}), 1) << "nothing else is left";
+}
+
+TEST_F(Bundles, BringANewVersionOfWhatTheyBrought) {
+  const auto install = [&](std::vector<SparkPermission> approved) {
+    const Json review = bundles.inspect(archive);
+    bundles.install(std::string(*review["reviewId"].text()), approved);
+    return write_json(review["review"]["warnings"]);
+  };
+  install({SparkPermission::db});
+  save_app_storage(other.root() / "a", "mine", Json(1));
+  const SparkSnapshot first = take_snapshot(other.root() / "a", "manual");
+
+  SparkRecord changed = store.load("a");
+  changed.source.html = "<p>two</p>";
+  store.save(changed);
+  fs::remove(spark / "assets" / "logo.svg");
+  write("assets/logo.svg/dark.svg", "<svg/>");
+  EXPECT_EQ(pack({SparkPermission::net}), "[]");
+  EXPECT_THAT(install({SparkPermission::net}), HasSubstr("Replaces the installed Spark 'a'"));
+  const SparkRecord now = other.load("a");
+  EXPECT_EQ(now.source.html, "<p>two</p>");
+  EXPECT_EQ(now.version, 2);
+  EXPECT_THAT(other.granted("a"), ElementsAre(SparkPermission::net));
+  EXPECT_TRUE(fs::exists(other.root() / "a/assets/logo.svg/dark.svg"));
+  EXPECT_EQ(*load_app_storage(other.root() / "a").find("mine"), Json(1));
+  EXPECT_EQ(list_snapshots(other.root() / "a").size(), 2) << "what was replaced is in one";
+
+  SparkBundles here{store};
+  const Json review = here.inspect(archive);
+  EXPECT_THAT(write_json(review["review"]["warnings"]), HasSubstr("Can't be installed"));
+  EXPECT_EQ(failure_of([&] {
+              here.install(std::string(*review["reviewId"].text()), {SparkPermission::net});
+            }),
+            "Spark 'a' is already installed")
+      << "the user's own";
+}
+
+TEST_F(Bundles, ThatNobodyCanUseSaySo) {
+  write("assets/logo.svg~", "");
+  EXPECT_EQ(pack({}), "[]") << "an editor's copy stays behind";
+  SparkRecord spark = store.load("a");
+  spark.source.esm_dependencies = {{{"name", "lit"}}};
+  store.save(spark);
+  EXPECT_THAT(pack({}), HasSubstr("loads no modules: lit"));
+  EXPECT_THAT(write_json(bundles.inspect(archive)), HasSubstr("loads no modules: lit"));
+  spark.source.worker_js = "exports.f = () => 1";
+  store.save(spark);
+  EXPECT_THAT(pack({}), HasSubstr("cannot run worker code"));
+  EXPECT_THAT(failure_of([&] { bundles.inspect(archive); }), HasSubstr("cannot run worker code"));
+  write("assets/song.mp3", std::string(3 << 20, 'x'));
+  EXPECT_THAT(pack({}), HasSubstr("'assets/song.mp3' is larger than 2 MiB"));
 }
 
 TEST_F(Bundles, AreRefusedWhenAnythingIsWrong) {

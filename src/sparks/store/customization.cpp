@@ -5,6 +5,7 @@
 #include "base/files/json_file.h"
 #include "base/json/record_code.h"
 #include "base/text/fill_in.h"
+#include "base/time/wall_clock.h"
 #include "sparks/store/spark_files.h"
 
 template struct brask::RecordCode<brask::SparkCustomization>;
@@ -15,12 +16,7 @@ namespace {
 
 constexpr std::string_view kFile = ".customization.json";
 constexpr std::string_view kOldFile = "customization.json";
-
-struct DamagedCustomization : Failure {
-  DamagedCustomization(const std::string& why, std::filesystem::path at)
-      : Failure(why), file(std::move(at)) {}
-  const std::filesystem::path file;
-};
+constexpr std::string_view kDeletedBuiltIns = ".deleted-built-ins";  // a file for each
 
 }  // namespace
 
@@ -37,6 +33,13 @@ bool SparkCustomization::has_declined(std::string_view source_hash, std::uint32_
   return false;
 }
 
+SparkCustomization customized_built_in(const std::string& id, std::uint32_t version) {
+  return {
+      .origin = {.kind = SparkOriginKind::builtin, .builtin_id = id, .builtin_version = version},
+      .local_override = true,
+      .updated_at = unix_milliseconds()};
+}
+
 std::optional<SparkCustomization> load_customization(const std::filesystem::path& directory) {
   for (const std::string_view name : {kFile, kOldFile}) {
     const auto text = read_spark_file(directory, name);
@@ -51,6 +54,15 @@ std::optional<SparkCustomization> load_customization(const std::filesystem::path
   return std::nullopt;
 }
 
+bool is_imported(const std::filesystem::path& directory) {
+  try {
+    const auto state = load_customization(directory);
+    return state && state->origin.kind == SparkOriginKind::imported;
+  } catch (const DamagedCustomization&) {
+    return true;
+  }
+}
+
 std::optional<SparkCustomization> take_customization(const std::filesystem::path& directory) {
   try {
     return load_customization(directory);
@@ -62,6 +74,14 @@ std::optional<SparkCustomization> take_customization(const std::filesystem::path
 
 void save_customization(const std::filesystem::path& directory, const SparkCustomization& state) {
   write_spark_file(directory, kFile, write_record_pretty(state));
+}
+
+void note_deleted_built_in(const std::filesystem::path& root, std::string_view id) {
+  write_spark_file(root / kDeletedBuiltIns, id, "");
+}
+
+bool is_deleted_built_in(const std::filesystem::path& root, std::string_view id) {
+  return std::filesystem::exists(root / kDeletedBuiltIns / id);
 }
 
 }  // namespace brask

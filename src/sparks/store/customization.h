@@ -84,11 +84,25 @@ struct SparkCustomization {
                     std::int64_t app_updated_at) const;
 };
 
-// Nothing when the Spark has none. Throws Failure when it can't be read: nobody knows then what is
-// the user's own.
+// For one of ours that is the user's own from now on.
+SparkCustomization customized_built_in(const std::string& id, std::uint32_t version);
+
+// Nothing when the Spark has none. Throws DamagedCustomization when it can't be read: nobody knows
+// then what is the user's own.
+struct DamagedCustomization : Failure {
+  DamagedCustomization(const std::string& why, std::filesystem::path at)
+      : Failure(why), file(std::move(at)) {}
+  const std::filesystem::path file;
+};
 std::optional<SparkCustomization> load_customization(const std::filesystem::path& directory);
+// Whether the Spark came from somebody else's folder. One that nobody knows of counts as such.
+bool is_imported(const std::filesystem::path& directory);
 // For who saves it next: a damaged one is set aside, and counts as none.
 std::optional<SparkCustomization> take_customization(const std::filesystem::path& directory);
 void save_customization(const std::filesystem::path& directory, const SparkCustomization& state);
+
+// Below the Sparks' root it is noted which of ours the user has deleted, so that none comes back.
+void note_deleted_built_in(const std::filesystem::path& root, std::string_view id);
+bool is_deleted_built_in(const std::filesystem::path& root, std::string_view id);
 
 }  // namespace brask

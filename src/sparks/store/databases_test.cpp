@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "base/async/task.h"
 #include "base/failure_of.h"
 #include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
@@ -18,13 +19,13 @@ class SparkSql : public testing::Test {
   std::string execute(const std::string& sql, const JsonArray& values = {}) {
     std::int64_t count = 0;
     const std::string fault =
-        failure_of([&] { count = databases.execute(directory.path(), sql, values); });
+        failure_of([&] { count = databases.open(directory.path())->execute(sql, values); });
     return fault.empty() ? std::to_string(count) : fault;
   }
   std::string query(const std::string& sql, const JsonArray& values = {}) {
     Json rows;
     const std::string fault =
-        failure_of([&] { rows = databases.query(directory.path(), sql, values); });
+        failure_of([&] { rows = databases.open(directory.path())->query(sql, values); });
     return fault.empty() ? write_json(rows["rows"]) : fault;
   }
   static Json value(const char* type, Json content) {
@@ -53,9 +54,23 @@ TEST_F(SparkSql, WritesIntoNoFileThatAnotherDaemonHasDeleted) {
     std::filesystem::remove(directory / (std::string("spark.db") + end));
   }
   SparkDatabases others;
-  others.execute(directory.path(), "CREATE TABLE u (a)", {});
+  others.open(directory.path())->execute("CREATE TABLE u (a)", {});
   EXPECT_EQ(execute("INSERT INTO u VALUES (1)"), "1");
-  EXPECT_EQ(others.query(directory.path(), "SELECT a FROM u", {})["rows"].array()->size(), 1);
+  EXPECT_EQ(others.open(directory.path())->query("SELECT a FROM u", {})["rows"].array()->size(), 1);
+}
+
+TEST_F(SparkSql, EndsWithItsSpark) {
+  auto slow = spawn([&] {
+    return query(
+        "WITH RECURSIVE c(x) AS (SELECT 1 UNION ALL SELECT x+1 FROM c) SELECT count(*) "
+        "FROM c");
+  });
+  for (; !slow.finished(); sleep_for(std::chrono::milliseconds(20))) {
+    databases.close(directory.path());
+  }
+  EXPECT_EQ(slow.join(), "spark sqlite failed: the Spark was deleted");
+  EXPECT_EQ(query("SELECT 1"), R"([[{"type":"integer","value":1}]])")
+      << "another may have its name";
 }
 
 TEST_F(SparkSql, RefusesBeforeAnythingHappens) {
@@ -101,7 +116,8 @@ TEST_F(SparkSql, KeepsViewsFromGoingTooDeep) {
 TEST_F(SparkSql, CutsLongAnswers) {
   const std::string numbers = "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n LIMIT ";
   const auto count = [&](const char* limit) {
-    const Json found = databases.query(directory.path(), numbers + limit + ") SELECT i FROM n", {});
+    const Json found =
+        databases.open(directory.path())->query(numbers + limit + ") SELECT i FROM n", {});
     return std::pair(found["rows"].array()->size(), found["truncated"] == Json(true));
   };
   EXPECT_EQ(count("1000"), std::pair(std::size_t{1000}, false));
@@ -125,6 +141,11 @@ TEST_F(SparkSql, ImportsTheTablesOfOlderVersionsOnce) {
 }
 
 TEST_F(SparkSql, LeavesADamagedDatabaseAlone) {
+  const auto file = directory / "spark_db.json";
+  const std::string table = R"("t":{"columns":["a"],"rows":[]})";
+  replace_file(file, R"({"tables":{)" + table + "," + table + "}}");
+  EXPECT_THAT(query("SELECT 1"), HasSubstr("duplicate legacy table name"));
+  std::filesystem::remove(file);
   replace_file(directory / "spark.db", "");
   EXPECT_THAT(query("SELECT 1"), HasSubstr("empty file"));
 }

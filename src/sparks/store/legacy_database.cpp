@@ -14,6 +14,24 @@
 #include "sparks/store/sql_filter.h"
 #include "sparks/store/sql_values.h"
 
+template <>
+struct brask::JsonForm<brask::LegacyTableMap> {
+  static LegacyTableMap read(JsonInput& in) {
+    if (in.next().kind != Json::Kind::object)
+      in.fail("expected a map of unique legacy Spark tables");
+    LegacyTableMap tables;
+    while (const auto name = in.next_member()) {
+      const std::string key(*name);
+      if (!tables.emplace(key, JsonForm<LegacyTable>::read(in)).second) {
+        in.fail("duplicate legacy table name");
+      }
+    }
+    return tables;
+  }
+  static void write(JsonOutput& out, const LegacyTableMap& tables) {
+    JsonForm<std::map<std::string, LegacyTable>>::write(out, tables);
+  }
+};
 template struct brask::RecordCode<brask::LegacyTables>;
 
 namespace brask {

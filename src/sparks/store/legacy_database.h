@@ -24,10 +24,13 @@ struct LegacyTable {
   }
 };
 
+// No two have one name: neither may get lost.
+struct LegacyTableMap : std::map<std::string, LegacyTable> {};
+
 struct LegacyTables {
   static constexpr bool closed = true;
   static constexpr bool object_only = true;
-  std::map<std::string, LegacyTable> tables;
+  LegacyTableMap tables;
 
   static void fields(auto& f, auto& it) { f("tables", it.tables, required); }
 };

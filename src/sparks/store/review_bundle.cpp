@@ -6,12 +6,16 @@
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/files/read_file.h"
+#include "base/json/elements.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
+#include "base/text/joined.h"
 #include "base/text/os_error.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "base/time/wall_clock.h"
+#include "sparks/page/compile_page.h"
 #include "sparks/records/names.h"
 #include "sparks/store/spark_snapshots.h"
 
@@ -40,21 +44,6 @@ constexpr std::string_view kDescriptions[] = {"Read or write local files allowed
 
 void check(bool is_right, std::string_view complaint, std::string_view what) {
   if (!is_right) throw Failure(fill_in(complaint, what));
-}
-
-// Some systems keep more names for themselves than others.
-bool is_safe_bundle_path(std::string_view path) {
-  if (!is_safe_spark_relative_path(path) || path.find('~') != path.npos) return false;
-  const fs::path names(path);
-  return std::ranges::none_of(names, [](const fs::path& name) {
-    const std::string text = name.string();
-    const std::string stem = to_lower(trim_end(std::string_view(text).substr(0, text.find('.'))));
-    constexpr auto kDevices = std::to_array<std::string_view>(
-        {"con", "prn", "aux", "nul", "conin$", "conout$", "clock$"});
-    const bool is_port = stem.size() == 4 && (stem.starts_with("com") || stem.starts_with("lpt")) &&
-                         stem[3] >= '0' && stem[3] <= '9';
-    return is_port || std::ranges::find(kDevices, stem) != kDevices.end();
-  });
 }
 
 // Whether the file becomes a part of the Spark. The rest is shown, and left.
@@ -97,6 +86,56 @@ std::string contents_of(const SparkBundleFile& file) {
   return *std::move(bytes);
 }
 
+// What a permission opens at first: the Spark may ask for it, and the user says where.
+Json rights_of(const std::vector<SparkPermission>& approved) {
+  JsonObject rights = {{"node", {{"enabled", false}}}};
+  for (const SparkPermission permission : approved) {
+    switch (permission) {
+      case SparkPermission::fs:
+        rights.set("fs", {{"read", JsonArray()}, {"write", JsonArray()}});
+        break;
+      case SparkPermission::shell:
+      case SparkPermission::net:
+        rights.set(to_word(permission), {{"allow", JsonArray()}});
+        break;
+      default:
+        rights.set(to_word(permission), true);
+    }
+  }
+  return rights;
+}
+
+std::string text_in(const ReviewedBundle& bundle, const std::string& path) {
+  const auto file = bundle.contents.find(path);
+  if (file == bundle.contents.end()) return "";
+  if (!is_utf8(file->second)) {
+    throw Failure(fill_in("Invalid UTF-8 in '{}': {}", path, "invalid utf-8 sequence"));
+  }
+  return file->second;
+}
+
+// What the page loads from elsewhere, as its maker's store has it. No imported one gets that.
+std::string modules_in(const std::map<std::string, std::string>& contents) {
+  const auto record = contents.find("spark.json");
+  if (record == contents.end()) return "";
+  std::vector<std::string> names;
+  try {
+    const Json spark = parse_json(record->second);
+    for (const Json& module : elements(spark["source"]["esm_dependencies"])) {
+      names.emplace_back(module["name"].text().value_or("?"));
+    }
+  } catch (const JsonError&) {
+    // Nobody reads this file when the bundle is installed.
+  }
+  return joined(names, ", ");
+}
+
+void add_module_warning(JsonArray& warnings, const std::map<std::string, std::string>& contents) {
+  const std::string modules = modules_in(contents);
+  if (modules.empty()) return;
+  warnings.push_back("The page won't work, since an imported Spark loads no modules: " + modules);
+}
+
 std::string read_archive(const std::string& archive) {
   std::error_code error;
   std::string fault = "spark bundle validation failed with 1 issue(s)";
@@ -132,6 +171,68 @@ void check_manifest(SparkManifest& manifest) {
 
 }  // namespace
 
+bool is_safe_bundle_path(std::string_view path) {
+  if (!is_safe_spark_relative_path(path) || path.find('~') != path.npos) return false;
+  const fs::path names(path);
+  return std::ranges::none_of(names, [](const fs::path& name) {
+    const std::string text = name.string();
+    const std::string stem = to_lower(trim_end(std::string_view(text).substr(0, text.find('.'))));
+    constexpr auto kDevices = std::to_array<std::string_view>(
+        {"con", "prn", "aux", "nul", "conin$", "conout$", "clock$"});
+    const bool is_port = stem.size() == 4 && (stem.starts_with("com") || stem.starts_with("lpt")) &&
+                         stem[3] >= '0' && stem[3] <= '9';
+    return is_port || std::ranges::find(kDevices, stem) != kDevices.end();
+  });
+}
+
+SparkRecord spark_from(const ReviewedBundle& bundle, const fs::path& directory) {
+  const SparkManifest& manifest = bundle.manifest;
+  SparkRecord spark = {.id = manifest.id,
+                       .name = manifest.name,
+                       .description = manifest.description.value_or(""),
+                       .icon = manifest.icon.value_or(std::string(kSparkIcon)),
+                       .version = 1,
+                       .created_at = unix_milliseconds(),
+                       .permissions = rights_of(manifest.permissions),
+                       .runtime_profile = std::string(kMarketStrict)};
+  spark.updated_at = spark.created_at;
+  spark.source = {.html = text_in(bundle, manifest.entry),
+                  .css = text_in(bundle, "source/styles.css"),
+                  .ui_js = text_in(bundle, "source/ui.js"),
+                  .worker_js = text_in(bundle, "source/worker.js")};
+  try {
+    spark.compiled_html = compile_spark_page(spark, directory);
+  } catch (const Failure& failure) {
+    throw Failure(fill_in("Spark failed strict marketplace compilation: {}", failure.what()));
+  }
+  return spark;
+}
+
+JsonArray faults_of_bundle(const SparkBundle& bundle, const std::string& archive,
+                           const std::map<std::string, std::string>& contents) {
+  JsonArray faults;
+  std::uint64_t total = 0;
+  for (const SparkBundleFile& file : bundle.files) {
+    total += file.bytes;
+    if (file.bytes <= kMostFile) continue;
+    faults.push_back(
+        fill_in("Can't be imported: '{}' is larger than {} MiB", file.path, kMostFile >> 20));
+  }
+  if (total > kMostTotal) {
+    faults.push_back(
+        fill_in("Can't be imported: all files together are larger than {} MiB", kMostTotal >> 20));
+  }
+  try {
+    const bool is_small = faults.empty();
+    spark_from({.manifest = bundle.manifest, .contents = contents}, "/");
+    if (is_small) review_bundle(archive);
+  } catch (const Failure& failure) {
+    faults.push_back(fill_in("Can't be imported: {}", failure.what()));
+  }
+  add_module_warning(faults, contents);
+  return faults;
+}
+
 ReviewedBundle review_bundle(const std::string& archive) {
   const std::string text = read_archive(archive);
   SparkBundle bundle;
@@ -151,6 +252,7 @@ ReviewedBundle review_bundle(const std::string& archive) {
   check_distinct(paths);
 
   ReviewedBundle reviewed = {.manifest = bundle.manifest, .digest = to_hex(sha256(text))};
+  std::map<std::string, std::string> left_out;
   JsonArray files, warnings, permissions;
   for (const SparkBundleFile& file : bundle.files) {
     std::string bytes = contents_of(file);
@@ -162,6 +264,7 @@ ReviewedBundle review_bundle(const std::string& archive) {
       reviewed.contents[file.path] = std::move(bytes);
     } else {
       warnings.push_back("Not installed: " + file.path);
+      left_out[file.path] = std::move(bytes);
     }
     files.push_back({{"path", file.path}, {"bytes", file.bytes}, {"mode", file.mode}});
   }
@@ -170,6 +273,7 @@ ReviewedBundle review_bundle(const std::string& archive) {
   check(page != reviewed.contents.end(), "Missing Spark bundle entry: '{}'", entry);
   if (!is_utf8(page->second)) throw Failure("Spark bundle entry is not UTF-8");
   check(!is_blank(page->second), "Empty Spark bundle entry: '{}'", entry);
+  add_module_warning(warnings, left_out);
   for (const SparkPermission permission : bundle.manifest.permissions) {
     permissions.push_back({{"permission", to_word(permission)},
                            {"description", kDescriptions[static_cast<std::size_t>(permission)]}});

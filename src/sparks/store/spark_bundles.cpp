@@ -1,6 +1,7 @@
 #include "sparks/store/spark_bundles.h"
 
 #include <algorithm>
+#include <set>
 
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
@@ -10,8 +11,6 @@
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
 #include "base/text/utf8.h"
-#include "base/time/wall_clock.h"
-#include "sparks/page/compile_page.h"
 #include "sparks/store/review_bundle.h"
 #include "sparks/store/spark_files.h"
 #include "sparks/store/spark_snapshots.h"
@@ -27,67 +26,12 @@ constexpr std::uint64_t kMostReviewed = 64 * 1024 * 1024;
 constexpr auto kReviewTime = std::chrono::minutes(30);
 constexpr std::string_view kStaging = ".spark-import-";
 
-// What a permission opens at first: the Spark may ask for it, and the user says where.
-Json rights_of(const std::vector<SparkPermission>& approved) {
-  JsonObject rights = {{"node", {{"enabled", false}}}};
-  for (const SparkPermission permission : approved) {
-    switch (permission) {
-      case SparkPermission::fs:
-        rights.set("fs", {{"read", JsonArray()}, {"write", JsonArray()}});
-        break;
-      case SparkPermission::shell:
-      case SparkPermission::net:
-        rights.set(to_word(permission), {{"allow", JsonArray()}});
-        break;
-      default:
-        rights.set(to_word(permission), true);
-    }
-  }
-  return rights;
+[[noreturn]] void fail_installed(const std::string& id) {
+  throw Failure(fill_in("Spark '{}' is already installed", id));
 }
 
-std::string text_in(const ReviewedBundle& bundle, const std::string& path) {
-  const auto file = bundle.contents.find(path);
-  if (file == bundle.contents.end()) return "";
-  if (!is_utf8(file->second)) {
-    throw Failure(fill_in("Invalid UTF-8 in '{}': {}", path, "invalid utf-8 sequence"));
-  }
-  return file->second;
-}
-
-SparkRecord spark_from(const ReviewedBundle& bundle, const fs::path& directory) {
-  const SparkManifest& manifest = bundle.manifest;
-  SparkRecord spark = {.id = manifest.id,
-                       .name = manifest.name,
-                       .description = manifest.description.value_or(""),
-                       .icon = manifest.icon.value_or(std::string(kSparkIcon)),
-                       .version = 1,
-                       .created_at = unix_milliseconds(),
-                       .permissions = rights_of(manifest.permissions),
-                       .runtime_profile = std::string(kMarketStrict)};
-  spark.updated_at = spark.created_at;
-  spark.source = {.html = text_in(bundle, manifest.entry),
-                  .css = text_in(bundle, "source/styles.css"),
-                  .ui_js = text_in(bundle, "source/ui.js"),
-                  .worker_js = text_in(bundle, "source/worker.js")};
-  try {
-    spark.compiled_html = compile_spark_page(spark, directory);
-  } catch (const Failure& failure) {
-    throw Failure(fill_in("Spark failed strict marketplace compilation: {}", failure.what()));
-  }
-  return spark;
-}
-
-// A page may have stored something after its Spark was deleted. Nobody sees that, and it would keep
-// the Spark from coming back.
-void remove_late_storage(const fs::path& directory) {
-  constexpr std::string_view kNames[] = {"storage.json", "storage.json.lock"};
-  if (!fs::is_directory(fs::symlink_status(directory))) return;
-  for (const fs::directory_entry& entry : fs::directory_iterator(directory)) {
-    if (std::ranges::find(kNames, entry.path().filename().string()) == std::end(kNames)) return;
-  }
-  for (const std::string_view name : kNames) fs::remove(directory / name);
-  fs::remove(directory);
+void write_manifest(const fs::path& directory, const SparkManifest& manifest) {
+  write_spark_file(directory, "manifest.json", write_json_pretty(to_json(manifest)) + "\n");
 }
 
 // A directory for one installation, which goes with it.
@@ -116,17 +60,25 @@ Json export_bundle(const SparkStore& store, const SparkManifest& manifest,
                    const std::string& archive) {
   const fs::path directory = store.existing_directory(manifest.id);
   SparkContents contents = contents_of(directory);
+  // One such name, as editors give to their copies, would spoil the bundle for all who get it.
+  const auto unsafe = std::ranges::stable_partition(contents.files, is_safe_bundle_path);
+  contents.omitted.insert(contents.omitted.end(), unsafe.begin(), unsafe.end());
+  std::ranges::sort(contents.omitted);
+  contents.files.erase(unsafe.begin(), unsafe.end());
   check_distinct(contents.files);
   SparkBundle bundle = {.format_version = manifest.format_version, .manifest = manifest};
   std::uint64_t total = 0;
+  std::map<std::string, std::string> packed;
   for (const std::string& path : contents.files) {
-    const auto bytes = read_spark_file(directory, path);
+    auto bytes = read_spark_file(directory, path);
     if (!bytes) throw Failure(fill_in("Expected a regular Spark file: '{}'", path));
     total += bytes->size();
     bundle.files.push_back({path, to_hex(sha256(*bytes)), to_base64(*bytes), bytes->size(), 0644});
+    packed[path] = *std::move(bytes);
   }
   const std::string text = write_record_pretty(bundle);
   try {
+    fs::create_directories(fs::absolute(archive).parent_path());
     replace_file(archive, text);
   } catch (const std::system_error& error) {
     throw Failure(fill_in("Failed to write bundle '{}': {}", archive, os_error(error.code())));
@@ -137,13 +89,26 @@ Json export_bundle(const SparkStore& store, const SparkManifest& manifest,
           {"fileCount", bundle.files.size()},
           {"totalBytes", total},
           {"strippedPaths", JsonArray(contents.omitted.begin(), contents.omitted.end())},
-          {"warnings", JsonArray()}};
+          {"warnings", faults_of_bundle(bundle, archive, packed)}};
 }
 
 Json SparkBundles::inspect(const std::string& archive) {
   ReviewedBundle bundle = review_bundle(archive);
+  const fs::path directory = store_.directory(bundle.manifest.id);
+  // What can't be installed is no question for the user.
+  spark_from(bundle, directory);
   const std::string id = new_uuid();
   Json review = bundle.review;
+  if (const auto former = installed(bundle.manifest.id)) {
+    review.member("warnings")
+        .array()
+        ->push_back(former->is_isolated()
+                        ? fill_in("Replaces the installed Spark '{}', but for what it has stored",
+                                  former->id)
+                        : fill_in("Can't be installed as long as the Spark '{}' is there, which "
+                                  "wasn't reviewed",
+                                  former->id));
+  }
   const auto pending = pending_.lock();
   std::erase_if(*pending, [](const auto& it) { return it.second.until <= Clock::now(); });
   std::uint64_t total = bundle.total_bytes;
@@ -172,29 +137,17 @@ Json SparkBundles::install(const std::string& review,
     }
   }
   const fs::path directory = store_.directory(id);
-  const std::string installed = fill_in("Spark '{}' is already installed", id);
   remove_late_storage(directory);
-  if (fs::symlink_status(directory).type() != fs::file_type::not_found) throw Failure(installed);
-
-  const SparkRecord spark = spark_from(bundle, directory);
-  const Staging staging(store_.root());
-  fs::create_directory(staging.path / id);
-  JsonArray files;
-  for (const auto& [path, bytes] : bundle.contents) {
-    write_spark_file(staging.path / id, path, bytes);
-    files.push_back(path);
+  const auto former = installed(id);
+  const bool is_free = fs::symlink_status(directory).type() == fs::file_type::not_found;
+  if (!is_free && !(former && former->is_isolated())) fail_installed(id);
+  if (former) {
+    replace(*former, bundle);
+  } else {
+    publish(bundle);
   }
-  write_spark_file(staging.path / id, "manifest.json",
-                   write_json_pretty(to_json(bundle.manifest)) + "\n");
-  // It keeps the manifest, which says what was approved.
-  SparkStore(staging.path).save(spark);
-  try {
-    rename_to_new(staging.path / id, directory);
-  } catch (const std::system_error& error) {
-    if (error.code() == std::errc::file_exists) throw Failure(installed);
-    throw Failure(fill_in("Failed to publish Spark '{}': {}", id, os_error(error.code())));
-  }
-  JsonArray granted;
+  JsonArray files, granted;
+  for (const auto& [path, bytes] : bundle.contents) files.push_back(path);
   for (const SparkPermission permission : bundle.manifest.permissions) {
     granted.push_back(to_word(permission));
   }
@@ -203,6 +156,57 @@ Json SparkBundles::install(const std::string& review,
           {"archiveSha256", bundle.digest},
           {"files", std::move(files)},
           {"permissions", std::move(granted)}};
+}
+
+std::optional<SparkRecord> SparkBundles::installed(const std::string& id) const {
+  if (!fs::exists(fs::symlink_status(store_.directory(id) / "spark.json"))) return std::nullopt;
+  return store_.load(id);
+}
+
+void SparkBundles::publish(const ReviewedBundle& bundle) const {
+  const std::string& id = bundle.manifest.id;
+  const fs::path directory = store_.directory(id);
+  const SparkRecord spark = spark_from(bundle, directory);
+  const Staging staging(store_.root());
+  fs::create_directory(staging.path / id);
+  for (const auto& [path, bytes] : bundle.contents) {
+    write_spark_file(staging.path / id, path, bytes);
+  }
+  write_manifest(staging.path / id, bundle.manifest);
+  // It keeps the manifest, which says what was approved.
+  SparkStore(staging.path).save(spark);
+  try {
+    rename_to_new(staging.path / id, directory);
+  } catch (const std::system_error& error) {
+    if (error.code() == std::errc::file_exists) fail_installed(id);
+    throw Failure(fill_in("Failed to publish Spark '{}': {}", id, os_error(error.code())));
+  }
+}
+
+// All that the Spark has stored stays where it is.
+void SparkBundles::replace(const SparkRecord& former, const ReviewedBundle& bundle) const {
+  const fs::path directory = store_.directory(former.id);
+  SparkRecord spark = spark_from(bundle, directory);
+  spark.created_at = former.created_at;
+  spark.display_name = former.display_name;
+  spark.version = former.version;
+  for (const std::uint32_t version : store_.versions(former.id)) {
+    spark.version = std::max(spark.version, version);
+  }
+  begin_next_version(spark, &former.source, false);
+
+  take_snapshot(directory, "pre-import");
+  std::set<std::string> removed;
+  for (const std::string& path : contents_of(directory).files) {
+    if (path.starts_with("assets/") && !bundle.contents.contains(path)) removed.insert(path);
+  }
+  // Whoever is killed in the middle leaves a Spark without rights, not one with those of another.
+  SparkManifest manifest = bundle.manifest;
+  manifest.permissions.clear();
+  write_manifest(directory, manifest);
+  replace_spark_files(directory, bundle.contents, removed);
+  store_.save(spark);
+  write_manifest(directory, bundle.manifest);
 }
 
 void SparkBundles::tidy() const {

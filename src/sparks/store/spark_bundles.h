@@ -66,13 +66,18 @@ class SparkBundles {
   // Reads a bundle, and keeps it for half an hour. Gives the id of the review, and the review.
   Json inspect(const std::string& archive);
 
-  // Installs what the review has shown, and never more. A review serves once.
+  // Installs what the review has shown, and never more, also in the place of a Spark that came from
+  // another bundle. A review serves once.
   Json install(const std::string& review, const std::vector<SparkPermission>& approved);
 
   // Removes what is left of installations and deletions that were killed.
   void tidy() const;
 
  private:
+  std::optional<SparkRecord> installed(const std::string& id) const;
+  void publish(const ReviewedBundle& bundle) const;
+  void replace(const SparkRecord& former, const ReviewedBundle& bundle) const;
+
   struct Pending {
     ReviewedBundle bundle;
     Deadline until;

@@ -27,6 +27,7 @@ constexpr std::size_t kMostValueBytes = 256 * 1024;
 constexpr std::size_t kMostResultBytes = 4 * 1024 * 1024;
 constexpr int kMostStoredBytes = 64 * 1024 * 1024;  // in one value
 constexpr std::int64_t kMostNames = 1000;           // of tables, views and triggers
+constexpr std::string_view kGone = "spark sqlite failed: the Spark was deleted";
 constexpr auto kTimeLimit = std::chrono::seconds(30);
 
 void prepare(Database& database, const std::optional<LegacyDatabase>& legacy) {
@@ -88,9 +89,7 @@ void check_names(Database& database, std::string_view sql) {
   }
 }
 
-// Runs one statement of a Spark, for as long as it may.
-auto run_statement(const std::string& sql, auto work) {
-  check_spark_sql(sql);
+auto within_limit(auto work) {
   try {
     auto result = within(kTimeLimit, work);
     if (!result) throw Failure("spark sqlite failed: the statement took too long");
@@ -140,11 +139,38 @@ bool changes_rows(std::string_view sql) {
 
 }  // namespace
 
-Json SparkDatabases::query(const fs::path& spark, const std::string& sql, const JsonArray& values) {
-  return run_statement(sql, [&] {
-    const auto database = open(spark);
-    check_names(*database, sql);
-    Query query(*database, sql);
+auto SparkDatabase::run(const std::string& sql, auto work) {
+  check_spark_sql(sql);
+  const auto turn = turn_.lock();
+  const CancelToken statement = CancelToken::current().child();
+  {
+    const auto state = state_.lock();
+    if (state->has_ended) throw Failure(std::string(kGone));
+    state->statement = statement;
+  }
+  try {
+    const UseToken use(statement);
+    return within_limit(work);
+  } catch (const Cancelled&) {
+    if (CancelToken::current().cancelled()) throw;
+    throw Failure(std::string(kGone));
+  }
+}
+
+void SparkDatabase::end() {
+  {
+    const auto state = state_.lock();
+    state->has_ended = true;
+    state->statement.cancel();
+  }
+  const CancelShield shield;
+  const auto turn = turn_.lock();
+}
+
+Json SparkDatabase::query(const std::string& sql, const JsonArray& values) {
+  return run(sql, [&] {
+    check_names(database_, sql);
+    Query query(database_, sql);
     if (!query.only_reads()) {
       throw Failure("spark sql policy rejected the statement: query must be read-only");
     }
@@ -153,30 +179,31 @@ Json SparkDatabases::query(const fs::path& spark, const std::string& sql, const 
   });
 }
 
-std::int64_t SparkDatabases::execute(const fs::path& spark, const std::string& sql,
-                                     const JsonArray& values) {
-  return run_statement(sql, [&]() -> std::int64_t {
-    const auto database = open(spark);
-    check_names(*database, sql);
-    Query query(*database, sql);
+std::int64_t SparkDatabase::execute(const std::string& sql, const JsonArray& values) {
+  return run(sql, [&]() -> std::int64_t {
+    check_names(database_, sql);
+    Query query(database_, sql);
     bind(query, values);
     // Its changes would stay although the call fails.
     const bool is_refused = !query.columns().empty() && !query.only_reads();
     if (is_refused || query.next()) {
       throw Failure("spark sqlite failed: Execute returned results - did you mean to call query?");
     }
-    return changes_rows(sql) && !query.only_reads() ? database->changes() : 0;
+    return changes_rows(sql) && !query.only_reads() ? database_.changes() : 0;
   });
 }
 
 void SparkDatabases::close(const fs::path& spark) {
-  std::shared_ptr<Database> closed;  // when nothing is locked
-  const auto all = open_.lock();
-  if (auto* known = all->find(spark.string())) closed = std::move(known->database);
-  all->erase(spark.string());
+  Opened closed;
+  {
+    const auto all = open_.lock();
+    if (auto* known = all->find(spark.string())) closed = std::move(known->database);
+    all->erase(spark.string());
+  }
+  if (closed) closed->end();
 }
 
-std::shared_ptr<Database> SparkDatabases::open(const fs::path& spark) {
+SparkDatabases::Opened SparkDatabases::open(const fs::path& spark) {
   {
     const auto all = open_.lock();
     const auto* known = all->find(spark.string());
@@ -186,18 +213,23 @@ std::shared_ptr<Database> SparkDatabases::open(const fs::path& spark) {
     }
   }
   close(spark);  // another daemon may have deleted the Spark, and somebody made it anew
+  return within_limit([&] { return open_anew(spark); });
+}
+
+SparkDatabases::Opened SparkDatabases::open_anew(const fs::path& spark) {
   const SparkEntry entry = inspect_spark_entry(spark, kFile);
   if (entry == SparkEntry::directory) {
     throw Failure("spark database path is not a directory: " + to_utf8((spark / kFile).string()));
   }
   const auto legacy = load_legacy_database(spark);
   if (entry == SparkEntry::missing) create(spark, legacy);
-  auto database = std::make_shared<Database>(spark / kFile, Opening::existing);
-  if (entry == SparkEntry::file) check_whole(*database, spark / kFile);
-  prepare(*database, legacy);
-  database->confine(kMostStoredBytes);
-  open_.lock()->put(spark.string(), {database, file_of(spark)});
-  return database;
+  auto opened = std::make_shared<SparkDatabase>(spark / kFile, Opening::existing);
+  Database& database = opened->database_;
+  if (entry == SparkEntry::file) check_whole(database, spark / kFile);
+  prepare(database, legacy);
+  database.confine(kMostStoredBytes);
+  open_.lock()->put(spark.string(), {opened, file_of(spark)});
+  return opened;
 }
 
 }  // namespace brask

@@ -8,6 +8,8 @@
 #include <string>
 #include <vector>
 
+#include "base/async/cancel.h"
+#include "base/async/fair_mutex.h"
 #include "base/async/guarded.h"
 #include "base/containers/bounded_lru_map.h"
 #include "base/json/json.h"
@@ -15,25 +17,51 @@
 
 namespace brask {
 
-// For any number of tasks; one at a time works for one Spark, and holds its lock. Everything throws
-// Failure. A statement that takes too long is ended.
-class SparkDatabases {
+// One that is open. For any number of tasks, whose statements wait for each other. One that takes
+// too long is ended. Everything throws Failure.
+class SparkDatabase {
  public:
+  SparkDatabase(const std::filesystem::path& file, Opening opening) : database_(file, opening) {}
+
   // The columns and rows of a statement that only reads, as far as they fit into one answer.
-  Json query(const std::filesystem::path& spark, const std::string& sql, const JsonArray& values);
+  Json query(const std::string& sql, const JsonArray& values);
 
   // How many rows the statement has changed.
-  std::int64_t execute(const std::filesystem::path& spark, const std::string& sql,
-                       const JsonArray& values);
+  std::int64_t execute(const std::string& sql, const JsonArray& values);
 
-  // Lets go of the file.
+  // Ends the statement that runs. None begins afterwards.
+  void end();
+
+ private:
+  friend class SparkDatabases;
+  auto run(const std::string& sql, auto work);
+
+  struct State {
+    bool has_ended = false;
+    CancelToken statement;  // the one that runs
+  };
+
+  Database database_;
+  FairMutex turn_;
+  Guarded<State> state_;
+};
+
+// For any number of tasks. Everything throws Failure.
+class SparkDatabases {
+ public:
+  using Opened = std::shared_ptr<SparkDatabase>;
+
+  // The caller holds the lock of the Spark, and needn't for the statements.
+  Opened open(const std::filesystem::path& spark);
+
+  // Ends what runs there, and lets go of the file.
   void close(const std::filesystem::path& spark);
 
  private:
-  std::shared_ptr<Database> open(const std::filesystem::path& spark);
+  Opened open_anew(const std::filesystem::path& spark);
 
   struct Open {
-    std::shared_ptr<Database> database;
+    Opened database;
     ino_t file = 0;  // which can't be another's as long as it is open
   };
   static constexpr std::size_t kMostOpen = 32;

@@ -14,6 +14,11 @@ namespace brask {
 
 namespace fs = std::filesystem;
 
+Json SparkDraftRecord::permissions(const Json& now) const {
+  return permissions_after_return(now, app.permissions,
+                                  spark_permissions.value_or(app.permissions));
+}
+
 fs::path draft_directory(const fs::path& spark, std::string_view draft) {
   return spark / "drafts" / sanitize_path_component(draft);
 }
@@ -31,7 +36,7 @@ SparkDraftRecord create_draft(const fs::path& directory, const SparkRecord& spar
                             .app = spark};
   for (const SourceText& text : kSourceTexts) {
     write_spark_file(directory, fill_in("drafts/{}/source/{}", id, text.file),
-                     spark.source.*text.text, {.may_be_lost = true});
+                     spark.source.*text.text);
   }
   save_draft(directory, draft);
   return draft;

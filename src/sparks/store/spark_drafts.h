@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <optional>
 #include <string>
 
 #include "sparks/records/spark.h"
@@ -19,6 +20,8 @@ struct SparkDraftRecord {
   std::int64_t updated_at = 0;
   std::string draft_root;
   SparkRecord app;
+  // What the Spark could do when the user chose what the draft may.
+  std::optional<Json> spark_permissions;
 
   static void fields(auto& f, auto& it) {
     f("appId", it.app_id, required);
@@ -29,7 +32,12 @@ struct SparkDraftRecord {
     f("updatedAt", it.updated_at, required);
     f("draftRoot", it.draft_root, required);
     f("app", it.app, required);
+    f("sparkPermissions", it.spark_permissions);
   }
+
+  // What the draft may do, as long as the Spark may do `now`. What the user has taken from the
+  // Spark since the draft got it is gone for both.
+  Json permissions(const Json& now) const;
 };
 
 // All take the directory of the Spark, whose lock the caller holds, and throw Failure.

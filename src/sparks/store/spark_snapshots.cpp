@@ -2,8 +2,6 @@
 
 #include <algorithm>
 #include <limits>
-#include <map>
-#include <set>
 
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
@@ -203,23 +201,10 @@ SparkSnapshot take_snapshot(const fs::path& spark, const std::string& reason) {
   return snapshot;
 }
 
-SparkRollback restore_snapshot(const fs::path& spark, const std::string& version_id) {
-  if (version_id.find('/') != version_id.npos) {
-    throw Failure(fill_in("Invalid snapshot version id: '{}'", version_id));
-  }
-  const Contents contents = checked_contents(spark, read_snapshot(spark, version_id));
-  SparkRollback result = {.spark_id = spark.filename(), .target_version_id = version_id};
-  for (const auto& [path, bytes] : contents) result.restored_files.push_back(path);
-  check_distinct(result.restored_files);
-
-  const SparkSnapshot safety = take_snapshot(spark, "pre-rollback:" + version_id);
-  result.safety_version_id = safety.version_id;
-  std::set<std::string> removed;
-  for (const SparkSnapshotFile& file : safety.files) {
-    if (!contents.contains(file.path)) removed.insert(file.path);
-  }
+void replace_spark_files(const fs::path& spark, const Contents& written,
+                         const std::set<std::string>& removed) {
   std::vector<std::string> in_the_way;
-  for (const std::string& path : result.restored_files) {
+  for (const auto& [path, bytes] : written) {
     // A file on the way to this one is among those that go.
     if (std::ranges::any_of(removed, [&](auto& file) { return path.starts_with(file + "/"); })) {
       continue;
@@ -239,9 +224,27 @@ SparkRollback restore_snapshot(const fs::path& spark, const std::string& version
     }
   }
   for (const std::string& directory : in_the_way) fs::remove_all(spark / directory);
-  for (const auto& [path, bytes] : contents) {
+  for (const auto& [path, bytes] : written) {
     write_spark_file(spark, path, bytes, {.mode = kFileMode});
   }
+}
+
+SparkRollback restore_snapshot(const fs::path& spark, const std::string& version_id) {
+  if (version_id.find('/') != version_id.npos) {
+    throw Failure(fill_in("Invalid snapshot version id: '{}'", version_id));
+  }
+  const Contents contents = checked_contents(spark, read_snapshot(spark, version_id));
+  SparkRollback result = {.spark_id = spark.filename(), .target_version_id = version_id};
+  for (const auto& [path, bytes] : contents) result.restored_files.push_back(path);
+  check_distinct(result.restored_files);
+
+  const SparkSnapshot safety = take_snapshot(spark, "pre-rollback:" + version_id);
+  result.safety_version_id = safety.version_id;
+  std::set<std::string> removed;
+  for (const SparkSnapshotFile& file : safety.files) {
+    if (!contents.contains(file.path)) removed.insert(file.path);
+  }
+  replace_spark_files(spark, contents, removed);
   result.removed_files.assign(removed.begin(), removed.end());
   return result;
 }

@@ -4,6 +4,8 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <map>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -79,6 +81,12 @@ bool is_kept_from_copies(std::string_view path);
 
 // Throws when two paths are the same on some disks, or one would be a file and a directory.
 void check_distinct(const std::vector<std::string>& paths);
+
+// Writes files, whose bytes stand by their paths, and removes others, also where one takes the
+// place of a directory. Throws UnsafeSparkPath, and changes nothing, when more would have to go.
+void replace_spark_files(const std::filesystem::path& spark,
+                         const std::map<std::string, std::string>& written,
+                         const std::set<std::string>& removed);
 
 // All take the directory of a Spark whose lock the caller holds, and throw Failure. One that is
 // damaged costs itself only.

@@ -4,6 +4,7 @@
 
 #include "base/files/json_file.h"
 #include "base/json/first_member.h"
+#include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/numbers.h"
 #include "base/text/os_error.h"
@@ -74,21 +75,35 @@ void mark_as_customized(const fs::path& directory, const std::string& id) {
   auto state = take_customization(directory);
   if (state && state->local_override) return;
   if (!state) {
-    state.emplace();
-    state->origin = {.kind = SparkOriginKind::builtin, .builtin_id = id};
+    std::uint64_t version = 1;
     try {
-      state->origin.builtin_version =
-          static_cast<std::uint32_t>(parse_json(*marker)["version"].natural().value_or(1));
+      version = parse_json(*marker)["version"].natural().value_or(version);
     } catch (const JsonError&) {
-      state->origin.builtin_version = 1;
+      // Which one it was matters to nobody.
     }
+    state = customized_built_in(id, static_cast<std::uint32_t>(version));
   }
   state->local_override = true;
   state->updated_at = unix_milliseconds();
   save_customization(directory, *state);
 }
 
+void write_if_changed(const fs::path& directory, const std::string& name, std::string_view text,
+                      ReplaceOptions options = {}) {
+  if (read_spark_file(directory, name) != text) write_spark_file(directory, name, text, options);
+}
+
 }  // namespace
+
+void remove_late_storage(const fs::path& directory) {
+  constexpr std::string_view kNames[] = {"storage.json", "storage.json.lock"};
+  if (!fs::is_directory(fs::symlink_status(directory))) return;
+  for (const fs::directory_entry& entry : fs::directory_iterator(directory)) {
+    if (std::ranges::find(kNames, entry.path().filename().string()) == std::end(kNames)) return;
+  }
+  for (const std::string_view name : kNames) fs::remove(directory / name);
+  fs::remove(directory);
+}
 
 SparkStore::SparkStore(const fs::path& root) : root_(real_path(root)) {}
 
@@ -107,6 +122,7 @@ SparkStore::Held SparkStore::lock(const std::string& id) const {
 SparkStore::Held SparkStore::lock_new(std::string& id, std::string_view name) const {
   if (is_valid_spark_id(id)) {
     Held held = lock(id);
+    remove_late_storage(directory(id));
     if (!fs::exists(directory(id))) return held;
   }
   id = new_spark_id(name);
@@ -140,12 +156,12 @@ std::vector<InstalledSpark> SparkStore::installed() const {
     for (const auto name : {"meta.json", "spark.json", "manifest.json"}) {
       try {
         auto metadata = read_json_entry(at->path(), name);
-        if (!metadata) continue;
+        if (!metadata || !metadata->object()) continue;
         found.push_back({id, at->path(), *std::move(metadata)});
+        break;
       } catch (const Failure&) {
-        // One that can't be read costs the list this Spark only.
+        // The next one says enough. A Spark without any costs the list itself only.
       }
-      break;
     }
   }
   std::ranges::sort(found, {}, &InstalledSpark::id);
@@ -212,6 +228,28 @@ void SparkStore::fill_from_files(SparkRecord& spark, const fs::path& directory) 
   }
 }
 
+// What a save is about to replace. Older versions have left no copy of that, so it gets one.
+std::optional<SparkRecord> SparkStore::keep_former(const SparkRecord& spark) const {
+  const fs::path directory = this->directory(spark.id);
+  if (inspect_spark_entry(directory, "spark.json") == SparkEntry::missing &&
+      inspect_spark_entry(directory, "meta.json") == SparkEntry::missing) {
+    return std::nullopt;
+  }
+  try {
+    SparkRecord former = load(spark.id);
+    if (former.version != spark.version &&
+        !std::ranges::binary_search(versions(spark.id), former.version)) {
+      write_spark_file(directory, version_file(std::to_string(former.version)),
+                       pretty(to_json(former)));
+    }
+    return former;
+  } catch (const Failure& failure) {
+    log_warning("sparks", fill_in("What was there of Spark '{}' can't be kept: {}", spark.id,
+                                  failure.what()));
+    return std::nullopt;
+  }
+}
+
 void SparkStore::save(const SparkRecord& spark, bool customizes) const {
   const fs::path directory = this->directory(spark.id);
   std::error_code error;
@@ -223,21 +261,24 @@ void SparkStore::save(const SparkRecord& spark, bool customizes) const {
   existing_directory(spark.id);
   if (customizes) mark_as_customized(directory, spark.id);
 
+  const auto former = keep_former(spark);
   const std::string record = pretty(to_json(spark));
-  // All but the record itself can be made of it again.
-  constexpr ReplaceOptions kRemade = {.may_be_lost = true};
   for (const SourceText& text : kSourceTexts) {
-    write_spark_file(directory, fill_in("source/{}", text.file), spark.source.*text.text, kRemade);
+    const std::string name = fill_in("source/{}", text.file);
+    const std::string& source = spark.source.*text.text;
+    // People edit these files, and have them read when they are done.
+    const bool is_same = former && former->source.*text.text == source;
+    const bool may_be_edited = is_same && !read_spark_file(directory, name).value_or("").empty();
+    if (!may_be_edited) write_if_changed(directory, name, source);
   }
-  write_spark_file(directory, "compiled.html", spark.compiled_html, kRemade);
-  const std::string packages = pretty(package_file(spark));
-  if (read_spark_file(directory, "package.json") != packages) {
-    write_spark_file(directory, "package.json", packages, kRemade);
-  }
+  // These can be made of the record again.
+  constexpr ReplaceOptions kRemade = {.may_be_lost = true};
+  write_if_changed(directory, "compiled.html", spark.compiled_html, kRemade);
+  write_if_changed(directory, "package.json", pretty(package_file(spark)), kRemade);
   const bool is_reviewed =
       spark.is_isolated() && inspect_spark_entry(directory, "manifest.json") == SparkEntry::file;
   if (!is_reviewed) {
-    write_spark_file(directory, "manifest.json", pretty(to_json(manifest_of(spark))));
+    write_if_changed(directory, "manifest.json", pretty(to_json(manifest_of(spark))));
   }
   write_spark_file(directory, version_file(std::to_string(spark.version)), record);
   write_spark_file(directory, "spark.json", record);
@@ -252,6 +293,18 @@ std::vector<SparkPermission> SparkStore::granted(const std::string& id) const {
   } catch (const JsonError& error) {
     throw Failure(fill_in("Invalid spark manifest for '{}': {}", id, error.what()));
   }
+}
+
+void SparkStore::limit_to(const std::string& id,
+                          const std::vector<SparkPermission>& permissions) const {
+  const fs::path directory = existing_directory(id);
+  const auto text = read_spark_file(directory, "manifest.json");
+  if (!text) return;
+  auto manifest = parse_record<SparkManifest>(*text);
+  std::erase_if(manifest.permissions, [&](SparkPermission permission) {
+    return std::ranges::find(permissions, permission) == permissions.end();
+  });
+  write_if_changed(directory, "manifest.json", pretty(to_json(manifest)));
 }
 
 void SparkStore::require(const std::string& id, SparkPermission permission,

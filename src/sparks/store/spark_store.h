@@ -22,6 +22,10 @@ inline constexpr std::string_view kBuiltInMarker = ".builtin-manifest.json";
 // How the directory of one begins that is being deleted.
 inline constexpr std::string_view kDeletedSpark = ".spark-deleted-";
 
+// A page may have stored something after its Spark was deleted. Nobody sees that, and it would keep
+// the Spark from coming back.
+void remove_late_storage(const std::filesystem::path& directory);
+
 struct InstalledSpark {
   std::string id;  // the name of its directory
   std::filesystem::path directory;
@@ -59,6 +63,8 @@ class SparkStore {
 
   // What the user has let it have: for a reviewed Spark that is what its review says.
   std::vector<SparkPermission> granted(const std::string& id) const;
+  // Takes from a reviewed Spark all but these. The caller holds its lock.
+  void limit_to(const std::string& id, const std::vector<SparkPermission>& permissions) const;
   // Throws `refusal` unless it has that.
   void require(const std::string& id, SparkPermission permission, const std::string& refusal) const;
 
@@ -67,6 +73,7 @@ class SparkStore {
   SparkRecord load_version(const std::string& id, std::uint32_t version) const;
 
  private:
+  std::optional<SparkRecord> keep_former(const SparkRecord& spark) const;
   void fill_from_files(SparkRecord& spark, const std::filesystem::path& directory) const;
 
   const std::filesystem::path root_;

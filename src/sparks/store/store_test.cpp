@@ -66,6 +66,39 @@ TEST_F(Store, TakesOverWhatAgentsOfOlderVersionsWrote) {
   EXPECT_EQ(npm_packages(spark.source).size(), 1);
 }
 
+TEST_F(Store, LosesNoSparkWithADamagedFile) {
+  store.save(new_spark("a"));
+  write("a/meta.json", "");
+  ASSERT_EQ(store.installed().size(), 1);
+  EXPECT_EQ(store.installed()[0].metadata["name"], Json("A"));
+}
+
+TEST_F(Store, WritesOverNoEditOfASource) {
+  SparkRecord spark = new_spark("a");
+  spark.source.html = "<p>";
+  store.save(spark);
+  write("a/source/styles.css", "mine{}");
+  write("a/source/index.html", "");  // as a power failure leaves it
+  spark.display_name = "B";
+  store.save(spark);
+  EXPECT_EQ(read_file(store.root() / "a/source/styles.css"), "mine{}");
+  EXPECT_EQ(read_file(store.root() / "a/source/index.html"), "<p>");
+}
+
+// Older versions left none.
+TEST_F(Store, MakesACopyOfWhatASaveReplaces) {
+  SparkRecord spark = new_spark("a");
+  spark.version = 3;
+  store.save(spark);
+  fs::remove_all(store.root() / "a" / "versions");
+  const SparkSource before = spark.source;
+  spark.source.css = "new{}";
+  begin_next_version(spark, &before, false);
+  store.save(spark);
+  EXPECT_THAT(store.versions("a"), ElementsAre(3, 4));
+  EXPECT_EQ(store.load_version("a", 3).source, before);
+}
+
 TEST_F(Store, FollowsNoLinksAndMixesNoSparksUp) {
   write("b/spark.json", R"({"id":"a","name":"A","version":1,"created_at":1,"updated_at":1})");
   EXPECT_EQ(failure_of([&] { store.load("b"); }), "Spark 'b' has inconsistent record identity");
@@ -150,6 +183,11 @@ TEST_F(Store, NeverPutsANewSparkInThePlaceOfAnother) {
   second.join();
   EXPECT_EQ(id, "same");
   EXPECT_THAT(other, StartsWith("my-b-"));
+  fs::create_directories(store.root() / "late");
+  save_app_storage(store.root() / "late", "x", Json(1));  // by the page of one that was deleted
+  std::string late = "late";
+  const auto turn = store.lock_new(late, "A");
+  EXPECT_EQ(late, "late");
 }
 
 TEST_F(Store, KeepsOtherDaemonsOut) {

@@ -1,5 +1,7 @@
 #include "sparks/workers/spark_worker.h"
 
+#include <sys/stat.h>
+
 #include "base/crypto/random.h"
 #include "base/process/tools.h"
 #include "base/text/fill_in.h"
@@ -16,7 +18,9 @@ Child start_process(const SparkWorker::Start& start) {
   if (!std::filesystem::is_directory(start.directory)) {
     throw Failure(fill_in("Spark worker dir not found: {}", to_utf8(start.directory.string())));
   }
-  Command command = tool(start.runtime, {start.host_script, start.policy});
+  std::vector<std::string> arguments = start.options;
+  arguments.insert(arguments.end(), {start.host_script, start.policy});
+  Command command = tool(start.runtime, std::move(arguments));
   command.directory = start.directory;
   command.never_outlives_us = true;
   command.pipe_input = true;
@@ -28,10 +32,18 @@ Child start_process(const SparkWorker::Start& start) {
   }
 }
 
+ino_t inode_of(const std::filesystem::path& directory) {
+  struct stat found;
+  return ::stat(directory.c_str(), &found) == 0 ? found.st_ino : 0;
+}
+
 }  // namespace
 
 SparkWorker::SparkWorker(const Start& start)
-    : directory_(start.directory), listener_(start.listener), last_activity_(unix_milliseconds()) {
+    : directory_(start.directory),
+      inode_(inode_of(start.directory)),
+      listener_(start.listener),
+      last_activity_(unix_milliseconds()) {
   Child process = start_process(start);
   Descriptor answers = std::move(process.errors);
   Descriptor requests = std::move(process.input);
@@ -99,6 +111,8 @@ void SparkWorker::stop() {
   const CancelShield shield;
   process.reset();
 }
+
+bool SparkWorker::has_directory() const { return inode_ != 0 && inode_of(directory_) == inode_; }
 
 bool SparkWorker::is_running() const { return !stopped_ && !peer_->ended().try_take(); }
 

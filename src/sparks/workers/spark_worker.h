@@ -1,12 +1,15 @@
 // SparkWorker: the process that runs the worker of one Spark.
 #pragma once
 
+#include <sys/types.h>
+
 #include <atomic>
 #include <filesystem>
 #include <functional>
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "base/async/fair_mutex.h"
 #include "base/async/watched.h"
@@ -33,9 +36,10 @@ class SparkWorker {
   struct Start {
     std::filesystem::path runtime;
     std::filesystem::path host_script;
-    std::filesystem::path directory;  // of the Spark, or of its draft
-    std::string policy;               // what the Spark may do, as JSON
-    EventListener listener;           // while it waits, so does the worker
+    std::filesystem::path directory;   // of the Spark, or of its draft
+    std::string policy;                // what the Spark may do, as JSON
+    std::vector<std::string> options;  // of the runtime
+    EventListener listener;            // while it waits, so does the worker
   };
   explicit SparkWorker(const Start& start);
 
@@ -47,6 +51,8 @@ class SparkWorker {
   void stop();
 
   bool is_running() const;
+  // False when the directory is gone, as that of a Spark is that another daemon has deleted.
+  bool has_directory() const;
   std::int64_t last_activity() const { return last_activity_; }
 
   // Held while a call runs.
@@ -57,6 +63,7 @@ class SparkWorker {
   Json answer_storage(const Json& request);
 
   const std::filesystem::path directory_;
+  const ino_t inode_;  // of the directory: another one may take its place
   const EventListener listener_;
   std::atomic<std::int64_t> last_activity_;  // in milliseconds since 1970
   std::atomic<bool> stopped_ = false;

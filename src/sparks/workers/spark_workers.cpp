@@ -11,6 +11,7 @@
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "sparks/store/app_storage.h"
+#include "sparks/store/customization.h"
 #include "sparks/workers/worker_host.js.h"
 
 namespace brask {
@@ -60,6 +61,14 @@ std::string policy_text(const HostCaller& host) {
   return write_json(all);
 }
 
+std::vector<std::string> options_of(const JsRuntime& runtime, const SparkPermissions& permissions) {
+  // Bun has no such limit.
+  if (runtime.kind != JsRuntime::Kind::node || !permissions.node) return {};
+  const auto limit = permissions.node->max_memory_mb;
+  if (!limit) return {};
+  return {"--max-old-space-size=" + std::to_string(*limit)};
+}
+
 // The application may bring a host script of its own.
 std::optional<fs::path> shipped_host_script() {
   std::error_code error;
@@ -72,6 +81,15 @@ std::optional<fs::path> shipped_host_script() {
     if (fs::is_regular_file(place / "worker_host.js", error)) return place / "worker_host.js";
   }
   return std::nullopt;
+}
+
+// Who has made a Spark that was imported is unknown, so its worker waits for the user to allow it.
+SparkPermissions permissions_in(const SparkRecord& spark, const fs::path& directory) {
+  SparkPermissions permissions = read_permissions(spark.permissions);
+  if (!permissions.node && is_imported(directory)) {
+    permissions.node = NodePermissions{.enabled = false};
+  }
+  return permissions;
 }
 
 }  // namespace
@@ -91,7 +109,7 @@ SparkWorkerSpec worker_spec(const SparkStore& store, const SparkRecord& spark,
               .content_hash = source_hash(spark.source),
               .deps_revision = "deps-" + version,
           }),
-          .host = {.permissions = read_permissions(spark.permissions),
+          .host = {.permissions = permissions_in(spark, store.directory(spark.id)),
                    .directory = store.directory(spark.id),
                    .sparks_root = store.root(),
                    .workspace = root.empty() ? std::nullopt : std::optional<fs::path>(root),
@@ -152,10 +170,12 @@ Json SparkWorkers::ask(Runtime& runtime, const SparkWorkerSpec& spec, const std:
 
 WorkerPool::Taken SparkWorkers::take(Runtime& runtime, const SparkWorkerSpec& spec) const {
   if (closed_) throw WorkerGone();
+  const std::string code = spec.runtime.source_revision + "::" + spec.runtime.deps_revision + "::";
+  if (spec.takes_any_workspace) {
+    if (auto worker = runtime.pool.running(spec.key, code)) return {std::move(worker)};
+  }
   const SparkWorker::Start start = start_of(runtime, spec);
-  const std::string revision =
-      spec.runtime.source_revision + "::" + spec.runtime.deps_revision + "::" + start.policy;
-  return runtime.pool.take(spec.key, revision, start);
+  return runtime.pool.take(spec.key, code + start.policy, start);
 }
 
 SparkWorker::Start SparkWorkers::start_of(const Runtime& runtime,
@@ -164,6 +184,7 @@ SparkWorker::Start SparkWorkers::start_of(const Runtime& runtime,
           .host_script = runtime.host_script,
           .directory = spec.host.directory,
           .policy = policy_text(spec.host),
+          .options = options_of(runtime.js, spec.host.permissions),
           .listener = [events = events_, id = spec.id](std::string_view event, const Json& data) {
             events.emit("spark://worker-event:" + id,
                         {{"appId", id}, {"event", event}, {"data", data}});

@@ -26,6 +26,8 @@ struct SparkWorkerSpec {
   std::vector<NpmDep> packages;
   SparkRuntimeState runtime;
   HostCaller host;
+  // Whoever calls has no workspace to offer: a worker that runs keeps the one that it knows.
+  bool takes_any_workspace = false;
 };
 SparkWorkerSpec worker_spec(const SparkStore& store, const SparkRecord& spark,
                             const std::optional<std::string>& workspace);

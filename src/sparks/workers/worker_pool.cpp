@@ -20,7 +20,7 @@ using Turn = std::optional<FairMutex::Held>;
 WorkerPool::WorkerPool() {
   const CancelShield shield;
   tidying_ = spawn([this] {
-    for (Ticker minutes(std::chrono::minutes(1));; wait_for(minutes)) end_idle();
+    for (Ticker minutes(std::chrono::minutes(1));; wait_for(minutes)) end_unused();
   });
 }
 
@@ -48,6 +48,14 @@ WorkerPool::Taken WorkerPool::take(const std::string& key, const std::string& re
   auto worker = std::make_shared<SparkWorker>(start);
   (*entries_.lock())[key] = {revision, worker};
   return {std::move(worker), true};
+}
+
+WorkerPool::Worker WorkerPool::running(const std::string& key, std::string_view code) const {
+  const auto entries = entries_.lock();
+  const auto found = entries->find(key);
+  const bool fits = found != entries->end() && found->second.revision.starts_with(code) &&
+                    found->second.worker->is_running();
+  return fits ? found->second.worker : nullptr;
 }
 
 WorkerPool::Worker WorkerPool::find(const std::string& key) const {
@@ -92,7 +100,7 @@ bool WorkerPool::make_room() {
   return true;
 }
 
-void WorkerPool::end_idle() {
+void WorkerPool::end_unused() {
   std::vector<std::pair<Worker, Turn>> ended;
   {
     const auto entries = entries_.lock();
@@ -100,7 +108,7 @@ void WorkerPool::end_idle() {
       const Worker& worker = entry.second.worker;
       Turn turn = worker->turn().try_lock();
       const bool is_idle = turn && unix_milliseconds() - worker->last_activity() > kIdleLimit;
-      if (worker->is_running() && !is_idle) return false;
+      if (worker->is_running() && !is_idle && worker->has_directory()) return false;
       ended.emplace_back(worker, std::move(turn));
       return true;
     });

@@ -12,7 +12,7 @@
 
 namespace brask {
 
-// For any number of tasks. Workers that nobody has used for 3 minutes end by themselves.
+// For any number of tasks. Each minute it ends those that nobody needs any more.
 class WorkerPool {
  public:
   static constexpr std::size_t kMostWorkers = 5;
@@ -28,11 +28,17 @@ class WorkerPool {
   // first, when it has finished its call. Throws Failure when all are busy.
   Taken take(const std::string& key, const std::string& revision, const SparkWorker::Start& start);
 
+  // The one that runs, if its revision begins like that.
+  Worker running(const std::string& key, std::string_view revision) const;
+
   // Whether there was one. What it is doing fails.
   bool stop(const std::string& key);
   std::vector<std::string> stop_all();
 
   std::vector<std::string> running() const;
+
+  // Ends those that nobody has used for 3 minutes, and those whose directory is gone.
+  void end_unused();
 
  private:
   struct Entry {
@@ -45,7 +51,6 @@ class WorkerPool {
   // Takes it out, if it is still the same.
   void remove(const std::string& key, const Worker& worker);
   bool make_room();
-  void end_idle();
 
   KeyedMutex<std::string> changing_;  // one key
   FairMutex starting_;                // any worker: the number of them counts

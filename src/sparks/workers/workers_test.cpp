@@ -7,6 +7,7 @@
 #include "base/process/process_group.h"
 #include "base/process/tools.h"
 #include "sparks/store/app_storage.h"
+#include "sparks/store/customization.h"
 #include "sparks/workers/spark_workers.h"
 
 namespace brask {
@@ -106,6 +107,53 @@ TEST_F(Workers, MayExportAnObjectOfAClass) {
     module.exports = new Backend();)");
   EXPECT_EQ(workers.call(it, "name", {}), Json(7));
   EXPECT_EQ(failure_of([&] { workers.call(it, "toString", {}); }), "Unknown method: toString");
+}
+
+TEST_F(Workers, WaitForTheUserWhenTheyWereImported) {
+  spec("a");
+  save_customization(store.directory("a"), {.origin = {.kind = SparkOriginKind::imported}});
+  const auto call = [&] { return failure_of([&] { workers.call(spec("a"), "count", {}); }); };
+  EXPECT_EQ(call(), "Node worker permission is disabled");
+  SparkRecord spark = store.load("a");
+  spark.permissions = {{"node", {{"enabled", true}}}};
+  store.save(spark);
+  EXPECT_EQ(call(), "");
+}
+
+TEST_F(Workers, ServeCallersWithoutAWorkspaceAsTheyAre) {
+  SparkRecord spark = {.id = "a", .name = "a"};
+  spark.permissions = {{"fs", {{"read", {"{workspace}"}}}},
+                       {"node", {{"enabled", true}, {"max_memory_mb", 40}}}};
+  spark.source.worker_js = R"(
+    let count = 0;
+    exports.count = () => ++count;
+    exports.limit = () => require('v8').getHeapStatistics().heap_size_limit >> 20;)";
+  spark.compiled_html = "<p>";
+  store.save(spark);
+  const SparkWorkerSpec page = worker_spec(store, spark, "/home");
+  SparkWorkerSpec schedule = worker_spec(store, spark, std::nullopt);
+  schedule.takes_any_workspace = true;
+  EXPECT_EQ(workers.call(page, "count", {}), Json(1));
+  EXPECT_EQ(workers.call(schedule, "count", {}), Json(2));
+  EXPECT_EQ(workers.call(page, "count", {}), Json(3));
+  EXPECT_LT(workers.call(page, "limit", {}).integer(), 100);
+}
+
+TEST(WorkerPool, EndsWorkersWhoseSparkWasDeletedElsewhere) {
+  const TemporaryDirectory files;
+  const fs::path script = files / "host.js";
+  replace_file(script, "setInterval(() => {}, 1000)");
+  WorkerPool pool;
+  for (const char* id : {"a", "b"}) {
+    fs::create_directory(files / id);
+    pool.take(id, "1",
+              {.runtime = *find_tool("node"), .host_script = script, .directory = files / id});
+  }
+  fs::remove(files / "a");
+  fs::create_directory(files / "c");
+  fs::rename(files / "c", files / "a");  // a new one of that name
+  pool.end_unused();
+  EXPECT_THAT(pool.running(), ElementsAre("b"));
 }
 
 TEST_F(Workers, GetASecondChanceAfterACrash) {

@@ -67,9 +67,12 @@ TEST_F(FingerprintBrowsersTest, SayWhyThereIsNoWindow) {
   const auto launch = [&] {
     return failure_of([&] { browsers_.launch({.wish = {.mode = LaunchMode::login}}); });
   };
-  import(program("chromium", "echo 'Missing X server' >&2; echo >&2; exit 1"));
+  import(program("chromium",
+                 "echo '[7:8:ERROR] Missing X server' >&2; echo >&2; echo '[9:9:ERROR] broken "
+                 "pipe' >&2; exit 1"));
   EXPECT_EQ(launch(),
-            "Fingerprint Chromium exited during startup: exit status: 1: Missing X server");
+            "Fingerprint Chromium exited during startup: exit status: 1: "
+            "[7:8:ERROR] Missing X server");
   EXPECT_TRUE(browsers_.status()["runningInstances"].array()->empty());
 
   // One that talks a lot needs somebody who listens, as long as it runs.

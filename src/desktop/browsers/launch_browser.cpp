@@ -11,6 +11,7 @@
 #include "base/net/http_client.h"
 #include "base/net/sockets/connect.h"
 #include "base/text/fill_in.h"
+#include "base/text/numbers.h"
 #include "base/text/os_error.h"
 #include "base/text/percent_encoded.h"
 #include "base/text/trim.h"
@@ -26,7 +27,7 @@ namespace fs = std::filesystem;
 
 constexpr auto kPatience = std::chrono::seconds(15);
 // A browser that can't show its window ends within that time.
-constexpr auto kTimeToFail = std::chrono::seconds(1);
+constexpr auto kTimeToFail = std::chrono::seconds(2);
 constexpr std::size_t kLongestLine = 500;
 
 // A browser that was killed leaves its lock behind.
@@ -71,26 +72,39 @@ struct LastLine {
   bool is_final = false;
 };
 
+// The process that has written a line, where Chromium says so: "[1234:1235:…] Missing X server".
+std::optional<int> writer_of(std::string_view line) {
+  if (!line.starts_with('[')) return std::nullopt;
+  line.remove_prefix(1);
+  return parse_number<int>(line.substr(0, line.find(':')));
+}
+
 // Reads to the end: a browser that nobody listens to could stand still.
 Task<> listen(Descriptor errors, std::shared_ptr<Watched<LastLine>> last) {
   const CancelShield shield;  // the launch ends before
   return spawn([errors = std::move(errors), last] {
     std::array<char, 4096> buffer;
     std::string line;
+    std::optional<int> browser;
+    const auto note = [&] {
+      // What the browser has started complains as well, once that has ended.
+      const auto writer = writer_of(line);
+      if (!browser) browser = writer;
+      if (is_blank(line) || (writer && writer != browser)) return;
+      last->update([&](LastLine& now) { now.text = trim(line); });
+    };
     while (const std::size_t count = read_some(errors.get(), buffer)) {
       for (const char c : std::string_view(buffer.data(), count)) {
         if (c != '\n') {
           if (line.size() < kLongestLine) line += c;
           continue;
         }
-        if (!is_blank(line)) last->update([&](LastLine& now) { now.text = trim(line); });
+        note();
         line.clear();
       }
     }
-    last->update([&](LastLine& now) {
-      if (!is_blank(line)) now.text = trim(line);
-      now.is_final = true;
-    });
+    note();
+    last->update([](LastLine& now) { now.is_final = true; });
   });
 }
 

@@ -17,7 +17,7 @@ class BrowsersTest : public testing::Test {
     // There may be no display, and root gets no sandbox.
     replace_file(files_ / "chromium",
                  "#!/bin/sh\n"
-                 "exec chromium --no-sandbox --headless=new --disable-gpu \"$@\"\n",
+                 "exec chromium --no-sandbox --ozone-platform=headless --disable-gpu \"$@\"\n",
                  {.mode = 0755});
     start();
     daemon_->result("fingerprint_browser_import_local", {{"path", (files_ / "chromium").string()}});

@@ -6,6 +6,7 @@
 #include "changes/review/change_recorder.h"
 #include "changes/worktrees/worktree_commands.h"
 #include "chat/events/event_bridge.h"
+#include "chat/live/engine_settings.h"
 #include "chat/live/subagent_host.h"
 #include "chat/queues/queue_runner.h"
 #include "chat/remote/remote_workspace.h"
@@ -112,6 +113,11 @@ void connect_services(Lifecycle& lifecycle, Services& services) {
                 {{"workspaceId", nullptr}, {"reason", "restored_from_backup"}});
   });
   connect_conversations(services);
+  // No chat starts when the hooks can't be read.
+  services.config.add_reader([](const Json& document) {
+    CorvaleConfig engine;
+    apply_hooks(ChosenSettings(document), engine);
+  });
 
   lifecycle.start.push_back({"The installer's choices", [&] {
                                const auto directory = config_path(services.roots).parent_path();

@@ -1,11 +1,14 @@
 #include "daemon/desktop_services.h"
 
+#include <algorithm>
+
 #include "daemon/register_commands.h"
 #include "desktop/browsers/browser_commands.h"
 #include "desktop/control/product_settings.h"
 #include "desktop/diagnostics.h"
 #include "desktop/pellwick/pellwick_commands.h"
 #include "desktop/updates/update_commands.h"
+#include "extensions/mcp/mcp_tool.h"
 #include "settings/config/config_transfer.h"
 
 namespace brask {
@@ -63,6 +66,12 @@ void DesktopServices::connect(Router& router, Lifecycle& lifecycle) {
                        .connect =
                            [this](const std::string& address) {
                              pellwick.connect(address, false, services.events);
+                           },
+                       .has_tools =
+                           [this] {
+                             return std::ranges::any_of(*services.mcp.tools(), [](const auto& it) {
+                               return it->name().ends_with("workflow_run");
+                             });
                            },
                        .helper = [this] { return pellwick.helper(); }});
   add_browser_commands(router, browsers);

@@ -4,6 +4,8 @@
 
 #include <algorithm>
 #include <array>
+#include <functional>
+#include <map>
 #include <set>
 #include <system_error>
 #include <vector>
@@ -34,7 +36,8 @@ namespace fs = std::filesystem;
 // The first is where packs are imported to; others may have put some into the second.
 constexpr std::array kDirectories = {"character_packs", "character-packs"};
 constexpr std::array kManifests = {"manifest.json", "pack.json"};
-constexpr std::size_t kLargestAsset = 16 << 20;  // its bytes travel as numbers
+constexpr std::size_t kMegabyte = 1 << 20;
+constexpr std::size_t kLargestAsset = 16 * kMegabyte;  // its bytes travel as numbers
 
 const JsonArray& usual_states() {
   static const JsonArray states = {"idle", "thinking", "working", "happy", "error"};
@@ -88,7 +91,8 @@ Json describe(const fs::path& pack) {
           {"encoding", manifest["encoding"].text().value_or("json")}};
 }
 
-// Files and directories only: a link could lead to anything of the user's.
+// Files and directories only: a link could lead to anything of the user's. A pack that can't be
+// shown isn't worth having, either.
 void copy_plain(const fs::path& source, const fs::path& target) {
   const auto fail = [](const char* what, const fs::path& path, const std::error_code& error) {
     throw Failure(std::string("Failed to ") + what + " '" + path.string() +
@@ -106,6 +110,11 @@ void copy_plain(const fs::path& source, const fs::path& target) {
     if (fs::is_directory(status)) {
       copy_plain(from, target / from.filename());
     } else if (fs::is_regular_file(status)) {
+      if (entry->file_size(error) > kLargestAsset && !error) {
+        throw Failure(fill_in(
+            "The application can't load '{}': it has {} MB, and {} MB are the most", from.string(),
+            (entry->file_size() + kMegabyte - 1) / kMegabyte, kLargestAsset / kMegabyte));
+      }
       fs::copy_file(from, target / from.filename(), error);
       if (error) fail("copy", from, error);
     }
@@ -128,17 +137,20 @@ JsonArray CharacterPacks::list() const {
   JsonArray packs;
   std::set<std::string> ids;
   for (const char* const name : kDirectories) {
-    std::vector<fs::path> entries;
+    std::vector<std::pair<fs::file_time_type, fs::path>> entries;
     std::error_code error;
     for (const auto& entry : fs::directory_iterator(data_ / name, error)) {
-      entries.push_back(entry.path());
+      entries.emplace_back(entry.last_write_time(error), entry.path());
     }
-    std::ranges::sort(entries);
-    for (const fs::path& entry : entries) {
-      Json pack = describe(entry);
+    // Of several with one id the newest counts.
+    std::ranges::sort(entries, std::greater());
+    std::map<fs::path, Json> found;
+    for (const auto& [imported, path] : entries) {
+      Json pack = describe(path);
       if (pack.is_null() || !ids.emplace(*pack["id"].text()).second) continue;
-      packs.push_back(std::move(pack));
+      found.emplace(path, std::move(pack));
     }
+    for (auto& [path, pack] : found) packs.push_back(std::move(pack));
   }
   return packs;
 }

@@ -39,6 +39,17 @@ TEST_F(CharacterPacksTest, AnImportedPackIsThereWholeOrNotAtAll) {
             "My_Pack_ (1)");
   EXPECT_EQ(packs_.list().size(), 2u);
 
+  // Improved and imported again, a pack takes the place of the old one.
+  write("owl/manifest.json", R"({"id": "owl", "displayName": "Old"})");
+  packs_.import(files_ / "owl");
+  write("owl/manifest.json", R"({"id": "owl", "displayName": "New"})");
+  packs_.import(files_ / "owl");
+  ASSERT_EQ(packs_.list().size(), 3u);
+  EXPECT_EQ(packs_.list()[2]["displayName"], Json("New"));
+  fs::resize_file(files_ / "owl/manifest.json", 17 << 20);
+  EXPECT_THAT(failure_of([&] { packs_.import(files_ / "owl"); }),
+              HasSubstr("owl/manifest.json': it has 17 MB, and 16 MB are the most"));
+
   write("Fox.ZIP", "x");
   EXPECT_EQ(packs_.import(files_ / "Fox.ZIP")["id"], Json("Fox"));
   write("Fox.rar", "x");
@@ -46,7 +57,7 @@ TEST_F(CharacterPacksTest, AnImportedPackIsThereWholeOrNotAtAll) {
               HasSubstr("Failed to load imported character pack"));
   // It would copy itself until the disk is full.
   EXPECT_NE(failure_of([&] { packs_.import(files_.path()); }), "");
-  EXPECT_EQ(std::distance(fs::directory_iterator(files_ / "data/character_packs"), {}), 3);
+  EXPECT_EQ(std::distance(fs::directory_iterator(files_ / "data/character_packs"), {}), 5);
 }
 
 TEST_F(CharacterPacksTest, ManifestsDescribeWhatIsInThem) {

@@ -51,8 +51,8 @@ Json settings_for_others(const Json& document) {
 
 Json export_bundle(const fs::path& directory, const ConfigStore& config, JsonObject bundle) {
   bundle.set("generatedAt", rfc3339_now());
-  bundle.set("platform", kPlatform);
-  bundle.set("arch", kArchitecture);
+  bundle.set("platform", kHostMachine.system);
+  bundle.set("arch", kHostMachine.processor);
   bundle.set("configSnapshot", settings_for_others(*config.document()));
   const fs::path path = directory / "diagnostics" /
                         ("brask-diagnostics-" + std::to_string(unix_seconds()) + "-" +

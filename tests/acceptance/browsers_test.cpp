@@ -17,7 +17,7 @@ class BrowsersTest : public testing::Test {
     // There may be no display, and root gets no sandbox.
     replace_file(files_ / "chromium",
                  "#!/bin/sh\n"
-                 "exec chromium --no-sandbox --headless=new --disable-gpu \"$@\"\n",
+                 "exec chromium --no-sandbox --ozone-platform=headless --disable-gpu \"$@\"\n",
                  {.mode = 0755});
     start();
     daemon_->result("fingerprint_browser_import_local", {{"path", (files_ / "chromium").string()}});
@@ -40,6 +40,7 @@ class BrowsersTest : public testing::Test {
 
   const TemporaryDirectory files_;
   Watched<std::string> cookies_;  // those that came with the last request for the page
+  Watched<int> others_;           // requests for another page
   Watched<bool> is_signed_in_;    // the browser has what the page has given it
   TestServer site_{[this](auto& connection) {
     for (std::string request; !(request = connection.request()).empty();) {
@@ -50,6 +51,7 @@ class BrowsersTest : public testing::Test {
                 ? "none"
                 : request.substr(cookie + 10, request.find('\r', cookie + 2) - cookie - 10));
       }
+      if (request.starts_with("GET /other ")) others_.update([](int& count) { ++count; });
       if (request.starts_with("GET /picture ") && cookie != request.npos) is_signed_in_.set(true);
       connection.answer("<title>Page</title><img src=/picture>",
                         "Set-Cookie: login=yes; Max-Age=99999\r\n");
@@ -65,10 +67,25 @@ TEST_F(BrowsersTest, ASignInIsThereForTheNextBrowser) {
   EXPECT_EQ(wait_for(cookies_.until([](auto& it) { return !it.empty(); })), "none");
   wait_for(is_signed_in_.until(true));
 
+  // Nothing ends the window that can't succeed, or is only to show a page.
+  for (const Json& options : {Json{{"engine", "camoufox"}}, Json{{"url", "example.com"}}}) {
+    EXPECT_EQ(daemon_->result("fingerprint_browser_launch_profile", options), Json());
+  }
+  EXPECT_EQ(daemon_->result("fingerprint_browser_open_preview_target", {{"url", page}}), Json());
+  const std::string other = site_.url("/other");
+  const Json same = launch({{"mode", "login"}, {"url", other}});
+  EXPECT_EQ(same["pid"], window["pid"]);
+  EXPECT_EQ(same["nextStep"], window["nextStep"]);
+  wait_for(others_.until(1));
+
   const Json browser = launch({{"url", page}});
   EXPECT_FALSE(runs(window)) << "two browsers would fight for the profile";
   EXPECT_THAT(*browser["nextStep"].text(), testing::HasSubstr(*browser["wsEndpoint"].text()));
   wait_for(cookies_.until("login=yes"));
+  const Json headed = launch({{"url", other}, {"headed", true}});
+  EXPECT_EQ(headed["pid"], browser["pid"]);
+  EXPECT_THAT(*headed["nextStep"].text(), testing::HasSubstr("ran already: it shows no window. "));
+  wait_for(others_.until(2));
 
   const Json preview = daemon_->result("fingerprint_browser_open_preview_target", {{"url", page}});
   EXPECT_EQ(preview["url"].text(), page);

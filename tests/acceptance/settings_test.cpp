@@ -1,3 +1,4 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <signal.h>
 
@@ -41,6 +42,17 @@ TEST(Settings, EveryAcknowledgedWriteSurvivesTheDaemonsSuddenEnd) {
     // The next life checks those up to the first that wasn't acknowledged.
     while (done.contains(acknowledged + 1)) ++acknowledged;
   }
+}
+
+// No chat would start with them.
+TEST(Settings, HooksThatCantBeReadAreRefused) {
+  RunningDaemon daemon;
+  const auto set = [&](const Json& hooks) {
+    return write_json(daemon.answer(
+        daemon.call("set_config", {{"path", "ai.shell_hooks"}, {"value", hooks}}))["error"]);
+  };
+  EXPECT_THAT(set({{"pre_bash", "make lint"}}), testing::HasSubstr("can't be read"));
+  EXPECT_EQ(set({{"pre_bash", JsonArray{"make lint"}}}), "null");
 }
 
 TEST(Settings, BrokenOnesAreToldAsPoorHealth) {

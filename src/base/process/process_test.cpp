@@ -89,6 +89,8 @@ TEST(Run, SaysWhyAProgramCannotStart) {
   const TemporaryDirectory directory;
   std::ofstream(directory / "unfinished") << "#!/no/such/shell\n";
   ::chmod((directory / "unfinished").c_str(), 0700);
+  std::ofstream(directory / "foreign") << std::string("\xCF\xFA\xED\xFE\a\0\0\1\ntouch ran\n", 19);
+  ::chmod((directory / "foreign").c_str(), 0700);
   Command nowhere = shell("true");
   nowhere.directory = "/no/such/place";
   const std::vector<std::pair<Command, std::string>> cases = {
@@ -97,6 +99,7 @@ TEST(Run, SaysWhyAProgramCannotStart) {
       {{.program = "/etc/passwd"}, "/etc/passwd: Permission denied"},
       {{.program = "/bin"}, "/bin: Permission denied"},
       {{.program = directory / "unfinished"}, "unfinished: No such file or directory"},
+      {{.program = directory / "foreign"}, "foreign: Exec format error"},
       {{.program = "echo", .arguments = {std::string("a\0b", 3)}}, "echo: Invalid argument"},
       {nowhere, "/no/such/place: No such file or directory"},
   };

@@ -13,6 +13,7 @@
 #include "base/async/descriptor.h"
 #include "base/async/wait.h"
 #include "base/process/find_program.h"
+#include "base/process/program_file.h"
 
 namespace brask {
 
@@ -163,7 +164,7 @@ pid_t start_program(const Command& command, const std::array<int, 3>& streams,
     error = plan.start(id, program, arguments, environment);
   }
   // A script that doesn't say what runs it is the shell's.
-  if (error == ENOEXEC) {
+  if (error == ENOEXEC && is_text_file(std::filesystem::path(command.directory) / program)) {
     arguments.front() = program;
     arguments.insert(arguments.begin(), "sh");
     error = plan.start(id, "/bin/sh", arguments, environment);

@@ -69,8 +69,9 @@ Json open_preview(Call& call, FingerprintBrowsers& browsers) {
   auto target = text_in(call, {"targetId", "target_id"});
   if (target && is_blank(*target)) target.reset();
   if (target) target = validate_cdp_target_id(*target);
-  const auto browser = browsers.launch_plain({.profile_id = text_in(call, kProfileId)});
-  return open_preview_target(browser, url, target);
+  const auto launched = browsers.launch_plain(
+      {.profile_id = text_in(call, kProfileId), .wish = {.spares_login = true}});
+  return open_preview_target(launched.browser, url, target);
 }
 
 Json close_preview(Call& call, FingerprintBrowsers& browsers) {

@@ -7,12 +7,14 @@
 #include "base/process/tools.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
+#include "base/text/joined.h"
 #include "base/text/os_error.h"
 #include "base/text/percent_encoded.h"
 #include "base/text/utf8.h"
 #include "desktop/browsers/kernel_install.h"
 #include "desktop/browsers/launch_arguments.h"
 #include "desktop/browsers/launch_browser.h"
+#include "desktop/browsers/preview_targets.h"
 
 namespace brask {
 
@@ -21,6 +23,24 @@ namespace {
 namespace fs = std::filesystem;
 
 std::string name_of(BrowserEngineKind engine) { return std::string(to_word(engine)); }
+
+// The one that the user has chosen may be gone, or belong to another computer.
+std::string default_profile(const FingerprintBrowserConfig& settings,
+                            const std::vector<BrowserProfile>& profiles) {
+  const std::string& chosen = settings.default_profile_id;
+  const bool is_there = std::ranges::count(profiles, chosen, &BrowserProfile::id) > 0;
+  return is_there ? chosen : std::string(kDefaultBrowserProfile);
+}
+
+// The page to open, as it is sent. Throws Failure for what is none.
+std::optional<std::string> page_of(const BrowserLaunch& wanted) {
+  const auto url = filled(wanted.url);
+  return url ? std::optional(validate_browser_url(*url)) : std::nullopt;
+}
+
+// The file manager may be what this starts, and then stays as long as its window.
+constexpr auto kOpenDirectory =
+    R"("$0" "$1" >/dev/null 2>&1 & sleep 1; kill -0 $! 2>/dev/null || wait $!)";
 
 }  // namespace
 
@@ -34,8 +54,6 @@ Json FingerprintBrowsers::status() {
   // A century is as good as for ever.
   constexpr std::uint64_t kLongest = 3'000'000'000;
   const std::chrono::seconds idle(std::min(settings.idle_timeout_secs, kLongest));
-  const bool has_default =
-      std::ranges::count(profiles, settings.default_profile_id, &BrowserProfile::id) > 0;
   JsonObject status = {
       {"enabled", settings.enabled},
       {"useWithPellwick", settings.use_with_pellwick},
@@ -47,7 +65,7 @@ Json FingerprintBrowsers::status() {
       {"downloadMirrorPrefix", settings.download_mirror_prefix},
       {"runtimeDir", kernel_root(data_, BrowserEngineKind::chromium).string()},
       {"profilesDir", (data_ / "fingerprint-browser").string()},
-      {"defaultProfileId", has_default ? settings.default_profile_id : kDefaultBrowserProfile},
+      {"defaultProfileId", default_profile(settings, profiles)},
       {"pellwickInjected", kernel && settings.enabled && settings.use_with_pellwick},
       {"installing", installing_.load()},
       {"profiles", to_json(profiles)},
@@ -82,21 +100,45 @@ BrowserKernel FingerprintBrowsers::kernel_for(std::optional<BrowserEngineKind> w
   return *kernel;
 }
 
-RunningBrowserInstance FingerprintBrowsers::launch_plain(const BrowserLaunch& wanted) {
+RunningBrowsers::Launched FingerprintBrowsers::launch_plain(const BrowserLaunch& wanted) {
   const FingerprintBrowserConfig settings = load_browser_settings(config_);
-  const std::string id = filled(wanted.profile_id).value_or(settings.default_profile_id);
+  const auto page = page_of(wanted);
+  const auto named = filled(wanted.profile_id);
+  const std::string id = named ? *named : default_profile(settings, profiles_.list());
   BrowserWish wish = wanted.wish;
   if (wish.mode == LaunchMode::login) wish.headed = true;
-  return running_.launch(id, wish, [this, settings, id, wish, url = wanted.url] {
+  return running_.launch(id, wish, [&]() -> RunningBrowsers::Start {
     const BrowserKernel kernel = kernel_for(wish.engine, settings);
     const auto profile = profiles_.find(id);
     if (!profile) throw Failure("Fingerprint profile not found: " + id);
-    return launch_browser(profiles_, *profile, kernel, wish, url);
+    return [this, profile = *profile, kernel, wish, page] {
+      return launch_browser(profiles_, profile, kernel, wish, page);
+    };
   });
 }
 
+std::string FingerprintBrowsers::shortcomings(const RunningBrowserInstance& browser,
+                                              const BrowserLaunch& wanted) {
+  std::vector<std::string> found;
+  if (wanted.wish.headed && !browser.headed) found.emplace_back("it shows no window");
+  const auto profile = profiles_.find(browser.profile_id);
+  const auto engine = browser.engine.value_or(BrowserEngineKind::chromium);
+  if (profile && !is_told_alike(engine, *profile, browser.profile)) {
+    found.emplace_back("it doesn't know what has changed in its profile");
+  }
+  if (const auto page = page_of(wanted)) {
+    try {
+      show_page(browser, *page);
+    } catch (const Failure& refused) {
+      found.push_back("the page isn't open (" + std::string(refused.what()) + ")");
+    }
+  }
+  return joined(found, ", and ");
+}
+
 Json FingerprintBrowsers::launch(const BrowserLaunch& wanted) {
-  const RunningBrowserInstance browser = launch_plain(wanted);
+  const auto [browser, is_new] = launch_plain(wanted);
+  const std::string lacks = is_new ? "" : shortcomings(browser, wanted);
   const bool is_camoufox = browser.engine == BrowserEngineKind::camoufox;
   const auto address = is_camoufox           ? browser.bidi_url
                        : browser.ws_endpoint ? browser.ws_endpoint
@@ -119,7 +161,15 @@ Json FingerprintBrowsers::launch(const BrowserLaunch& wanted) {
   if (fault) answer.set("pellwickError", *fault);
   if (helper) answer.set("gleedHelperPath", to_utf8(helper->native()));
   if (helper) answer.set("gleedHelperUrl", file_url(*helper));
-  answer.set("nextStep", next_step_note(browser, connected, helper));
+  std::string next = next_step_note(
+      browser, {.has_tools = automation_.has_tools(), .connected = connected, .helper = helper});
+  if (!lacks.empty()) {
+    next = fill_in(
+        "The browser of profile '{}' ran already: {}. To change that, stop it first with "
+        "fingerprint_browser_stop(profileId: '{}'), and launch it again. {}",
+        browser.profile_id, lacks, browser.profile_id, next);
+  }
+  answer.set("nextStep", next);
   return answer;
 }
 
@@ -175,8 +225,9 @@ void FingerprintBrowsers::install_kernel(const std::optional<std::string>& mirro
       &installing_, [](std::atomic<bool>* installing) { *installing = false; });
   const FingerprintBrowserConfig settings = load_browser_settings(config_);
   const auto prefix = filled(mirror);
+  const auto before = load_kernel_manifest(data_, settings.engine);
   std::vector<FileLock> alone;
-  install_newest_kernel(
+  const KernelManifest installed = install_newest_kernel(
       data_, settings.engine, prefix ? prefix : settings.download_mirror_prefix, events,
       [&] { alone = end_all(); },
       [&] {
@@ -184,6 +235,9 @@ void FingerprintBrowsers::install_kernel(const std::optional<std::string>& mirro
             [](FingerprintBrowserConfig& now) { now.enabled = now.auto_install_on_startup = true; },
             events);
       });
+  if (before && before->install_dir != installed.install_dir) {
+    remove_kernel(data_, settings.engine, before->install_dir, load_browser_settings(config_));
+  }
 }
 
 void FingerprintBrowsers::import_kernel(const std::string& path,
@@ -193,6 +247,11 @@ void FingerprintBrowsers::import_kernel(const std::string& path,
   if (detected && requested && *detected != *requested) {
     throw Failure("Import path points to a " + name_of(*detected) +
                   " kernel but the request asked for " + name_of(*requested));
+  }
+  std::error_code error;
+  if (!detected && !requested && fs::is_regular_file(path, error)) {
+    throw Failure("Can't tell which browser this is: " + path +
+                  ". Name its `engine`: 'chromium' or 'camoufox'.");
   }
   const BrowserEngineKind engine = requested  ? *requested
                                    : detected ? *detected
@@ -205,9 +264,7 @@ void FingerprintBrowsers::import_kernel(const std::string& path,
              : "Could not find Camoufox executable (`camoufox.exe` / `firefox.exe`) at: ") +
         path);
   }
-  std::error_code error;
-  const fs::path canonical = fs::canonical(*found, error);
-  const std::string executable = to_utf8((error ? *found : canonical).native());
+  const std::string executable = to_utf8(lasting_path(*found).native());
   change_settings(
       [&](FingerprintBrowserConfig& now) {
         now.custom_executable_path = executable;
@@ -221,8 +278,9 @@ void FingerprintBrowsers::import_kernel(const std::string& path,
 
 void FingerprintBrowsers::uninstall_kernel(bool with_custom_path, const EventBus& events) {
   const auto alone = end_all();
-  const BrowserEngineKind engine = load_browser_settings(config_).engine;
-  brask::uninstall_kernel(data_, engine, with_custom_path);
+  const FingerprintBrowserConfig settings = load_browser_settings(config_);
+  const BrowserEngineKind engine = settings.engine;
+  brask::uninstall_kernel(data_, engine, settings, with_custom_path);
   change_settings(
       [&](FingerprintBrowserConfig& now) {
         if (with_custom_path) now.custom_executable_path.reset();
@@ -243,8 +301,8 @@ std::string FingerprintBrowsers::open_runtime_directory() {
   for (const char* const program : {"open", "xdg-open"}) {
     const auto file = find_tool(program);
     if (!file) continue;
-    const Output output = run(tool(*file, {directory}), {.time = std::chrono::seconds(10),
-                                                         .leave_rest_after = Duration::zero()});
+    const Output output = run(tool("sh", {"-c", kOpenDirectory, *file, directory}),
+                              {.leave_rest_after = Duration::zero()});
     if (output.status.success()) return to_utf8(directory.native());
   }
   throw Failure(os_error(ENOENT));

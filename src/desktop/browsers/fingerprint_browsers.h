@@ -20,6 +20,8 @@ struct BrowserAutomation {
   std::function<bool()> is_on = [] { return false; };
   // Begins to drive the browser at that address. Throws Failure.
   std::function<void(const std::string& address)> connect;
+  // Whether agents are offered its tools.
+  std::function<bool()> has_tools = [] { return false; };
   // The script with which programs drive a Camoufox themselves.
   std::function<std::optional<std::filesystem::path>()> helper = [] { return std::nullopt; };
 };
@@ -50,7 +52,7 @@ class FingerprintBrowsers {
 
   // The browser of the profile, new or not, with what to do next: "nextStep" tells agents.
   Json launch(const BrowserLaunch& wanted);
-  RunningBrowserInstance launch_plain(const BrowserLaunch& wanted);
+  RunningBrowsers::Launched launch_plain(const BrowserLaunch& wanted);
   // Whether there was one to stop.
   bool stop(const std::string& profile) { return running_.stop(profile); }
   // Whether this daemon has started or starts one.
@@ -82,6 +84,8 @@ class FingerprintBrowsers {
   // As long as the result lives no daemon has a browser for the profile. Ours has ended already.
   FileLock have_alone(const std::string& profile);
   std::vector<FileLock> end_all();
+  // What keeps a browser that ran already from being what is wanted now; empty when nothing does.
+  std::string shortcomings(const RunningBrowserInstance& browser, const BrowserLaunch& wanted);
   BrowserKernel kernel_for(std::optional<BrowserEngineKind> wanted,
                            const FingerprintBrowserConfig& settings);
 

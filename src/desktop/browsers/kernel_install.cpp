@@ -17,7 +17,6 @@
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "base/time/rfc3339.h"
-#include "settings/host_platform.h"
 
 namespace brask {
 
@@ -32,17 +31,34 @@ constexpr std::string_view repository_of(BrowserEngineKind engine) {
                                                : "brask.example/fingerprint-chromium";
 }
 
-bool is_camoufox_package(std::string_view name) {
-  return (name.starts_with("camoufox-") || name.starts_with("camoucat-")) &&
-         name.ends_with(".zip") && contains_any(name, {"mac.", "macos"}) &&
-         !contains_any(name, {"source", "sig", "sha256", "sha512", "checksum", "sums", "sbom",
-                              "installer", "setup", "tar", ".json", ".txt", "dmg"}) &&
-         !contains_any(name, {"android", "win", "lin.", "linux"});
+bool is_for_processor(std::string_view name, std::string_view processor) {
+  if (processor == "x86_64") return contains_any(name, {"x86_64", "x64", "amd64"});
+  return processor == "aarch64" && contains_any(name, {"arm64", "aarch64"});
 }
 
-bool is_for_other_machines(std::string_view name) {
-  static_assert(kArchitecture == "x86_64");
-  return contains_any(name, {"arm64", "aarch64"});
+bool is_camoufox_package(std::string_view name, bool is_for_mac) {
+  const bool names_mac = contains_any(name, {"mac.", "macos"});
+  const bool names_linux = contains_any(name, {"lin.", "linux"});
+  return names_mac == is_for_mac && names_linux != is_for_mac &&
+         (name.starts_with("camoufox-") || name.starts_with("camoucat-")) &&
+         name.ends_with(".zip") &&
+         !contains_any(name, {"source", "sig", "sha256", "sha512", "checksum", "sums", "sbom",
+                              "installer", "setup", "tar", ".json", ".txt", "dmg"}) &&
+         !contains_any(name, {"android", "win"});
+}
+
+// How well a package fits the machine: 0 when it can't run there.
+int fitness(std::string_view name, BrowserEngineKind engine, const HostMachine& machine) {
+  const bool is_for_mac = machine.system == "macos";
+  if (!is_for_mac && machine.system != "linux") return 0;
+  const bool is_for_system = engine == BrowserEngineKind::camoufox
+                                 ? is_camoufox_package(name, is_for_mac)
+                                 : name.ends_with(is_for_mac ? "_macos.dmg" : "linux.tar.xz");
+  if (!is_for_system) return 0;
+  if (!is_for_mac) return is_for_processor(name, machine.processor) ? 2 : 0;
+  // On a Mac one for the other processor is better than none: there may be a translator.
+  const std::string_view other = machine.processor == "x86_64" ? "aarch64" : "x86_64";
+  return is_for_processor(name, other) ? 1 : 2;
 }
 
 std::vector<Release> load_kernel_releases(const HttpClient& client, BrowserEngineKind engine) {
@@ -140,21 +156,17 @@ void extract(const fs::path& archive, const fs::path& directory) {
 
 }  // namespace
 
-KernelPackage choose_kernel_package(const std::vector<Release>& releases,
-                                    BrowserEngineKind engine) {
+KernelPackage choose_kernel_package(const std::vector<Release>& releases, BrowserEngineKind engine,
+                                    const HostMachine& machine) {
   for (const Release& release : releases) {
     if (release.draft) continue;
     const ReleaseAsset* found = nullptr;
+    int best = 0;
     for (const ReleaseAsset& asset : release.assets) {
-      const std::string name = to_lower(asset.name);
-      const bool fits = engine == BrowserEngineKind::camoufox ? is_camoufox_package(name)
-                                                              : name.ends_with("_macos.dmg");
-      if (!fits) continue;
-      if (!found) found = &asset;
-      // One for another machine is better than none: it may have a translator.
-      if (is_for_other_machines(to_lower(found->name)) && !is_for_other_machines(name)) {
-        found = &asset;
-      }
+      const int fits = fitness(to_lower(asset.name), engine, machine);
+      if (fits <= best) continue;
+      found = &asset;
+      best = fits;
     }
     if (found) return {release.tag, *found};
   }

@@ -10,6 +10,7 @@
 #include "base/rpc/event_bus.h"
 #include "desktop/browsers/kernels.h"
 #include "desktop/releases/release_feed.h"
+#include "settings/host_platform.h"
 
 namespace brask {
 
@@ -19,7 +20,8 @@ struct KernelPackage {
 };
 
 // The package for this machine in the newest release that has one. Throws Failure.
-KernelPackage choose_kernel_package(const std::vector<Release>& releases, BrowserEngineKind engine);
+KernelPackage choose_kernel_package(const std::vector<Release>& releases, BrowserEngineKind engine,
+                                    const HostMachine& machine = kHostMachine);
 
 // Where to get a package, when the user has a mirror: a server that takes whole URLs behind its
 // own. Throws Failure.

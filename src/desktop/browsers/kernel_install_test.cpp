@@ -25,20 +25,22 @@ class KernelInstallTest : public testing::Test {
  protected:
   KernelInstallTest() {
     ::setenv("BRASK_BROWSER_RELEASES_API", server_.url().c_str(), 1);
-    fs::create_directories(files_ / "Camoufox.app/Contents/MacOS");
-    replace_file(files_ / "Camoufox.app/Contents/MacOS/camoufox", "#!/bin/sh\n", {.mode = 0777});
+    fs::create_directories(files_ / "package/browser");
+    replace_file(files_ / "package/browser/camoufox", "#!/bin/sh\n", {.mode = 0777});
     const Descriptor zip(::open((files_ / "zip").c_str(), O_CREAT | O_WRONLY, 0600));
-    pack_zip(files_ / "Camoufox.app", zip.get());
+    pack_zip(files_ / "package", zip.get());
     package_ = *read_file(files_ / "zip");
   }
 
   // Publishes a release whose package has that digest.
   void publish(const std::string& tag, const std::string& digest) {
-    const Json package = {{"name", "camoufox-1-mac.x86_64.zip"},
-                          {"browser_download_url", server_.url("/package")},
-                          {"digest", "sha256:" + digest}};
+    const Json package = {
+        {"name", "camoufox-1-lin." + std::string(kHostMachine.processor) + ".zip"},
+        {"browser_download_url", server_.url("/package")},
+        {"digest", "sha256:" + digest}};
     Json other = package;
     other.set("name", "camoufox-1-mac.arm64.zip");
+    other.set("browser_download_url", server_.url("/none"));
     *feed_.lock() =
         write_json(JsonArray{{{"tag_name", tag}, {"assets", JsonArray{other, package}}}});
   }
@@ -94,19 +96,34 @@ TEST_F(KernelInstallTest, APackageIsInstalledWhenItIsTheReleases) {
   EXPECT_EQ(browsers_.status()["kernelVersion"], Json("v1"));
   EXPECT_THAT(installed(), testing::UnorderedElementsAre("v1", "active.json"));
 
-  // Also when its program has gone.
-  fs::remove(program);
+  publish("v2", to_hex(sha256(package_)));
+  EXPECT_EQ(install(), "");
+  EXPECT_THAT(installed(), testing::UnorderedElementsAre("v2", "active.json"));
+
+  // The data of a user may move with him.
+  fs::rename(files_ / "data", files_ / "moved");
+  EXPECT_EQ(FingerprintBrowsers(files_ / "moved", config_).status()["kernelVersion"], Json("v2"));
+  fs::rename(files_ / "moved", files_ / "data");
+
+  // Also what older versions have left there, and when its program has gone. But the user's own
+  // browser stays.
+  ASSERT_TRUE(fs::remove(*browsers_.status()["executablePath"].text()));
+  fs::create_directories(files_ / "data/runtimes/camoufox/v0");
+  fs::create_directories(files_ / "data/runtimes/camoufox/mine");
+  replace_file(files_ / "data/runtimes/camoufox/mine/firefox", "");
+  browsers_.import_kernel(files_ / "data/runtimes/camoufox/mine", {}, events_);
   browsers_.uninstall_kernel(false, events_);
-  EXPECT_TRUE(installed().empty());
-  EXPECT_EQ(browsers_.status()["enabled"], Json(false));
+  EXPECT_THAT(installed(), testing::ElementsAre("mine"));
+  EXPECT_EQ(browsers_.status()["enabled"], Json(true));
 }
 
 TEST(KernelPackages, AreChosenByTheirNames) {
-  const auto chosen = [](const std::vector<std::string>& names, BrowserEngineKind engine) {
+  HostMachine machine = {"macos", "x86_64"};
+  const auto chosen = [&](const std::vector<std::string>& names, BrowserEngineKind engine) {
     Release release{.tag = "t"};
     for (const std::string& name : names) release.assets.push_back({.name = name});
     std::string found;
-    failure_of([&] { found = choose_kernel_package({release}, engine).asset.name; });
+    failure_of([&] { found = choose_kernel_package({release}, engine, machine).asset.name; });
     return found;
   };
   using enum BrowserEngineKind;
@@ -117,6 +134,18 @@ TEST(KernelPackages, AreChosenByTheirNames) {
   EXPECT_EQ(chosen({"camoufox-1-mac.arm64.zip"}, camoufox), "camoufox-1-mac.arm64.zip");
   EXPECT_EQ(chosen({"camoufox-1-darwin.zip", "camoufox-1-macos.tar.zip"}, camoufox), "");
   EXPECT_EQ(chosen({"x_macos.dmg.zip", "x_MacOS.dmg"}, chromium), "x_MacOS.dmg");
+
+  machine = {"linux", "x86_64"};
+  EXPECT_EQ(chosen({"camoufox-1.0-mac.x86_64.zip", "camoufox-1.0-lin.i686.zip",
+                    "camoufox-1.0-lin.arm64.zip", "camoufox-1.0-lin.x86_64.zip"},
+                   camoufox),
+            "camoufox-1.0-lin.x86_64.zip");
+  EXPECT_EQ(
+      chosen({"ungoogled-chromium-1.0-1_macos.dmg", "ungoogled-chromium-1.0-1-x86_64_linux.tar.xz"},
+             chromium),
+      "ungoogled-chromium-1.0-1-x86_64_linux.tar.xz");
+  machine = {"linux", "aarch64"};
+  EXPECT_EQ(chosen({"camoufox-1.0-lin.x86_64.zip", "camoufox-1.0-mac.arm64.zip"}, camoufox), "");
 }
 
 TEST(KernelPackages, MirrorsTakeWholeUrls) {

@@ -15,6 +15,7 @@
 #include "base/text/ascii.h"
 #include "base/text/os_error.h"
 #include "base/text/trim.h"
+#include "base/text/utf8.h"
 
 template struct brask::RecordCode<brask::KernelManifest>;
 
@@ -35,14 +36,16 @@ bool is_one_of(std::string_view name, Names names) {
 }
 
 constexpr Names kCamoufoxNames = {"camoufox", "camoucat", "firefox"};
-constexpr Names kChromiumNames = {"Chromium", "Google Chrome"};
+constexpr Names kChromiumNames = {"Chromium", "Google Chrome", "chrome", "brave"};
 
 // What a file of that name is; more names count here than when we search for one.
 std::optional<BrowserEngineKind> engine_of_name(std::string_view name) {
-  if (to_lower(name).ends_with(".exe")) name.remove_suffix(4);
+  for (const std::string_view end : {".exe", "-stable", "-beta", "-unstable", "-dev"}) {
+    if (to_lower(name).ends_with(end)) name.remove_suffix(end.size());
+  }
   if (is_one_of(name, kCamoufoxNames)) return BrowserEngineKind::camoufox;
-  if (is_one_of(name, {"chrome", "chromium", "chromium-browser", "google-chrome", "google chrome",
-                       "googlechrome"})) {
+  if (is_one_of(name, kChromiumNames) ||
+      is_one_of(name, {"chromium-browser", "google-chrome", "googlechrome", "brave-browser"})) {
     return BrowserEngineKind::chromium;
   }
   return std::nullopt;
@@ -102,7 +105,11 @@ fs::path kernel_root(const fs::path& data, BrowserEngineKind engine) {
 }
 
 std::optional<BrowserEngineKind> detect_browser_engine(const fs::path& path) {
-  if (is_file(path)) return engine_of_name(path.filename().native());
+  if (is_file(path)) {
+    std::error_code error;
+    const auto engine = engine_of_name(path.filename().native());
+    return engine ? engine : engine_of_name(fs::canonical(path, error).filename().native());
+  }
   for (const auto engine : {BrowserEngineKind::camoufox, BrowserEngineKind::chromium}) {
     if (find_browser_executable(path, engine)) return engine;
   }
@@ -131,10 +138,29 @@ std::optional<fs::path> find_browser_executable(const fs::path& path, BrowserEng
   return std::nullopt;
 }
 
+fs::path lasting_path(const fs::path& executable) {
+  std::error_code error;
+  const fs::path real = fs::canonical(executable, error);
+  if (!error && real.filename() == executable.filename()) return real;
+  const fs::path directory = fs::canonical(fs::absolute(executable).parent_path(), error);
+  return error ? executable : directory / executable.filename();
+}
+
 std::optional<KernelManifest> load_kernel_manifest(const fs::path& data, BrowserEngineKind engine) {
   try {
     auto manifest = read_json_file<KernelManifest>(manifest_path(data, engine));
-    if (manifest && is_file(manifest->executable_path)) return manifest;
+    if (!manifest) return std::nullopt;
+    const fs::path directory = manifest->install_dir, program = manifest->executable_path;
+    // Older versions have noted where the data directory was then.
+    const fs::path moved = kernel_root(data, engine) / directory.filename();
+    for (const auto& [place, file] :
+         {std::pair(data / directory, data / program),
+          std::pair(moved, moved / program.lexically_relative(directory))}) {
+      if (!is_file(file)) continue;
+      manifest->install_dir = to_utf8(place.native());
+      manifest->executable_path = to_utf8(file.native());
+      return manifest;
+    }
   } catch (const Failure&) {
     // As if nothing were installed: whoever installs a kernel writes the file anew.
   }
@@ -143,13 +169,17 @@ std::optional<KernelManifest> load_kernel_manifest(const fs::path& data, Browser
 
 void save_kernel_manifest(const fs::path& data, BrowserEngineKind engine,
                           const KernelManifest& manifest) {
-  write_json_text(manifest_path(data, engine), write_record_pretty(manifest));
+  KernelManifest stored = manifest;
+  for (std::string* const path : {&stored.install_dir, &stored.executable_path}) {
+    *path = fs::path(*path).lexically_relative(data);
+  }
+  write_json_text(manifest_path(data, engine), write_record_pretty(stored));
 }
 
 std::optional<BrowserKernel> effective_kernel(const fs::path& data, BrowserEngineKind engine,
                                               const FingerprintBrowserConfig& settings) {
   if (const auto& custom = settings.custom_executable_path; custom && is_file(*custom)) {
-    const BrowserEngineKind found = detect_browser_engine(*custom).value_or(engine);
+    const BrowserEngineKind found = detect_browser_engine(*custom).value_or(settings.engine);
     if (found == engine) return BrowserKernel{*custom, "local", KernelSource::local_import, engine};
     log_warning("browsers", "Ignoring fingerprint browser custom executable '" + *custom +
                                 "' detected as " + std::string(to_word(found)) + " while " +
@@ -166,20 +196,25 @@ std::optional<BrowserKernel> fallback_chromium(const fs::path& data) {
   return older_chromium(data);
 }
 
-void uninstall_kernel(const fs::path& data, BrowserEngineKind engine, bool forget_older) {
+void remove_kernel(const fs::path& data, BrowserEngineKind engine, const fs::path& directory,
+                   const FingerprintBrowserConfig& settings) {
+  if (!is_removable_below(directory, kernel_root(data, engine))) return;
   std::error_code error;
-  const fs::path file = manifest_path(data, engine);
-  // Also when its program has gone: the rest of it would stay for ever.
-  std::optional<KernelManifest> manifest;
-  try {
-    manifest = read_json_file<KernelManifest>(file);
-  } catch (const Failure&) {
-    // It doesn't say what to remove.
+  const auto& custom = settings.custom_executable_path;
+  if (custom && is_within(*custom, fs::canonical(directory, error))) return;
+  fs::remove_all(directory, error);
+}
+
+void uninstall_kernel(const fs::path& data, BrowserEngineKind engine,
+                      const FingerprintBrowserConfig& settings, bool forget_older) {
+  std::error_code error;
+  std::vector<fs::path> directories;
+  for (const auto& entry : fs::directory_iterator(kernel_root(data, engine), error)) {
+    // Somebody may be unpacking another one right now.
+    if (!entry.path().filename().native().starts_with('.')) directories.push_back(entry.path());
   }
-  if (manifest && is_removable_below(manifest->install_dir, kernel_root(data, engine))) {
-    fs::remove_all(manifest->install_dir, error);
-  }
-  fs::remove(file, error);
+  for (const fs::path& directory : directories) remove_kernel(data, engine, directory, settings);
+  fs::remove(manifest_path(data, engine), error);
   if (error) throw Failure(os_error(error));
   if (forget_older) fs::remove(older_state_path(data), error);
 }

@@ -16,7 +16,8 @@ constexpr auto words(KernelSource) {
   return std::array{"bundled", "managedRelease", "localImport"};
 }
 
-// The kernel of an engine that we have installed, as "active.json" tells.
+// The kernel of an engine that we have installed, as "active.json" tells. There its paths begin at
+// the directory for data of the user, so that they hold when that has moved.
 struct KernelManifest {
   std::string version;
   std::string tag;
@@ -49,11 +50,14 @@ struct BrowserKernel {
 // What lies where below the directory for data of the user.
 std::filesystem::path kernel_root(const std::filesystem::path& data, BrowserEngineKind engine);
 
-// By the names of files: of the path itself, or somewhere in that directory.
+// By the names of files: of the path itself, of what it leads to, or somewhere in that directory.
 std::optional<BrowserEngineKind> detect_browser_engine(const std::filesystem::path& path);
 // The path itself if it is a file, whatever its name.
 std::optional<std::filesystem::path> find_browser_executable(const std::filesystem::path& path,
                                                              BrowserEngineKind engine);
+// Where the browser is, without links. But some programs, such as `snap`, go by the name that
+// starts them: a link whose file has another name stays.
+std::filesystem::path lasting_path(const std::filesystem::path& executable);
 
 // Nothing when the program isn't there any more.
 std::optional<KernelManifest> load_kernel_manifest(const std::filesystem::path& data,
@@ -69,10 +73,15 @@ std::optional<BrowserKernel> effective_kernel(const std::filesystem::path& data,
 // The Chromium that came with the application, or that an older version of it knew.
 std::optional<BrowserKernel> fallback_chromium(const std::filesystem::path& data);
 
-// Removes what we have installed for an engine; with `forget_older` also what an older version
+// Removes a directory in which we have installed a kernel, unless the user has chosen a browser
+// that lies in there.
+void remove_kernel(const std::filesystem::path& data, BrowserEngineKind engine,
+                   const std::filesystem::path& directory,
+                   const FingerprintBrowserConfig& settings);
+// Removes all that we have installed for an engine; with `forget_older` also what an older version
 // knew. Throws Failure.
 void uninstall_kernel(const std::filesystem::path& data, BrowserEngineKind engine,
-                      bool forget_older);
+                      const FingerprintBrowserConfig& settings, bool forget_older);
 
 // Whether removing the directory removes nothing but what lies below the root: no link leads there.
 bool is_removable_below(const std::filesystem::path& directory, const std::filesystem::path& root);

@@ -147,4 +147,12 @@ BrowserCommandLine camoufox_command_line(const BrowserProfile& profile,
   return line;
 }
 
+bool is_told_alike(BrowserEngineKind engine, const BrowserProfile& one,
+                   const BrowserProfile& other) {
+  if (engine == BrowserEngineKind::chromium) {
+    return chromium_arguments(one, {}) == chromium_arguments(other, {});
+  }
+  return camoufox_command_line(one, {}).environment == camoufox_command_line(other, {}).environment;
+}
+
 }  // namespace brask

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "base/process/environment.h"
+#include "desktop/browsers/browser_settings.h"
 #include "desktop/browsers/profiles.h"
 
 namespace brask {
@@ -35,5 +36,9 @@ struct BrowserCommandLine {
 };
 BrowserCommandLine camoufox_command_line(const BrowserProfile& profile,
                                          const BrowserLaunchOptions& options);
+
+// Whether a browser of that engine is told the same of both.
+bool is_told_alike(BrowserEngineKind engine, const BrowserProfile& one,
+                   const BrowserProfile& other);
 
 }  // namespace brask

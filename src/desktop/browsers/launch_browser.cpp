@@ -2,12 +2,16 @@
 
 #include <fcntl.h>
 
+#include <array>
 #include <cerrno>
+#include <memory>
 
+#include "base/async/watched.h"
 #include "base/json/json.h"
 #include "base/net/http_client.h"
 #include "base/net/sockets/connect.h"
 #include "base/text/fill_in.h"
+#include "base/text/numbers.h"
 #include "base/text/os_error.h"
 #include "base/text/percent_encoded.h"
 #include "base/text/trim.h"
@@ -22,6 +26,9 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr auto kPatience = std::chrono::seconds(15);
+// A browser that can't show its window ends within that time.
+constexpr auto kTimeToFail = std::chrono::seconds(2);
+constexpr std::size_t kLongestLine = 500;
 
 // A browser that was killed leaves its lock behind.
 void remove_stale_lock(const fs::path& lock) {
@@ -59,8 +66,60 @@ bool accepts_connections(int port) {
   }
 }
 
+// The last line that a browser has written for people. One that ends at once has said why.
+struct LastLine {
+  std::string text;
+  bool is_final = false;
+};
+
+// The process that has written a line, where Chromium says so: "[1234:1235:…] Missing X server".
+std::optional<int> writer_of(std::string_view line) {
+  if (!line.starts_with('[')) return std::nullopt;
+  line.remove_prefix(1);
+  return parse_number<int>(line.substr(0, line.find(':')));
+}
+
+// Reads to the end: a browser that nobody listens to could stand still.
+Task<> listen(Descriptor errors, std::shared_ptr<Watched<LastLine>> last) {
+  const CancelShield shield;  // the launch ends before
+  return spawn([errors = std::move(errors), last] {
+    std::array<char, 4096> buffer;
+    std::string line;
+    std::optional<int> browser;
+    const auto note = [&] {
+      // What the browser has started complains as well, once that has ended.
+      const auto writer = writer_of(line);
+      if (!browser) browser = writer;
+      if (is_blank(line) || (writer && writer != browser)) return;
+      last->update([&](LastLine& now) { now.text = trim(line); });
+    };
+    while (const std::size_t count = read_some(errors.get(), buffer)) {
+      for (const char c : std::string_view(buffer.data(), count)) {
+        if (c != '\n') {
+          if (line.size() < kLongestLine) line += c;
+          continue;
+        }
+        note();
+        line.clear();
+      }
+    }
+    note();
+    last->update([](LastLine& now) { now.is_final = true; });
+  });
+}
+
+Failure exited(OwnedBrowser& browser, const Watched<LastLine>& last) {
+  std::string text =
+      "Fingerprint Chromium exited during startup: " + browser.child.wait().describe();
+  // What it has started may still hold its output open.
+  wait_any(last.until([](const LastLine& it) { return it.is_final; }),
+           at(after(std::chrono::milliseconds(300))));
+  const std::string why = to_utf8(last.get().text);
+  return Failure(why.empty() ? text : text + ": " + why);
+}
+
 // Waits until a browser that can be debugged answers.
-void wait_until_ready(OwnedBrowser& browser) {
+void wait_until_ready(OwnedBrowser& browser, const Watched<LastLine>& last) {
   RunningBrowserInstance& it = browser.instance;
   const bool is_camoufox = it.engine == BrowserEngineKind::camoufox;
   const HttpClient client({.proxy = HttpSettings::Proxy{}});
@@ -70,8 +129,7 @@ void wait_until_ready(OwnedBrowser& browser) {
     if (!is_camoufox) it.ws_endpoint = ask_for_endpoint(client, *it.cdp_url);
     if (it.ws_endpoint) return;
     if (wait_any(browser.child.end(), at(after(pause))).index() == 0) {
-      throw Failure("Fingerprint Chromium exited during startup: " +
-                    browser.child.wait().describe());
+      throw exited(browser, last);
     }
   }
   const std::string port = std::to_string(*it.cdp_port);
@@ -89,11 +147,10 @@ void wait_until_ready(OwnedBrowser& browser) {
 
 OwnedBrowser launch_browser(const BrowserProfiles& profiles, const BrowserProfile& profile,
                             const BrowserKernel& kernel, const BrowserWish& wish,
-                            const std::optional<std::string>& url) {
+                            const std::optional<std::string>& page) {
   const bool is_camoufox = kernel.engine == BrowserEngineKind::camoufox;
-  BrowserLaunchOptions options{.data_directory = profiles.data_directory(profile.id),
-                               .headless = !wish.headed};
-  if (url && !is_blank(*url)) options.url = validate_browser_url(*url);
+  BrowserLaunchOptions options{
+      .data_directory = profiles.data_directory(profile.id), .headless = !wish.headed, .url = page};
   std::error_code error;
   fs::create_directories(options.data_directory, error);
   if (error) throw Failure(os_error(error));
@@ -106,8 +163,10 @@ OwnedBrowser launch_browser(const BrowserProfiles& profiles, const BrowserProfil
   if (wish.mode == LaunchMode::cdp) options.debugging_port = new_browser_port();
 
   const Descriptor nowhere(::open("/dev/null", O_WRONLY | O_CLOEXEC));
-  Command command{
-      .program = kernel.executable, .never_outlives_us = true, .write_to = nowhere.get()};
+  Command command{.program = kernel.executable,
+                  .never_outlives_us = true,
+                  .pipe_errors = true,
+                  .write_to = nowhere.get()};
   if (is_camoufox) {
     BrowserCommandLine line = camoufox_command_line(profile, options);
     command.arguments = std::move(line.arguments);
@@ -122,7 +181,9 @@ OwnedBrowser launch_browser(const BrowserProfiles& profiles, const BrowserProfil
                                   .engine = kernel.engine,
                                   .protocol = is_camoufox ? "bidi" : "cdp",
                                   .user_data_dir = to_utf8(options.data_directory.native()),
-                                  .started_at = rfc3339_now()};
+                                  .started_at = rfc3339_now(),
+                                  .program = kernel.executable,
+                                  .profile = profile};
   if (const auto port = options.debugging_port) {
     instance.cdp_port = static_cast<std::uint16_t>(*port);
     instance.cdp_url = "http://127.0.0.1:" + std::to_string(*port);
@@ -137,19 +198,31 @@ OwnedBrowser launch_browser(const BrowserProfiles& profiles, const BrowserProfil
   };
   OwnedBrowser browser{std::move(instance), *std::move(lock), start()};
   browser.instance.pid = static_cast<std::uint32_t>(browser.child.id());
-  if (wish.mode == LaunchMode::cdp) wait_until_ready(browser);
+  const auto last = std::make_shared<Watched<LastLine>>();
+  browser.listener = listen(std::move(browser.child.errors), last);
+  if (wish.mode == LaunchMode::cdp) {
+    wait_until_ready(browser, *last);
+  } else if (wait_any(browser.child.end(), at(after(kTimeToFail))).index() == 0) {
+    throw exited(browser, *last);
+  }
   return browser;
 }
 
-std::string next_step_note(const RunningBrowserInstance& browser, bool connected,
-                           const std::optional<fs::path>& helper) {
+std::string next_step_note(const RunningBrowserInstance& browser, const AutomationState& state) {
+  const bool connected = state.connected && state.has_tools;
   if (browser.mode == LaunchMode::login) {
     return fill_in(
         "Headed login window is open for profile '{}' (no debugging port). Once sign-in finishes, "
         "call fingerprint_browser_launch(profileId: '{}', mode: 'automation') to automate it.",
         browser.profile_id, browser.profile_id);
   }
-  const auto connect_call = [](const std::string& address) {
+  const auto connect_call = [&](const std::string& address) {
+    if (!state.has_tools) {
+      return "No tools that drive browsers are offered here. A script can do it: connect it to " +
+             address +
+             (browser.engine == BrowserEngineKind::camoufox ? " (WebDriver BiDi)."
+                                                            : " (Chrome DevTools Protocol).");
+    }
     return "Call workflow_connect(cdp: \"" + address +
            "\"), then call workflow_run using web.open / web.read / web.eval / web.click.";
   };
@@ -167,11 +240,13 @@ std::string next_step_note(const RunningBrowserInstance& browser, bool connected
             "directly using web.open / web.read / web.eval / web.click / web.fetchWithCookies "
             "(no workflow_connect needed)."
           : connect_call(browser.bidi_url.value_or("ws://127.0.0.1:<port>/session"));
-  std::string scripts =
-      " For long batch scripts, never hand-write raw WebDriver BiDi WebSocket code.";
-  if (helper) {
-    const std::string path = write_json(to_utf8(helper->native()));
-    const std::string url = write_json(file_url(*helper));
+  std::string scripts;
+  if (state.has_tools) {
+    scripts = " For long batch scripts, never hand-write raw WebDriver BiDi WebSocket code.";
+  }
+  if (state.helper) {
+    const std::string path = write_json(to_utf8(state.helper->native()));
+    const std::string url = write_json(file_url(*state.helper));
     scripts = fill_in(
         " For long batch Node scripts via job_start, use the bundled Gleed helper "
         "(`withPage(...)`) "

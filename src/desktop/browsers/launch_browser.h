@@ -10,15 +10,18 @@
 
 namespace brask {
 
-// Returns when it can be used: in the mode "cdp" when it answers. Throws Failure; there is no
-// browser then.
+// Returns when it can be used: in the mode "cdp" when it answers. `page` was checked. Throws
+// Failure; there is no browser then.
 OwnedBrowser launch_browser(const BrowserProfiles& profiles, const BrowserProfile& profile,
                             const BrowserKernel& kernel, const BrowserWish& wish,
-                            const std::optional<std::string>& url);
+                            const std::optional<std::string>& page);
 
-// What a program does with the browser now, as agents are told. `connected` says whether the
-// automation already speaks with it, `helper` is the script that others may use for that.
-std::string next_step_note(const RunningBrowserInstance& browser, bool connected,
-                           const std::optional<std::filesystem::path>& helper);
+struct AutomationState {
+  bool has_tools = false;                            // agents are offered tools that drive browsers
+  bool connected = false;                            // and these already speak with this one
+  std::optional<std::filesystem::path> helper = {};  // the script that programs may use
+};
+// What a program does with the browser now, as agents are told.
+std::string next_step_note(const RunningBrowserInstance& browser, const AutomationState& state);
 
 }  // namespace brask

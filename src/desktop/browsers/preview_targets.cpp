@@ -1,12 +1,15 @@
 #include "desktop/browsers/preview_targets.h"
 
 #include <algorithm>
+#include <system_error>
 #include <vector>
 
 #include "base/json/record_code.h"
 #include "base/net/http_client.h"
 #include "base/net/http_status.h"
+#include "base/process/run.h"
 #include "base/text/ascii.h"
+#include "base/text/os_error.h"
 #include "base/text/percent_encoded.h"
 #include "base/text/trim.h"
 #include "desktop/browsers/launch_arguments.h"
@@ -104,16 +107,36 @@ bool can_show(const CdpTarget& target, const std::string& url) {
          target.url.starts_with("chrome://newtab") || target.url == url;
 }
 
-CdpTarget choose_target(const std::string& base, const std::string& url,
-                        const std::optional<std::string>& wanted) {
+std::vector<CdpTarget> list_pages(const std::string& base) {
   auto targets = list_targets(base);
   std::erase_if(targets, [](const CdpTarget& it) { return it.type != "page" || !it.web_socket; });
+  return targets;
+}
+
+CdpTarget choose_target(const std::string& base, const std::string& url,
+                        const std::optional<std::string>& wanted) {
+  const auto targets = list_pages(base);
   if (wanted) {
     const auto named = std::ranges::find(targets, *wanted, &CdpTarget::id);
     if (named != targets.end()) return *named;
   }
   const auto fits = std::ranges::find_if(targets, [&](auto& it) { return can_show(it, url); });
   return fits == targets.end() ? open_target(base, url) : *fits;
+}
+
+// A Chromium that is started for a profile that has one hands its page over to that, and ends.
+void hand_over(const RunningBrowserInstance& browser, const std::string& url) {
+  const Command command{.program = browser.program,
+                        .arguments = chromium_arguments(
+                            browser.profile, {.data_directory = browser.user_data_dir, .url = url}),
+                        .never_outlives_us = true};
+  try {
+    const Output output = run(command, {.time = std::chrono::seconds(10)});
+    if (output.status.success()) return;
+    throw Failure("The browser didn't take the page: " + output.status.describe());
+  } catch (const std::system_error& refused) {
+    throw Failure("The browser can't be asked for the page: " + os_error(refused.code()));
+  }
 }
 
 }  // namespace
@@ -147,6 +170,24 @@ Json open_preview_target(const RunningBrowserInstance& browser, const std::strin
           {"pageWsUrl", *page.web_socket},
           {"url", page.url},
           {"title", page.title}};
+}
+
+void show_page(const RunningBrowserInstance& browser, const std::string& url) {
+  if (browser.engine == BrowserEngineKind::camoufox) {
+    throw Failure("A Camoufox that runs takes no page");
+  }
+  if (!browser.cdp_url) return hand_over(browser, url);
+  const auto pages = list_pages(*browser.cdp_url);
+  const auto shown = std::ranges::find(pages, url, &CdpTarget::url);
+  if (shown == pages.end()) {
+    open_target(*browser.cdp_url, url);
+    return;
+  }
+  try {
+    ask(*browser.cdp_url + "/json/activate/" + shown->id, kPatience);
+  } catch (const HttpError& error) {
+    throw Failure(std::string("Failed to show the page: ") + error.what());
+  }
 }
 
 bool close_preview_target(const RunningBrowserInstance& browser, const std::string& target) {

@@ -22,6 +22,10 @@ std::string validate_cdp_target_id(std::string_view id);
 Json open_preview_target(const RunningBrowserInstance& browser, const std::string& url,
                          const std::optional<std::string>& target);
 
+// Opens a page in a browser that runs, also in a window in which somebody signs in. One that is
+// there already comes to the front. Throws Failure, as for each Camoufox: it takes none.
+void show_page(const RunningBrowserInstance& browser, const std::string& url);
+
 // Whether the browser has closed the page.
 bool close_preview_target(const RunningBrowserInstance& browser, const std::string& target);
 

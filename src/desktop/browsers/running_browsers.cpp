@@ -86,51 +86,64 @@ struct RunningBrowsers::Work {
 
   const std::optional<BrowserWish> launched;  // nothing when it only keeps the profile free
   const CancelToken token = CancelToken().child();
+  std::unique_ptr<OwnedBrowser> old;  // which the work is to end
   Watched<std::optional<Outcome>> outcome;
 };
 
-RunningBrowserInstance RunningBrowsers::launch(const std::string& profile, const BrowserWish& wish,
-                                               Start start) {
-  for (;;) {
+RunningBrowsers::Launched RunningBrowsers::launch(const std::string& profile,
+                                                  const BrowserWish& wish, const Plan& plan) {
+  for (Start start;;) {
     std::shared_ptr<Work> work;
-    std::unique_ptr<OwnedBrowser> old;
     bool is_new = false;
     {
       const auto slots = slots_.lock();
       Slot& slot = (*slots)[profile];
+      const bool runs = slot.browser && !has_ended(*slot.browser);
       if (slot.work) {
         work = slot.work;
         if (work->launched && !fits(wish, *work->launched)) {
           throw Failure("Fingerprint browser profile '" + profile +
                         "' is starting in another mode");
         }
-      } else if (slot.browser && !has_ended(*slot.browser) && fits(wish, slot.browser->instance)) {
+      } else if (runs && fits(wish, slot.browser->instance)) {
         slot.last_used = Clock::now();
-        return slot.browser->instance;
-      } else {
-        old = std::move(slot.browser);
+        return {slot.browser->instance};
+      } else if (runs && wish.spares_login && slot.browser->instance.mode == LaunchMode::login) {
+        throw Failure("Somebody signs in with the browser of profile '" + profile +
+                      "'; its window has to be closed first");
+      } else if (start) {
         work = slot.work = std::make_shared<Work>(wish);
+        work->old = std::move(slot.browser);
         is_new = true;
       }
     }
-    if (is_new) {
-      tasks_.start(work->token, [this, profile, work, start, old = std::move(old)]() mutable {
-        run_launch(profile, work, std::move(old), start);
-      });
+    if (!work) {
+      start = plan();
+      continue;
     }
+    if (is_new) begin(profile, work, [=, this] { run_launch(profile, work, start); });
     work->wait();
     if (!work->launched) continue;  // the profile is free again
     const auto outcome = work->outcome.get();
     if (!outcome->browser) throw Failure(outcome->fault);
-    return *outcome->browser;
+    return {*outcome->browser, is_new};
+  }
+}
+
+void RunningBrowsers::begin(const std::string& profile, const std::shared_ptr<Work>& work,
+                            std::function<void()> function) {
+  try {
+    tasks_.start(work->token, std::move(function));
+  } catch (const std::system_error& refused) {
+    finish(profile, work, std::move(work->old), os_error(refused.code()));
   }
 }
 
 void RunningBrowsers::run_launch(const std::string& profile, const std::shared_ptr<Work>& work,
-                                 std::unique_ptr<OwnedBrowser> old, const Start& start) {
+                                 const Start& start) {
   try {
-    if (old) end(*old);
-    old.reset();
+    if (work->old) end(*work->old);
+    work->old.reset();
     finish(profile, work, std::make_unique<OwnedBrowser>(start()), "");
   } catch (const std::exception& error) {
     finish(profile, work, nullptr, error.what());
@@ -143,7 +156,7 @@ void RunningBrowsers::run_launch(const std::string& profile, const std::shared_p
 void RunningBrowsers::finish(const std::string& profile, const std::shared_ptr<Work>& work,
                              std::unique_ptr<OwnedBrowser> browser, const std::string& fault) {
   Work::Outcome outcome{.fault = fault};
-  if (browser) outcome.browser = browser->instance;
+  if (browser && fault.empty()) outcome.browser = browser->instance;
   {
     const auto slots = slots_.lock();
     if (browser) {
@@ -205,12 +218,7 @@ std::vector<RunningBrowserInstance> RunningBrowsers::list(std::chrono::seconds i
   const auto visited = visited_ports();
   const Deadline now = Clock::now();
   std::vector<RunningBrowserInstance> running;
-  struct Idle {
-    std::string profile;
-    std::shared_ptr<Work> work;
-    std::unique_ptr<OwnedBrowser> browser;
-  };
-  std::vector<Idle> idle;
+  std::vector<std::pair<std::string, std::shared_ptr<Work>>> idle;
   std::vector<std::unique_ptr<OwnedBrowser>> gone;
   {
     const auto slots = slots_.lock();
@@ -220,10 +228,10 @@ std::vector<RunningBrowserInstance> RunningBrowsers::list(std::chrono::seconds i
       if (it.cdp_port && visited.contains(*it.cdp_port)) slot.last_used = now;
       if (has_ended(*slot.browser)) {
         gone.push_back(std::move(slot.browser));
-      } else if (idle_limit.count() > 0 && it.mode != LaunchMode::login &&
-                 now - slot.last_used >= idle_limit) {
+      } else if (idle_limit.count() > 0 && !it.headed && now - slot.last_used >= idle_limit) {
         slot.work = std::make_shared<Work>();
-        idle.push_back({profile, slot.work, std::move(slot.browser)});
+        slot.work->old = std::move(slot.browser);
+        idle.emplace_back(profile, slot.work);
       } else {
         running.push_back(it);
       }
@@ -231,14 +239,14 @@ std::vector<RunningBrowserInstance> RunningBrowsers::list(std::chrono::seconds i
     std::erase_if(*slots,
                   [](const auto& entry) { return !entry.second.browser && !entry.second.work; });
   }
-  for (Idle& each : idle) {
+  for (const auto& [profile, work] : idle) {
     log(LogLevel::info, "browsers",
-        fill_in("Recycling idle fingerprint browser profile '{}' after {}s without use",
-                each.profile, idle_limit.count()));
-    tasks_.start([this, each = std::move(each)]() mutable {
-      end(*each.browser);
-      each.browser.reset();
-      finish(each.profile, each.work, nullptr, "");
+        fill_in("Recycling idle fingerprint browser profile '{}' after {}s without use", profile,
+                idle_limit.count()));
+    begin(profile, work, [this, profile = profile, work = work] {
+      end(*work->old);
+      work->old.reset();
+      finish(profile, work, nullptr, "");
     });
   }
   return running;

@@ -16,6 +16,7 @@
 #include "base/json/record.h"
 #include "base/process/child.h"
 #include "desktop/browsers/browser_settings.h"
+#include "desktop/browsers/profiles.h"
 
 namespace brask {
 
@@ -39,6 +40,9 @@ struct RunningBrowserInstance {
   std::optional<std::string> protocol;  // "cdp" or "bidi"
   std::string user_data_dir;
   std::string started_at;
+  // Only for us: what was started, and as whom.
+  std::filesystem::path program = {};
+  BrowserProfile profile = {};
 
   static void fields(auto& f, auto& it) {
     f("profileId", it.profile_id);
@@ -62,6 +66,7 @@ struct BrowserWish {
   LaunchMode mode = LaunchMode::cdp;
   bool headed = false;
   std::optional<BrowserEngineKind> engine;
+  bool spares_login = false;  // rather fail than end a window in which somebody signs in
 };
 
 // A browser that we have started.
@@ -69,6 +74,7 @@ struct OwnedBrowser {
   RunningBrowserInstance instance;
   FileLock profile_lock;  // keeps the browsers of other daemons away
   Child child;
+  Task<> listener = {};  // reads what it says to people
 };
 
 // For any number of tasks. Launches that ask for the same browser at once get the same one.
@@ -82,11 +88,18 @@ class RunningBrowsers {
   // Starts a browser and returns when it can be used. Ends with Cancelled when somebody stops the
   // launch.
   using Start = std::function<OwnedBrowser()>;
+  // Finds out what there is to start. It throws Failure when that can't succeed, and the profile's
+  // browser goes on as it is.
+  using Plan = std::function<Start()>;
 
-  // The profile's browser, if it is like that, or a new one in its place. Throws Failure, also when
-  // somebody stops the profile meanwhile. The launch is a task of its own: it goes on when this is
-  // cancelled.
-  RunningBrowserInstance launch(const std::string& profile, const BrowserWish& wish, Start start);
+  struct Launched {
+    RunningBrowserInstance browser;
+    bool is_new = false;  // otherwise somebody else has launched it
+  };
+  // The profile's browser, if it is like that, or a new one in its place, for which `plan` is
+  // asked. Throws Failure, also when somebody stops the profile meanwhile. The launch is a task of
+  // its own: it goes on when this is cancelled.
+  Launched launch(const std::string& profile, const BrowserWish& wish, const Plan& plan);
 
   // Keeps a profile free of browsers as long as it lives.
   struct Work;
@@ -114,7 +127,8 @@ class RunningBrowsers {
   void stop_all();
 
   // Those that run, by their profiles. One that nobody has used for so long is stopped, but never
-  // one that somebody signs in with, or that another program is connected to. 0 means no limit.
+  // one with a window, which somebody may look at, or that another program is connected to. 0 means
+  // no limit.
   std::vector<RunningBrowserInstance> list(std::chrono::seconds idle_limit);
   std::optional<RunningBrowserInstance> find(const std::string& profile) const;
   // Also one that starts or ends.
@@ -127,8 +141,11 @@ class RunningBrowsers {
     Deadline last_used = {};
   };
 
+  // Works at a profile in a task of its own. Without one the profile keeps its browser.
+  void begin(const std::string& profile, const std::shared_ptr<Work>& work,
+             std::function<void()> function);
   void run_launch(const std::string& profile, const std::shared_ptr<Work>& work,
-                  std::unique_ptr<OwnedBrowser> old, const Start& start);
+                  const Start& start);
   void finish(const std::string& profile, const std::shared_ptr<Work>& work,
               std::unique_ptr<OwnedBrowser> browser, const std::string& fault);
 

@@ -16,8 +16,8 @@ using namespace std::chrono_literals;
 class RunningBrowsersTest : public testing::Test {
  protected:
   // A browser that takes `wait` to start.
-  RunningBrowsers::Start start(BrowserWish wish, Duration wait = 0s, int port = 0) {
-    return [=, this] {
+  RunningBrowsers::Plan plan(BrowserWish wish, Duration wait = 0s, int port = 0) {
+    const RunningBrowsers::Start start = [=, this] {
       started_.update([](int& count) { ++count; });
       sleep_for(wait);
       RunningBrowserInstance instance{.profile_id = "p", .mode = wish.mode, .headed = wish.headed};
@@ -28,9 +28,10 @@ class RunningBrowsersTest : public testing::Test {
       browser.instance.pid = static_cast<std::uint32_t>(browser.child.id());
       return browser;
     };
+    return [start] { return start; };
   }
   RunningBrowserInstance launch(BrowserWish wish) {
-    return browsers_.launch("p", wish, start(wish));
+    return browsers_.launch("p", wish, plan(wish)).browser;
   }
 
   const TemporaryDirectory files_;
@@ -50,6 +51,13 @@ TEST_F(RunningBrowsersTest, ABrowserStaysAsLongAsItFits) {
   EXPECT_NE(window.pid, other.pid);
   EXPECT_EQ(browsers_.list(0s).size(), 1u);
 
+  // It isn't ended for one that can't be started, or that is only to show a page.
+  const RunningBrowsers::Plan nothing = []() -> RunningBrowsers::Start { throw Failure("none"); };
+  EXPECT_EQ(failure_of([&] { browsers_.launch("p", plain, nothing); }), "none");
+  EXPECT_NE(failure_of([&] { launch({.spares_login = true}); }), "");
+  EXPECT_EQ(browsers_.find("p")->pid, window.pid);
+  EXPECT_FALSE(browsers_.launch("p", {.mode = LaunchMode::login, .headed = true}, nothing).is_new);
+
   // One that ends by itself is forgotten.
   ::kill(static_cast<pid_t>(window.pid), SIGKILL);
   while (!browsers_.list(0s).empty()) sleep_for(5ms);
@@ -60,7 +68,7 @@ TEST_F(RunningBrowsersTest, AStopEndsALaunchForAllWhoWait) {
   std::vector<Task<std::string>> waiting;
   for (int i = 0; i < 3; ++i) {
     waiting.push_back(
-        spawn([&] { return failure_of([&] { browsers_.launch("p", {}, start({}, 1h)); }); }));
+        spawn([&] { return failure_of([&] { browsers_.launch("p", {}, plan({}, 1h)); }); }));
   }
   wait_for(started_.until(1));
   EXPECT_EQ(failure_of([&] { launch({.mode = LaunchMode::login}); }),
@@ -87,7 +95,7 @@ TEST_F(RunningBrowsersTest, NobodyLaunchesWhileAProfileIsKeptFree) {
 TEST_F(RunningBrowsersTest, OnlyWhatNobodyUsesIsRecycled) {
   const TestServer server([](auto& connection) { connection.request(); });
   std::optional<Descriptor> visitor(connect_to("127.0.0.1:" + std::to_string(server.port())));
-  browsers_.launch("p", {}, start({}, 0s, server.port()));
+  browsers_.launch("p", {}, plan({}, 0s, server.port()));
   sleep_for(1100ms);
   EXPECT_EQ(browsers_.list(1s).size(), 1u);
   visitor.reset();
@@ -95,7 +103,7 @@ TEST_F(RunningBrowsersTest, OnlyWhatNobodyUsesIsRecycled) {
   EXPECT_EQ(browsers_.list(0s).size(), 1u);
   EXPECT_EQ(browsers_.list(1s).size(), 0u);
 
-  launch({.mode = LaunchMode::login});
+  launch({.headed = true});
   sleep_for(1100ms);
   EXPECT_EQ(browsers_.list(1s).size(), 1u) << "somebody may be typing a password";
 }

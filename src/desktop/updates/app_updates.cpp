@@ -123,7 +123,7 @@ void AppUpdates::look_for_staged() {
   if (installed_.mode == "unpacked-direct") return;
   const auto state = state_.lock();
   if (state->running) return;
-  Json staged = load_staged(updates_, installed_.release_tag);
+  Json staged = load_staged(updates_, installed_.release_tag.value_or(version_));
   if (staged == state->staged) return;
   state->staged = std::move(staged);
   state->is_proven = false;
@@ -173,12 +173,23 @@ std::string AppUpdates::releases_page() const {
 }
 
 std::optional<RemoteRelease> AppUpdates::find_release(const std::string& tag) const {
-  const char* const token = std::getenv("GITHUB_TOKEN");
+  const auto load = [&](const std::optional<std::string>& token) {
+    return load_releases(client(), api_, repository_, 15, token);
+  };
+  const auto load_for_us = [&] {
+    const char* const set = std::getenv("GITHUB_TOKEN");
+    const auto token = set ? filled(std::string(set)) : from_environment("GH_TOKEN");
+    try {
+      return load(token);
+    } catch (const ReleaseFeedError& refused) {
+      // The token is there for other things, and may have expired.
+      const bool is_about_token = std::string_view(refused.what()).starts_with("401");
+      if (!token || refused.kind != ReleaseFeedError::Kind::status || !is_about_token) throw;
+      return load({});
+    }
+  };
   try {
-    return choose_release(
-        load_releases(client(), api_, repository_, 15,
-                      token ? filled(std::string(token)) : from_environment("GH_TOKEN")),
-        tag);
+    return choose_release(load_for_us(), tag);
   } catch (const ReleaseFeedError& error) {
     switch (error.kind) {
       using enum ReleaseFeedError::Kind;

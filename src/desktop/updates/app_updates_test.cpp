@@ -48,9 +48,9 @@ class AppUpdatesTest : public testing::Test {
   void drop(const std::string& path) { pages_.lock()->erase(path); }
 
   // A new daemon.
-  void start() {
+  void start(const std::string& version = "1.2.0") {
     updates_.reset();
-    updates_.emplace(files_ / "updates", files_ / "app/daemon", "1.2.0");
+    updates_.emplace(files_ / "updates", files_ / "app/daemon", version);
   }
   // Downloads, and gives how that ended.
   Json download() {
@@ -76,6 +76,10 @@ class AppUpdatesTest : public testing::Test {
     for (std::string request; !(request = connection.request()).empty();) {
       const std::string path = request.substr(4, request.find(' ', 4) - 4);
       std::optional<std::string> page;
+      if (request.find("Bearer expired") != request.npos) {
+        connection.send("HTTP/1.1 401 Unauthorized\r\nContent-Length: 0\r\n\r\n");
+        continue;
+      }
       if (const auto pages = pages_.lock(); pages->contains(path)) page = pages->at(path);
       if (page) {
         connection.answer(*page);
@@ -89,7 +93,9 @@ class AppUpdatesTest : public testing::Test {
 
 TEST_F(AppUpdatesTest, ANewVersionGetsToTheApplication) {
   EXPECT_EQ(updates_->status()["updateAvailable"], Json(false));
+  ::setenv("GITHUB_TOKEN", "expired", 1);
   const Json found = updates_->check();
+  ::unsetenv("GITHUB_TOKEN");
   EXPECT_EQ(found["latestRelease"]["tagName"], Json("v1.3.0"));
   EXPECT_EQ(found["latestRelease"]["name"], Json("v1.3.0"));
   EXPECT_EQ(found["updateAvailable"], Json(true));
@@ -139,6 +145,14 @@ TEST_F(AppUpdatesTest, AnInstalledVersionIsForgotten) {
   start();
   EXPECT_EQ(updates_->status()["staged"], Json());
   EXPECT_FALSE(std::filesystem::exists(files_ / "updates/staged"));
+
+  // No file has to say so.
+  std::filesystem::remove(files_ / "active-runtime.json");
+  start();
+  download();
+  start("1.3.0");
+  EXPECT_EQ(updates_->status()["staged"], Json());
+  EXPECT_EQ(updates_->status()["updateAvailable"], Json(false));
 
   std::ofstream(files_ / "active-runtime.json") << R"({"installMode": "unpacked-direct"})";
   start();

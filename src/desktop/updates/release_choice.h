@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "desktop/releases/release_feed.h"
+#include "settings/host_platform.h"
 
 namespace brask {
 
@@ -38,10 +39,14 @@ struct RemoteRelease {
   }
 };
 
-// Whether a file of that name is the application for this machine.
+// Whether a file of that name is the application for such a machine.
+bool is_package_for(std::string_view name, const HostMachine& machine);
+// Whether this installation takes it: it is for this machine, or for the one that the application
+// knows.
 bool is_own_package(std::string_view name);
 
-// The first release that has a package for this machine; with a tag only the one that is called so.
+// The first release that has a package for us, and the one for this machine if there is one; with a
+// tag only the release that is called so.
 std::optional<RemoteRelease> choose_release(const std::vector<Release>& releases,
                                             std::string_view tag = "");
 

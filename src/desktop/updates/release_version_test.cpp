@@ -27,6 +27,26 @@ TEST(ReleaseTag, AreInOrder) {
   EXPECT_FALSE(is_newer_release_tag("x", " "));
 }
 
+TEST(ReleaseChoice, PrefersThePackageForThisMachine) {
+  const HostMachine linux = {"linux", "aarch64"};
+  EXPECT_TRUE(is_package_for("brask-electron-linux-arm64-20250131-7.AppImage", linux));
+  EXPECT_TRUE(is_package_for("brask-1.6.0-arm64.appimage", linux));
+  EXPECT_FALSE(is_package_for("brask-electron-linux-x64-1.6.0.AppImage", linux));
+  EXPECT_FALSE(is_package_for("brask-1.6.0-arm64.dmg", linux));
+
+  const std::string word = kHostMachine.processor == "x86_64" ? "x64" : "arm64";
+  const std::string own = "brask-electron-linux-" + word + "-1.6.0.AppImage";
+  const std::string usual = "brask-electron-mac-x64-1.6.0.dmg";
+  const auto choose = [](const std::vector<std::string>& names) {
+    Release release{.tag = "v1.6.0"};
+    for (const std::string& name : names) release.assets.push_back({.name = name});
+    const auto chosen = choose_release({release});
+    return chosen ? chosen->asset_name : "";
+  };
+  EXPECT_EQ(choose({own, usual}), own);
+  EXPECT_EQ(choose({usual, "other.zip"}), usual);
+}
+
 TEST(ReleaseChoice, KnowsTheOwnPackages) {
   for (const char* name : {"brask-electron-mac-x64-1.6.0.dmg", "Brask-1.6.0-beta.2-X64.DMG",
                            "brask-electron-mac-x64-20250131-7.dmg"}) {

@@ -97,7 +97,7 @@ Json classify_package(std::string_view name) {
 
 fs::path staged_directory(const fs::path& updates) { return updates / "staged"; }
 
-Json load_staged(const fs::path& updates, const std::optional<std::string>& installed_tag) {
+Json load_staged(const fs::path& updates, const std::string& installed) {
   const fs::path directory = staged_directory(updates);
   Json record;
   try {
@@ -113,7 +113,7 @@ Json load_staged(const fs::path& updates, const std::optional<std::string>& inst
     return {};
   }
   const std::string_view tag = trim(record["releaseTag"].text().value_or(""));
-  if (!tag.empty() && installed_tag && !is_newer_release_tag(*installed_tag, tag)) {
+  if (!tag.empty() && !is_newer_release_tag(installed, tag)) {
     fs::remove_all(directory, error);
     return {};
   }

@@ -23,9 +23,8 @@ Json classify_package(std::string_view name);
 std::filesystem::path staged_directory(const std::filesystem::path& updates);
 
 // The record of a package that is there whole and newer than what is installed, or null. One that
-// has been installed is removed.
-Json load_staged(const std::filesystem::path& updates,
-                 const std::optional<std::string>& installed_tag);
+// has been installed is removed. `installed` is a release's tag or a version.
+Json load_staged(const std::filesystem::path& updates, const std::string& installed);
 
 // Puts the record and the package in the place of what was staged before. The package is moved.
 // Throws Failure.

@@ -106,10 +106,12 @@ Recognized LocalRecognizer::recognize(const Clip& clip, std::string_view languag
   // Its libraries lie beside the program.
   std::string libraries =
       (runtime.directory / "lib").string() + ":" + (runtime.directory / "bin").string();
-  if (const char* const others = std::getenv("DYLD_LIBRARY_PATH"); others && *others) {
+  constexpr auto kLibraries =
+      kHostMachine.system == "macos" ? "DYLD_LIBRARY_PATH" : "LD_LIBRARY_PATH";
+  if (const char* const others = std::getenv(kLibraries); others && *others) {
     libraries += std::string(":") + others;
   }
-  command.environment["DYLD_LIBRARY_PATH"] = libraries;
+  command.environment[kLibraries] = libraries;
   const std::string failed = "voice/failed: ";
   try {
     const Output output = run(command, {.time = std::chrono::seconds(90)});

@@ -53,7 +53,8 @@ class ModelPreparation {
   // All models, and how far they are.
   Json catalog() const;
 
-  // These throw Failure for a model that there isn't. The first begins in the background.
+  // These throw Failure for a model that there isn't, the first also when none can run here. It
+  // begins in the background.
   VoicePreparationState prepare(const std::string& model_id, const std::string& source,
                                 const EventBus& events);
   void cancel(const std::string& model_id, const EventBus& events);
@@ -70,6 +71,7 @@ class ModelPreparation {
   void publish(std::string_view model, const VoicePreparationState& state, const EventBus& events);
   VoicePreparationState state_on_disk(const SpeechModel& model, const std::string& phase,
                                       std::uint64_t total) const;
+  void finish(const SpeechModel& model, const VoicePreparationState& state, const EventBus& events);
   void run(const Job& job);
   void install_runtime(const Job& job);
   void fetch(const Job& job, const std::vector<std::string>& urls,

@@ -7,6 +7,7 @@
 
 #include "base/failure_of.h"
 #include "base/files/read_file.h"
+#include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/net/test_server.h"
 
@@ -28,7 +29,7 @@ class ModelPreparationTest : public testing::Test {
         "echo x >top/lib/a.1 && ln -s a.1 top/lib/a && tar -cf archive top && rm -r top";
     EXPECT_EQ(std::system(tar.c_str()), 0);
     // Zeros behind its end are part of such an archive.
-    std::filesystem::resize_file(directory_ / "archive", kSpeechRuntime.size);
+    std::filesystem::resize_file(directory_ / "archive", files_.package()->size);
     archive_ = *read_file(directory_ / "archive");
   }
 
@@ -86,7 +87,7 @@ TEST_F(ModelPreparationTest, GoesOnWhereItWasBroken) {
   EXPECT_THAT(asked[1], HasSubstr("Range: bytes=1000-"));
   EXPECT_THAT(asked[2], HasSubstr("Range: bytes=2000-"));
   const Json row = models_.catalog()["models"].array()->at(0);
-  EXPECT_EQ(row["preparation"]["completedBytes"], Json(kSpeechRuntime.size + 3000));
+  EXPECT_EQ(row["preparation"]["completedBytes"], Json(files_.package()->size + 3000));
 }
 
 TEST_F(ModelPreparationTest, OneWindowAtATimeGetsAModel) {
@@ -100,6 +101,23 @@ TEST_F(ModelPreparationTest, OneWindowAtATimeGetsAModel) {
   models_.cancel(kModel, events_);
   wait_for(asked_.until([](const auto& asked) { return asked.size() == 2; }));
   EXPECT_THAT(asked_.get()[1], HasSubstr("Range: bytes="));
+}
+
+TEST_F(ModelPreparationTest, OnlyAProgramForThisMachineCounts) {
+  const auto program = files_.runtime_directory() / "bin" / kSpeechProgram;
+  std::filesystem::create_directories(program.parent_path());
+  replace_file(program, std::string("\xCA\xFE\xBA\xBE\0\0\0\2", 8), {.mode = 0755});
+  EXPECT_EQ(models_.catalog()["runtimeReady"], Json(false));
+  prepare();
+  EXPECT_EQ(read_file(program), "program\n");
+
+  EXPECT_EQ(find_speech_runtime({"linux", "aarch64"})->platform, "linux-aarch64");
+  const SpeechFiles unknown(directory_ / "data", "", find_speech_runtime({"linux", "riscv64"}));
+  ModelPreparation models(unknown, config_);
+  const Json catalog = models.catalog();
+  EXPECT_EQ(catalog["supported"], Json(false));
+  EXPECT_EQ(catalog["models"].array()->at(0)["preparation"]["phase"], Json("failed"));
+  EXPECT_NE(failure_of([&] { models.prepare(kModel, "", events_); }), "");
 }
 
 TEST_F(ModelPreparationTest, CanBeCancelledAndRemoved) {

@@ -5,6 +5,7 @@
 #include <system_error>
 
 #include "base/failure.h"
+#include "base/process/program_file.h"
 #include "base/text/os_error.h"
 
 namespace brask {
@@ -64,6 +65,25 @@ constexpr SpeechModel kModels[] = {
      4, 22, "csukuangfj2/sherpa-onnx-qwen3-asr-0.6B-int8-2026-03-25",
      "68818b2313fe77bd06f6a7c5068ff3ef59d02b8a", kQwenFiles}};
 
+struct MachinePackage {
+  std::string_view system;
+  std::string_view processor;  // empty: any
+  SpeechRuntimePackage package;
+};
+constexpr MachinePackage kPackages[] = {
+    {"linux",
+     "x86_64",
+     {"linux-x64", "sherpa-onnx-v2.0.3-linux-x64-shared-no-tts.tar.bz2", 27'264'882,
+      "c16987540bc90cd10bab271023b2dcfb0864892b5af74cb1c9a9c7f1c4efe3af"}},
+    {"linux",
+     "aarch64",
+     {"linux-aarch64", "sherpa-onnx-v2.0.3-linux-aarch64-shared-cpu.tar.bz2", 29'516'176,
+      "c42748225180235bdd4ba10f8c4575b54beb8d5b26a5303bb3051026a0fe4e53"}},
+    {"macos",
+     "",
+     {"osx-universal2", "sherpa-onnx-v2.0.3-osx-universal2-shared-no-tts.tar.bz2", 43'399'439,
+      "9fa9f41b28b961a32ff538ae640dd54f7e92c3c2942d1a41728f36153e747ce5"}}};
+
 std::uint64_t size_of(const fs::path& file) {
   std::error_code error;
   const std::uint64_t size = fs::is_regular_file(file, error) ? fs::file_size(file, error) : 0;
@@ -93,6 +113,14 @@ const SpeechModel* find_speech_model(std::string_view id) {
   return found == std::end(kModels) ? nullptr : found;
 }
 
+const SpeechRuntimePackage* find_speech_runtime(const HostMachine& machine) {
+  const auto* const found = std::ranges::find_if(kPackages, [&](const MachinePackage& it) {
+    return it.system == machine.system &&
+           (it.processor.empty() || it.processor == machine.processor);
+  });
+  return found == std::end(kPackages) ? nullptr : &found->package;
+}
+
 fs::path SpeechFiles::model_directory(const SpeechModel& model) const {
   return root_ / "models" / model.id;
 }
@@ -100,12 +128,16 @@ fs::path SpeechFiles::model_directory(const SpeechModel& model) const {
 fs::path SpeechFiles::part_of(const fs::path& file) { return file.string() + ".part"; }
 
 std::optional<SpeechFiles::Runtime> SpeechFiles::find_runtime() const {
+  if (!package_) return std::nullopt;
   std::error_code error;
   for (const fs::path& directory :
-       {runtime_directory(), older_ / "runtime" / kSpeechRuntime.tag, older_ / "runtime"}) {
+       {runtime_directory(), older_ / "runtime" / kSpeechRelease, older_ / "runtime"}) {
     for (const fs::path& program :
-         {directory / "bin" / kSpeechRuntime.program, directory / kSpeechRuntime.program}) {
-      if (fs::is_regular_file(program, error)) return Runtime{directory, program};
+         {directory / "bin" / kSpeechProgram, directory / kSpeechProgram}) {
+      // Older versions have installed that of another system.
+      if (fs::is_regular_file(program, error) && is_program_for_us(program)) {
+        return Runtime{directory, program};
+      }
     }
   }
   return std::nullopt;
@@ -119,8 +151,8 @@ std::optional<fs::path> SpeechFiles::find_model(const SpeechModel& model) const 
 }
 
 std::uint64_t SpeechFiles::bytes_on_disk(const SpeechModel& model) const {
-  std::uint64_t bytes = find_runtime() ? kSpeechRuntime.size
-                                       : std::min(size_of(part_of(archive())), kSpeechRuntime.size);
+  std::uint64_t bytes = runtime_size();
+  if (package_ && !find_runtime()) bytes = std::min(size_of(part_of(archive())), bytes);
   const fs::path directory = model_directory(model);
   for (const SpeechModelFile& file : model.files) {
     bytes += has_file(directory, file)

@@ -10,6 +10,7 @@
 #include <string_view>
 
 #include "base/json/json.h"
+#include "settings/host_platform.h"
 
 namespace brask {
 
@@ -46,23 +47,33 @@ std::span<const SpeechModel> speech_models();
 const SpeechModel* find_speech_model(std::string_view id);
 
 // The program that runs the models, as its makers publish it.
+inline constexpr std::string_view kSpeechProgram = "sherpa-onnx-offline";
+inline constexpr std::string_view kSpeechRelease = "v2.0.3";
+
+// Their archive for one kind of machine.
 struct SpeechRuntimePackage {
-  std::string_view platform = "osx-universal2";
-  std::string_view tag = "v2.0.3";
-  std::string_view archive = "sherpa-onnx-v2.0.3-osx-universal2-shared-no-tts.tar.bz2";
-  std::string_view program = "sherpa-onnx-offline";
-  std::uint64_t size = 43'399'439;
+  std::string_view platform;
+  std::string_view archive;
+  std::uint64_t size;
+  std::string_view sha256;
 };
-inline constexpr SpeechRuntimePackage kSpeechRuntime;
+// Null when there is none for the machine.
+const SpeechRuntimePackage* find_speech_runtime(const HostMachine& machine = kHostMachine);
 
 // Where all of it lies. What an older version has installed is used as well.
 class SpeechFiles {
  public:
-  SpeechFiles(const std::filesystem::path& data, const std::filesystem::path& older)
-      : root_(data / "voice-input"), older_(older) {}
+  SpeechFiles(const std::filesystem::path& data, const std::filesystem::path& older,
+              const SpeechRuntimePackage* package = find_speech_runtime())
+      : root_(data / "voice-input"), older_(older), package_(package) {}
 
-  std::filesystem::path runtime_directory() const { return root_ / "runtime" / kSpeechRuntime.tag; }
-  std::filesystem::path archive() const { return root_ / "downloads" / kSpeechRuntime.archive; }
+  // Null when no model can run on this machine.
+  const SpeechRuntimePackage* package() const { return package_; }
+  std::uint64_t runtime_size() const { return package_ ? package_->size : 0; }
+
+  std::filesystem::path runtime_directory() const { return root_ / "runtime" / kSpeechRelease; }
+  // Needs a package.
+  std::filesystem::path archive() const { return root_ / "downloads" / package_->archive; }
   std::filesystem::path model_directory(const SpeechModel& model) const;
   // While a file isn't whole it has another name.
   static std::filesystem::path part_of(const std::filesystem::path& file);
@@ -84,6 +95,7 @@ class SpeechFiles {
  private:
   const std::filesystem::path root_;
   const std::filesystem::path older_;
+  const SpeechRuntimePackage* const package_;
 };
 
 }  // namespace brask

@@ -31,7 +31,7 @@ class TranscribeTest : public testing::Test {
       replace_file(path, "");
       std::filesystem::resize_file(path, file.size);  // takes no room on the disk
     }
-    const auto program = files_.runtime_directory() / "bin" / kSpeechRuntime.program;
+    const auto program = files_.runtime_directory() / "bin" / kSpeechProgram;
     std::filesystem::create_directories(program.parent_path());
     replace_file(program, "#!/bin/sh\n" + script, {.mode = 0755});
   }
@@ -117,10 +117,11 @@ TEST_F(CloudTest, GeminiGetsTheVocabularyAndTheClip) {
   settings.cloud_base_url = usual.cloud_base_url;
   EXPECT_EQ(CloudRecognizer::gemini(settings, "").base_url, "");
   *answers_.lock() = {"403 no"};
-  settings.proxy = server_.url();
+  settings.proxy = HttpSettings::Proxy{server_.url(), "me", "secret"};
   test_cloud_recognizer("gemini", usual.cloud_base_url, "key", usual.cloud_model_id, settings);
   EXPECT_THAT(asked_.lock()->back(),
-              testing::StartsWith("CONNECT generativelanguage.googleapis.com:443 "));
+              testing::AllOf(testing::StartsWith("CONNECT generativelanguage.googleapis.com:443 "),
+                             HasSubstr("Proxy-Authorization: Basic " + to_base64("me:secret"))));
 }
 
 TEST_F(CloudTest, OthersGetAForm) {
@@ -154,10 +155,13 @@ TEST(RecognizedText, IsWhatWasSaid) {
 TEST(VoiceSettings, AreReadAsPeopleWriteThem) {
   const auto settings = parse_voice_settings(parse_json(
       R"({"app": {"aiExperience": {"voice_input": {"provider": " ", "modelId": "m",
-          "cloud_api_key": ""}}}, "ai": {"proxy": {"enabled": true, "url": " http://p "}}})"));
+          "cloud_api_key": ""}}}, "ai": {"proxy": {"enabled": true, "url": " http://p ",
+          "username": "me", "password": " x"}}})"));
   EXPECT_EQ(settings.provider, "local");
   EXPECT_EQ(settings.model_id, "m");
-  EXPECT_EQ(settings.proxy, "http://p");
+  ASSERT_TRUE(settings.proxy);
+  EXPECT_EQ(settings.proxy->url, "http://p");
+  EXPECT_EQ(settings.proxy->user + settings.proxy->password, "me x");
   EXPECT_EQ(settings.cloud_base_url, std::nullopt);
 }
 

@@ -24,7 +24,13 @@ VoiceSettings parse_voice_settings(const Json& document) {
   settings.cloud_api_key = any({"cloud_api_key", "cloudApiKey"}).value_or("");
   settings.cloud_model_id = any({"cloud_model_id", "cloudModelId"});
   const Json& proxy = document["ai"]["proxy"];
-  if (proxy["enabled"] == Json(true)) settings.proxy = trimmed_text(proxy["url"]);
+  const auto url = trimmed_text(proxy["url"]);
+  if (proxy["enabled"] == Json(true) && url) {
+    settings.proxy =
+        HttpSettings::Proxy{.url = *url,
+                            .user = trimmed_text(proxy["username"]).value_or(""),
+                            .password = std::string(proxy["password"].text().value_or(""))};
+  }
   return settings;
 }
 
@@ -33,11 +39,10 @@ VoiceSettings load_voice_settings(const ConfigStore& config) {
 }
 
 HttpClient voice_client(const VoiceSettings& settings, Duration patience) {
-  HttpSettings http{.user_agent = "Brask-Desktop-Voice/1.0",
-                    .connect_timeout = std::chrono::seconds(20),
-                    .read_timeout = patience};
-  if (settings.proxy) http.proxy = HttpSettings::Proxy{.url = *settings.proxy};
-  return HttpClient(http);
+  return HttpClient({.user_agent = "Brask-Desktop-Voice/1.0",
+                     .connect_timeout = std::chrono::seconds(20),
+                     .read_timeout = patience,
+                     .proxy = settings.proxy});
 }
 
 }  // namespace brask

@@ -19,7 +19,7 @@ struct VoiceSettings {
   std::optional<std::string> cloud_base_url;
   std::string cloud_api_key;
   std::optional<std::string> cloud_model_id;
-  std::optional<std::string> proxy;
+  std::optional<HttpSettings::Proxy> proxy;
 };
 
 // A setting that can't be used takes its default.

@@ -163,6 +163,17 @@ ConfigStore::ConfigStore(std::filesystem::path path) : path_(std::move(path)) { 
 
 std::shared_ptr<const Json> ConfigStore::document() const { return current().document; }
 
+std::optional<std::string> ConfigStore::fault() const {
+  const Current current = this->current();
+  try {
+    const auto stamp = json_file_stamp(path_);
+    if (!stamp || stamp != current.broken_stamp) return std::nullopt;
+  } catch (const Failure& failure) {
+    return failure.what();
+  }
+  return current.fault.empty() ? current.later_fault : current.fault;
+}
+
 ConfigStore::Current ConfigStore::current() const {
   for (;;) {
     std::optional<JsonFileStamp> stamp;
@@ -217,6 +228,7 @@ void ConfigStore::update(std::string_view path, const std::function<Json(const J
   check_compaction(document, path);
   if (path.starts_with("tool_permissions")) check_permission_rules(document);
   check_readable(before, document);
+  check_readers(before, document);
   save(std::move(document));
   events.emit(kChanged, {{"path", path}, {"value", redact_config_value(path, value)}});
 }
@@ -237,9 +249,10 @@ std::filesystem::path ConfigStore::reset(const EventBus& events) {
   return backup;
 }
 
-ConfigStore::Import ConfigStore::import(const JsonObject& values, const EventBus& events) {
+ConfigStore::Import ConfigStore::import(const JsonObject& values, bool are_whole,
+                                        const EventBus& events) {
   const Turn turn = take_turn();
-  const Json before = writable_document();
+  const Json before = are_whole && fault() ? *document() : writable_document();
   Json after = before;
   Import done;
   for (const auto& [name, value] : values) {
@@ -256,6 +269,7 @@ ConfigStore::Import ConfigStore::import(const JsonObject& values, const EventBus
   if (has_rules) check_permission_rules(after);
   if (const auto why = why_foreign(after)) throw Failure(*why);
   check_readable(before, after);
+  check_readers(before, after);
   if (std::filesystem::exists(path_)) {
     done.backup = back_up_config(path_, "pre-import", "Operation aborted");
   }
@@ -335,6 +349,7 @@ bool ConfigStore::take(File file, const Json* instead_of) const {
   if (instead_of && current->document.get() != instead_of) return false;
   if (!file.fault.empty() && current->document) {
     current->broken_stamp = taken.broken_stamp;
+    current->later_fault = file.fault;
     return true;
   }
   std::swap(*current, taken);
@@ -343,6 +358,22 @@ bool ConfigStore::take(File file, const Json* instead_of) const {
 }
 
 ConfigStore::Turn ConfigStore::take_turn() { return {writers_.lock(), lock_json_file(path_)}; }
+
+void ConfigStore::check_readers(const Json& before, const Json& after) const {
+  for (const auto& reader : readers_) {
+    const auto fault = [&](const Json& document) -> std::string {
+      try {
+        reader(document);
+        return "";
+      } catch (const Failure& failure) {
+        return failure.what();
+      }
+    };
+    // What was wrong before is no reason to refuse something else.
+    const std::string why = fault(after);
+    if (!why.empty() && why != fault(before)) throw Failure(why);
+  }
+}
 
 // The document to change. When somebody else has written the file, theirs.
 Json ConfigStore::writable_document() {

@@ -33,6 +33,12 @@ class ConfigStore {
   // Reads the file. One that is missing or broken makes an empty document.
   explicit ConfigStore(std::filesystem::path path);
 
+  // Somebody who reads a part of the document with records of his own, and throws Failure when he
+  // can't: then what set() or import() would write is refused. To be called before these.
+  void add_reader(std::function<void(const Json& document)> reader) {
+    readers_.push_back(std::move(reader));
+  }
+
   const std::filesystem::path& path() const { return path_; }
 
   // The document as it is: always an object, empty on a fresh machine. When somebody has broken
@@ -42,6 +48,10 @@ class ConfigStore {
   // The same with every default, mended where it had to be. When the document is
   // beyond that, the last good settings; a Failure when there never were any.
   std::shared_ptr<const GlobalConfig> config() const;
+
+  // Why the file can't be read, if it is so. Then the document is the last one that could be, or
+  // empty when there never was any.
+  std::optional<std::string> fault() const;
 
   // Sets what stands at "app.language", and makes the objects that lead there. Throws Failure for
   // what would make the settings unreadable, and so useless to all services.
@@ -56,12 +66,13 @@ class ConfigStore {
   std::filesystem::path reset(const EventBus& events);
 
   // Takes over what stands in `values`, whose names are key paths; all else stays. Throws Failure
-  // for what set() would refuse, or what is wrong with the document as a whole.
+  // for what set() would refuse, or what is wrong with the document as a whole. A file that can't
+  // be read is replaced only by settings that are whole.
   struct Import {
     std::vector<std::string> paths;
     std::optional<std::filesystem::path> backup;  // of the file as it was, if there was one
   };
-  Import import(const JsonObject& values, const EventBus& events);
+  Import import(const JsonObject& values, bool are_whole, const EventBus& events);
 
   // Reads the file again. One that is broken is a Failure, and the document stays.
   std::shared_ptr<const Json> reload();
@@ -76,6 +87,7 @@ class ConfigStore {
   struct Current {
     std::shared_ptr<const Json> document;
     std::string fault;                          // why the file could not be read when we started
+    std::string later_fault;                    // why it can't be read any more
     std::optional<JsonFileStamp> stamp;         // of the file that the document is from
     std::optional<JsonFileStamp> broken_stamp;  // of one that came later and can't be read
     std::shared_ptr<const GuardSources> guard_sources;
@@ -92,10 +104,12 @@ class ConfigStore {
   bool take(File file, const Json* instead_of = nullptr) const;
   Current current() const;
   Turn take_turn();
+  void check_readers(const Json& before, const Json& after) const;
   Json writable_document();
   void save(Json document);
 
   const std::filesystem::path path_;
+  std::vector<std::function<void(const Json& document)>> readers_;
   FairMutex writers_;
   mutable Guarded<Current> current_;
   mutable Guarded<Typed> typed_;

@@ -116,6 +116,19 @@ TEST_F(ConfigStoreTest, TakesCompactionSettingsAsTheEngineReadsThem) {
   EXPECT_TRUE(store.config()->ai.compaction.enabled) << "null is for the usual ones";
 }
 
+TEST_F(ConfigStoreTest, RefusesWhatAReaderCantRead) {
+  write(R"({"hooks": "broken before"})");
+  ConfigStore store(path);
+  store.add_reader([](const Json& document) {
+    if (!document["hooks"].array()) throw Failure("no list: " + write_json(document["hooks"]));
+  });
+  store.set("other", 1, events);
+  EXPECT_EQ(failure_of([&] { store.set("hooks", 7, events); }), "no list: 7");
+  EXPECT_EQ(failure_of([&] { store.import({{"hooks", 7}}, true, events); }), "no list: 7");
+  store.set("hooks", JsonArray(), events);
+  EXPECT_EQ(failure_of([&] { store.set("hooks", 7, events); }), "no list: 7");
+}
+
 TEST_F(ConfigStoreTest, ReadsWhatOtherProcessesHaveWritten) {
   ConfigStore store(path);
   ConfigStore of_other_process(path);
@@ -206,7 +219,7 @@ TEST_F(ConfigStoreTest, UnderstandsItsOwnBackups) {
   store.set("app.x", 1, events);
   const Json backup = parse_json(*read_file(store.reset(events)));
   ASSERT_NE((*backup["ai"]["models"].array())[0]["base_url"].text(), "http://a");
-  store.import(*backup.object(), events);
+  store.import(*backup.object(), false, events);
   const Json model = (*(*store.document())["ai"]["models"].array())[0];
   EXPECT_EQ(model["name"].text(), "A");
   EXPECT_EQ(model["base_url"].text(), "http://a");

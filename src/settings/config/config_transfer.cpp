@@ -61,7 +61,8 @@ Json import_config(Call& call, ConfigStore& store) {
   }
   report.set("backupPath", nullptr);
   try {
-    const ConfigStore::Import done = store.import(*values, call.events());
+    const ConfigStore::Import done =
+        store.import(*values, inner.object() != nullptr, call.events());
     report.set("success", true);
     report.set("importedKeys", JsonArray(done.paths.begin(), done.paths.end()));
     if (done.backup) report.set("backupPath", done.backup->string());
@@ -142,6 +143,9 @@ constexpr Taking kSavesSettings = saves("settings");
 
 void add_config_transfer_commands(Router& router, ConfigStore& store, const std::string& version) {
   router.add("export_config", [&store, version](Call&) {
+    // Nobody should keep an empty one as his backup.
+    const auto fault = store.fault();
+    if (fault && store.document()->object()->empty()) throw Failure(*fault);
     return Json{{"version", "1.0.0"},
                 {"exportedAt", rfc3339_now()},
                 {"appVersion", version},
@@ -149,7 +153,13 @@ void add_config_transfer_commands(Router& router, ConfigStore& store, const std:
   });
   router.add("import_config", kSavesSettings,
              [&](Call& call) { return import_config(call, store); });
-  router.add("validate_config", [&](Call&) { return validate_config_value(*store.document()); });
+  router.add("validate_config", [&](Call&) {
+    const auto fault = store.fault();
+    if (!fault) return validate_config_value(*store.document());
+    Findings findings;
+    findings.add_error("", *fault, "unreadable_file");
+    return findings.report();
+  });
   router.add("get_global_config_health", [&](Call& call) {
     const Json health = health_of(store.path());
     return call.value("includeDiagnostics") == Json(true) ? health : health["healthy"];

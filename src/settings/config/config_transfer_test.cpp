@@ -1,5 +1,6 @@
 #include "settings/config/config_transfer.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <fstream>
@@ -75,6 +76,32 @@ TEST_F(ConfigTransferTest, WhatWouldBreakSettingsIsRefused) {
   }
   EXPECT_EQ(read_file(files_ / "app.json"), kFirst);
   EXPECT_EQ(ask("import_config"), Json("Missing 'configData' parameter"));
+}
+
+TEST_F(ConfigTransferTest, ADamagedFileIsNoBackupAndGivesWayToOne) {
+  const Json exported = ask("export_config");
+  const std::string half(kFirst.substr(0, 40));
+  ConfigStore damaged(first(files_ / "damaged.json", half));
+  Router router;
+  add_config_transfer_commands(router, damaged, "1.2.0");
+  const auto ask_it = [&](const std::string& command, const Json& params) {
+    return answer_of(router, command, write_json(params), events_);
+  };
+  EXPECT_THAT(ask_it("export_config", JsonObject()),
+              testing::StartsWith("Failed to parse config file"));
+  const Json found = parse_json(ask_it("validate_config", JsonObject()));
+  EXPECT_EQ(found["valid"], Json(false));
+  EXPECT_EQ(found["errors"].array()->size(), 1u);
+
+  // A part of the settings would cost the rest.
+  const Json part = parse_json(ask_it("import_config", {{"configData", exported["config"]}}));
+  EXPECT_EQ(part["success"], Json(false));
+  EXPECT_EQ(read_file(files_ / "damaged.json"), half);
+  const Json whole = parse_json(ask_it("import_config", {{"configData", exported}}));
+  EXPECT_EQ(whole["success"], Json(true)) << write_json(whole);
+  EXPECT_EQ(read_file(std::string(*whole["backupPath"].text())), half);
+  EXPECT_EQ(*damaged.document(), parse_json(kFirst));
+  EXPECT_EQ(parse_json(ask_it("validate_config", JsonObject()))["valid"], Json(true));
 }
 
 TEST_F(ConfigTransferTest, HealthIsThatOfTheFile) {

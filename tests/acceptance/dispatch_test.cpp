@@ -350,12 +350,16 @@ TEST_F(ChatTest, JobsThatAreToAskNobodyWaitForNobody) {
   }
 
   // Who hasn't heard that his words have arrived says them again.
-  const Json more{{"jobId", "auto"}, {"turnId", "t2"}, {"prompt", "More"}};
-  model.reply(text({"More."}));
-  const Json receipt = daemon->result("dispatch_continue", more);
-  wait_until("succeeded");
-  EXPECT_EQ(daemon->result("dispatch_continue", more), receipt);
-  EXPECT_EQ(daemon->result("dispatch_status", {{"jobId", "auto"}})["state"], "succeeded");
+  for (const auto& [command, words] :
+       {std::pair<const char*, Json>("dispatch_continue",
+                                     {{"jobId", "auto"}, {"turnId", "t2"}, {"prompt", "More"}}),
+        {"dispatch_append", {{"jobId", "auto"}, {"messageId", "m"}, {"content", "And more"}}}}) {
+    model.reply(text({"More."}));
+    const Json receipt = daemon->result(command, words);
+    wait_until("succeeded");
+    EXPECT_EQ(daemon->result(command, words), receipt);
+    EXPECT_EQ(daemon->result("dispatch_status", {{"jobId", "auto"}})["state"], "succeeded");
+  }
 }
 
 // One window has a job that the user looks after in another.

@@ -281,16 +281,17 @@ Json LocalJobs::answer(const DispatchJob& job, const std::string& request_id,
 Json LocalJobs::append(const DispatchJob& job, const std::string& message_id,
                        const UserInput& message) {
   const Json receipt = {{"accepted", true}, {"messageId", message_id}};
-  const bool is_known =
-      has_come_before(jobs_.log(job.job_id), "append_message", "messageId", message_id);
-  jobs_.note_action(job.job_id, "append_message",
-                    {{"messageId", message_id}, {"content", message.text}});
-  if (is_known) return receipt;
   std::string errand;
   if (const auto turns = latest_turns_.lock(); turns->contains(job.job_id)) {
     errand = turns->at(job.job_id);
   }
-  if (!errands_.tell(errand, message)) {
+  const bool is_heard =
+      has_come_before(jobs_.log(job.job_id), "append_message", "messageId", message_id) ||
+      errands_.tell(errand, message);
+  // The log has no words that couldn't be passed on: they may be said again.
+  jobs_.note_action(job.job_id, "append_message",
+                    {{"messageId", message_id}, {"content", message.text}});
+  if (!is_heard) {
     const auto turn = changing_.lock(job.job_id);
     begin_turn(job.job_id, "dispatch_" + new_hex_id(), message);
   }

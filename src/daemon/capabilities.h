@@ -30,11 +30,10 @@ struct Capabilities {
 
   // In this order they start; they end the other way round.
   void connect(Router& router, Lifecycle& lifecycle) {
-    const auto has_agent = [&clients = external_agents.clients](const std::string& id) {
-      return can_start_here(clients, id);
-    };
-    work.workers.connect_agents(has_agent);
-    chief.runs.connect_agents(has_agent);
+    work.workers.connect_agents(
+        [this](const std::string& id) { return can_start_here(external_agents.clients, id); });
+    chief.runs.connect_agents(
+        [this](const std::string& id) { return external_agents.can_work_here(id); });
     external_agents.connect(router, lifecycle);
     work.connect(router, lifecycle);
     chief.connect(router, lifecycle);

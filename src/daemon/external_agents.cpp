@@ -8,6 +8,7 @@
 #include "changes/checkpoints/checkpoint_port.h"
 #include "changes/review/change_recorder.h"
 #include "chat/live/permission_modes.h"
+#include "external_agents/agents/agent_requirements.h"
 #include "external_agents/external_conversation.h"
 #include "external_agents/external_session_commands.h"
 #include "external_agents/workspace_agent.h"
@@ -146,6 +147,21 @@ ExternalAgentServices::ExternalAgentServices(Services& all)
     return sessions.active_turn(session) == turn;
   });
   all.sessions.add_closer([this](const std::string& session) { return sessions.close(session); });
+}
+
+bool ExternalAgentServices::can_work_here(const std::string& client_id) const {
+  if (!can_start_here(clients, client_id)) return false;
+  const auto client = client_id == kWithAccounts ? clients.find(client_id) : std::nullopt;
+  if (!client) return true;
+  try {
+    const AccountRegistry registry = agy_accounts.load();
+    const auto account = agy_accounts.active(registry, *client);
+    const SavedAccount* const saved = account ? registry.find(*account) : nullptr;
+    return account && (saved ? AgyAccounts::credential(*saved)
+                             : AgyAccounts::machine_credential(*client)) != Presence::missing;
+  } catch (const AgyFailure&) {
+    return false;
+  }
 }
 
 std::optional<std::string> ExternalAgentServices::account_of(const std::string& client_id) const {

@@ -18,6 +18,10 @@ struct ExternalAgentServices {
 
   void connect(Router& router, Lifecycle& lifecycle);
 
+  // Whether an agent could work on this machine, as far as that's known without starting it: of
+  // most nobody here can tell whether the user is signed in.
+  bool can_work_here(const std::string& client_id) const;
+
   // Where an agent finds the daemon's own tools, if it may have them. Set before the start.
   std::function<std::optional<McpEndpoint>(const AgentLaunch&)> tool_server =
       [](const AgentLaunch&) { return std::nullopt; };

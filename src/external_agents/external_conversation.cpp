@@ -82,6 +82,7 @@ class ExternalConversation : public Conversation {
                      .metadata = std::move(prompt.metadata),
                      .overrides = wishes,
                      .permission = prompt.permission,
+                     .is_alone = prompt.is_alone,
                      .result = std::move(prompt.result)};
     if (!is_blank(turn.text)) turn.blocks.push_back(acp::TextContent{turn.text});
     for (const Json& image : prompt.input.images) turn.blocks.push_back(block_of(image));

@@ -81,6 +81,9 @@ acp::PermissionResponse ExternalSessions::decide(const std::string& session_id, 
     mode = AcpClientPermissionMode::allow_once;
   }
   if (auto decided = decide_permission(mode, request, reads_only)) return *decided;
+  if (running && parts_.permissions.is_alone(session_id, running->id)) {
+    return answer_of_user(request.options, false, std::nullopt);
+  }
   const auto watches = running ? *running->watches.lock() : nullptr;
   const auto pause = watches ? watches->pause(request.tool_call.id) : nullptr;
   return questions_.ask(session_id, request, parts_.events,
@@ -113,6 +116,8 @@ std::optional<JsonObject> ExternalSessions::ask(const std::string& session_id,
                                                 const AgentQuestion& question) {
   static const Watched<std::shared_ptr<RunningTurn>> kNone;
   const auto chat = find(session_id);
+  const auto running = chat ? chat->turn.get() : nullptr;
+  if (running && parts_.permissions.is_alone(session_id, running->id)) return std::nullopt;
   return ask_in_turn(question, session_id, chat ? chat->turn : kNone, parts_.questions,
                      parts_.events);
 }

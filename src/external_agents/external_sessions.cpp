@@ -260,6 +260,7 @@ bool ExternalSessions::start(const std::string& session_id, const std::string& c
   if (prompt.permission) {
     parts_.permissions.give_turn_mode(session_id, prompt.turn_id, *prompt.permission);
   }
+  if (prompt.is_alone) parts_.permissions.leave_alone(session_id, prompt.turn_id);
   chat->alone = std::move(alone_everywhere);
   chat->turn.set(std::make_shared<RunningTurn>(prompt.turn_id));
   // Whoever stops it from now on sees it run.

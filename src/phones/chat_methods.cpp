@@ -111,6 +111,10 @@ void add_turn(const Json& turn, std::vector<MobileChatTurn>& entries) {
            .name = text_of(item, {"toolName", "name", "tool_name"}).value_or("tool"),
            .status = text_of(item, {"status"}).value_or("completed"),
            .summary = text_of(item, {"summary", "title", "description"})});
+      if (answer.tool_calls.back().name == "AskUserQuestion") {
+        if (!answer.content.empty()) answer.content += '\n';
+        answer.content += shown_question(item["toolCall"]["input"]["questions"]);
+      }
     }
   }
   if (!answer.content.empty() || !answer.tool_calls.empty() || !id.empty()) {
@@ -138,6 +142,19 @@ std::string new_session(const PhoneCall& call, const std::string& text, const Op
   const OptionalText id = text_of(created, {"sessionId", "session_id"});
   if (!id) throw JsonRpcError(JsonRpcError::kFailed, "create_session did not return sessionId");
   return *id;
+}
+
+// The turn whose agent has asked for what the user says; nothing when none has, or somebody was
+// faster.
+OptionalText answer_question(const PhoneCall& call, const std::string& session,
+                             const std::string& said) {
+  const auto question = call.host.hub.chats().take_question(session);
+  if (!question) return std::nullopt;
+  const Json answer =
+      call.try_ask("submit_user_answers", {{"toolId", question->id},
+                                           {"sessionId", session},
+                                           {"answers", answers_to(question->questions, said)}});
+  return answer["resolved"] == true ? OptionalText(question->turn_id) : std::nullopt;
 }
 
 }  // namespace
@@ -196,8 +213,11 @@ Json send_phone_message(const PhoneCall& call) {
   const auto params = call.read<MobileChatSendParams>();
   const auto text = filled(params.content);
   if (!text) throw JsonRpcError(PhoneCall::kRefused, "Chat message content must not be empty");
-  const auto workspace = workspace_of(call, params.assistant_id);
   const OptionalText given = filled(params.session_id);
+  if (const auto turn = given ? answer_question(call, *given, *text) : std::nullopt) {
+    return {{"sessionId", *given}, {"turnId", *turn}, {"queued", false}};
+  }
+  const auto workspace = workspace_of(call, params.assistant_id);
   const std::string session = given ? *given : new_session(call, *text, params.mode, workspace);
   const std::string turn = "mob_turn_" + new_hex_id();
   JsonObject request = {{"sessionId", session},

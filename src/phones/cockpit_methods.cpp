@@ -186,13 +186,16 @@ Json act_on_phone_job(const PhoneCall& call) {
     call.ask_with("brask_worker_send",
                   {{"workerId", params.id}, {"content", *message}, {"mode", "steer"}});
   } else if (params.kind == MobileJobKind::worker) {
-    call.ask_with("brask_worker_stop", {{"workerId", params.id}, {"reason", params.message}});
+    const Json stopped =
+        call.ask_with("brask_worker_stop", {{"workerId", params.id}, {"reason", params.message}});
+    if (stopped == false) worker_detail(call, params.id, 1);  // which fails when there is none
   } else if (sends) {
     throw JsonRpcError(PhoneCall::kRefused, "Background jobs do not support 'send' action");
   } else {
     const bool dismisses = params.action == MobileJobAction::dismiss;
-    call.ask_with(dismisses ? "brask_bg_job_dismiss" : "brask_bg_job_cancel",
-                  {{"jobId", params.id}});
+    const Json job = call.ask_with(dismisses ? "brask_bg_job_dismiss" : "brask_bg_job_cancel",
+                                   {{"jobId", params.id}});
+    if (job.is_null()) background_job_detail(call, params.id, 1);
   }
   return {{"ok", true}};
 }

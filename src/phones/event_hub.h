@@ -12,6 +12,7 @@
 
 #include "base/async/broadcast.h"
 #include "phones/method_records.h"
+#include "phones/running_chats.h"
 
 namespace brask {
 
@@ -87,6 +88,8 @@ class MobileEventHub {
   std::int64_t epoch() const { return epoch_; }
   std::uint64_t latest_seq() const { return state_.lock()->latest_seq; }
 
+  RunningChats& chats() { return chats_; }
+
   Receiver subscribe() const { return events_.subscribe(); }
   void publish(MobileEventKind kind, Json payload, MobileEventTopic topic = {});
   void publish_heartbeat(const std::string& host_id);
@@ -123,6 +126,7 @@ class MobileEventHub {
 
   const std::int64_t epoch_;
   const Broadcast<SequencedMobileEvent> events_;
+  RunningChats chats_;
   Guarded<State> state_;
 };
 

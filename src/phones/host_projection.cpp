@@ -25,10 +25,14 @@ MobileEventTopic topic_of(const Json& payload) {
   return {unless_empty(text_of(payload, kSession)), unless_empty(text_of(payload, kAssistant))};
 }
 
+std::string session_of(const Json& payload) { return text_of(payload, kSession).value_or(""); }
+std::string turn_of(const Json& payload) {
+  return text_of(payload, {"turnId", "turn_id", "dialogTurnId"}).value_or("");
+}
+
 JsonObject chat_event(const Json& payload) {
-  const OptionalText turn = text_of(payload, {"turnId", "turn_id", "dialogTurnId"});
-  return {{"sessionId", text_of(payload, kSession).value_or("")},
-          {"turnId", turn.value_or("")},
+  return {{"sessionId", session_of(payload)},
+          {"turnId", turn_of(payload)},
           {"assistantId", text_of(payload, kAssistant).value_or("")}};
 }
 
@@ -36,16 +40,35 @@ void project_text(MobileEventHub& hub, const Json& payload) {
   const OptionalText delta = text_of(payload, {"text", "delta", "chunk", "content"});
   if (!delta || delta->empty()) return;
   JsonObject event = chat_event(payload);
-  event.set("delta", *delta);
   // What a model thinks must not look like its answer.
-  if (const auto channel = text_of(payload, {"channel", "kind", "streamType", "contentType"})) {
-    event.set("channel", *channel);
-  }
+  const auto channel = text_of(payload, {"channel", "kind", "streamType", "contentType"});
+  if (channel) event.set("channel", *channel);
+  const bool begins_line =
+      hub.chats().begins_line(session_of(payload), channel.value_or(""),
+                              text_of(payload, {"roundId", "round_id"}).value_or(""));
+  event.set("delta", (begins_line ? "\n" : "") + *delta);
+  hub.publish(MobileEventKind::chat_delta, std::move(event), topic_of(payload));
+}
+
+// Phones have no cards for questions. The next message to the chat is the answer.
+void project_question(MobileEventHub& hub, const Json& payload) {
+  const std::string session = session_of(payload);
+  const std::string id = text_of(payload, {"toolId", "tool_id"}).value_or("");
+  const ChatQuestion question = hub.chats().ask(session, id, payload["questions"]);
+  const bool begins_line = hub.chats().begins_line(session, "", id);
+  JsonObject event = chat_event(payload);
+  event.set("turnId", question.turn_id);
+  event.set("delta", (begins_line ? "\n" : "") + shown_question(question.questions));
   hub.publish(MobileEventKind::chat_delta, std::move(event), topic_of(payload));
 }
 
 void project_turn(MobileEventHub& hub, const Json& payload, std::string_view state) {
   JsonObject event = chat_event(payload);
+  if (state == "running") {
+    hub.chats().begin_turn(session_of(payload), turn_of(payload));
+  } else {
+    hub.chats().end_turn(session_of(payload));
+  }
   event.set("state", state);
   if (const auto error = text_of(payload, {"error", "message", "reason"}))
     event.set("error", *error);
@@ -223,6 +246,7 @@ const auto& projections() {
   using Projection = std::function<void(MobileEventHub&, const Json& payload)>;
   static const std::map<std::string_view, Projection> kProjections = {
       {"agentic://text-chunk", project_text},
+      {"agentic://user-question-required", project_question},
       {"agentic://dialog-turn-started", with(project_turn, "running")},
       {"agentic://dialog-turn-completed", with(project_turn, "completed")},
       {"agentic://dialog-turn-cancelled", with(project_turn, "cancelled")},

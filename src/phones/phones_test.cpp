@@ -263,7 +263,8 @@ TEST_F(PhonesGateway, AnswersWithCommandsOfTheDaemon) {
       {"brask_bg_job_read", nullptr},
       {"brask_worker_list", parse_json(R"([{"id":"w","status":"Running"},{"status":"idle"},
            {"status":"working"}])")},
-      {"brask_worker_send", nullptr}};
+      {"brask_worker_send", nullptr},
+      {"brask_bg_job_cancel", nullptr}};
   pair("a");
 
   const struct {
@@ -311,6 +312,8 @@ TEST_F(PhonesGateway, AnswersWithCommandsOfTheDaemon) {
       {"mobile.job.action", R"({"kind":"worker","id":"w","action":"send","message":" Go "})",
        R"({"ok":true})", R"(brask_worker_send {"content":"Go","mode":"steer","workerId":"w"})"},
       {"mobile.job.action", R"({"kind":"bg_job","id":"j","action":"send"})", "do not support"},
+      {"mobile.job.action", R"({"kind":"bg_job","id":"j","action":"cancel"})",
+       "Background job not found: j"},
       {"mobile.job.action", R"({"kind":"bg_job","id":"j","action":"dismiss"})",
        "Unknown daemon command"},
       {"mobile.alert.dismiss", "{}", R"({"ok":true})"},
@@ -464,6 +467,13 @@ TEST(MobileEventHub, HearsWhatMattersToPhones) {
       {"agentic://text-chunk", R"({"text":"a","sessionId":"s","contentType":"thinking"})",
        R"({"assistantId":"","channel":"thinking","delta":"a","sessionId":"s","turnId":""})"},
       {"agentic://text-chunk", R"({"text":"","delta":"a"})", ""},
+      // What is said before a tool runs and after it.
+      {"agentic://text-chunk", R"({"text":"Let me look.","sessionId":"s","roundId":"1"})",
+       R"("delta":"Let me look.")"},
+      {"agentic://text-chunk", R"({"text":" Well.","sessionId":"s","roundId":"1"})",
+       R"("delta":" Well.")"},
+      {"agentic://text-chunk", R"({"text":"Three.","sessionId":"s","roundId":"2"})",
+       R"("delta":"\nThree.")"},
       {"agentic://dialog-turn-failed", R"({"turn_id":"t","message":"No"})",
        R"({"assistantId":"","error":"No","sessionId":"","state":"failed","turnId":"t"})"},
       {"agentic://tool-event", "{}", ""},
@@ -511,6 +521,30 @@ TEST(MobileEventHub, HearsWhatMattersToPhones) {
     const std::string told = heard.empty() ? "" : write_json(heard.back()["payload"]);
     EXPECT_THAT(told, HasSubstr(it.told)) << it.event << it.payload;
     EXPECT_EQ(told.empty(), it.told.empty()) << told;
+  }
+}
+
+// The next message to the chat is what the user says to it.
+TEST(RunningChats, TakeWordsForAnswers) {
+  const Json colours = parse_json(R"({"question":"Which colours?","multiSelect":true,
+      "options":[{"label":"Red","description":"like fire"},{"label":"Deep blue"}]})");
+  const Json name = parse_json(R"({"question":"Whose?","options":[{"label":"Ada"}]})");
+  EXPECT_EQ(shown_question(JsonArray{colours, name}),
+            "Which colours?\n1. Red: like fire\n2. Deep blue\nWhose?\n1. Ada");
+  const struct {
+    JsonArray questions;
+    std::string said, answers;
+  } cases[] = {
+      {{name}, " 1 ", R"({"0":"Ada"})"},
+      {{name}, "ada", R"({"0":"Ada"})"},
+      {{name}, "Bob's, I think", R"({"0":"Bob's, I think"})"},
+      {{colours}, "2, red", R"({"0":["Deep blue","Red"]})"},
+      {{colours}, "Green, or so", R"({"0":["Green, or so"]})"},
+      {{colours, name}, "1\n\nBob", R"({"0":["Red"],"1":"Bob"})"},
+      {{colours, name}, "You choose", R"({"0":["You choose"],"1":"You choose"})"},
+  };
+  for (const auto& it : cases) {
+    EXPECT_EQ(write_json(answers_to(it.questions, it.said)), it.answers) << it.said;
   }
 }
 

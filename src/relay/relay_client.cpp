@@ -42,7 +42,8 @@ std::shared_ptr<RelayConnection> DeviceMessage::connection() const {
 }
 
 Json DeviceMessage::params() const {
-  return params_.find("$relayPayload") ? connection()->payloads().receive(params_) : params_;
+  if (!params_.find("$relayPayload")) return params_;
+  return connection()->payloads().receive(params_, RelayPayloads::WhenBusy::refuse);
 }
 
 void DeviceMessage::answer(const Json& params) const { connection()->answer(*number_, params); }

@@ -139,7 +139,7 @@ Json RelayConnection::call(const std::string& device_id, const Json& params,
   }
   const Json* result = reply.find("result");
   if (!result) throw Failure("Relay RPC response missing result");
-  return payloads_.receive(*result);
+  return payloads_.receive(*result, RelayPayloads::WhenBusy::wait);
 }
 
 void RelayConnection::tell(const std::string& device_id, const Json& params) {

@@ -79,38 +79,53 @@ Json RelayPayloads::send(Json value) const {
   return stored;
 }
 
+// Small ones always find some that large ones can't take.
+bool RelayPayloads::InFlight::has_room(std::uint64_t more) const {
+  const bool is_small = more <= kMostInline;
+  return count < (is_small ? 5 : 4) && bytes + more <= kMostBytes + (is_small ? kMostInline : 0);
+}
+
 // Room for something that is being fetched, until it's there.
 class RelayPayloads::Place {
  public:
-  Place(std::shared_ptr<Guarded<InFlight>> all, std::uint64_t bytes)
+  Place(std::shared_ptr<Watched<InFlight>> all, std::uint64_t bytes, WhenBusy when_busy)
       : all_(std::move(all)), bytes_(bytes) {
-    // Small ones always find some that large ones can't take.
-    const bool is_small = bytes <= kMostInline;
-    const auto now = all_->lock();
-    if (now->count >= (is_small ? 5 : 4) ||
-        now->bytes + bytes > kMostBytes + (is_small ? kMostInline : 0)) {
-      throw RelayPayloadRefused("RPC payload download budget busy");
+    while (!take()) {
+      if (when_busy == WhenBusy::refuse) {
+        throw RelayPayloadRefused("RPC payload download budget busy");
+      }
+      wait_for(all_->until([&](const InFlight& now) { return now.has_room(bytes_); }));
     }
-    ++now->count;
-    now->bytes += bytes;
   }
   ~Place() {
-    const auto now = all_->lock();
-    --now->count;
-    now->bytes -= bytes_;
+    all_->update([&](InFlight& now) {
+      --now.count;
+      now.bytes -= bytes_;
+    });
   }
   Place(const Place&) = delete;
   Place& operator=(const Place&) = delete;
 
  private:
-  const std::shared_ptr<Guarded<InFlight>> all_;
+  bool take() {
+    bool has_taken = false;
+    all_->update([&](InFlight& now) {
+      has_taken = now.has_room(bytes_);
+      if (!has_taken) return;
+      ++now.count;
+      now.bytes += bytes_;
+    });
+    return has_taken;
+  }
+
+  const std::shared_ptr<Watched<InFlight>> all_;
   const std::uint64_t bytes_;
 };
 
-Json RelayPayloads::receive(Json value) const {
+Json RelayPayloads::receive(Json value, WhenBusy when_busy) const {
   if (!value.find("$relayPayload")) return value;
   const Reference wanted = reference(value);
-  const Place place(in_flight_, wanted.bytes);
+  const Place place(in_flight_, wanted.bytes, when_busy);
   const std::string bytes = exchange(
       {.url = endpoint_ + "/" + wanted.id, .headers = bearer(token_)}, wanted.bytes, "download");
   if (bytes.size() != wanted.bytes) throw Failure("Incomplete Relay payload transfer");

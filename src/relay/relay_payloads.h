@@ -6,7 +6,7 @@
 #include <optional>
 #include <string>
 
-#include "base/async/guarded.h"
+#include "base/async/watched.h"
 #include "base/failure.h"
 #include "base/json/json.h"
 
@@ -26,20 +26,23 @@ class RelayPayloads {
   // What to send in place of the value: the value itself, or a reference to where it was put.
   Json send(Json value) const;
 
-  // The value that was sent. What others may make us hold at a time is limited: beyond that this
-  // throws RelayPayloadRefused at once.
-  Json receive(Json value) const;
+  // The value that was sent. What we hold at a time is limited. An answer that we have asked for
+  // waits until there is room; for what others want of us this throws RelayPayloadRefused then.
+  enum class WhenBusy { refuse, wait };
+  Json receive(Json value, WhenBusy when_busy) const;
 
  private:
   struct InFlight {
     int count = 0;
     std::uint64_t bytes = 0;
+
+    bool has_room(std::uint64_t more) const;
   };
   class Place;
 
   const std::string endpoint_;
   const std::string token_;
-  const std::shared_ptr<Guarded<InFlight>> in_flight_ = std::make_shared<Guarded<InFlight>>();
+  const std::shared_ptr<Watched<InFlight>> in_flight_ = std::make_shared<Watched<InFlight>>();
 };
 
 }  // namespace brask

@@ -79,18 +79,22 @@ std::string with_size(std::string_view field) {
   return sized.append(field);
 }
 
-// The key in that file, which is made when it's missing or damaged.
+std::optional<Secret> read_key(const path& file) {
+  auto key = read_file(file);
+  if (!key || key->size() != kDeviceKeySize) return std::nullopt;
+  return Secret(*std::move(key));
+}
+
+// The key in that file, which is made when it's missing or damaged. Everybody gets the same.
 Secret stored_key(const path& file, const std::function<Secret()>& make) {
-  for (;;) {
-    if (auto key = read_file(file)) {
-      if (key->size() == kDeviceKeySize) return Secret(*std::move(key));
-      set_aside(file, "the key has an invalid length");
-    }
-    make_private_directory(file.parent_path());
-    // Somebody else may make one at the same moment: then that is the key.
-    const Secret made = make();
-    if (create_file(file, made, kOwnerOnly)) return made;
-  }
+  if (auto key = read_key(file)) return *std::move(key);
+  make_private_directory(file.parent_path());
+  const FileLock alone = FileLock::acquire(file.parent_path() / "keys.lock");
+  if (auto key = read_key(file)) return *std::move(key);
+  if (std::filesystem::exists(file)) set_aside(file, "the key has an invalid length");
+  Secret made = make();
+  replace_file(file, made, {.mode = kOwnerOnly});
+  return made;
 }
 
 void check(const CurrentAccountSession& session) {
@@ -141,7 +145,7 @@ std::optional<CurrentAccountSession> RelaySessionFiles::read_session() const {
     check(session);
     return session;
   } catch (const Failure& failure) {
-    set_aside(session_path(), failure.what());
+    log_warning("relay", std::string("The stored session can't be read: ") + failure.what());
     return std::nullopt;
   }
 }
@@ -155,10 +159,9 @@ void RelaySessionFiles::write_session(const CurrentAccountSession& session) cons
 
 void RelaySessionFiles::remove_session() const { std::filesystem::remove(session_path()); }
 
-std::vector<RelaySessionFiles::Revocation> RelaySessionFiles::read_outbox() const {
-  const path file = directory_ / "pending_revocations.enc";
-  const auto sealed = read_file(file);
-  if (!sealed) return {};
+std::optional<std::vector<RelaySessionFiles::Revocation>> RelaySessionFiles::open_outbox() const {
+  const auto sealed = read_file(directory_ / "pending_revocations.enc");
+  if (!sealed) return std::vector<Revocation>();
   try {
     if (sealed->size() > kMostOutbox) throw Failure("Invalid revocation outbox size");
     const auto text = unseal(revocation_cipher(key("pending_revocations.key")), *sealed);
@@ -168,13 +171,17 @@ std::vector<RelaySessionFiles::Revocation> RelaySessionFiles::read_outbox() cons
     for (const Json& one : elements(stored)) outbox.push_back(from_json<Revocation>(one));
     return outbox;
   } catch (const Failure& failure) {
-    set_aside(file, failure.what());
-    return {};
+    log_warning("relay", std::string("What is to be revoked can't be read: ") + failure.what());
+    return std::nullopt;
   }
 }
 
 void RelaySessionFiles::write_outbox(const std::vector<Revocation>& outbox) const {
   const path file = directory_ / "pending_revocations.enc";
+  if (!open_outbox()) {
+    if (outbox.empty()) return;
+    set_aside(file, "What is to be revoked can't be read");
+  }
   if (outbox.empty()) {
     std::filesystem::remove(file);
     return;
@@ -231,6 +238,8 @@ void RelaySessionFiles::replace(const CurrentAccountSession& session) const {
       return one.is_for(session.relay_url, session.token);
     });
     write_outbox(outbox);
+  } else if (std::filesystem::exists(session_path())) {
+    set_aside(session_path(), "The stored session can't be read");
   }
   write_session(session);
 }
@@ -297,6 +306,7 @@ void RelaySessionFiles::retire(const std::optional<Live>& live) const {
     is_noted = false;
   }
   if (session) remove_session();
+  if (was_unreadable) set_aside(session_path(), "The stored session can't be read");
   if (!is_noted || was_unreadable) throw RevocationUnconfirmed();
 }
 

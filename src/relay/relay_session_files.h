@@ -56,8 +56,9 @@ class RevocationUnconfirmed : public Failure {
 };
 
 // Nothing is kept in memory, so any number of tasks and daemons may use one directory. What lies
-// there can be read on this machine and by this user only. When it can't be read any more, since
-// the machine has another name by now, it's set aside, and the user signs in again.
+// there can be read on this machine and by this user only. While it can't be read, since the
+// machine has another name at the moment, say, nobody is signed in. It stays until something takes
+// its place or the user signs out, and is set aside then.
 //
 // Everything throws std::exception when a file can't be read or written.
 class RelaySessionFiles {
@@ -119,7 +120,11 @@ class RelaySessionFiles {
   std::optional<CurrentAccountSession> read_session() const;
   void write_session(const CurrentAccountSession& session) const;
   void remove_session() const;
-  std::vector<Revocation> read_outbox() const;
+  // Nothing when there is one that can't be read.
+  std::optional<std::vector<Revocation>> open_outbox() const;
+  std::vector<Revocation> read_outbox() const {
+    return open_outbox().value_or(std::vector<Revocation>());
+  }
   void write_outbox(const std::vector<Revocation>& outbox) const;
   void acknowledge(const Revocation& done) const;
   Secret key(const char* file) const;

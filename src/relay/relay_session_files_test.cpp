@@ -79,6 +79,30 @@ TEST(RelaySessionFiles, StartAnewWithWhatCantBeRead) {
   }
 }
 
+// A network may rename a notebook, and a service may run without the name of its user.
+TEST(RelaySessionFiles, WaitForTheMachineToHaveItsOldNameAgain) {
+  const TestRelay relay;
+  const TemporaryDirectory directory;
+  const RelaySessionFiles files(directory.path());
+  ::setenv("USERNAME", "ada", 1);
+  files.replace(session(relay.url(), "first"));
+  files.replace(session(relay.url(), "second"));
+  ::setenv("USERNAME", "service", 1);
+  EXPECT_EQ(token_in(files), std::nullopt);
+  EXPECT_NO_THROW(files.deliver_revocations());
+  ::setenv("USERNAME", "ada", 1);
+  EXPECT_EQ(token_in(files), "second");
+  files.deliver_revocations();
+  EXPECT_EQ(relay("state")["revoked"], Json(JsonArray{"first"}));
+
+  // Who signs in or out meanwhile has decided.
+  ::setenv("USERNAME", "service", 1);
+  EXPECT_THROW(files.retire(std::nullopt), RevocationUnconfirmed);
+  ::setenv("USERNAME", "ada", 1);
+  EXPECT_EQ(token_in(files), std::nullopt);
+  ::unsetenv("USERNAME");
+}
+
 TEST(RelaySessionFiles, KeepOneKeyForEachAccount) {
   const TemporaryDirectory directory;
   const RelaySessionFiles files(directory.path());
@@ -87,7 +111,16 @@ TEST(RelaySessionFiles, KeepOneKeyForEachAccount) {
   for (int i = 0; i < 8; ++i) {
     tasks.spawn([&] { return std::string(files.device_secret(relay, "7", device)); });
   }
-  const std::string key = wait_for(tasks.next()).join();
+  std::string key = wait_for(tasks.next()).join();
+  while (!tasks.empty()) EXPECT_EQ(wait_for(tasks.next()).join(), key);
+  // Several daemons find it damaged at the same moment.
+  for (const auto& file : std::filesystem::directory_iterator(directory / "device-keys")) {
+    if (file.path().extension() == ".key") replace_file(file.path(), "cut");
+  }
+  for (int i = 0; i < 8; ++i) {
+    tasks.spawn([&] { return std::string(files.device_secret(relay, "7", device)); });
+  }
+  key = wait_for(tasks.next()).join();
   while (!tasks.empty()) EXPECT_EQ(wait_for(tasks.next()).join(), key);
   EXPECT_EQ(std::string(files.device_secret(relay + "/", "7", device)), key);
   EXPECT_NE(std::string(files.device_secret(relay, "8", device)), key);

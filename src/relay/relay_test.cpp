@@ -99,6 +99,20 @@ TEST(Relay, BringsWhatOtherDevicesWant) {
             "No such device (HTTP 404 Not Found)");
 }
 
+TEST(Relay, BringsAllThatWasAskedForHoweverMuchThatIs) {
+  const TestRelay relay;
+  const auto session = sign_in(relay);
+  constexpr std::size_t kCalls = 8;
+  const Json answer = {{"text", std::string(200'000, 'x')}};
+  relay("answers", {{"answers", JsonArray(kCalls, answer)}});
+  relay("slow", {{"seconds", 0.2}});
+  TaskGroup<std::string> calls;
+  for (std::size_t i = 0; i < kCalls; ++i) {
+    calls.spawn([&] { return session->call(kOther, "{}", 20s); });
+  }
+  while (!calls.empty()) EXPECT_TRUE(parse_json(wait_for(calls.next()).join()) == answer);
+}
+
 TEST(Relay, IsFoundAgainUntilItRefuses) {
   const TestRelay relay;
   const auto session = sign_in(relay);

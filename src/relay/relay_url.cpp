@@ -76,6 +76,7 @@ std::string_view relay_endpoint_base(std::string_view url) {
 }
 
 std::optional<std::string_view> relay_endpoint_version(std::string_view url) {
+  url = trim(url);
   std::size_t at = url.find('?');
   if (at == std::string_view::npos) return std::nullopt;
   std::string_view query = url.substr(at + 1);
@@ -145,8 +146,8 @@ bool persisted_relay_requires_migration(std::string_view text) {
     const WebUrl url = validate_relay_base_url(text);
     const auto address = ipv4(url);
     if (url.scheme != "http" || url.path != "/" || !address) return false;
-    return *address >> 24 == 10 || *address >> 24 == 127 || *address >> 20 == 0xAC1 ||
-           *address >> 16 == 0xC0A8 || *address >> 16 == 0xA9FE;
+    return *address >> 24 == 10 || *address >> 20 == 0xAC1 || *address >> 16 == 0xC0A8 ||
+           *address >> 16 == 0xA9FE;
   } catch (const Failure&) {
     return false;
   }

@@ -10,7 +10,10 @@ namespace {
 TEST(RelayUrl, HasABaseAndAVersion) {
   EXPECT_EQ(relay_endpoint_base(" https://r.example/relay//?a=1#x "), "https://r.example/relay");
   const std::pair<const char*, std::optional<std::string_view>> cases[] = {
-      {"https://r?a=1&v=2#v=3", "2"}, {"https://r?v=&v=3", {}}, {"https://r#v=1", {}}};
+      {"https://r?a=1&v=2#v=3", "2"},
+      {"https://r?v=2 ", "2"},
+      {"https://r?v=&v=3", {}},
+      {"https://r#v=1", {}}};
   for (const auto& [url, version] : cases) EXPECT_EQ(relay_endpoint_version(url), version) << url;
 }
 
@@ -59,6 +62,7 @@ TEST(RelayUrl, SendsTokensOnlyWhereNobodyElseReadsThem) {
 TEST(RelayUrl, KnowsWhichStoredOnesAreOutOfDate) {
   const std::pair<const char*, bool> cases[] = {{"http://192.168.1.5/", true},
                                                 {"http://172.31.0.1", true},
+                                                {"http://127.0.0.1:8080", false},
                                                 {"http://192.168.1.5/relay", false},
                                                 {"https://192.168.1.5/", false},
                                                 {"http://8.8.8.8/", false},

@@ -158,6 +158,13 @@ bool is_same_machine(const SavedConnection& saved, const SshConnectionConfig& co
 
 }  // namespace
 
+SshConnections::File SshConnections::File::from(ReadAs stored) {
+  if (auto* const list = std::get_if<std::vector<Json>>(&stored)) {
+    return {Stored{.connections = std::move(*list), .stored_password_ids = {}, .others = {}}};
+  }
+  return {std::get<Stored>(std::move(stored))};
+}
+
 SshConnections::SshConnections(const StorageRoots& roots)
     : file_(roots.user_root / "ssh_connections.json"),
       vault_(ssh_vault(roots)),

@@ -69,7 +69,7 @@ class SshConnections {
 
  private:
   // "ssh_connections.json". A record that this version doesn't understand stays as it is.
-  struct File {
+  struct Stored {
     std::vector<Json> connections;
     std::vector<std::string> stored_password_ids;
     JsonObject others;
@@ -78,6 +78,11 @@ class SshConnections {
       f("storedPasswordIds", it.stored_password_ids);
       f.others(it.others);
     }
+  };
+  struct File : Stored {
+    // The connections may also stand there alone, as a list.
+    using ReadAs = Untagged<std::vector<Json>, Stored>;
+    static File from(ReadAs stored);
   };
   void put(const SshConnectionConfig& config, std::optional<std::uint64_t> connected);
   void note_disconnected(const std::optional<std::string>& id);

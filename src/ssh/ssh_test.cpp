@@ -124,6 +124,12 @@ TEST_F(SshTest, SavedConnectionsHaveNoSecretsAndOthersStay) {
   EXPECT_THAT(*read_file(file), HasSubstr("red"));
   ASSERT_EQ(connections.saved().size(), 1U);
   EXPECT_TRUE(connections.saved()[0].auth_type.as<AgentAuth>());
+  // The list may also stand there alone.
+  const Json stored = parse_json(*read_file(file));
+  std::ofstream(file) << write_json(stored["connections"]);
+  connections.save(edited);
+  EXPECT_EQ(connections.saved().size(), 1U);
+  EXPECT_THAT(*read_file(file), HasSubstr("of another version"));
 
   connections.disconnect("c1");
   EXPECT_EQ(failure_of([&] { connections.target("c1"); }), "SSH connection 'c1' is not connected");

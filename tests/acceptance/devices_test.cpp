@@ -120,6 +120,16 @@ TEST(Devices, AreConnectedAgainWhateverDies) {
             Json("Device RPC target '" + machine.id + "' is not connected to relay"));
 }
 
+TEST(Devices, AreConnectedLaterWhenTheRelayIsBusy) {
+  const TestRelay relay;
+  Machine machine(relay, 'a');
+  relay("busy", {{"times", 2}});
+  const Json answer =
+      machine.daemon->answer(machine.daemon->call("account_login", {{"relayUrl", relay.url()}}));
+  EXPECT_THAT(write_json(answer), HasSubstr("Signed in to Relay, but device routing failed"));
+  while (machine.daemon->event("account://device-presence")["devices"].array()->empty()) continue;
+}
+
 TEST(Devices, LeaveNoTokenWithARelayThatTheyHaveLeft) {
   const TestRelay former, present;
   Machine machine(former, 'a');
@@ -292,6 +302,15 @@ TEST_F(TwoDevicesTest, AnswerForEachOther) {
       "start_dialog_turn",
       {{"sessionId", session}, {"userInput", "Write a file"}, {"workspacePath", workspace}});
   while (laptop.daemon->event("session-interaction-changed")["sessionId"] != session) continue;
+  // Who looks in later hears of it as well, whatever has happened since.
+  home.daemon->result("create_session", {{"workspacePath", workspace}});
+  const auto latest = [&](const char* how, int number) {
+    const Json page = laptop.ask(
+        home.id, {{"cmd", "read_stream"}, {"stream_id", "@host/catalog"}, {how, number}});
+    return page["events"].array()->back();
+  };
+  while (latest("after", 0)["event"] != "host-catalog-changed") continue;
+  EXPECT_EQ(latest("limit", 1)["payload"]["sessionId"], session);
   const Json pending =
       laptop.ask(home.id, {{"cmd", "host_invoke"}, {"command", "get_pending_permission_requests"}});
   const Json& request = pending["value"].array()->at(0);

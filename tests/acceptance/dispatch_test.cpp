@@ -34,6 +34,7 @@ struct DispatchTest : testing::Test {
     fs::create_directories(machine.files / ".local/bin");
     fs::copy_file(fs::path(STAND_INS) / "dispatch_client/client.py",
                   machine.files / ".local/bin/brask");
+    std::ofstream(machine.files / ".bashrc") << "echo 'Welcome back!'\n";
     start();
     const Json connection{
         {"id", "c1"},
@@ -136,6 +137,51 @@ TEST_F(DispatchTest, AJobBeginsWithWhatTheUserHasAtWork) {
   other.set("target", {{"kind", "local"}});
   EXPECT_EQ(error_of(*daemon, "dispatch_submit", other),
             "Dispatch jobId already belongs to another session or target; use a new jobId");
+}
+
+TEST_F(DispatchTest, ADaemonThatDiesMeanwhileLeavesNoWorkingTree) {
+  const TestRepository project;
+  project.write("a", "1");
+  project.commit();
+  const fs::path hook = project / ".git/hooks/post-checkout", held = files / "held";
+  std::ofstream(hook) << "#!/bin/sh\ntouch '" << held.string() << "'\nsleep 2\n";
+  fs::permissions(hook, fs::perms::owner_all);
+  daemon->call("dispatch_submit", job_about(project));
+  while (!fs::exists(held)) sleep_for(std::chrono::milliseconds(20));
+  ::kill(daemon->id(), SIGKILL);
+  daemon->wait();
+  fs::remove(hook);
+  start();
+  EXPECT_EQ(daemon->result("dispatch_submit", job_about(project))["state"], "running");
+  EXPECT_EQ(split_lines(project.git({"worktree", "list"})).size(), 2u);
+  EXPECT_EQ(split_lines(project.git({"branch"})).size(), 2u);
+}
+
+TEST_F(DispatchTest, ARefusalSaysWhatHelps) {
+  const TestRepository project;
+  Json job = job_about(project);
+  const auto refusal = [&] { return error_of(*daemon, "dispatch_submit", job); };
+  EXPECT_THAT(refusal(), HasSubstr("The repository has no initial commit"));
+  project.write("a", "1\n");
+  project.commit();
+  job.set("baseRef", "nowhere");
+  EXPECT_THAT(refusal(), HasSubstr("Failed to resolve base ref 'nowhere'"));
+  job.object()->erase("baseRef");
+
+  project.git({"switch", "-q", "-c", "other"});
+  project.write("a", "2\n");
+  project.commit();
+  project.git({"switch", "-q", "main"});
+  project.write("a", "3\n");
+  project.commit();
+  project.write("b", "");
+  EXPECT_THROW(project.git({"merge", "other"}), std::exception);
+  EXPECT_THAT(refusal(), HasSubstr("merge conflicts; resolve them first"));
+
+  const std::string clone = files / "clone";
+  project.git({"clone", "-q", "--depth=1", "file://" + project.path().string(), clone});
+  job.set("sourceWorkspacePath", clone);
+  EXPECT_THAT(refusal(), HasSubstr("`git fetch --unshallow`"));
 }
 
 // Anybody may have written a repository that was unpacked there.
@@ -282,6 +328,38 @@ TEST_F(ChatTest, JobsRunHereAsWell) {
   Json left = "running";
   while (left == "running") left = daemon->result("dispatch_status", id)["state"];
   EXPECT_EQ(left, "failed");
+}
+
+TEST_F(ChatTest, JobsThatAreToAskNobodyWaitForNobody) {
+  const auto wait_until = [&](const std::string& state) {
+    while (daemon->event("dispatch://job-updated")["state"] != state) continue;
+  };
+  const fs::path keys = fs::path(std::getenv("HOME")) / ".npmrc";
+  for (const std::string policy : {"auto", "reject-and-report"}) {
+    model.reply(tool_call("call_1", "AskUserQuestion",
+                          {{"questions", JsonArray{{{"question", "Shall I?"}}}}}));
+    model.reply(tool_call("call_2", "Read", {{"path", keys.string()}}));
+    model.reply(text({"Done."}));
+    Json job = local_job(workspace);
+    job.set("jobId", " " + policy + " ");
+    job.set("approvalPolicy", policy);
+    daemon->result("dispatch_submit", job);
+    wait_until("succeeded");
+    while (model.request().bytes.find("unavailable in this headless session") == std::string::npos)
+      continue;
+  }
+
+  // Who hasn't heard that his words have arrived says them again.
+  for (const auto& [command, words] :
+       {std::pair<const char*, Json>("dispatch_continue",
+                                     {{"jobId", "auto"}, {"turnId", "t2"}, {"prompt", "More"}}),
+        {"dispatch_append", {{"jobId", "auto"}, {"messageId", "m"}, {"content", "And more"}}}}) {
+    model.reply(text({"More."}));
+    const Json receipt = daemon->result(command, words);
+    wait_until("succeeded");
+    EXPECT_EQ(daemon->result(command, words), receipt);
+    EXPECT_EQ(daemon->result("dispatch_status", {{"jobId", "auto"}})["state"], "succeeded");
+  }
 }
 
 // One window has a job that the user looks after in another.

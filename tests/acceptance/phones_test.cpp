@@ -152,6 +152,23 @@ TEST_F(PhonesTest, AnswerWhatAgentsAsk) {
   EXPECT_FALSE(std::filesystem::exists(forbidden));
 }
 
+// A phone shows only text.
+TEST_F(PhonesTest, AnswerQuestionsWithTheNextMessage) {
+  pair("a");
+  follow("a");
+  const Json options = JsonArray{{{"label", "Red"}}, {{"label", "Blue"}}};
+  const Json questions = JsonArray{{{"question", "Which colour?"}, {"options", options}}};
+  model.reply(tool_call("call", "AskUserQuestion", {{"questions", questions}}));
+  model.reply(text({"As you like."}));
+  const Json session = say("a", "Paint it");
+  const std::string shown = "Which colour?\n1. Red\n2. Blue";
+  EXPECT_EQ(heard("a", shown.size()), shown);
+  const Json answer = {{"assistantId", assistant}, {"sessionId", session}, {"content", "2"}};
+  EXPECT_EQ(phones.call("a", "mobile.chat.send", answer)["result"]["sessionId"], session);
+  EXPECT_EQ(heard("a", 13), "\nAs you like.");
+  while (model.request().bytes.find(R"(\"0\": \"Blue\")") == std::string::npos) continue;
+}
+
 // An assistant may live with the agent of another program.
 TEST_F(PhonesTest, SpeakWithAgentsOfOtherPrograms) {
   pair("a");

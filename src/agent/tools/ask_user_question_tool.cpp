@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "agent/nobody_to_ask.h"
 #include "agent/tools/builtin_tools.h"
 #include "agent/tools/tool_arguments.h"
 
@@ -68,11 +69,7 @@ class AskUserQuestionTool final : public KernelTool {
   }
 
   ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
-    if (!context.user_input) {
-      return ToolOutput::error(
-          "Interactive user questions are unavailable in this headless session; ask directly in "
-          "your reply.");
-    }
+    if (!context.user_input) return ToolOutput::error(NobodyToAsk().what());
     const JsonArray* questions = arguments["questions"].array();
     if (!questions || questions->empty()) refuse("AskUserQuestion requires non-empty `questions`");
     std::vector<UserQuestionItem> items;
@@ -81,6 +78,8 @@ class AskUserQuestionTool final : public KernelTool {
     UserQuestionResponse response;
     try {
       response = context.user_input->ask_user(context.call_id, items);
+    } catch (const NobodyToAsk& nobody) {
+      return ToolOutput::error(nobody.what());
     } catch (const Failure& failure) {
       throw ToolError(ToolError::Kind::failed, failure.what());
     }

@@ -10,6 +10,7 @@
 #include "base/crypto/random.h"
 #include "base/files/is_within.h"
 #include "base/files/saved_document.h"
+#include "base/git/git_error.h"
 #include "base/git/worktree_list.h"
 #include "base/json/record_code.h"
 #include "base/text/fill_in.h"
@@ -59,6 +60,7 @@ struct ClaimedWorktrees {
   std::string project_workspace_path;
   std::vector<ClaimedWorktree> worktrees;
   std::map<std::string, Json> receipts;  // what requests have asked for and got, by their ids
+  std::vector<std::string> unfinished;   // where one is being made, or was when a daemon died
   JsonObject others;
 
   static void fields(auto& f, auto& it) {
@@ -66,6 +68,7 @@ struct ClaimedWorktrees {
     f("projectWorkspacePath", it.project_workspace_path, required);
     f("worktrees", it.worktrees);
     f("receipts", it.receipts);
+    f("unfinished", it.unfinished, omit_if(it.unfinished.empty()));
     f.others(it.others);
   }
 
@@ -88,8 +91,28 @@ namespace fs = std::filesystem;
 
 using Registry = SavedDocument<ClaimedWorktrees>;
 
-std::string git_line(const std::string& directory, std::vector<std::string> arguments) {
-  return std::string(trim(git_text(directory, std::move(arguments))));
+// The top of the checkout in which a path is.
+std::string checkout_of(const std::string& path) {
+  try {
+    return std::string(trim(git_text(path, {"rev-parse", "--show-toplevel"})));
+  } catch (const GitError& error) {
+    if (error.kind != GitError::repository_untrusted) throw;
+    const std::string& repository = error.about.empty() ? path : error.about;
+    throw Failure(
+        fill_in("Git refuses '{}': the repository is owned by another user. Run `{}` and try again",
+                repository, manual_trust_command(repository)));
+  }
+}
+
+std::string resolve_base(const std::string& source, const std::string& base) {
+  try {
+    return commit_of(source, base);
+  } catch (const Failure& failure) {
+    if (!try_git(source, {"rev-parse", "--verify", "--quiet", "HEAD"}).status.success()) {
+      throw Failure("The repository has no initial commit");
+    }
+    throw Failure(fill_in("Failed to resolve base ref '{}': {}", base, failure.what()));
+  }
 }
 
 Registry registry_of(const SessionStore& sessions, const std::string& project) {
@@ -189,6 +212,31 @@ class UnfinishedWorktree {
   bool is_kept_ = false;
 };
 
+// Removes what dead processes were making, with its branches. Gives what stays.
+std::vector<std::string> remove_unfinished(const std::string& project,
+                                           std::vector<std::string> paths) {
+  if (paths.empty()) return paths;
+  const auto known = read_worktree_list(git_text(project, kListWorktrees));
+  std::erase_if(paths, [&](const std::string& path) {
+    const auto found = std::ranges::find(known, path, &GitWorktreeInfo::path);
+    if (found == known.end()) {
+      std::error_code error;
+      fs::remove_all(path, error);
+      return !error;
+    }
+    // Git has locked it as long as it wasn't whole.
+    const Output removed =
+        project_git(project, {"worktree", "remove", "--force", "--force", "--", path}, true);
+    if (!removed.status.success()) {
+      log_warning("changes", "The working tree " + path + " stays: " + git_complaint(removed));
+      return false;
+    }
+    if (found->branch) project_git(project, {"branch", "-D", "--", *found->branch}, true);
+    return true;
+  });
+  return paths;
+}
+
 // Those that have more newer ones than are kept, and that nobody has claimed for a day.
 std::vector<ClaimedWorktree> old_ones(std::vector<ClaimedWorktree> all, std::uint64_t kept,
                                       const std::string& newest) {
@@ -243,7 +291,7 @@ ClaimedWorktree* find_earlier(ClaimedWorktrees& all, const DispatchWorktreeWish&
 DispatchWorktree DispatchWorktrees::create(const DispatchWorktreeWish& wish,
                                            const EventBus& events) const {
   if (is_missing(wish.project)) throw Failure("Project workspace path does not exist");
-  const std::string source = git_line(wish.project, {"rev-parse", "--show-toplevel"});
+  const std::string source = checkout_of(wish.project);
   const auto checkouts = read_worktree_list(git_text(source, kListWorktrees));
   const std::string project =
       canonical_workspace_root_norm(checkouts.empty() ? source : checkouts.front().path);
@@ -254,49 +302,63 @@ DispatchWorktree DispatchWorktrees::create(const DispatchWorktreeWish& wish,
       {"claimed_by", wish.claim}, {"task_slug", wish.task}};
   const WorktreeSettings settings = config_.config()->app.worktrees;
 
-  std::optional<UnfinishedWorktree> unfinished;
-  Registry registry = registry_of(sessions_, project);
-  const ClaimedWorktree made = change(registry, project, [&](ClaimedWorktrees& all) {
-    if (ClaimedWorktree* const earlier = find_earlier(all, wish, receipt)) {
-      earlier->claimed_by = wish.claim;
-      return *earlier;
-    }
-    const std::string commit = commit_of(source, base);
-    if (wish.copy_local_changes && commit != commit_of(source, "HEAD")) {
-      throw Failure(
-          "Local changes can only be copied when the selected base resolves to source HEAD");
-    }
-    const std::string id = new_hex_id();
-    const std::string repository = common_directory(source);
-    const std::string path = new_place(managed_root(settings, sessions_.workspaces().roots()),
-                                       repository, label_of(project) + "-" + id.substr(0, 8));
-    const std::string branch =
-        free_name(std::string(trim(settings.branch_prefix)) + wish.task,
-                  [&](const std::string& name) { return branch_exists(project, name); });
-    unfinished.emplace(project, path, commit);
-    unfinished->begin_branch(branch);
-    if (wish.copy_local_changes) copy_local_changes(source, path, commit);
+  const auto answer = [&](const ClaimedWorktree& it) {
+    return DispatchWorktree{it.worktree_id, project, it.path, it.branch.value_or("")};
+  };
 
-    Json kept = receipt;
-    kept.set("worktree_id", id);
-    all.receipts[wish.request_id] = std::move(kept);
-    return all.worktrees.emplace_back(
-        ClaimedWorktree{.worktree_id = id,
-                        .path = path,
-                        .base_ref = base,
-                        .base_commit = commit,
-                        .branch = branch,
-                        .created_at_ms = static_cast<std::uint64_t>(unix_milliseconds()),
-                        .claimed_by = wish.claim});
-  });
-  if (unfinished) {
-    unfinished->keep();
-    if (settings.auto_delete_enabled) {
-      remove_old(project, settings.auto_delete_limit, made.worktree_id);
-    }
-    announce_worktrees(events, project);
+  Registry registry = registry_of(sessions_, project);
+  // One is made at a time: so any other that is noted as unfinished was left by a dead process.
+  const FileLock making = lock_json_file(registry.path().native() + ".making");
+  const auto earlier =
+      change(registry, project, [&](ClaimedWorktrees& all) -> std::optional<ClaimedWorktree> {
+        ClaimedWorktree* const known = find_earlier(all, wish, receipt);
+        if (!known) return std::nullopt;
+        known->claimed_by = wish.claim;
+        return *known;
+      });
+  if (earlier) return answer(*earlier);
+
+  const std::string commit = resolve_base(source, base);
+  if (wish.copy_local_changes && commit != commit_of(source, "HEAD")) {
+    throw Failure(
+        "Local changes can only be copied when the selected base resolves to source HEAD");
   }
-  return {made.worktree_id, project, made.path, made.branch.value_or("")};
+  const std::string id = new_hex_id();
+  const std::string repository = common_directory(source);
+  const std::string path = new_place(managed_root(settings, sessions_.workspaces().roots()),
+                                     repository, label_of(project) + "-" + id.substr(0, 8));
+  const auto left = remove_unfinished(project, registry.get()->unfinished);
+  change(registry, project, [&](ClaimedWorktrees& all) {
+    all.unfinished = left;
+    all.unfinished.push_back(path);
+  });
+  const std::string branch =
+      free_name(std::string(trim(settings.branch_prefix)) + wish.task,
+                [&](const std::string& name) { return branch_exists(project, name); });
+  UnfinishedWorktree unfinished(project, path, commit);
+  unfinished.begin_branch(branch);
+  if (wish.copy_local_changes) copy_local_changes(source, path, commit);
+  const ClaimedWorktree made = {.worktree_id = id,
+                                .path = path,
+                                .base_ref = base,
+                                .base_commit = commit,
+                                .branch = branch,
+                                .created_at_ms = static_cast<std::uint64_t>(unix_milliseconds()),
+                                .claimed_by = wish.claim};
+  {
+    const CancelShield shield;  // it is known whether there is one
+    change(registry, project, [&](ClaimedWorktrees& all) {
+      std::erase(all.unfinished, path);
+      Json kept = receipt;
+      kept.set("worktree_id", id);
+      all.receipts[wish.request_id] = std::move(kept);
+      all.worktrees.push_back(made);
+    });
+    unfinished.keep();
+  }
+  if (settings.auto_delete_enabled) remove_old(project, settings.auto_delete_limit, id);
+  announce_worktrees(events, project);
+  return answer(made);
 }
 
 void DispatchWorktrees::release(const std::string& project, const std::string& id,

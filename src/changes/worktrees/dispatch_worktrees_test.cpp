@@ -113,6 +113,14 @@ TEST_F(DispatchWorktreesTest, LeaveNothingBehindWhenTheyFail) {
   EXPECT_TRUE(fs::exists(create("j1", true).path));
 }
 
+TEST_F(DispatchWorktreesTest, SayHowARepositoryOfSomebodyElseIsTrusted) {
+  ::setenv("GIT_TEST_ASSUME_DIFFERENT_OWNER", "1", 1);
+  const std::string refusal = failure_of([&] { create("j1"); });
+  ::unsetenv("GIT_TEST_ASSUME_DIFFERENT_OWNER");
+  EXPECT_THAT(refusal, HasSubstr("`git config --global --add safe.directory " +
+                                 project_.path().string() + "`"));
+}
+
 TEST_F(DispatchWorktreesTest, GoWhenTheyAreOldAndNobodyNeedsThem) {
   config_.set("app.worktrees", {{"autoDeleteLimit", 1}}, EventBus(8));
   std::map<std::string, std::string> paths;

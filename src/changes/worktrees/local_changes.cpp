@@ -70,6 +70,9 @@ std::string ignored_but_wanted(const std::string& directory) {
 }  // namespace
 
 void copy_local_changes(const std::string& from, const std::string& to, const std::string& commit) {
+  if (!git_bytes(from, {"ls-files", "--unmerged"}).empty()) {
+    throw Failure("Some files have merge conflicts; resolve them first, and try again");
+  }
   try {
     apply(to, patch(from, {"--cached", commit}), {"--index"});
     apply(to, patch(from, {}));

@@ -32,6 +32,8 @@ struct ConversationPrompt {
   // What the turn may do without asking. It belongs to this turn alone, and replaces only what
   // would ask: a session that may do no more than read stays so.
   std::optional<DaemonPermissionMode> permission = {};
+  // Nobody is there to answer: what the turn would ask is refused at once.
+  bool is_alone = false;
   // The mode and the model are wanted for this turn alone as well: the session keeps its own.
   bool is_passing = false;
   // It has waited, or comes from a program: where it names no model, the one that is stored with

@@ -57,6 +57,7 @@ class EngineConversation : public Conversation {
                           .input = std::move(prompt.input),
                           .metadata = std::move(told),
                           .permission = prompt.permission,
+                          .is_alone = prompt.is_alone,
                           .result = std::move(prompt.result)},
                          events_);
   }

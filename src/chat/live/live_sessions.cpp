@@ -160,6 +160,7 @@ std::string LiveSessions::start_turn(const OpenSessionRequest& request, NewTurn 
     const Entry entry = ensure_open(request, ready, events);
     keep_place(entry, request, ready);
     if (turn.permission) permissions_->give_turn_mode(request.session_id, id, *turn.permission);
+    if (turn.is_alone) permissions_->leave_alone(request.session_id, id);
     const auto end = [permissions = permissions_, session = request.session_id, id](void*) {
       permissions->end_turn(session, id);
     };
@@ -396,7 +397,10 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
             return DaemonPermissionPort::Moment{bridge->active_turn(), bridge->active_round()};
           }),
       .events = bridge,
-      .user_input = std::make_shared<DaemonUserInputPort>(questions_, id, events)};
+      .user_input = std::make_shared<DaemonUserInputPort>(
+          questions_, id, events, [permissions = permissions_, id, bridge] {
+            return permissions->is_alone(id, bridge->active_turn());
+          })};
   for (const auto& complete : parts_.ports) complete(setup.config, events, ports);
   auto extensions = setup.assistant.persona(setup.config.workdir, request.is_passing);
   for (const auto& make : parts_.extensions) extensions.push_back(make());

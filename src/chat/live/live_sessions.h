@@ -76,6 +76,7 @@ struct NewTurn {
   UserInput input;
   TurnMetadata metadata = {};
   std::optional<DaemonPermissionMode> permission = {};  // as ConversationPrompt has it
+  bool is_alone = false;                                // the same
   std::shared_ptr<WatchedTurn> result = {};             // is set when the turn is over
 };
 

@@ -18,6 +18,7 @@ struct TurnTerms {
   std::optional<std::string> service_tier;
   std::optional<bool> fast_mode;
   std::optional<DaemonPermissionMode> permission;
+  bool is_alone = false;
 
   static TurnTerms of(const ConversationPrompt& prompt);
   void apply_to(ConversationPrompt& prompt) const;
@@ -29,6 +30,7 @@ struct TurnTerms {
     f("serviceTier", it.service_tier);
     f("fastMode", it.fast_mode);
     f("permission", it.permission);
+    f("isAlone", it.is_alone, omit_if(!it.is_alone));
   }
 };
 

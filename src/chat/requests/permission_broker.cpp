@@ -149,8 +149,17 @@ void DaemonPermissionBroker::give_turn_mode(const std::string& session, const st
   state_.lock()->given_modes[{session, turn}] = mode;
 }
 
+void DaemonPermissionBroker::leave_alone(const std::string& session, const std::string& turn) {
+  state_.lock()->alone.emplace(session, turn);
+}
+
+bool DaemonPermissionBroker::is_alone(const std::string& session, const std::string& turn) const {
+  return state_.lock()->alone.contains({session, turn});
+}
+
 void DaemonPermissionBroker::end_turn(const std::string& session, const std::string& turn) {
   const auto state = state_.lock();
+  state->alone.erase({session, turn});
   state->turn_modes.erase({session, turn});
   state->given_modes.erase({session, turn});
 }

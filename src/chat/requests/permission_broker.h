@@ -7,6 +7,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -90,6 +91,9 @@ class DaemonPermissionBroker {
   // that only reads. Whoever runs a turn ends it here, with all that is known of its modes.
   void give_turn_mode(const std::string& session, const std::string& turn,
                       DaemonPermissionMode mode);
+  // Nobody is there to answer what that turn asks.
+  void leave_alone(const std::string& session, const std::string& turn);
+  bool is_alone(const std::string& session, const std::string& turn) const;
   void end_turn(const std::string& session, const std::string& turn);
   DaemonPermissionMode effective_mode(const std::string& session, const std::string& turn,
                                       BashPermissionPolicy policy) const;
@@ -141,6 +145,7 @@ class DaemonPermissionBroker {
     std::uint64_t order = 0;
     std::map<std::string, DaemonPermissionMode> session_modes;
     std::map<TurnKey, DaemonPermissionMode> turn_modes, given_modes;
+    std::set<TurnKey> alone;
     std::map<std::string, std::vector<SessionPermissionGrant>> grants;
   };
 

@@ -221,6 +221,10 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
     }
     return ApprovalDecision::deny("the user has to be asked first, by a call for just that");
   }
+  if (broker_->is_alone(session_id_, now.turn_id)) {
+    return ApprovalDecision::deny("`" + request.tool_name +
+                                  "` needs the user's permission, and nobody is there to give it");
+  }
   return broker_->ask(std::move(question), events_);
 }
 

@@ -1,5 +1,7 @@
 #include "chat/requests/session_questions.h"
 
+#include "agent/nobody_to_ask.h"
+
 namespace brask {
 
 void tell_question(const EventBus& events, const PendingUserQuestion& question) {
@@ -18,6 +20,7 @@ void tell_question(const EventBus& events, const PendingUserQuestion& question) 
 
 UserQuestionResponse DaemonUserInputPort::ask_user(const std::string& call_id,
                                                    const std::vector<UserQuestionItem>& items) {
+  if (is_alone_()) throw NobodyToAsk();
   const auto announce = [&](const PendingUserQuestion& question) {
     tell_question(events_, question);
   };

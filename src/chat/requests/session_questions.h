@@ -1,6 +1,7 @@
-// DaemonUserInputPort: lets the tools of one session ask the user.
+// DaemonUserInputPort: lets the tools of one session ask the user, if he is there.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
 
@@ -12,12 +13,15 @@ namespace brask {
 
 class DaemonUserInputPort : public UserInputPort {
  public:
+  // `is_alone` says whether nobody answers the running turn.
   DaemonUserInputPort(std::shared_ptr<UserQuestions> questions, std::string session_id,
-                      EventBus events)
+                      EventBus events, std::function<bool()> is_alone)
       : questions_(std::move(questions)),
         session_id_(std::move(session_id)),
-        events_(std::move(events)) {}
+        events_(std::move(events)),
+        is_alone_(std::move(is_alone)) {}
 
+  // Throws NobodyToAsk.
   UserQuestionResponse ask_user(const std::string& call_id,
                                 const std::vector<UserQuestionItem>& items) override;
 
@@ -25,6 +29,7 @@ class DaemonUserInputPort : public UserInputPort {
   const std::shared_ptr<UserQuestions> questions_;
   const std::string session_id_;
   const EventBus events_;
+  const std::function<bool()> is_alone_;
 };
 
 // Windows hear of a question that has just been asked.

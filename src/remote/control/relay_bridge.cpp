@@ -141,7 +141,19 @@ std::string RelayBridge::sign_in(const std::optional<std::string>& relay_url) {
 
 std::vector<DevicePresenceEntry> RelayBridge::connect() {
   const auto turn = connecting_.lock();
-  return connect_now();
+  return connect_now_or_later();
+}
+
+std::vector<DevicePresenceEntry> RelayBridge::connect_now_or_later() {
+  try {
+    return connect_now();
+  } catch (...) {  // also when the caller gives up
+    const CancelShield outliving_the_caller;
+    if (const auto session = account()) {
+      replace_task(restoring_, spawn([this, session] { connect_patiently(session); }));
+    }
+    throw;
+  }
 }
 
 std::vector<DevicePresenceEntry> RelayBridge::connect_now() {
@@ -195,16 +207,7 @@ void RelayBridge::set_remote_control_allowed(bool allowed) {
   const auto turn = connecting_.lock();
   host_.device.set_remote_control_allowed(allowed);
   // Nothing here may hold the old link: it has to end before the new one connects.
-  if (!link()) return;
-  try {
-    connect_now();
-  } catch (...) {  // also when the caller gives up
-    const CancelShield outliving_the_caller;
-    replace_task(restoring_, spawn([this, session = account()] {
-                   if (session) connect_patiently(session);
-                 }));
-    throw;
-  }
+  if (link()) connect_now_or_later();
 }
 
 std::string RelayBridge::invite() {

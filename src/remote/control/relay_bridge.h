@@ -40,11 +40,11 @@ class RelayBridge {
   bool sign_out();
   // Whether the relay has refused the session, so that the user has to sign in again.
   bool is_rejected() const { return state_.lock()->is_rejected; }
-  // The devices that are there.
+  // Gives the devices that are there. When that fails it's tried again later.
   std::vector<DevicePresenceEntry> connect();
   void disconnect();
-  // A connection that other devices could use otherwise than they may now is made anew. When that
-  // fails it's tried again later.
+  // A connection that other devices could use otherwise than they may now is made anew, as by
+  // connect().
   void set_remote_control_allowed(bool allowed);
   // What another device has to open, to control this one.
   std::string invite();
@@ -94,6 +94,7 @@ class RelayBridge {
 
   // With `connecting_` locked.
   std::vector<DevicePresenceEntry> connect_now();
+  std::vector<DevicePresenceEntry> connect_now_or_later();
   void disconnect_now();
   void reject_now(const std::shared_ptr<AccountSession>& account, const std::string& message);
   bool leave_now();

@@ -32,6 +32,11 @@ Json ask_for_long(const DispatchHost& host, const std::string& method, const Jso
 void upload_bundle(const DispatchHost& host, const DispatchWorktree& worktree,
                    const std::string& job_id, std::uint64_t protocol_version) {
   constexpr std::size_t kPiece = 96 << 10;
+  if (trim(git_text(worktree.path, {"rev-parse", "--is-shallow-repository"})) == "true") {
+    throw Failure(
+        "The repository is a shallow clone, which other machines can't work with; run `git fetch "
+        "--unshallow` and try again");
+  }
   const TemporaryDirectory directory;
   const std::string path = directory / "base.bundle";
   git_text(worktree.path, {"bundle", "create", path, "refs/heads/" + worktree.branch});

@@ -4,6 +4,7 @@
 #include "base/files/confined.h"
 #include "base/json/first_member.h"
 #include "base/text/fill_in.h"
+#include "base/text/trim.h"
 #include "remote/dispatch/dispatch_targets.h"
 #include "remote/dispatch/job_rules.h"
 #include "remote/dispatch/model_sync.h"
@@ -22,8 +23,9 @@ struct Dispatch : DispatchPlaces {
 std::string job_id_of(const Call& call) { return call.deciding_text("jobId", "job_id"); }
 
 Json submit(Call& call, Dispatch& it) {
-  const auto request = call.read<DispatchSubmitRequest>();
-  if (is_blank(request.job_id)) throw Failure("Missing 'jobId' parameter");
+  auto request = call.read<DispatchSubmitRequest>();
+  request.job_id = std::string(trim(request.job_id));
+  if (request.job_id.empty()) throw Failure("Missing 'jobId' parameter");
   if (is_blank(request.session_id)) throw Failure("Missing 'sessionId' parameter");
   const auto turn = it.submitting.lock(request.job_id);
   const auto known = it.jobs.find(request.job_id);

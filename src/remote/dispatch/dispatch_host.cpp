@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/text/fill_in.h"
-#include "base/text/shell_quote.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "remote/agent_identity_wire.h"
@@ -23,10 +22,9 @@ Json call_ssh(const SshConnections& connections, const std::string& id, const st
               const std::string& method, const Json& params, Duration time) {
   const std::string request =
       write_json(translate_agent_command(method, params, AgentNaming::former));
-  const std::string script = shell_quote(client) + " dispatch " + shell_quote(method);
   Output output;
   try {
-    output = connections.connected(id).target.run(script, request, time);
+    output = ask_dispatch_client(connections.connected(id).target, client, method, request, time);
   } catch (const std::exception& failure) {
     throw Failure(fill_in("Cannot deliver dispatch {} on SSH '{}'; reconnect and retry: {}", method,
                           id, failure.what()));

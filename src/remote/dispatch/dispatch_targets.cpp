@@ -6,7 +6,6 @@
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
-#include "base/text/shell_quote.h"
 #include "base/text/utf8.h"
 #include "remote/control/account_devices.h"
 #include "remote/dispatch/dispatch_host.h"
@@ -143,8 +142,7 @@ void ask_client(Json& answer, const CommandTarget& target, const std::string& cl
   answer.set("protocol", nullptr);
   Output output;
   try {
-    output = target.run(shell_quote(client) + " dispatch probe", write_json(wish(workspace)),
-                        kProbeTime);
+    output = ask_dispatch_client(target, client, "probe", write_json(wish(workspace)), kProbeTime);
   } catch (const Failure& failure) {
     answer.set("protocolError", failure.what());
     return;

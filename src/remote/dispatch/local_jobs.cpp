@@ -20,11 +20,19 @@ SessionScope scope_of(const DispatchJob& job) {
 
 constexpr const char* kLeft = "The daemon ended before the job did";
 
-// What its turns may do without asking. Nothing where the user is to be asked.
+// What its turns may do without asking, when nobody is to be asked. Nothing where the user is.
 std::optional<DaemonPermissionMode> permission_of(const DispatchJob& job) {
   if (job.approval_policy == "auto") return DaemonPermissionMode::full_access;
   if (job.approval_policy == "reject-and-report") return DaemonPermissionMode::read_only;
   return std::nullopt;
+}
+
+// Somebody who hasn't heard that it has arrived says the same again, under the same id.
+bool has_come_before(const DispatchJobEventLog& log, std::string_view action, const char* id_name,
+                     const std::string& id) {
+  return std::ranges::any_of(log.events, [&](const Json& event) {
+    return event["action"] == action && event["details"][id_name] == id;
+  });
 }
 
 Json receipt_of(const DispatchJob& job) {
@@ -136,7 +144,8 @@ void LocalJobs::start(const DispatchJob& job, const std::string& turn_id, UserIn
                             .agent_type = filled(job.agent_type),
                             .model = filled(job.model),
                             .reasoning_preset = filled(job.reasoning_preset),
-                            .permission = permission_of(job)};
+                            .permission = permission_of(job),
+                            .is_alone = permission_of(job).has_value()};
   const CancelShield shield;  // it outlives the request that wants it
   std::list<Run> ended;
   const auto runs = runs_.lock();
@@ -271,22 +280,41 @@ Json LocalJobs::answer(const DispatchJob& job, const std::string& request_id,
 
 Json LocalJobs::append(const DispatchJob& job, const std::string& message_id,
                        const UserInput& message) {
-  jobs_.note_action(job.job_id, "append_message",
-                    {{"messageId", message_id}, {"content", message.text}});
+  const Json receipt = {{"accepted", true}, {"messageId", message_id}};
   std::string errand;
   if (const auto turns = latest_turns_.lock(); turns->contains(job.job_id)) {
     errand = turns->at(job.job_id);
   }
-  if (!errands_.tell(errand, message)) {
+  const bool is_heard =
+      has_come_before(jobs_.log(job.job_id), "append_message", "messageId", message_id) ||
+      errands_.tell(errand, message);
+  // The log has no words that couldn't be passed on: they may be said again.
+  jobs_.note_action(job.job_id, "append_message",
+                    {{"messageId", message_id}, {"content", message.text}});
+  if (!is_heard) {
     const auto turn = changing_.lock(job.job_id);
     begin_turn(job.job_id, "dispatch_" + new_hex_id(), message);
   }
-  return {{"accepted", true}, {"messageId", message_id}};
+  return receipt;
 }
 
 Json LocalJobs::continue_job(const DispatchJob& job, const NextTurn& next) {
   constexpr std::size_t kPreview = 120;
   const auto turn = changing_.lock(job.job_id);
+  const auto note = [&] {
+    jobs_.note_action(
+        job.job_id, "continue_turn",
+        {{"turnId", next.id}, {"promptPreview", first_characters(next.prompt, kPreview)}});
+  };
+  const Json receipt = {{"accepted", true},
+                        {"jobId", job.job_id},
+                        {"sessionId", job.session_id},
+                        {"turnId", next.id},
+                        {"state", "queued"}};
+  if (has_come_before(jobs_.log(job.job_id), "continue_turn", "turnId", next.id)) {
+    note();
+    return receipt;
+  }
   jobs_.change(job.job_id, [&](DispatchJob& it) {
     if (next.model) it.model = next.model;
     if (next.reasoning_preset == "auto") {
@@ -297,16 +325,12 @@ Json LocalJobs::continue_job(const DispatchJob& job, const NextTurn& next) {
     if (next.approval_policy) it.approval_policy = next.approval_policy;
     return true;
   });
-  jobs_.note_action(
-      job.job_id, "continue_turn",
-      {{"turnId", next.id}, {"promptPreview", first_characters(next.prompt, kPreview)}});
-  Json receipt = receipt_of(begin_turn(job.job_id, next.id, {.text = next.prompt}));
-  receipt.set("turnId", next.id);
+  note();
+  begin_turn(job.job_id, next.id, {.text = next.prompt});
   return receipt;
 }
 
-DispatchJob LocalJobs::begin_turn(const std::string& job_id, const std::string& turn_id,
-                                  UserInput input) {
+void LocalJobs::begin_turn(const std::string& job_id, const std::string& turn_id, UserInput input) {
   FileLock running = jobs_.hold(job_id);
   const auto job = jobs_.change(job_id, [](DispatchJob& it) {
     it.last_state = "queued";
@@ -317,7 +341,6 @@ DispatchJob LocalJobs::begin_turn(const std::string& job_id, const std::string& 
   jobs_.set_error(job_id, std::nullopt);
   announce_job(events_, job_id, "queued");
   start(*job, turn_id, std::move(input), std::move(running));
-  return *job;
 }
 
 }  // namespace brask

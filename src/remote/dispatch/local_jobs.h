@@ -69,7 +69,7 @@ class LocalJobs {
   // Where a new job is to work. Throws Failure when its session belongs to another project.
   WorkPlace place_of(const DispatchJob& job) const;
   // With the job locked.
-  DispatchJob begin_turn(const std::string& job_id, const std::string& turn_id, UserInput input);
+  void begin_turn(const std::string& job_id, const std::string& turn_id, UserInput input);
   void start(const DispatchJob& job, const std::string& turn_id, UserInput input, FileLock running);
   void tell(const std::string& job_id, const std::string& state,
             const std::optional<std::string>& message = {});

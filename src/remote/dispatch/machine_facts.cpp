@@ -1,5 +1,6 @@
 #include "remote/dispatch/machine_facts.h"
 
+#include "base/crypto/random.h"
 #include "base/text/lines.h"
 #include "base/text/shell_quote.h"
 #include "base/text/trim.h"
@@ -85,6 +86,17 @@ Output look_at_machine(const CommandTarget& target, const std::string& workspace
     script.append("ws=").append(shell_quote(trim(workspace))).append(kWorkspace);
   }
   return target.run(script + "exit 0");
+}
+
+Output ask_dispatch_client(const CommandTarget& target, const std::string& client,
+                           const std::string& method, const std::string& request, Duration time) {
+  const std::string mark = "brask-answer-" + new_hex_id();
+  Output output =
+      target.run("echo " + mark + "\n" + shell_quote(client) + " dispatch " + shell_quote(method),
+                 request, time);
+  const std::size_t begin = output.text.find(mark + "\n");
+  if (begin != output.text.npos) output.text.erase(0, begin + mark.size() + 1);
+  return output;
 }
 
 }  // namespace brask

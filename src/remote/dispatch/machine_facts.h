@@ -1,4 +1,4 @@
-// What a script finds out about a machine.
+// What a script finds out about a machine, and what the program there answers that runs jobs.
 #pragma once
 
 #include <map>
@@ -20,5 +20,10 @@ MachineFacts read_facts(std::string_view text);
 // "ws_exists", "ws_is_dir", "ws_is_git", "ws_trust_required", "ws_branch" and "ws_dirty". However
 // the script ends.
 Output look_at_machine(const CommandTarget& target, const std::string& workspace = {});
+
+// Lets the program do something. What the user's shell says before, such as a greeting, is no part
+// of the answer.
+Output ask_dispatch_client(const CommandTarget& target, const std::string& client,
+                           const std::string& method, const std::string& request, Duration time);
 
 }  // namespace brask

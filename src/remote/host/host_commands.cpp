@@ -4,6 +4,7 @@
 
 #include "base/json/first_member.h"
 #include "base/text/ascii.h"
+#include "remote/host/waiting_sessions.h"
 
 namespace brask {
 
@@ -119,13 +120,34 @@ Json invoke(const PeerHost& host, HostCatalogStream& stream, const RemoteCommand
   }
 }
 
-Json read_stream(HostCatalogStream& stream, const RemoteCommand& command,
+// Who looks in also hears which agents wait for the user, however much has happened since they have
+// asked.
+StreamPage read_page(const PeerHost& host, HostCatalogStream& stream, const std::string& device_id,
+                     const StreamReadRequest& request) {
+  StreamPage page = stream.read(device_id, request);
+  if (request.stream_id != kHostCatalog || request.after || request.before) return page;
+  bool lacks_any = false;
+  for (const WaitingSessions& waiting :
+       {WaitingSessions::for_permission(host.chats), WaitingSessions::for_answers(host.chats)}) {
+    for (const std::string& session : waiting.ids) {
+      const bool is_told = std::ranges::any_of(page.events, [&](const HostStreamEvent& event) {
+        return event.payload["sessionId"] == session && event.payload.find(waiting.what);
+      });
+      if (is_told) continue;
+      stream.append(WaitingSessions::kEvent, waiting.news_of(session));
+      lacks_any = true;
+    }
+  }
+  return lacks_any ? stream.read(device_id, request) : page;
+}
+
+Json read_stream(const PeerHost& host, HostCatalogStream& stream, const RemoteCommand& command,
                  const std::string& device_id) {
   const auto request = from_json<StreamReadRequest>(command.members);
   if (request.stream_id != kHostCatalog && !request.stream_id.starts_with("terminal-")) {
     return refusal("Session history is unavailable on this host");
   }
-  Json page = to_json(stream.read(device_id, request));
+  Json page = to_json(read_page(host, stream, device_id, request));
   page.set("resp", "stream_page");
   if (request.subscription_id) page.set("subscription_id", *request.subscription_id);
   return page;
@@ -150,7 +172,7 @@ Json resolve_tool(const PeerHost& host, const RemoteCommand& command) {
 Json execute_host_command(const PeerHost& host, HostCatalogStream& stream,
                           const RemoteCommand& command, const std::string& device_id) {
   try {
-    if (command.name == "read_stream") return read_stream(stream, command, device_id);
+    if (command.name == "read_stream") return read_stream(host, stream, command, device_id);
     if (command.name == "unsubscribe_stream") {
       const auto subscription = command["subscription_id"].text();
       if (command["stream_id"].text() == kHostCatalog) {

@@ -112,7 +112,9 @@ void RelayLink::publish_changes() {
   for (Deadline publish_at = after(kGathering);;) {
     const auto won = wait_any(at(publish_at), sessions, workspaces, permissions, questions, news);
     if (won.index() > 0) {
-      publish_at = std::min(publish_at, after(kGathering));
+      // An agent that waits for the user has waited long enough.
+      const bool is_urgent = won.index() == 3 || won.index() == 4;
+      publish_at = is_urgent ? Clock::now() : std::min(publish_at, after(kGathering));
       continue;
     }
     publish_at = kNever;
@@ -328,30 +330,17 @@ void RelayLink::publish() {
                    {{"sessionsRevision", catalog.first}, {"workspacesRevision", catalog.second}});
   }
   // Also of those sessions that have nothing to ask any more.
-  const auto tell = [&](std::set<std::string>& before, std::set<std::string> now, const char* what,
-                        std::uint64_t revision) {
-    std::set<std::string> affected = now;
-    affected.merge(before);
-    affected.erase("");
+  const auto tell = [&](std::optional<WaitingSessions>& before, WaitingSessions now) {
+    if (before && before->revision == now.revision) return;
+    std::set<std::string> affected = now.ids;
+    if (before) affected.merge(before->ids);
     for (const std::string& session : affected) {
-      stream_.append("session-interaction-changed", {{"sessionId", session}, {what, revision}});
+      stream_.append(WaitingSessions::kEvent, now.news_of(session));
     }
     before = std::move(now);
   };
-  DaemonPermissionBroker& permissions = host_.chats.permissions();
-  if (const auto revision = permissions.revision().get(); published_.permissions != revision) {
-    published_.permissions = revision;
-    std::set<std::string> asking;
-    for (const auto& request : permissions.pending()) asking.insert(request.session_id);
-    tell(published_.asking_permission, std::move(asking), "permissionsRevision", revision);
-  }
-  UserQuestions& questions = host_.chats.questions();
-  if (const auto revision = questions.revision().get(); published_.questions != revision) {
-    published_.questions = revision;
-    std::set<std::string> asking;
-    for (const auto& [session, count] : questions.counts()) asking.insert(session);
-    tell(published_.asking_questions, std::move(asking), "userQuestionsRevision", revision);
-  }
+  tell(published_.for_permission, WaitingSessions::for_permission(host_.chats));
+  tell(published_.for_answers, WaitingSessions::for_answers(host_.chats));
 }
 
 void RelayLink::send_news() {

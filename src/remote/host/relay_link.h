@@ -5,7 +5,6 @@
 #include <functional>
 #include <memory>
 #include <optional>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -15,6 +14,7 @@
 #include "base/files/file_lock.h"
 #include "relay/account_session.h"
 #include "remote/host/host_commands.h"
+#include "remote/host/waiting_sessions.h"
 
 namespace brask {
 
@@ -48,10 +48,8 @@ class RelayLink {
  private:
   struct Published {
     std::optional<std::pair<std::uint64_t, std::uint64_t>> catalog;
-    std::optional<std::uint64_t> permissions;
-    std::optional<std::uint64_t> questions;
-    std::set<std::string> asking_permission;
-    std::set<std::string> asking_questions;
+    std::optional<WaitingSessions> for_permission;
+    std::optional<WaitingSessions> for_answers;
   };
 
   void run();

@@ -22,6 +22,9 @@ Tests tell it what to do with POST /script, an object with a member "do":
     {"do": "state"}                               {"online", "revoked", "refused", "updates", "logins"}
     {"do": "rest"}                                ends all connections, and listens to nobody until
     {"do": "wake"}
+    {"do": "busy", "times": 1}                    takes no connection that often
+    {"do": "slow", "seconds": 0.3}                what the device here answers goes by the side
+                                                  entrance from now on, which takes so long
     {"do": "reject"}                              no token holds any more
     {"do": "rotate"}                              the device here has new keys
     {"do": "keep_key"}                            whoever asks for the key of the device here has to
@@ -55,7 +58,9 @@ class Relay:
         self.transports = set()  # of all who are connected
         self.links = []  # once they have said what they are
         self.rests = False
+        self.busy = 0
         self.payloads = {}
+        self.slow = 0  # seconds for each of them
         self.passed = []
         self.answers = []
         self.told = None  # the last event of the device here
@@ -85,7 +90,8 @@ class Relay:
     async def call(self, source, target, params, timeout):
         """What the device of that id answers, as the relay tells the one who has asked."""
         if target == self.here.id:
-            return {"ok": True, "result": await self.hear(source, params)}
+            result = await self.hear(source, params)
+            return {"ok": True, "result": self.store(json.dumps(result).encode()) if self.slow else result}
         for link in self.links:
             if link.device == target and link.machine:
                 answer = await link.ask("rpc-request", {"sourceDeviceId": source, "params": params,
@@ -236,6 +242,9 @@ class Link:
 def routes(relay, script):
     async def connect(request):
         assert request.query["EIO"] == "4" and request.query["transport"] == "websocket"
+        if relay.busy:
+            relay.busy -= 1
+            return web.Response(status=503)
         socket = web.WebSocketResponse(max_msg_size=0)
         await socket.prepare(request)
         transport = request.transport
@@ -306,6 +315,7 @@ def routes(relay, script):
         return web.json_response(relay.store(body))
 
     async def download(request):
+        await asyncio.sleep(relay.slow)
         return web.Response(body=relay.payloads[request.match_info["id"]])
 
     async def me(request):
@@ -382,6 +392,10 @@ async def main():
                 transport.abort()
         elif do == "wake":
             relay.rests = False
+        elif do == "busy":
+            relay.busy = order["times"]
+        elif do == "slow":
+            relay.slow = order["seconds"]
         elif do == "reject":
             relay.tokens.clear()
             for link in list(relay.links):

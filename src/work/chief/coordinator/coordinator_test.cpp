@@ -154,7 +154,8 @@ TEST(Chief, MergesNothingThatTheUserHasNotSeen) {
   const WorkerRunRecord next = it.workers.back().run;
   EXPECT_EQ(next.id, retried.rebase_worker_id);
   EXPECT_EQ(next.engine, "Standard");
-  EXPECT_TRUE(it.chief.cancel_worker(next.id));
+  EXPECT_TRUE(it.chief.cancel_worker(next.id, "Not needed any more"));
+  EXPECT_EQ(it.store.read(ledger::find_worker, next.id)->handoff->summary, "Not needed any more");
 }
 
 // What was shown to him is on its branch, or in the project already.
@@ -178,7 +179,7 @@ TEST(Chief, AcceptsWhatTheUserHasDoneHimself) {
     it.chief.dispatch(it.write_task("Task", {"a"}));
     const std::string text = "round " + std::to_string(++round);
     const ApprovalItem approval = it.work("a", text + "\n");
-    EXPECT_FALSE(it.chief.cancel_worker(approval.worker_id.value())) << "It would be lost";
+    EXPECT_FALSE(it.chief.cancel_worker(approval.worker_id.value(), "No")) << "It would be lost";
     way(approval);
     const auto approved = it.decide(approval.id, BatchDecision::approve);
     EXPECT_EQ(approved.status, ApprovalStatus::approved) << approved.message;

@@ -79,8 +79,8 @@ class SuperAgentCoordinator {
                                                        const std::string& seen);
   // Nothing works on the run any more.
   void runtime_finished(const std::string& id);
-  // Gives whether there was anything to stop.
-  bool cancel_worker(const std::string& id);
+  // Gives whether there was anything to stop. The reason is the run's last report.
+  bool cancel_worker(const std::string& id, const std::string& reason);
   // A run has ended without a word of its agent.
   void settle_exit(const std::string& id, WorkerRunStatus status, const std::string& message);
   // What a worker has come to, for the user's approval. `assistant_root` is where the assistant who

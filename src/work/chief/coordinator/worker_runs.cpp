@@ -69,9 +69,9 @@ void SuperAgentCoordinator::runtime_finished(const std::string& id) {
   schedule();
 }
 
-bool SuperAgentCoordinator::cancel_worker(const std::string& id) {
+bool SuperAgentCoordinator::cancel_worker(const std::string& id, const std::string& reason) {
   const WorkerRunRecord run = needed(store_, id);
-  const auto stopped = store_.change(ledger::cancel_with_reason, run.mission_id, id, std::nullopt);
+  const auto stopped = store_.change(ledger::cancel_with_reason, run.mission_id, id, reason);
   schedule();
   reconcile_alerts("cancelling worker " + id);
   return !stopped.empty();

@@ -173,6 +173,14 @@ std::vector<std::string> cancel_with_reason(Database& database, const std::strin
              "RETURNING id",
              now, mission_id, worker_id);
   std::vector<std::string> stopped = ids_of(runs);
+  for (const std::string& run : given ? stopped : std::vector<std::string>()) {
+    const WorkerHandoff handoff{.worker_id = run,
+                                .mission_id = mission_id,
+                                .outcome = HandoffOutcome::rejected,
+                                .summary = *given};
+    database.run("UPDATE worker_runs SET handoff_json = ? WHERE id = ?", write_record(handoff),
+                 run);
+  }
   if (!worker_id) {
     Query delegations(
         database,

@@ -222,7 +222,7 @@ bool ChiefRuns::stop(const std::string& id, const std::string& reason) {
   Json payload;
   bool stopped = false;
   if (const auto run = store_.read(ledger::find_worker, id)) {
-    stopped = chief_.cancel_worker(id);
+    stopped = chief_.cancel_worker(id, reason);
     // What he has delivered waits for the user, who alone rejects it.
     const auto now = store_.read(ledger::find_worker, id);
     if (now && now->status == WorkerRunStatus::ready_for_approval) return false;

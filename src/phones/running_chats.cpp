@@ -1,0 +1,98 @@
+#include "phones/running_chats.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "base/json/elements.h"
+#include "base/text/joined.h"
+#include "base/text/lines.h"
+#include "base/text/lower_case.h"
+#include "base/text/trim.h"
+#include "phones/loose_json.h"
+
+namespace brask {
+
+RunningChats::Chat& RunningChats::chat(Chats& chats, const std::string& session) {
+  Chat* const known = chats.find(session);
+  return known ? *known : chats.put(session, {});
+}
+
+void RunningChats::begin_turn(const std::string& session, const std::string& turn) {
+  chats_.lock()->put(session, {.turn_id = turn});
+}
+
+bool RunningChats::begins_line(const std::string& session, const std::string& kind,
+                               const std::string& round) {
+  const auto chats = chats_.lock();
+  const auto [last, is_first] = chat(*chats, session).last_rounds.try_emplace(kind, round);
+  return !is_first && std::exchange(last->second, round) != round;
+}
+
+ChatQuestion RunningChats::ask(const std::string& session, const std::string& id, Json questions) {
+  const auto chats = chats_.lock();
+  Chat& asking = chat(*chats, session);
+  asking.question = {id, asking.turn_id, std::move(questions)};
+  return *asking.question;
+}
+
+std::optional<ChatQuestion> RunningChats::take_question(const std::string& session) {
+  const auto chats = chats_.lock();
+  Chat* const known = chats->find(session);
+  return known ? std::exchange(known->question, std::nullopt) : std::nullopt;
+}
+
+std::string shown_question(const Json& questions) {
+  std::vector<std::string> lines;
+  for (const Json& question : elements(questions)) {
+    lines.push_back(text_of(question, {"question"}).value_or(""));
+    std::size_t number = 0;
+    for (const Json& option : elements(question["options"])) {
+      const std::string more = text_of(option, {"description"}).value_or("");
+      lines.push_back(std::to_string(++number) + ". " + text_of(option, {"label"}).value_or("") +
+                      (is_blank(more) ? "" : ": " + more));
+    }
+  }
+  return joined(lines, "\n");
+}
+
+namespace {
+
+std::optional<std::string> choice_in(const Json& question, std::string_view said) {
+  std::size_t number = 0;
+  for (const Json& option : elements(question["options"])) {
+    const std::string label = text_of(option, {"label"}).value_or("");
+    if (trim(said) == std::to_string(++number) || lower_case(trim(said)) == lower_case(label)) {
+      return label;
+    }
+  }
+  return std::nullopt;
+}
+
+Json answer_to(const Json& question, std::string_view said) {
+  if (question["multiSelect"] != true) {
+    return choice_in(question, said).value_or(std::string(trim(said)));
+  }
+  JsonArray chosen;
+  for (std::string_view rest = said; !rest.empty();) {
+    const auto choice = choice_in(question, take_until(',', rest));
+    if (!choice) return JsonArray{trim(said)};
+    chosen.push_back(*choice);
+  }
+  return chosen;
+}
+
+}  // namespace
+
+JsonObject answers_to(const Json& questions, const std::string& said) {
+  std::vector<std::string_view> lines = split_lines(said);
+  std::erase_if(lines, [](std::string_view line) { return is_blank(line); });
+  const auto all = elements(questions);
+  const bool has_one_each = lines.size() == all.size();
+  JsonObject answers;
+  for (std::size_t at = 0; at < all.size(); ++at) {
+    answers.set(std::to_string(at), answer_to(all[at], has_one_each ? lines[at] : said));
+  }
+  return answers;
+}
+
+}  // namespace brask

@@ -1,0 +1,54 @@
+// RunningChats: what phones have been told of turns that run, as far as the next words depend on
+// it.
+#pragma once
+
+#include <map>
+#include <optional>
+#include <string>
+
+#include "base/async/guarded.h"
+#include "base/containers/bounded_lru_map.h"
+#include "base/json/json.h"
+
+namespace brask {
+
+// What an agent asks its user, until the turn ends. Somebody else may have answered meanwhile.
+struct ChatQuestion {
+  std::string id;
+  std::string turn_id;
+  Json questions;
+};
+
+// For any number of tasks. Everything is about one session.
+class RunningChats {
+ public:
+  void begin_turn(const std::string& session, const std::string& turn);
+  void end_turn(const std::string& session) { chats_.lock()->erase(session); }
+
+  // Whether a text begins a new line, since the one before belongs to another round. `kind` keeps
+  // thoughts and answers apart.
+  bool begins_line(const std::string& session, const std::string& kind, const std::string& round);
+
+  // Gives the question with its turn.
+  ChatQuestion ask(const std::string& session, const std::string& id, Json questions);
+  // What the next message answers, which nothing else will then.
+  std::optional<ChatQuestion> take_question(const std::string& session);
+
+ private:
+  struct Chat {
+    std::string turn_id;
+    std::map<std::string, std::string> last_rounds;  // by the kind of text
+    std::optional<ChatQuestion> question;
+  };
+  using Chats = BoundedLruMap<std::string, Chat>;
+  static Chat& chat(Chats& chats, const std::string& session);
+
+  Guarded<Chats> chats_{Chats(256)};
+};
+
+// A question with its choices, as text.
+std::string shown_question(const Json& questions);
+// What the user means by his words: a choice, by its number or its name, or just what he says.
+JsonObject answers_to(const Json& questions, const std::string& said);
+
+}  // namespace brask

@@ -1,0 +1,28 @@
+// The sessions in which an agent waits for the user, as his other devices hear of them.
+#pragma once
+
+#include <cstdint>
+#include <set>
+#include <string>
+
+#include "chat/live/live_sessions.h"
+
+namespace brask {
+
+struct WaitingSessions {
+  static constexpr const char* kEvent = "session-interaction-changed";
+
+  const char* what;  // they wait for: how others call the revision
+  std::uint64_t revision = 0;
+  std::set<std::string> ids = {};
+
+  static WaitingSessions for_permission(LiveSessions& chats);
+  static WaitingSessions for_answers(LiveSessions& chats);
+
+  // Tells of one of them, or of one that waits no more.
+  Json news_of(const std::string& session) const {
+    return {{"sessionId", session}, {what, revision}};
+  }
+};
+
+}  // namespace brask

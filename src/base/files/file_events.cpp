@@ -31,6 +31,9 @@ constexpr std::chrono::milliseconds kOtherHalf(5);
 // What nobody takes is summed up some day.
 constexpr std::size_t kMostEvents = 200'000;
 
+// For how long the directories of a new watch may keep everybody else waiting.
+constexpr std::chrono::milliseconds kOneGo(10);
+
 std::string parent_of(const std::string& path) {
   const std::size_t slash = path.rfind('/');
   return slash == 0 ? "/" : path.substr(0, slash);
@@ -181,12 +184,20 @@ struct FileEvents::Impl {
   void look_into(const std::string& top, Because because) {
     std::vector<std::string> directories;
     if (is_heard(top)) directories.push_back(top);
-    while (!directories.empty()) {
+    look_into(directories, because, kNever);
+  }
+
+  // Stops at a moment in time, and leaves in the list what is still to be looked into.
+  void look_into(std::vector<std::string>& directories, Because because, Deadline stop) {
+    while (!directories.empty() && Clock::now() < stop) {
       throw_if_cancelled();
       const std::string directory = std::move(directories.back());
       directories.pop_back();
       const auto [error, before] = add(directory);
-      if (error == ENOSPC || error == ENOMEM) return tell({Kind::unheard, directory});
+      if (error == ENOSPC || error == ENOMEM) {
+        directories.clear();
+        return tell({Kind::unheard, directory});
+      }
       if (error != 0 || (before == Known::here && because == Because::it_came)) continue;
       const bool is_told = before == Known::here || because == Because::asked ||
                            (before == Known::elsewhere && because == Because::it_moved);
@@ -249,13 +260,12 @@ struct FileEvents::Impl {
       unwatch(path);
       throw std::system_error(error, std::generic_category(), path);
     }
-    try {
-      look_into(path, Because::asked);
-    } catch (const Cancelled&) {
-      unwatch(path);  // nobody hears of it, and half of it isn't heard
-      throw;
-    }
     if (!recursive) drop_unheard();
+  }
+
+  bool is_recursive(const std::string& path) const {
+    const auto root = roots.find(path);
+    return root != roots.end() && root->second;
   }
 
   void unwatch(const std::string& path) {
@@ -311,9 +321,24 @@ FileEvents::FileEvents(std::set<std::string, std::less<>> passed_over)
 
 FileEvents::~FileEvents() = default;
 
-void FileEvents::watch(const std::string& path, bool recursive) {
+void FileEvents::begin_watch(const std::string& path, bool recursive) {
   const auto held = impl_->turn.lock();
   impl_->watch(path, recursive);
+}
+
+void FileEvents::finish_watch(const std::string& path) {
+  std::vector<std::string> directories = {path};
+  try {
+    while (!directories.empty()) {
+      const auto held = impl_->turn.lock();
+      if (!impl_->is_recursive(path)) return;
+      impl_->look_into(directories, Impl::Because::asked, after(kOneGo));
+    }
+  } catch (const Cancelled&) {
+    const CancelShield shield;
+    unwatch(path);  // nobody hears of it, and half of it isn't heard
+    throw;
+  }
 }
 
 void FileEvents::unwatch(const std::string& path) {

@@ -48,7 +48,14 @@ class FileEvents {
   // or in itself only. It may go and come again. Events bear the path as it is given here, which
   // is absolute, but may lead through links. The latest word on a path counts. Throws
   // std::system_error when it can't be watched.
-  void watch(const std::string& path, bool recursive);
+  void watch(const std::string& path, bool recursive) {
+    begin_watch(path, recursive);
+    finish_watch(path);
+  }
+  // The same in two steps. The second may take seconds, and ends early when the path isn't watched
+  // any more; meanwhile everything else goes on.
+  void begin_watch(const std::string& path, bool recursive);
+  void finish_watch(const std::string& path);
   // What else is watched stays so.
   void unwatch(const std::string& path);
 

@@ -160,5 +160,21 @@ TEST_F(FileEventsTest, MissesNothing) {
   }
 }
 
+// A large directory takes long, and nobody has to wait for it.
+TEST_F(FileEventsTest, HearsOthersWhileAWatchIsUnfinished) {
+  fs::create_directory(root_ / "other");
+  events_.begin_watch(root_ / "d", true);
+  events_.watch(root_, false);
+  write(root_ / "other/unheard");
+  write(root_ / "a");
+  EXPECT_EQ(told(), "+a ");
+  events_.unwatch(root_ / "d");
+  fs::create_directory(root_ / "d/deep");
+  events_.finish_watch(root_ / "d");
+  write(root_ / "d/deep/unheard");
+  write(root_ / "b");
+  EXPECT_EQ(told(), "+b ");
+}
+
 }  // namespace
 }  // namespace brask

@@ -30,6 +30,9 @@ constexpr std::array kPlainAnswers = {"core.quotepath=false", "color.ui=false",
                                       "diff.noprefix=false",  "diff.mnemonicPrefix=false",
                                       "diff.relative=false"};
 
+// Before a path that is no pattern.
+const std::string kLiteral = ":(literal)";
+
 Environment environment_of(const GitOptions& options) {
   Environment environment = own_environment();
   for (const char* name : {"GIT_DIR", "GIT_WORK_TREE", "GIT_COMMON_DIR", "GIT_INDEX_FILE",
@@ -195,7 +198,7 @@ Command git_command(std::string directory, std::vector<std::string> arguments,
   if (!options.paths.empty()) all.push_back("--");
   for (const auto& path : options.paths) {
     // Git refuses an empty path; a literal one would be the whole tree.
-    all.push_back(path.empty() ? "" : ":(literal)" + path);
+    all.push_back(path.empty() ? "" : kLiteral + path);
   }
 
   Environment environment = environment_of(options);
@@ -228,6 +231,12 @@ Output run_git(std::string directory, std::vector<std::string> arguments,
   Command command = git_command(std::move(directory), std::move(arguments), options);
   add_settings(command.environment, settings);
   Output output = run(std::move(command), limits);
+  // Who reads git's complaints doesn't know how we name files to it.
+  if (!options.paths.empty()) {
+    for (std::size_t at; (at = output.errors.find(kLiteral)) != std::string::npos;) {
+      output.errors.erase(at, kLiteral.size());
+    }
+  }
   if (output.text_cut) {
     throw Failure("git wrote more than " + std::to_string(options.output) + " bytes");
   }

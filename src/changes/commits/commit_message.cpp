@@ -186,6 +186,15 @@ std::optional<CommitText> text_by_model(const std::string& repository,
   return std::nullopt;
 }
 
+// Null when there is none.
+Json object_in(std::string_view text) {
+  const std::size_t begin = text.find('{');
+  const std::size_t end = text.rfind('}');
+  if (begin == text.npos || end == text.npos || end < begin) return {};
+  Json found = read_json(text.substr(begin, end + 1 - begin));
+  return found.object() ? found : Json();
+}
+
 CommitType type_named(std::string_view written) {
   const std::string name = to_lower(trim(written));
   if (name == "bugfix") return CommitType::fix;
@@ -208,11 +217,13 @@ std::string CommitText::full() const {
 std::optional<CommitText> read_commit_answer(std::string_view answer, const Json& options,
                                              std::size_t changed_files) {
   const Wishes wishes(options, Wishes::model);
-  const std::size_t begin = answer.find('{');
-  const std::size_t end = answer.rfind('}');
-  if (begin == answer.npos || end == answer.npos || end < begin) return std::nullopt;
-  const Json written = read_json(answer.substr(begin, end + 1 - begin));
-  if (!written.object()) return std::nullopt;
+  Json written = object_in(answer);
+  // Some models write down their thoughts first, which may have braces, too.
+  const std::size_t thoughts_end = answer.find("</think>");
+  if (written.is_null() && thoughts_end != answer.npos) {
+    written = object_in(answer.substr(thoughts_end));
+  }
+  if (written.is_null()) return std::nullopt;
   for (const char* name : {"commit_type", "title"}) {
     if (written.find(name) && !written[name].text()) return std::nullopt;
   }

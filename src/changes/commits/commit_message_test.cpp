@@ -91,6 +91,8 @@ TEST(ReadCommitAnswer, TakesWhatModelsWrite) {
       {R"({"commit_type": "feat"})", "{}", "feat: 更新 1 个文件"},
       {R"({"title": null})", "{}", ""},
       {"I can't do that", "{}", ""},
+      {R"(<think>if {x} then {y}</think>{"title": "mend {x}"})", "{}", "chore: mend {x}"},
+      {R"({"title": "drop </think>"})", "{}", "chore: drop </think>"},
   };
   for (const auto& [answer, options, expected] : cases) {
     const auto text = read_commit_answer(answer, parse_json(options), 1);

@@ -190,6 +190,9 @@ TEST_F(GitCommandsTest, RefuseWhatGitWouldTakeForSomethingElse) {
       {"git_push", {{"remote", "ext::sh -c true"}}, "Invalid Git remote name"},
       {"git_commit", {{"message", " "}}, "Missing 'message' parameter"},
       {"git_add_files", {{"files", JsonArray{7}}}, "No files specified to add"},
+      {"git_add_files",
+       {{"files", JsonArray{"gone"}}},
+       "Failed to add files: fatal: pathspec 'gone' did not match any files"},
       {"git_get_status", {{"path", " "}, {"workspaceId", " w "}}, "Workspace not found: 'w'"},
       {"git_get_status", {{"path", "/"}}, "Failed to get Git status: fatal: not a git repository"},
       {"git_remove_worktree", {{"worktreePath", "."}}, "Failed to remove worktree: fatal: "},
@@ -247,6 +250,8 @@ TEST_F(GitCommandsTest, KeepWorktreesOutOfTheRepository) {
 
 TEST_F(GitCommandsTest, TrustARepositoryOfSomebodyElse) {
   const std::string settings = files_ / "gitconfig";
+  const std::string bare = files_ / "bare.git";
+  repository_.git({"init", "-q", "--bare", bare});
   ::setenv("GIT_CONFIG_GLOBAL", settings.c_str(), 1);
   ::setenv("GIT_TEST_ASSUME_DIFFERENT_OWNER", "1", 1);
   const std::string path = repository_.path();
@@ -260,6 +265,8 @@ TEST_F(GitCommandsTest, TrustARepositoryOfSomebodyElse) {
   EXPECT_EQ(write_json(outcome["addedEntries"]), "[\"" + path + "\"]");
   EXPECT_EQ(call("git_trust_repository")["alreadyTrusted"], true);
   EXPECT_EQ(call("git_get_status")["current_branch"], "main");
+  EXPECT_EQ(call("git_trust_repository", {{"path", bare}})["state"], "trusted");
+  EXPECT_EQ(call("git_get_repository", {{"path", bare + "/"}})["name"], "bare.git");
   ::unsetenv("GIT_TEST_ASSUME_DIFFERENT_OWNER");
   ::unsetenv("GIT_CONFIG_GLOBAL");
   EXPECT_EQ(failure("git_trust_repository", {{"path", "/no/such"}}), "Path does not exist");

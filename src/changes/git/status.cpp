@@ -38,12 +38,16 @@ bool is_conflict(std::string_view letters) {
   return std::ranges::find(kConflicts, letters) != kConflicts.end();
 }
 
+std::string last_name(const std::filesystem::path& directory) {
+  return directory.has_filename() ? directory.filename() : directory.parent_path().filename();
+}
+
 }  // namespace
 
 GitRepository repository_summary(const PanelGit& git, bool quick) {
   GitRepository repository = {
       .path = git.directory(),
-      .name = std::filesystem::path(git.directory()).filename(),
+      .name = last_name(git.directory()),
       .is_bare = git.is_bare(),
   };
   if (repository.name.empty() || repository.name == "..") repository.name = repository.path;

@@ -19,7 +19,8 @@ std::vector<std::string> trusted_entries(const PanelGit& settings) {
   std::vector<std::string> entries;
   // It fails when there are none.
   const Output output = settings.run({"config", "--global", "--get-all", "safe.directory"});
-  for (const auto line : split_lines(output.status.success() ? output.text : "")) {
+  const std::string_view known = output.status.success() ? std::string_view(output.text) : "";
+  for (const auto line : split_lines(known)) {
     if (auto entry = normalize_reported_path(line)) entries.push_back(*std::move(entry));
   }
   return entries;
@@ -52,6 +53,9 @@ GitTrustReport trust_report(const PanelGit& git) {
     if (report.repository_path) return report;
     throw Failure("git rev-parse --show-toplevel reported success without naming a repository");
   }
+  // One without a working tree has no top.
+  const Output bare = git.run({"rev-parse", "--is-bare-repository"});
+  if (bare.status.success() && trim(bare.text) == "true") return report;
   report.detail = git_complaint(top);
   if (is_ownership_refusal(*report.detail)) {
     report.state = GitTrustState::trust_required;

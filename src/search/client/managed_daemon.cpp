@@ -35,6 +35,7 @@ using namespace std::chrono_literals;
 namespace fs = std::filesystem;
 
 constexpr auto kLongestPing = 2s;
+// What a server writes in its last moments.
 constexpr auto kLongestEnd = 5s;
 
 using Milliseconds = std::chrono::duration<double, std::milli>;
@@ -53,6 +54,11 @@ std::string usual_program() {
   constexpr std::string_view kReplaced = " (deleted)";
   if (own.ends_with(kReplaced)) own.resize(own.size() - kReplaced.size());
   return own;
+}
+
+// The server works elsewhere than we do.
+std::string from_anywhere(const std::string& program) {
+  return program.find('/') == program.npos ? program : fs::absolute(program).string();
 }
 
 fs::path directory_of(pid_t process) { return "/proc/" + std::to_string(process); }
@@ -113,21 +119,31 @@ std::string start_server(const fs::path& state_file, const fs::path& program) {
   const Descriptor log(::open(log_path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
   if (!log) throw std::system_error(errno, std::generic_category(), log_path);
   const pid_t server =
-      start_program({.program = program.empty() ? usual_program() : program.string(),
-                     .arguments = {"serve", "--bind", "127.0.0.1:0", "--state-file", state_file}},
+      start_program({.program = from_anywhere(program.empty() ? usual_program() : program.string()),
+                     .arguments = {"serve", "--bind", "127.0.0.1:0", "--state-file", state_file},
+                     // Ours may be removed while the server runs.
+                     .directory = "/"},
                     {-1, log.get(), log.get()});
-
-  for (const Deadline deadline = after(longest_start());; sleep_for(5ms)) {
-    if (auto address = find_server(state_file)) return *std::move(address);
-    const bool ended = !is_alive(server);
-    if (!ended && Clock::now() < deadline) continue;
+  const auto end = [server] {
     ::kill(-server, SIGKILL);
     ::waitpid(server, nullptr, 0);
-    throw AppError(
-        AppError::Kind::protocol,
-        (ended ? "the daemon ended before it was ready: " : "the daemon was not ready in time: ") +
-            std::string(trim(read_file(log_path).value_or(""))));
+  };
+
+  bool ended = false;
+  try {
+    for (const Deadline deadline = after(longest_start()); !ended && Clock::now() < deadline;
+         sleep_for(5ms)) {
+      if (auto address = find_server(state_file)) return *std::move(address);
+      ended = !is_alive(server);
+    }
+  } catch (const Cancelled&) {
+    end();  // the next who needs one would start another beside it
+    throw;
   }
+  end();
+  throw AppError(AppError::Kind::protocol, (ended ? "the daemon ended before it was ready: "
+                                                  : "the daemon was not ready in time: ") +
+                                               std::string(trim(read_file(log_path).value_or(""))));
 }
 
 constexpr const char* kStateFile = "daemon-state.json";
@@ -136,18 +152,21 @@ FileLock lock_starts(const fs::path& state_file) {
   return FileLock::acquire(fs::path(state_file).replace_extension("lock"));
 }
 
-// It has written the last of its files when this returns.
-void end_server(const fs::path& state_file) {
+// The server has written the last of its files when this returns, unless it had to be killed.
+void end_server(const fs::path& state_file, Duration patience) {
   const auto state = read_state(state_file);
   const auto address = find_server(state_file);
   if (!state || !address) return;
   const auto process = static_cast<pid_t>(state->pid);
+  bool is_ending = true;
   try {
-    within(kLongestPing, [&] { DaemonClient(*address).send(protocol::request::Shutdown()); });
+    is_ending =
+        within(patience, [&] { DaemonClient(*address).send(protocol::request::Shutdown()); });
   } catch (const Failure&) {
     // It may be ending by itself.
   }
-  for (const Deadline deadline = after(kLongestEnd); is_alive(process); sleep_for(5ms)) {
+  for (const Deadline deadline = after(is_ending ? kLongestEnd : 0s); is_alive(process);
+       sleep_for(5ms)) {
     if (Clock::now() < deadline) continue;
     // Only its address may have told that it is there, and the process be anybody.
     if (!is_server_of(process, state_file)) {
@@ -179,7 +198,7 @@ ManagedRepo ask_server(const protocol::OpenRepoParams& wanted, const fs::path& p
   request.params.repo_path = workspace.repo_root;
   request.params.storage_root = storage;
 
-  for (;; sleep_for(100ms)) {
+  for (bool is_last_try = false;; is_last_try = true) {
     const Server server = with_io_errors([&] {
       fs::create_directories(storage);
       return find_or_start_server(storage / kStateFile, program);
@@ -194,9 +213,14 @@ ManagedRepo ask_server(const protocol::OpenRepoParams& wanted, const fs::path& p
       throw AppError(AppError::Kind::protocol, "unexpected " + std::string(Request::method) +
                                                    " response: " + protocol::describe(response));
     } catch (const NoAnswer&) {
-      // One that was there may just be ending. But what ended the one that we started for this
-      // would end the next one too.
-      if (server.is_new) throw;
+      // What ended the one that we started for this would end the next one too.
+      if (server.is_new || is_last_try) throw;
+      // One that was there may just be ending. Then it is gone soon.
+      for (const Deadline deadline = after(kLongestEnd);
+           Clock::now() < deadline && !answers(server.address) &&
+           find_server(storage / kStateFile) == server.address;) {
+        sleep_for(20ms);
+      }
     }
   }
 }
@@ -212,10 +236,10 @@ ManagedRepo ensure_managed_repo(const protocol::OpenRepoParams& params, const fs
                                                                                     program);
 }
 
-void end_managed_server(const fs::path& storage_root) {
+void end_managed_server(const fs::path& storage_root, Duration patience) {
   with_io_errors([&] {
     const auto starting = lock_starts(storage_root / kStateFile);
-    end_server(storage_root / kStateFile);
+    end_server(storage_root / kStateFile, patience);
   });
 }
 
@@ -223,7 +247,7 @@ bool remove_managed_storage(const fs::path& storage_root) {
   return with_io_errors([&] {
     if (!fs::is_directory(storage_root)) return false;
     const auto starting = lock_starts(storage_root / kStateFile);
-    end_server(storage_root / kStateFile);
+    end_server(storage_root / kStateFile, kLongestPing);
     fs::remove_all(storage_root);
     return true;
   });

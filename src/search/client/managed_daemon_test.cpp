@@ -107,6 +107,32 @@ TEST(ManagedDaemon, IsNobodyWhomARepositoryNames) {
   EXPECT_FALSE(others.try_take()) << "somebody has connected";
 }
 
+TEST(ManagedDaemon, IsNotAskedForEverWhenItHangsUp) {
+  const ScriptedServer server([](const std::string& request, int) {
+    const bool is_ping = request.find("\"ping\"") != std::string::npos;
+    return std::string(is_ping ? R"({"id":1,"result":{"kind":"pong","now_unix_secs":1}})" : "");
+  });
+  const ManagedRepository repository;
+  repository.write(
+      ".quarrix-index-engine/daemon-state.json",
+      R"({"version":1,"addr":")" + server.address() + R"(","pid":99999999,"updated_unix_secs":1})");
+  EXPECT_EQ(failure_of([&] { open_managed_repo(repository.params()); }),
+            "protocol error: daemon closed connection without a response");
+  fs::remove(repository.state_file());
+}
+
+TEST(ManagedDaemon, OutlivesTheDirectoryInWhichItWasStarted) {
+  const ManagedRepository repository;
+  const fs::path before = fs::current_path();
+  fs::create_directory(repository / "feature");
+  fs::current_path(repository / "feature");
+  open_managed_repo(repository.params());
+  fs::remove(repository / "feature");
+  const std::string failure = failure_of([&] { ensure_managed_repo(repository.params()); });
+  fs::current_path(before);
+  EXPECT_EQ(failure, "");
+}
+
 TEST(ManagedDaemon, IsStartedAlsoWhenOurOwnProgramWasReplaced) {
   const ManagedRepository repository;
   ::unsetenv("QUARRIX_DAEMON_BIN");

@@ -13,8 +13,12 @@ namespace brask::search {
 std::string normalize_lexical_path(std::string_view path);
 
 // The place of a path that is seen from `base`: without links, if it exists.
-std::string normalize_path(const std::filesystem::path& path,
-                           const std::filesystem::path& base = std::filesystem::current_path());
+std::string normalize_path(const std::filesystem::path& path, const std::filesystem::path& base);
+// The same for one that is seen from the current directory. That may be gone by now, which matters
+// to relative paths only.
+inline std::string normalize_path(const std::filesystem::path& path) {
+  return normalize_path(path, path.is_absolute() ? "/" : std::filesystem::current_path());
+}
 
 // The place of a repository's file. Links stay.
 std::string resolve_repo_path(const std::filesystem::path& root, const std::filesystem::path& path);

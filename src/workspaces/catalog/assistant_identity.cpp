@@ -6,6 +6,7 @@
 
 #include "base/files/read_file.h"
 #include "base/json/first_member.h"
+#include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
@@ -18,6 +19,7 @@ namespace {
 
 constexpr std::array kMembers = {"name", "creature", "vibe", "avatar", "emoji"};
 constexpr std::string_view kFileName = "IDENTITY.md";
+constexpr const char* kNameThen = "nameInIdentityFile";
 
 Failure unreadable(const std::filesystem::path& path, const std::string& why) {
   return Failure(fill_in("Failed to read identity file '{}': {}", path.string(), why));
@@ -64,9 +66,11 @@ std::vector<std::string> apply_disk_identity_to_workspace(WorkspaceInfoDto& reco
   }
   const auto name = trimmed_text(after["name"]);
   const Json metadata = record.metadata.value_or(Json());
-  // What the user has chosen holds until the assistant gets another name than it had then.
-  const bool may_change =
-      metadata["assistantNameSource"].text() != "custom" || trimmed_text(before["name"]) != name;
+  // What the user has chosen holds until the file gets another name than it had then. Older
+  // versions noted that only as the identity, which the user may have replaced since.
+  const Json* const then = metadata.find(kNameThen);
+  const bool may_change = metadata["assistantNameSource"].text() != "custom" ||
+                          trimmed_text(then ? *then : before["name"]) != name;
   if (name && may_change && trim(record.name) != *name) {
     record.name = *name;
     if (metadata.object()) record.metadata->set("assistantNameSource", "identity");
@@ -74,6 +78,19 @@ std::vector<std::string> apply_disk_identity_to_workspace(WorkspaceInfoDto& reco
   }
   if (!changed.empty()) record.identity = file.identity;
   return changed;
+}
+
+void note_name_in_identity_file(WorkspaceInfoDto& record) {
+  if (!record.is_assistant() || record.has_remote_identity()) return;
+  if (!record.metadata || !record.metadata->object()) record.metadata = JsonObject();
+  Json name;
+  try {
+    name =
+        load_identity_from_workspace_root_sync(record.root_path).identity.value_or(Json())["name"];
+  } catch (const Failure& unreadable) {
+    log_warning("workspaces", unreadable.what());
+  }
+  record.metadata->set(kNameThen, std::move(name));
 }
 
 void emit_workspace_identity_changed(const EventBus& events, const WorkspaceInfoDto& record,

@@ -25,9 +25,12 @@ bool is_identity_markdown_path(const std::filesystem::path& path);
 
 // Takes the identity over, and gives the names of the members that have changed. Only for
 // assistants. An identity whose file is gone stays, and so does a name that the user chose in
-// the application, unless the identity has another one since.
+// the application, until the file gets another one.
 std::vector<std::string> apply_disk_identity_to_workspace(WorkspaceInfoDto& record,
                                                           const IdentityFile& file);
+
+// Notes which name the file has while the user chooses one for an assistant in the application.
+void note_name_in_identity_file(WorkspaceInfoDto& record);
 
 // Tells the application what has changed in a workspace: members of its identity or of its
 // record, or "activeWorkspace" when it is the current one now.

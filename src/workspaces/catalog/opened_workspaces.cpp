@@ -3,10 +3,13 @@
 #include <filesystem>
 #include <utility>
 
+#include "base/files/is_within.h"
 #include "base/json/first_member.h"
 #include "base/text/fill_in.h"
 #include "base/text/utf8.h"
+#include "settings/workspace_directories.h"
 #include "settings/workspace_keys.h"
+#include "workspaces/catalog/assistant_identity.h"
 #include "workspaces/catalog/assistant_names.h"
 #include "workspaces/catalog/assistants.h"
 #include "workspaces/catalog/availability.h"
@@ -38,13 +41,25 @@ Failure not_found(const std::string& id) {
   return Failure(fill_in("Workspace not found: '{}'", id));
 }
 
-WorkspaceInfoDto& open(WorkspaceCatalog& catalog, const std::string& id) {
+// The folder of a Spark is none of the user's projects, and stays out of the recent ones.
+void make_current(const StorageRoots& roots, WorkspaceCatalog& catalog, const std::string& id) {
+  catalog.make_current(id);
+  std::error_code error;
+  const path sparks = std::filesystem::weakly_canonical(sparks_dir(roots), error);
+  const WorkspaceInfoDto& record = *catalog.find(id);
+  if (!record.has_remote_identity() && is_within(record.root_path, sparks)) {
+    std::erase(catalog.recent_workspaces, id);
+  }
+}
+
+WorkspaceInfoDto& open(const StorageRoots& roots, WorkspaceCatalog& catalog,
+                       const std::string& id) {
   WorkspaceInfoDto& record = *catalog.find(id);
   record.last_accessed = current_iso8601_utc();
   record.is_available = true;
   record.status = "Active";
   catalog.add_opened(id);
-  catalog.make_current(id);
+  make_current(roots, catalog, id);
   return record;
 }
 
@@ -114,7 +129,7 @@ WorkspaceInfoDto open_workspace_path(WorkspaceStore& store, const std::string& t
     std::erase(update.catalog.deleted_assistants, id);
   }
   note_worktree(update.catalog, record, worktree);
-  const WorkspaceInfoDto opened = open(update.catalog, record.id);
+  const WorkspaceInfoDto opened = open(store.roots(), update.catalog, record.id);
   update.commit();
   return opened;
 }
@@ -128,7 +143,7 @@ WorkspaceInfoDto open_workspace_by_id(WorkspaceStore& store, const std::string& 
     throw Failure(
         fill_in("Workspace path does not exist or is not a directory: '{}'", record->root_path));
   }
-  const WorkspaceInfoDto opened = open(update.catalog, id);
+  const WorkspaceInfoDto opened = open(store.roots(), update.catalog, id);
   update.commit();
   return opened;
 }
@@ -152,7 +167,7 @@ WorkspaceInfoDto set_active_workspace(WorkspaceStore& store, const std::string& 
   record.last_accessed = current_iso8601_utc();
   record.status = "Active";
   const WorkspaceInfoDto active = record;
-  update.catalog.make_current(id);
+  make_current(store.roots(), update.catalog, id);
   update.commit();
   DirectoryProbe is_directory;
   return with_availability(active, is_directory);
@@ -167,6 +182,7 @@ WorkspaceInfoDto update_workspace_info(WorkspaceStore& store, const std::string&
   if (const auto name = trimmed_text(request["name"])) {
     record->name = *name;
     note_chosen_name(*record);
+    note_name_in_identity_file(*record);
   }
   if (const Json* description = request.find("description")) {
     record->description.reset();

@@ -206,7 +206,8 @@ TEST_F(WorkspaceCommandsTest, AssistantsAreFoundByTheirDirectories) {
   EXPECT_EQ(daemon_.store.find_assistant_workspace("x")->name, "Assistant 3");
   EXPECT_FALSE(daemon_.store.find_assistant_workspace("y"));
 
-  // A name that the user gives stays, until the assistant calls itself otherwise.
+  // A name that the user gives stays, until the assistant calls itself otherwise, whatever else
+  // the application saves with it.
   const auto name_of_rex = [&] {
     Daemon later(files_ / "user");
     later.call("initialize_workspace_startup_state");
@@ -214,9 +215,24 @@ TEST_F(WorkspaceCommandsTest, AssistantsAreFoundByTheirDirectories) {
   };
   daemon_.call("update_workspace_info", {{"workspaceId", found["Rex"]}, {"name", "Mina"}});
   EXPECT_EQ(name_of_rex(), "Mina");
+  daemon_.call("update_workspace_info", {{"workspaceId", found["Rex"]},
+                                         {"name", "Max"},
+                                         {"identity", {{"name", "Max"}, {"emoji", "🐶"}}}});
+  EXPECT_EQ(name_of_rex(), "Max");
+  EXPECT_EQ(name_of_rex(), "Max");
   std::ofstream(base / "workspace/IDENTITY.md") << "---\nname: Tyro\n---\n";
   EXPECT_EQ(name_of_rex(), "Tyro");
   EXPECT_EQ(create_assistant_workspace(daemon_.store, {}, "zh-TW").name, "助理 4");
+}
+
+TEST_F(WorkspaceCommandsTest, ASparkIsNoProjectOfTheUser) {
+  const path spark = sparks_dir(daemon_.store.roots()) / "clock";
+  std::filesystem::create_directories(spark);
+  open("mine");
+  const Json opened = daemon_.call("open_workspace", {{"path", spark.native()}});
+  daemon_.call("set_active_workspace", {{"workspaceId", opened["id"]}});
+  EXPECT_EQ(names_in(daemon_.call("get_opened_workspaces")), "mine clock ");
+  EXPECT_EQ(names_in(daemon_.call("get_recent_workspaces")), "mine ");
 }
 
 TEST_F(WorkspaceCommandsTest, AWorktreeSharesTheDataOfItsProject) {

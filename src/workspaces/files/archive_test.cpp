@@ -43,6 +43,27 @@ TEST_F(ArchiveTest, GivesBackWhatWasPacked) {
   EXPECT_TRUE(fs::is_directory(copy / "empty"));
 }
 
+TEST_F(ArchiveTest, PacksWhatALinkLeadsTo) {
+  fs::create_directory(files_ / "folder");
+  replace_file(files_ / "folder/a", "text");
+  fs::create_symlink("a", files_ / "folder/inner");
+  fs::create_symlink("folder", files_ / "link");
+  decompress_path(compress_path(files_ / "link"));
+  EXPECT_EQ(read_file(files_ / "link (1)/link/a"), "text");
+  EXPECT_EQ(fs::read_symlink(files_ / "link (1)/link/inner"), "a");
+}
+
+TEST_F(ArchiveTest, ReadsNamesFromWindows) {
+  ASSERT_TRUE(
+      python("import zipfile; z = zipfile.ZipFile('w.zip', 'w'); z.writestr('GrXXe.txt', 'old')\n"
+             "z.writestr('Größe.txt', 'new'); z.close()\n"
+             "b = open('w.zip', 'rb').read().replace(b'GrXXe', 'Gräße'.encode('cp437'))\n"
+             "open('w.zip', 'wb').write(b)"));
+  decompress_path(files_ / "w.zip");
+  EXPECT_EQ(read_file(files_ / "w/Gräße.txt"), "old");
+  EXPECT_EQ(read_file(files_ / "w/Größe.txt"), "new");
+}
+
 TEST_F(ArchiveTest, WritesNowhereElse) {
   fs::create_directory(files_ / "out");
   const std::string hostile[] = {

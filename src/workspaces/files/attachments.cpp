@@ -11,6 +11,7 @@
 #include "base/crypto/random.h"
 #include "base/files/replace_file.h"
 #include "base/json/first_member.h"
+#include "base/json/path_text.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
@@ -64,7 +65,7 @@ std::string extension_of(const std::optional<std::string>& type, const std::stri
 // Gives the path of the file, if the image has one.
 std::optional<std::string> store_image(const std::string& id, const Json& image,
                                        const fs::path& directory) {
-  if (auto path = first_text(image, {"image_path", "imagePath"})) return path;
+  if (auto path = first_path(image, {"image_path", "imagePath"})) return path;
   const auto url = first_text(image, {"data_url", "dataUrl"});
   if (!url) return std::nullopt;
   const Picture picture = read_data_url(*url);

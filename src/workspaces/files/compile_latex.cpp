@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <system_error>
+#include <vector>
 
 #include "base/crypto/encoding.h"
 #include "base/files/read_file.h"
@@ -15,6 +16,31 @@
 namespace brask {
 
 namespace fs = std::filesystem;
+
+namespace {
+
+// TeX writes a file for each included chapter, at the chapter's path, and makes no folders. There
+// may be any number of other folders beside the document; the nearest come first.
+void make_folders_of(const fs::path& document, const fs::path& build) {
+  constexpr std::size_t kMost = 1000;
+  const fs::path top = document.parent_path();
+  std::vector<fs::path> folders = {""};
+  for (std::size_t at = 0; at < folders.size(); ++at) {
+    std::error_code error;
+    fs::directory_iterator entry(top / folders[at], error);
+    for (; !error && entry != fs::directory_iterator(); entry.increment(error)) {
+      std::error_code ignored;
+      const fs::path name = entry->path().filename();
+      if (name.native().starts_with('.') || !entry->is_directory(ignored)) continue;
+      const fs::path folder = folders[at] / name;
+      fs::create_directory(build / folder, ignored);
+      if (folders.size() == kMost) return;
+      if (!entry->is_symlink(ignored)) folders.push_back(folder);
+    }
+  }
+}
+
+}  // namespace
 
 Json compile_latex(const fs::path& source, const std::string& engine) {
   if (engine != "pdflatex" && engine != "xelatex") {
@@ -30,6 +56,7 @@ Json compile_latex(const fs::path& source, const std::string& engine) {
         fill_in("LaTeX engine '{}' was not found on PATH; install TeX Live or MiKTeX", engine));
   }
   const TemporaryDirectory build;
+  make_folders_of(source, build.path());
   Command command = tool(*program, {"-interaction=nonstopmode", "-halt-on-error",
                                     "-output-directory=" + build.path().string(), source});
   command.directory = source.has_parent_path() ? source.parent_path() : ".";

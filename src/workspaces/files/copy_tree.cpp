@@ -152,13 +152,22 @@ bool copy_to_new_name(const fs::path& source, const fs::path& destination, bool 
   return true;
 }
 
+// Whether a link would lead elsewhere from another directory, or nowhere.
+bool is_bound_to_its_place(const fs::path& source, const fs::path& directory) {
+  std::error_code error;
+  if (!fs::is_symlink(source, error)) return false;
+  const fs::path target = fs::read_symlink(source, error);
+  return !fs::equivalent(directory / target, source, error);
+}
+
 void paste(const fs::path& source, const fs::path& directory, bool cut, bool is_directory) {
   const fs::path wanted = directory / source.filename();
   if (is_directory) ensure_not_copying_into_itself(source, directory / "?");
+  const bool moves = cut && !is_bound_to_its_place(source, directory);
   bool moved = false;
   put_under_free_name(wanted, [&](const fs::path& place) {
     throw_if_cancelled();
-    const Move move = cut ? move_to_new_name(source, place) : Move::impossible;
+    const Move move = moves ? move_to_new_name(source, place) : Move::impossible;
     moved = move == Move::done;
     return moved || (move == Move::impossible && copy_to_new_name(source, place, is_directory));
   });

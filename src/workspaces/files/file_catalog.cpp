@@ -238,7 +238,10 @@ std::optional<FileHost> FileCatalog::host_of(std::string_view path,
     depth = it->root_key.size();
     innermost.push_back(it.get());
   }
-  if (innermost.empty()) return std::nullopt;
+  if (innermost.empty()) {
+    if (fault_ && !(wanted && wanted->connection)) throw Failure(*fault_);
+    return std::nullopt;
+  }
 
   std::vector<FileHost> hosts;
   for (const Registration* it : innermost) {

@@ -32,6 +32,12 @@ class FileCatalog {
   // ones, whatever they say themselves.
   void add(std::string id, Json record, bool known_remote);
 
+  // Not all workspaces could be read, for this reason. Whatever none of the others has may be on
+  // another machine then, and is refused.
+  void lacks_some(std::string why) { fault_ = std::move(why); }
+
+  const std::optional<std::string>& fault() const { return fault_; }
+
   bool has_workspace(std::string_view id) const;
 
   // Whether a directory is another working tree of the project with that root.
@@ -61,6 +67,7 @@ class FileCatalog {
                              const std::optional<FileHost>& wanted, const Json& request) const;
 
   std::vector<std::shared_ptr<const Registration>> registrations_;
+  std::optional<std::string> fault_;
 };
 
 // A path without "." and "..", as far as its text tells.

@@ -163,10 +163,17 @@ TEST_F(FileCommandsTest, NothingOfAnotherMachineTouchesThisOne) {
   remote_.change([](auto& state) { state.opened_order = {"r"}; });
   EXPECT_TRUE(remote_.get()->remote_workspaces.contains("r"));
 
-  // As long as nobody knows which workspaces are remote, none counts as local.
+  // As long as nobody knows which workspaces are remote, only those that are known to be here count
+  // as local.
   put("user/workspace_ext_state.json", "{");
-  EXPECT_TRUE(call("delete_file", R"({"path": "$/srv/a"})")
+  put("srv2/a", "mine");
+  for (const char* params : {R"({"path": "$/srv2/a"})", R"({"workspaceId": "r", "path": "a"})",
+                             R"({"workspaceId": "here", "path": "$/srv2/a"})"}) {
+    EXPECT_NE(call("delete_file", params), "null") << params;
+  }
+  EXPECT_TRUE(call("delete_file", R"({"path": "$/srv2/a"})")
                   .starts_with("Cannot verify workspace ownership in '$/user/"));
+  EXPECT_EQ(call("delete_file", R"({"path": "$/srv/a"})"), "null");
 }
 
 // "notes " is another file than "notes".
@@ -221,6 +228,20 @@ TEST_F(FileCommandsTest, LeavesNothingOfACopyThatHasNoRoom) {
   EXPECT_TRUE(pasted.ends_with(R"("successCount":0})")) << pasted;
   EXPECT_EQ(read_file(files_ / "w/old"), "dear");
   EXPECT_EQ(names_in("w") + names_in("w/d"), "d large old ");
+}
+
+TEST_F(FileCommandsTest, MovesLinksThatGoOnLeadingThere) {
+  put("w/a", "text");
+  std::filesystem::create_directory(files_ / "w/d");
+  std::filesystem::create_symlink("a", files_ / "w/near");
+  std::filesystem::create_symlink(files_ / "w/a", files_ / "w/whole");
+  EXPECT_EQ(call("paste_files", R"({"sourcePaths": ["$/w/near", "$/w/whole"],
+                                    "targetDirectory": "$/w/d", "isCut": true})"),
+            R"({"directoryCount":0,"failedFiles":[],"successCount":2})");
+  EXPECT_EQ(names_in("w") + names_in("w/d"), "a d near whole ");
+  EXPECT_EQ(read_file(files_ / "w/d/near"), "text");
+  EXPECT_FALSE(std::filesystem::is_symlink(files_ / "w/d/near"));
+  EXPECT_TRUE(std::filesystem::is_symlink(files_ / "w/d/whole"));
 }
 
 TEST_F(FileCommandsTest, CopiesMovesAndDeletes) {
@@ -364,14 +385,15 @@ class ToolsOfUserTest : public FileCommandsTest {
 TEST_F(ToolsOfUserTest, CompileLatex) {
   put_program("pdflatex",
               "for last do :; done\ncase $last in *bad.tex) echo wrong; exit 3;;"
-              " esac\nprintf PDF >\"${3#*=}/good.pdf\"");
+              " esac\n: >\"${3#*=}/part/one/intro.aux\"; printf PDF >\"${3#*=}/good.pdf\"");
   put("w/good.tex");
+  put("w/part/one/intro.tex");
   put("w/bad.tex");
   EXPECT_EQ(call("compile_workspace_latex", R"({"path": "$/w/good.tex"})"),
             R"({"log":"\n","pdfBase64":"UERG"})");
   EXPECT_EQ(call("compile_workspace_latex", R"({"path": "$/w/bad.tex"})"),
             "LaTeX compilation failed with exit code 3: wrong\n\n");
-  EXPECT_EQ(names_in("w"), "bad.tex good.tex ");
+  EXPECT_EQ(names_in("w"), "bad.tex good.tex part ");
 }
 
 TEST_F(ToolsOfUserTest, ShowWhereAFileLies) {

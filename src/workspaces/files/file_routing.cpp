@@ -96,13 +96,13 @@ FileRouting::Catalog FileRouting::catalog() const {
   // Not by get(), for which a file that can't be read says nothing: its workspaces would count
   // as directories of this machine.
   std::optional<WorkspaceExtPersistedState> remote;
+  FileCatalog catalog;
   try {
     remote = read_json_file<WorkspaceExtPersistedState>(remote_.path());
   } catch (const Failure& failure) {
-    throw Failure(fill_in("Cannot verify workspace ownership in '{}': {}", remote_.path().string(),
-                          failure.what()));
+    catalog.lacks_some(fill_in("Cannot verify workspace ownership in '{}': {}",
+                               remote_.path().string(), failure.what()));
   }
-  FileCatalog catalog;
   for (const auto& [id, record] : workspaces->workspaces) catalog.add(id, to_json(record), false);
   // The files of assistants are here, also while a directory around them is open elsewhere.
   const std::string assistants = assistant_workspace_base_dir(workspaces_.roots());
@@ -121,7 +121,10 @@ std::optional<FileOwner> FileRouting::find_workspace(const std::string& id) cons
   if (known->has_workspace(id)) return known->resolve({{"workspaceId", id}});
   const auto opened = hosts_ ? hosts_->opened() : std::vector<OpenedRemoteDirectory>();
   const auto found = std::ranges::find(opened, id, &OpenedRemoteDirectory::workspace_id);
-  if (found == opened.end()) return std::nullopt;
+  if (found == opened.end()) {
+    if (known->fault()) throw Failure(*known->fault());
+    return std::nullopt;
+  }
   return FileOwner{{found->connection}, found->path};
 }
 

@@ -23,6 +23,7 @@
 #include "base/files/is_within.h"
 #include "base/git/linked_tree.h"
 #include "base/json/first_member.h"
+#include "base/json/path_text.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
@@ -130,7 +131,7 @@ class Previews {
       if (const HtmlPreviewBundle* known = pages->find(*id)) return *known;
       throw Failure("Unknown HTML preview session");
     }();
-    const auto path = first_text(params, {"resourcePath", "resource_path"});
+    const auto path = first_path(params, {"resourcePath", "resource_path"});
     return read_resource(page, path.value_or(page.entry_name),
                          first_boolean(params, {"metadataOnly", "metadata_only"}).value_or(false),
                          params["offset"].natural().value_or(0));
@@ -151,7 +152,7 @@ class Previews {
 
 std::optional<std::string> Previews::root_of(const Json& params) const {
   const auto id = first_text(params, {"workspaceId", "workspace_id"});
-  if (!id) return first_text(params, {"workspacePath", "workspace_path"});
+  if (!id) return first_path(params, {"workspacePath", "workspace_path"});
   if (remote_.get()->remote_workspaces.contains(*id)) {
     throw Failure("Remote workspace HTML preview requires a remote resource provider");
   }
@@ -161,8 +162,8 @@ std::optional<std::string> Previews::root_of(const Json& params) const {
     throw Failure("Remote HTML preview requires a remote resource provider");
   }
   // A chat may show what it has made in a working tree of its own.
-  for (const auto& path : {first_text(params, {"workspacePath", "workspace_path"}),
-                           first_text(params, {"filePath", "file_path", "path"})}) {
+  for (const auto& path : {first_path(params, {"workspacePath", "workspace_path"}),
+                           first_path(params, {"filePath", "file_path", "path"})}) {
     if (!path || !path->starts_with('/')) continue;
     const auto tree = linked_tree_around(fs::path(*path));
     if (tree && is_part_of({.root = workspace->root_path}, tree->top)) return tree->top;
@@ -172,7 +173,7 @@ std::optional<std::string> Previews::root_of(const Json& params) const {
 
 HtmlPreviewBundle Previews::open(const Json& params, bool allow_scripts) const {
   const auto root = root_of(params);
-  const auto file = first_text(params, {"filePath", "file_path", "path"});
+  const auto file = first_path(params, {"filePath", "file_path", "path"});
   if (!file) throw Failure("Missing preview filePath");
   fs::path entry = *file;
   if (!entry.is_absolute()) {

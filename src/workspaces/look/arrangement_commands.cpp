@@ -5,6 +5,7 @@
 
 #include "base/crypto/random.h"
 #include "base/json/path_text.h"
+#include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/utf8.h"
 #include "base/time/rfc3339.h"
@@ -30,6 +31,17 @@ std::string workspace_id_of(const Call& call) {
 
 void tell(const Call& call, const char* reason, const std::string& id) {
   call.events().emit("workspace-catalog-changed", {{"workspaceId", id}, {"reason", reason}});
+}
+
+// For what the catalogue has as well. Which workspaces are on other machines stands only in this
+// file, so one that can't be read isn't replaced for the sake of anything else.
+void change_if_readable(WorkspaceExtState& state, const auto& change) {
+  try {
+    read_json_file<WorkspaceExtPersistedState>(state.path());
+  } catch (const MalformedJsonFile& damaged) {
+    return log_warning("workspaces", damaged.what());
+  }
+  state.change(change);
 }
 
 WorkspaceInfoDto assistant(const WorkspaceStore& workspaces, const std::string& id) {
@@ -84,7 +96,7 @@ Json open_remote_workspace(WorkspaceExtState& state, Call& call) {
 
 Json set_primary_assistant(WorkspaceStore& workspaces, WorkspaceExtState& state, Call& call) {
   const WorkspaceInfoDto chosen = assistant(workspaces, workspace_id_of(call));
-  state.change([&](auto& now) { now.primary_assistant_workspace_id = chosen.id; });
+  change_if_readable(state, [&](auto& now) { now.primary_assistant_workspace_id = chosen.id; });
   CatalogUpdate update = workspaces.begin_catalog_update();
   update.catalog.primary_assistant_key =
       chosen.assistant_id ? Json{{"kind", "named"}, {"assistant_id", *chosen.assistant_id}}
@@ -137,7 +149,7 @@ Json reorder_opened(WorkspaceStore& workspaces, WorkspaceExtState& state, Call& 
   for (const Json& id : *wanted) {
     if (id.text()) order.emplace_back(*id.text());
   }
-  state.change([&](auto& now) { now.opened_order = order; });
+  change_if_readable(state, [&](auto& now) { now.opened_order = order; });
 
   CatalogUpdate update = workspaces.begin_catalog_update();
   auto& opened = update.catalog.opened_workspace_ids;
@@ -159,7 +171,7 @@ void add_arrangement_commands(Router& router, WorkspaceStore& workspaces, Worksp
                               const FileRouting& routing) {
   router.add("remove_recent_workspace", kSavesWorkspaces, [&](Call& call) {
     const std::string id = workspace_id_of(call);
-    state.change([&](WorkspaceExtPersistedState& now) {
+    change_if_readable(state, [&](WorkspaceExtPersistedState& now) {
       auto& removed = now.removed_recent_ids;
       if (std::ranges::find(removed, id) == removed.end()) removed.push_back(id);
       now.remote_workspaces.erase(id);

@@ -60,6 +60,17 @@ TEST_F(ArrangementTest, ARemoteWorkspaceKeepsItsId) {
   EXPECT_EQ(state_.get()->remote_workspaces.size(), 1u);
 }
 
+// Nobody else knows which these are.
+TEST_F(ArrangementTest, ForgetsNoRemoteWorkspacesThatCannotBeRead) {
+  const std::string a = open("a"), b = open("b");
+  const std::string damaged = R"({"remoteWorkspaces": [{"rootPath": "/srv"}]})";
+  std::ofstream(state_.path()) << damaged;
+  EXPECT_EQ(call("reorder_opened_workspaces", {{"workspaceIds", JsonArray{b, a}}}), "null");
+  EXPECT_EQ(call("remove_recent_workspace", {{"workspaceId", b}}), "null");
+  EXPECT_EQ(workspaces_.catalog_snapshot()->opened_workspace_ids, (std::vector{b, a}));
+  EXPECT_EQ(read_file(state_.path()), damaged);
+}
+
 TEST_F(ArrangementTest, ResetsAnAssistantAndNobodyElse) {
   const auto first = create_assistant_workspace(workspaces_, {});
   const auto second = create_assistant_workspace(workspaces_, {});

@@ -1,3 +1,4 @@
+#include <signal.h>
 #include <stdlib.h>
 
 #include "base/async/wait.h"
@@ -121,6 +122,13 @@ TEST_F(SearchCommandsTest, BuildAnIndex) {
   EXPECT_FALSE(is_alive(first));
   while (!is_there()) sleep_for(std::chrono::milliseconds(20));
   EXPECT_NE(server(), first);
+
+  // Also one that hangs.
+  const pid_t second = server();
+  ::kill(second, SIGSTOP);
+  indexes_.close();
+  EXPECT_FALSE(is_alive(second));
+  while (!is_there()) sleep_for(std::chrono::milliseconds(20));
 
   // Both go with the workspace.
   add_workspace_commands(router_, workspaces_);

@@ -2,10 +2,12 @@
 
 #include <stdlib.h>
 
+#include <chrono>
 #include <string_view>
 #include <system_error>
 #include <utility>
 
+#include "base/async/task.h"
 #include "base/git/ignore_line.h"
 #include "base/log/log.h"
 #include "base/process/find_program.h"
@@ -70,10 +72,23 @@ search::protocol::OpenRepoParams params_for(const ConfigStore& settings, const f
   return params;
 }
 
+// A server that hangs would hold up the application, which asks again and again. What a busy one
+// has begun goes on meanwhile.
+constexpr auto kLongestOpening = std::chrono::seconds(10);
+constexpr auto kLongestAnswer = std::chrono::seconds(5);
+constexpr auto kLongestAnswerAtTheEnd = std::chrono::seconds(2);
+
+auto in_time(Duration limit, const auto& ask) {
+  auto answer = within(limit, ask);
+  if (!answer) throw Failure("the search server doesn't answer");
+  return *std::move(answer);
+}
+
 template <class Answer>
 Answer ask(const std::string& address, search::protocol::Request question,
            const std::string& what_for) try {
-  const auto answer = search::DaemonClient(address).send(std::move(question));
+  const search::protocol::Response answer = in_time(
+      kLongestAnswer, [&] { return search::DaemonClient(address).send(std::move(question)); });
   if (const auto* wanted = answer.as<Answer>()) return *wanted;
   throw Failure("unexpected response: " + search::protocol::describe(answer));
 } catch (const std::exception& error) {
@@ -132,7 +147,9 @@ WorkspaceIndex::WorkspaceIndex(const ConfigStore& settings, const fs::path& give
           "[" +
           std::string(kPackagedProgram) + "] or a valid QUARRIX_DAEMON_BIN override");
     }
-    auto repo = search::open_managed_repo(params_for(settings, root), *program);
+    auto repo = in_time(kLongestOpening, [&] {
+      return search::open_managed_repo(params_for(settings, root), *program);
+    });
     address_ = std::move(repo.addr);
     repo_id_ = std::move(repo.repo_id);
   } catch (const Failure& failure) {
@@ -164,24 +181,38 @@ search::protocol::TaskStatus WorkspaceIndex::start_build(bool rebuild) const {
 }
 
 void WorkspaceIndex::end_idle_server() const {
-  if (!status().active_task_id) search::end_managed_server(storage_);
+  const auto now = within(kLongestAnswerAtTheEnd, [&] { return status(); });
+  if (now && now->active_task_id) return;
+  now ? search::end_managed_server(storage_)
+      : search::end_managed_server(storage_, Duration::zero());
 }
 
 WorkspaceIndex OpenedIndexes::open(const ConfigStore& settings, const fs::path& root) {
+  relay_log(root);  // a new server would begin the file anew
   const WorkspaceIndex index(settings, root);
   opened_.lock()->insert_or_assign(root, index);
   return index;
 }
 
+void OpenedIndexes::relay_log(const fs::path& root) {
+  logs_.lock()->try_emplace(root, index_directory(root) / "daemon-state.log").first->second.relay();
+}
+
 void OpenedIndexes::close() {
-  for (const auto& [root, index] : std::exchange(*opened_.lock(), {})) {
-    try {
-      index.end_idle_server();
-    } catch (const Failure& failure) {
-      log(LogLevel::debug, "quarrix",
-          "Workspace search daemon shutdown skipped: " + std::string(failure.what()));
-    }
+  const auto opened = std::exchange(*opened_.lock(), {});
+  TaskGroup<> ending;
+  for (const auto& [root, index] : opened) {
+    ending.spawn([this, &root = root, &index = index] {
+      try {
+        index.end_idle_server();
+        relay_log(root);
+      } catch (const Failure& failure) {
+        log(LogLevel::debug, "quarrix",
+            "Workspace search daemon shutdown skipped: " + std::string(failure.what()));
+      }
+    });
   }
+  while (!ending.empty()) wait_for(ending.next()).join();
 }
 
 }  // namespace brask

@@ -9,6 +9,7 @@
 #include "base/async/guarded.h"
 #include "search/protocol/status.h"
 #include "settings/config/config_store.h"
+#include "workspaces/search/server_log.h"
 
 namespace brask {
 
@@ -31,7 +32,7 @@ class WorkspaceIndex {
   // Returns when the server has begun.
   search::protocol::TaskStatus start_build(bool rebuild) const;
 
-  // Ends the server, unless it is at work.
+  // Ends the server, unless it is at work. One that doesn't answer is killed.
   void end_idle_server() const;
 
  private:
@@ -40,14 +41,18 @@ class WorkspaceIndex {
   std::string repo_id_;
 };
 
-// All that were opened here, so that no server stays behind when the daemon ends.
+// All that were opened here, so that no server stays behind when the daemon ends. Faults of the
+// servers are told in our log whenever somebody asks for an index.
 class OpenedIndexes {
  public:
   WorkspaceIndex open(const ConfigStore& settings, const std::filesystem::path& root);
   void close();
 
  private:
+  void relay_log(const std::filesystem::path& root);
+
   Guarded<std::map<std::filesystem::path, WorkspaceIndex>> opened_;
+  Guarded<std::map<std::filesystem::path, ServerLog>> logs_;
 };
 
 }  // namespace brask

@@ -9,7 +9,6 @@
 #include <utility>
 
 #include "base/failure.h"
-#include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
 
@@ -25,8 +24,7 @@ const std::set<std::string, std::less<>> kIgnoredDirectories = {
     "__pycache__",  "venv", ".venv", "coverage", ".pytest_cache", ".mypy_cache"};
 
 std::string key_of(std::string_view path) {
-  path = trim(path);
-  const std::size_t end = path.find_last_not_of("/\\");
+  const std::size_t end = path.find_last_not_of('/');
   if (end == path.npos) return path.starts_with('/') ? "/" : "";
   return std::string(path.substr(0, end + 1));
 }
@@ -119,24 +117,28 @@ void FileWatch::start(const std::string& path, bool recursive, const EventBus& e
     throw Failure("Cannot watch non-existent path: '" + path + "'");
   }
   const std::string key = key_of(path);
-  const auto turn = turn_.lock();
+  Begun begun;
   {
-    const auto state = state_.lock();
-    Entry& watched = state->watched[key];
-    watched = {path, recursive || watched.recursive};
-    recursive = watched.recursive;
-  }
-  if (heard_) {
-    try {
-      heard_->watch(key, recursive);
-    } catch (const std::system_error& refused) {
-      fail(path, refused.code().message(), events);
+    const auto turn = turn_.lock();
+    {
+      const auto state = state_.lock();
+      Entry& watched = state->watched[key];
+      watched = {path, recursive || watched.recursive};
+      recursive = watched.recursive;
     }
-    state_.lock()->failure = {};
-  } else {
-    hear_all(events);
+    if (heard_) {
+      try {
+        heard_->begin_watch(key, recursive);
+      } catch (const std::system_error& refused) {
+        fail(path, refused.code().message(), events);
+      }
+      state_.lock()->failure = {};
+      begun = {heard_, {key}};
+    } else {
+      begun = hear_all(events);
+    }
   }
-  tell_status(events);
+  finish(begun, events);
 }
 
 void FileWatch::stop(const std::vector<std::string>& paths, const EventBus& events) {
@@ -161,37 +163,63 @@ void FileWatch::stop(const std::vector<std::string>& paths, const EventBus& even
 }
 
 void FileWatch::retry(const EventBus& events) {
-  const auto turn = turn_.lock();
-  telling_ = {};
-  heard_.reset();
+  Begun begun;
   {
-    const auto state = state_.lock();
-    std::erase_if(state->watched, [](const auto& it) {
-      std::error_code error;
-      return !std::filesystem::exists(it.second.path, error);
-    });
-    state->failure = {};
+    const auto turn = turn_.lock();
+    hear_nothing();
+    {
+      const auto state = state_.lock();
+      std::erase_if(state->watched, [](const auto& it) {
+        std::error_code error;
+        return !std::filesystem::exists(it.second.path, error);
+      });
+      state->failure = {};
+    }
+    begun = hear_all(events);
   }
-  hear_all(events);
-  tell_status(events);
+  finish(begun, events);
 }
 
 // On our turn, while nothing is heard.
-void FileWatch::hear_all(const EventBus& events) {
+FileWatch::Begun FileWatch::hear_all(const EventBus& events) {
   const auto watched = state_.lock()->watched;
-  if (watched.empty()) return;
-  auto heard = std::make_unique<FileEvents>(kIgnoredDirectories);
+  if (watched.empty()) return {};
+  Begun begun{std::make_shared<FileEvents>(kIgnoredDirectories), {}};
   for (const auto& [key, it] : watched) {
     try {
-      heard->watch(key, it.recursive);
+      begun.heard->begin_watch(key, it.recursive);
+      begun.keys.push_back(key);
     } catch (const std::system_error& refused) {
       fail(it.path, refused.code().message(), events);
     }
   }
   state_.lock()->failure = {};
-  heard_ = std::move(heard);
+  heard_ = begun.heard;
   const CancelShield shield;  // it goes on when the command has answered
   telling_ = spawn([this, &heard = *heard_, events] { keep_telling(heard, events); });
+  return begun;
+}
+
+// On our turn. Whoever still finishes something there ends, too.
+void FileWatch::hear_nothing() {
+  telling_ = {};
+  if (!heard_) return;
+  for (const auto watched = state_.lock()->watched; const auto& [key, it] : watched) {
+    heard_->unwatch(key);
+  }
+  heard_.reset();
+}
+
+// Not on our turn, since it may take long.
+void FileWatch::finish(const Begun& begun, const EventBus& events) {
+  try {
+    for (const std::string& key : begun.keys) begun.heard->finish_watch(key);
+  } catch (const Cancelled&) {
+    const CancelShield shield;
+    stop(begun.keys, events);
+    throw;
+  }
+  tell_status(events);
 }
 
 void FileWatch::fail(const std::string& path, const std::string& why, const EventBus& events) {
@@ -249,9 +277,8 @@ void FileWatch::tell_status(const EventBus& events) const {
 
 void FileWatch::close() {
   const auto turn = turn_.lock();
+  hear_nothing();
   state_.lock()->watched.clear();
-  telling_ = {};
-  heard_.reset();
 }
 
 }  // namespace brask

@@ -22,7 +22,9 @@ namespace brask {
 // For any number of tasks.
 class FileWatch {
  public:
-  // Paths are absolute. One that was watched with all below it stays so. Throws Failure.
+  // Paths are absolute. One that was watched with all below it stays so. For a large directory this
+  // takes seconds, in which everything else goes on; it ends when the path is stopped. Throws
+  // Failure.
   void start(const std::string& path, bool recursive, const EventBus& events);
   // Forgets what is watched under any of these names.
   void stop(const std::vector<std::string>& paths, const EventBus& events);
@@ -47,14 +49,21 @@ class FileWatch {
     Json failure;                          // null while all is well
   };
 
-  void hear_all(const EventBus& events);
+  // What is watched anew, and still has to be finished.
+  struct Begun {
+    std::shared_ptr<FileEvents> heard;
+    std::vector<std::string> keys;
+  };
+  Begun hear_all(const EventBus& events);
+  void hear_nothing();
+  void finish(const Begun& begun, const EventBus& events);
   [[noreturn]] void fail(const std::string& path, const std::string& why, const EventBus& events);
   void tell_status(const EventBus& events) const;
   void keep_telling(FileEvents& heard, const EventBus& events);
 
   Guarded<State> state_;
   FairMutex turn_;  // for what follows
-  std::unique_ptr<FileEvents> heard_;
+  std::shared_ptr<FileEvents> heard_;
   Task<> telling_;
 };
 

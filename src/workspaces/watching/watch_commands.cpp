@@ -1,6 +1,6 @@
 #include "workspaces/watching/watch_commands.h"
 
-#include "base/json/first_member.h"
+#include "base/json/path_text.h"
 
 namespace brask {
 
@@ -13,7 +13,7 @@ void add_watch_commands(Router& router, FileWatch& watch, const FileRouting& rou
   });
   router.add("stop_file_watch", [&](Call& call) {
     const std::string resolved = routing.local_path("stop_file_watch", call.params());
-    watch.stop({resolved, first_text(call.params(), {"path"}).value_or("")}, call.events());
+    watch.stop({resolved, first_path(call.params(), {"path"}).value_or("")}, call.events());
     return Json();
   });
   router.add("get_watched_paths", [&](Call&) {

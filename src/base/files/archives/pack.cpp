@@ -21,7 +21,8 @@ void pack_zip(const std::filesystem::path& source, int file) {
   check(zip.get(), ::archive_write_set_format_zip(zip.get()));
   check(zip.get(), ::archive_write_open_fd(zip.get(), file));
   const ArchiveHandle disk(::archive_read_disk_new(), ::archive_read_free);
-  check(disk.get(), ::archive_read_disk_set_symlink_physical(disk.get()));
+  // The source itself may be a link to what is meant. Those in it stay links.
+  check(disk.get(), ::archive_read_disk_set_symlink_hybrid(disk.get()));
   check(disk.get(), ::archive_read_disk_open(disk.get(), source.c_str()));
 
   const std::unique_ptr<archive_entry, void (*)(archive_entry*)> entry(::archive_entry_new(),

@@ -10,9 +10,11 @@
 #include <system_error>
 
 #include "base/async/descriptor.h"
+#include "base/files/archives/code_page_437.h"
 #include "base/files/archives/libarchive.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
+#include "base/text/utf8.h"
 
 namespace brask {
 
@@ -78,10 +80,16 @@ class Unpacking {
     return result != ARCHIVE_EOF;
   }
 
+  // Archives from Windows often don't say that a name is UTF-8, and then it isn't.
+  std::string name_of(const char* text) const {
+    const bool is_zip = (::archive_format(from_) & ARCHIVE_FORMAT_BASE_MASK) == ARCHIVE_FORMAT_ZIP;
+    return is_zip && !is_utf8(text) ? from_code_page_437(text) : text;
+  }
+
   void take(archive_entry* entry) {
     const char* const text = ::archive_entry_pathname(entry);
     if (!text) fail_outside("");
-    const std::string name = text;
+    const std::string name = name_of(text);
     const auto type = ::archive_entry_filetype(entry);
     const char* const original = ::archive_entry_hardlink(entry);
     const bool is_directory = !original && (type == AE_IFDIR || name.ends_with('/'));
@@ -90,7 +98,7 @@ class Unpacking {
     if (is_link && rules_.links == ArchiveLinks::refused) {
       throw UnpackError(Kind::link, "Archive contains disallowed link entry: " + name);
     }
-    const auto path = path_of(text);
+    const auto path = path_of(name.c_str());
     if (!path) return;
     if (is_directory) {
       fs::create_directories(directory_ / *path);
@@ -105,7 +113,7 @@ class Unpacking {
       link(*path, original);
     } else if (is_link) {
       const char* const target = ::archive_entry_symlink(entry);
-      add_link(*path, target ? target : "");
+      add_link(*path, target ? name_of(target) : "");
     } else {
       write(entry, directory_ / *path);
     }

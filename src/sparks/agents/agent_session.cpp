@@ -58,7 +58,8 @@ fs::path own_workspace(const fs::path& spark, std::string_view name) {
   });
   if (!is_clean) throw Failure("appDataWorkspace must be a clean relative path");
   try {
-    confined::Directory::open(spark).mkdir_all(relative);
+    // So that the Spark's own directory is no link either.
+    confined::Directory::open(spark.parent_path()).mkdir_all(spark.filename() / relative);
   } catch (const std::exception& error) {
     throw Failure(fill_in("Cannot open app-owned workspace: {}", error.what()));
   }

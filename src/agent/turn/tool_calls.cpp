@@ -4,6 +4,7 @@
 #include <array>
 
 #include "agent/tool_effects.h"
+#include "agent/working_time.h"
 #include "base/async/guarded.h"
 #include "base/async/task.h"
 #include "base/async/wait.h"
@@ -11,6 +12,7 @@
 #include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
+#include "base/text/fill_in.h"
 
 namespace brask {
 
@@ -147,8 +149,17 @@ class ToolCall {
     ToolOutput output;
     auto watch = watch_unseen_changes();
     try {
-      output = execute(*tool_, arguments_, context(changed),
-                       reads_workspace(effect_of(name_)) && !may_change_workspace(intents_));
+      const auto work = [&] {
+        output = execute(*tool_, arguments_, context(changed),
+                         reads_workspace(effect_of(name_)) && !may_change_workspace(intents_));
+      };
+      const auto seconds = scope_.ports.tool_seconds ? scope_.ports.tool_seconds() : std::nullopt;
+      if (!seconds) {
+        work();
+      } else if (!within_working_time(std::chrono::seconds(*seconds), work)) {
+        output = ToolOutput::error(fill_in(
+            "tool stopped after {} s, the limit that the user has set for tools", *seconds));
+      }
     } catch (const Cancelled&) {
       output = ToolOutput::error("tool execution cancelled");
     }

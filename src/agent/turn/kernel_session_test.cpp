@@ -520,6 +520,24 @@ TEST_F(KernelSessionTest, SendsImagesInTheirOwnTurnOnly) {
       std::ranges::equal(before, *seen[3]["messages"].array() | std::views::take(before.size())));
 }
 
+TEST_F(KernelSessionTest, SaysWhichImagesTheModelDoesntSee) {
+  struct PictureTool : TestTool {
+    ToolOutput execute(const Json&, const ToolCtx&) const override {
+      const Json image{{"type", "input_image"}, {"image_url", "data:image/png;base64,AAAA"}};
+      return {.text = "a picture", .images = {image, image}};
+    }
+  };
+  const auto made = std::make_shared<PictureTool>();
+  made->name_ = "Look";
+  tools.push_back(made);
+  answer(calls(std::vector<std::pair<std::string, std::string>>(11, {"Look", "{}"})));
+  auto session = open();
+  run(session, "go");
+  const auto messages = conversation();
+  EXPECT_EQ(messages.at(12), "tool a picture");
+  EXPECT_THAT(messages.at(13), testing::HasSubstr("0 of 2 image(s) shown"));
+}
+
 // Unless the service won't have it: then it would refuse all that comes later as well.
 TEST_F(KernelSessionTest, ShowsAnImageUntilTheModelHasAnsweredIt) {
   const Json image{{"type", "input_image"}, {"image_url", "data:image/png;base64,AAAA"}};

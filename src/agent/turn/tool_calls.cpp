@@ -156,9 +156,16 @@ class ToolCall {
       const auto seconds = scope_.ports.tool_seconds ? scope_.ports.tool_seconds() : std::nullopt;
       if (!seconds) {
         work();
-      } else if (!within_working_time(std::chrono::seconds(*seconds), work)) {
-        output = ToolOutput::error(fill_in(
-            "tool stopped after {} s, the limit that the user has set for tools", *seconds));
+      } else {
+        const std::string stopped =
+            fill_in("[stopped after {} s, the limit that the user has set for tools]", *seconds);
+        if (!within_working_time(std::chrono::seconds(*seconds), work)) {
+          output = ToolOutput::error(stopped);
+        } else if (output.text.ends_with(kInterrupted) && !CancelToken::current().cancelled()) {
+          // A command tells what it has said until then.
+          output.text.replace(output.text.size() - kInterrupted.size(), kInterrupted.size(),
+                              stopped);
+        }
       }
     } catch (const Cancelled&) {
       output = ToolOutput::error("tool execution cancelled");

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <set>
 
+#include "agent/working_time.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
 #include "base/time/wall_clock.h"
@@ -62,6 +63,7 @@ struct UserQuestions::Entry {
 UserQuestions::Outcome UserQuestions::ask(PendingUserQuestion question,
                                           std::vector<UserQuestionController> controllers,
                                           Deadline deadline, const Announce& announce) {
+  const WaitingForUser waiting;
   static std::atomic<std::uint64_t> last_number = 0;
   const std::uint64_t number = last_number++;
   question.registered_at_ms = static_cast<std::uint64_t>(unix_milliseconds());

@@ -36,7 +36,7 @@ void BackgroundWork::connect(Router& router, Lifecycle& lifecycle) {
   add_job_commands(router, jobs);
   add_cron_commands(router, cron_jobs);
   add_automation_commands(router, automations);
-  lifecycle.start.push_back({"The schedules", [&] { scheduler.start(); }});
+  lifecycle.later.push_back({"The schedules", [&] { scheduler.start(); }});
   lifecycle.stop.push_back({"The schedules", [&] { scheduler.stop(); }});
   add_worker_commands(router, workers);
   lifecycle.start.push_back({"The workers", [this] { workers.settle_left(); }});

@@ -19,7 +19,7 @@ ChiefServices::ChiefServices(Services& services, BackgroundWork& work)
 
 void ChiefServices::connect(Router& router, Lifecycle& lifecycle) {
   add_chief_commands(router, desk);
-  lifecycle.start.push_back({"The Chief", [this] { supervisor.start(); }});
+  lifecycle.later.push_back({"The Chief", [this] { supervisor.start(); }});
   lifecycle.stop.push_back({"The Chief", [this] {
                               supervisor.stop();
                               runs.close();

@@ -123,7 +123,7 @@ void connect_services(Lifecycle& lifecycle, Services& services) {
                                const auto directory = config_path(services.roots).parent_path();
                                take_installer_handoff(directory, services.config);
                              }});
-  lifecycle.start.push_back(
+  lifecycle.later.push_back(
       {"The catalogue of models", [&] { services.known_models.refresh_soon(services.events); }});
   lifecycle.start.push_back({"Unfinished rollbacks", [&] { services.rollbacks.recover(); }});
 
@@ -144,7 +144,7 @@ void connect_services(Lifecycle& lifecycle, Services& services) {
 }
 
 void run_waiting_prompts(Lifecycle& lifecycle, Services& services) {
-  lifecycle.start.push_back(
+  lifecycle.later.push_back(
       {"The queues of prompts", [&] {
          try {
            for (const auto& [machine, session] : services.turn_queue.out_of_reach()) {

@@ -86,7 +86,7 @@ void DesktopServices::connect(Router& router, Lifecycle& lifecycle) {
                               [&](bool enabled) { host.prevent_sleep = enabled; });
   router.add("desktop_external_control", [&](Call& call) { return external_control.run(call); });
 
-  lifecycle.start.push_back({"The control by other programs", [&] { external_control.start(); }});
+  lifecycle.later.push_back({"The control by other programs", [&] { external_control.start(); }});
   lifecycle.stop.push_back({"The control by other programs", [&] { external_control.close(); }});
   lifecycle.stop.push_back({"Browsers", [&] { browsers.close(); }});
   lifecycle.stop.push_back({"A download of an update", [&] { updates.close(); }});

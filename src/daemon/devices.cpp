@@ -29,7 +29,7 @@ void Devices::connect(Router& router, Lifecycle& lifecycle) {
                         {jobs, jobs_here, *jobs_elsewhere, services.ssh, *relay, services.usage});
   lifecycle.start.push_back({"Jobs", [this] { jobs_here.recover(); }});
   lifecycle.stop.push_back({"Jobs", [this] { jobs_here.close(); }});
-  lifecycle.start.push_back({"The relay", [this] { relay->start(may_restore_session()); }});
+  lifecycle.later.push_back({"The relay", [this] { relay->start(may_restore_session()); }});
   lifecycle.stop.push_back({"The relay", [this] { relay->close(); }});
 }
 

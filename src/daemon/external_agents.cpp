@@ -192,7 +192,7 @@ void ExternalAgentServices::connect(Router& router, Lifecycle& lifecycle) {
   add_account_commands(
       router, {clients, agy_accounts, agy_sign_in, agy_usage, sessions, services.workspaces});
   add_client_commands(router, {clients, sessions, models, requirements, services.ssh});
-  lifecycle.start.push_back({"The external agents", [this] {
+  lifecycle.later.push_back({"The external agents", [this] {
                                caretaker = spawn([this] {
                                  for (Ticker ticker(std::chrono::minutes(1));;) {
                                    auto won = wait_any(sessions.started(), ticker);

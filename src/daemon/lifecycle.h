@@ -17,6 +17,8 @@ struct Lifecycle {
 
   // Before the daemon is ready, in this order. A step that throws ends the start.
   std::vector<Step> start;
+  // The same for what no request has to wait for, right after the daemon has said that it is ready.
+  std::vector<Step> later;
   // After the last request, the last of them first, each whatever became of the others: so what
   // stands on others ends before them.
   std::vector<Step> stop;

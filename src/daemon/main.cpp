@@ -72,21 +72,26 @@ int run_daemon(bool memory_upkeep) {
   run_waiting_prompts(lifecycle, services);
   connect_other_daemons(router, lifecycle, services, capabilities);
   if (memory_upkeep) {
-    lifecycle.start.push_back(
+    lifecycle.later.push_back(
         {"The upkeep of memories", [&] { services.memory_upkeep.start(events); }});
   }
 
   const StopSignals signals;
   const auto watchdog = spawn([&] { watch(events, signals, lifecycle.ending); });
-  const auto cleaning = spawn([&] {
-    for (const auto& directory :
-         {config_path(roots).parent_path(), roots.user_root, roots.product_home_dir}) {
-      remove_unfinished_files(directory);
-    }
-    services.sessions.finish_deletions();
-  });
+  Task<> cleaning, tools;
+  lifecycle.later.push_back(
+      {"What was left half done", [&] {
+         cleaning = spawn([&] {
+           for (const auto& directory :
+                {config_path(roots).parent_path(), roots.user_root, roots.product_home_dir}) {
+             remove_unfinished_files(directory);
+           }
+           services.sessions.finish_deletions();
+         });
+       }});
   // The user's shell may take seconds for the answer, and the first turn needs it.
-  const auto tools = spawn([] { tool_directories(); });
+  lifecycle.later.push_back(
+      {"The user's search path", [&] { tools = spawn([] { tool_directories(); }); }});
   LineOutput output(STDOUT_FILENO);
   try {
     if (!serve(STDIN_FILENO, output, router, events, lifecycle)) ::_exit(0);

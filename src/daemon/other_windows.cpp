@@ -166,7 +166,7 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
     return !begins_job || all.sparks.schedules.keeps_time();
   });
 
-  lifecycle.start.push_back(
+  lifecycle.later.push_back(
       {"The daemons of other windows", [&] {
          try {
            others.start();

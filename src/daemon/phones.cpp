@@ -34,7 +34,7 @@ void Phones::connect(Router& router, Lifecycle& lifecycle) {
       [this](const std::string& session_id) { return assistant_of(services, session_id); });
   gateway->hear_of(services.others);
   add_mobile_gateway_commands(router, *gateway);
-  lifecycle.start.push_back({"Phones", [this] { gateway->start(); }});
+  lifecycle.later.push_back({"Phones", [this] { gateway->start(); }});
   lifecycle.stop.push_back({"Phones", [this] { gateway->close(); }});
 }
 

@@ -18,7 +18,7 @@ void RoomServices::connect(Router& router, Lifecycle& lifecycle) {
   }
   add_room_commands(router, *collaboration, services.workspaces);
   add_assistant_commands(router, *collaboration);
-  lifecycle.start.push_back({"Rooms", [this] { collaboration->start(); }});
+  lifecycle.later.push_back({"Rooms", [this] { collaboration->start(); }});
   lifecycle.stop.push_back({"Rooms", [this] { collaboration->close(); }});
 }
 

@@ -66,6 +66,7 @@ bool serve(int input, LineOutput& output, const Router& router, const EventBus& 
       forwarder = spawn([&output, no_more_events, first = *std::move(early_events)]() mutable {
         forward_events(output, std::move(first), *no_more_events);
       });
+      for (const auto& step : lifecycle.later) step.run();
       LineReader requests(input, kMostRequestBytes);
       all_ended = serve_requests(requests, output, router, events, lifecycle.ending);
     }

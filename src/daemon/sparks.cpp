@@ -62,7 +62,7 @@ void SparkServices::connect(Router& router, Lifecycle& lifecycle) {
   lifecycle.stop.push_back({"The workers of Sparks", [this] { workers.close(); }});
   lifecycle.stop.push_back({"Agents of Sparks", [this] { agents.close(); }});
   lifecycle.stop.push_back({"Answers of models to Sparks", [this] { ai.close(); }});
-  lifecycle.start.push_back({"The bus of Sparks", [this] {
+  lifecycle.later.push_back({"The bus of Sparks", [this] {
                                bus.start();
                                schedules.start();
                                preparing = spawn([this] { prepare(); });

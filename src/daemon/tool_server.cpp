@@ -72,7 +72,7 @@ ToolServerServices::ToolServerServices(Services& services, BackgroundWork& work,
 
 void ToolServerServices::connect(Router& router, Lifecycle& lifecycle) {
   add_orchestration_commands(router, server);
-  lifecycle.start.push_back({"The tools for other agents", [this] { server.start(); }});
+  lifecycle.later.push_back({"The tools for other agents", [this] { server.start(); }});
   lifecycle.stop.push_back({"The tools for other agents", [this] { server.stop(); }});
 }
 

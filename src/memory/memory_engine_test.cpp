@@ -171,6 +171,25 @@ TEST_F(MemoryTest, FindsQuicklyWhatALongPromptIsAbout) {
   EXPECT_LT(std::clock() - begin, 10 * CLOCKS_PER_SEC);
 }
 
+// Hardly any has all the words of its question, and the others have many of them.
+TEST_F(MemoryTest, APlainQuestionFindsItsFact) {
+  const std::pair<const char*, const char*> facts[] = {
+      {"When do we deploy?", "Deploys leave at noon on Fridays"},
+      {"What is the name of the staging server?", "The staging machine is called Juno"},
+      {"Who reviews changes to the billing code?", "Alice looks after billing"},
+      {"How do I run the tests?", "`make check` runs all tests of the shop"},
+  };
+  for (const auto& [question, fact] : facts) memory.remember({.text = fact});
+  for (int at = 0; at < 100; ++at) {
+    const std::string number = std::to_string(at);
+    memory.remember({.text = "The document " + number + " describes how we do what module " +
+                             number + " is for, and when"});
+  }
+  for (const auto& [question, fact] : facts) {
+    EXPECT_EQ(memory.search({.query = question}).hits.at(0).entry.text, fact) << question;
+  }
+}
+
 TEST_F(MemoryTest, ANewEntryReplacesAnOlderOneThatStaysAsHistory) {
   const auto old = memory.remember({.text = "The server is in Rome.", .topic = "Server Places"});
   const auto now = memory.remember({.text = "The server is in Oslo.", .supersedes = old.id});

@@ -7,6 +7,7 @@
 
 #include "base/log/log.h"
 #include "base/text/ascii.h"
+#include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "memory/memory_tools.h"
@@ -242,6 +243,12 @@ MemoryIntroduction introduce_memories(const MemoryView& memory, const MemorySnap
   if (!is_blank(message)) {
     const auto found =
         within(kPatience, [&] { return memory.search({.query = message, .limit = kHits}); });
+    if (!found) {
+      log_warning("memory",
+                  fill_in("A prompt has waited {} s for the search of memories, and goes on "
+                          "without it. The embedding service may be slow.",
+                          kPatience / std::chrono::seconds(1)));
+    }
     for (const auto& hit : found.value_or(MemorySearchResponse()).hits) {
       if (!introduction.ids.insert(hit.entry.id).second) continue;
       recalled += label(hit.entry) + hit.entry.title + ": " +

@@ -57,6 +57,7 @@ std::string printable(const std::string& output, bool cut) {
 Json run_system_command(const RunCommandRequest& request) {
   Command command{.program = std::string(trim(request.command)), .arguments = request.args};
   if (command.program.empty()) throw Failure("Command must not be empty");
+  if (const auto found = ProgramProbe().find(command.program)) command.program = *found;
   command.directory = trim(request.cwd.value_or(""));
   for (const auto& [key, value] : request.env.value_or(std::vector<EnvVar>())) {
     command.environment[key] = value;

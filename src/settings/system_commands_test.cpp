@@ -72,6 +72,20 @@ TEST_F(SystemCommandsTest, FindsPrograms) {
             "All entries in 'commands' must be strings");
 }
 
+TEST_F(SystemCommandsTest, RunsWhatItFinds) {
+  const std::string home = std::getenv("HOME");
+  const auto program = files_ / ".local/bin/only-here";
+  std::filesystem::create_directories(program.parent_path());
+  std::ofstream(program) << "#!/bin/sh\necho here";
+  std::filesystem::permissions(program, std::filesystem::perms(0700));
+  ::setenv("HOME", files_.path().c_str(), 1);
+  EXPECT_THAT(call("check_command_exists", R"({"command":"only-here"})"),
+              testing::HasSubstr("\"exists\":true"));
+  EXPECT_THAT(call("run_system_command", R"({"command":"only-here"})"),
+              testing::HasSubstr("\"stdout\":\"here\\n\""));
+  ::setenv("HOME", home.c_str(), 1);
+}
+
 TEST_F(SystemCommandsTest, FallsBackToManagedRuntimes) {
   const auto office = files_ / "runtimes/office/current/program";
   std::filesystem::create_directories(office);

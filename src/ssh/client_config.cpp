@@ -1,7 +1,11 @@
 #include "ssh/client_config.h"
 
+#include <pwd.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <cstdlib>
+#include <map>
 
 #include "base/files/read_file.h"
 #include "base/json/record_code.h"
@@ -97,6 +101,41 @@ std::vector<Block> blocks_in(std::string_view text) {
   return blocks;
 }
 
+// The marks that the client knows in a value: "%h", say.
+using Marks = std::map<char, std::string>;
+
+std::string with_marks_filled_in(std::string_view text, const Marks& marks) {
+  std::string filled;
+  for (std::size_t at = 0; at < text.size(); ++at) {
+    const auto mark =
+        text[at] == '%' && at + 1 < text.size() ? marks.find(text[at + 1]) : marks.end();
+    if (mark == marks.end()) {
+      filled += text[at];
+    } else {
+      filled += mark->second;
+      ++at;
+    }
+  }
+  return filled;
+}
+
+void fill_in_marks(SshConfigEntry& entry) {
+  const auto fill = [](std::optional<std::string>& value, const Marks& marks) {
+    if (value) value = with_marks_filled_in(*value, marks);
+  };
+  fill(entry.hostname, {{'%', "%"}, {'h', entry.host}});
+  const passwd* const account = ::getpwuid(::getuid());
+  const std::string own = account ? account->pw_name : "";
+  const char* home = std::getenv("HOME");
+  const Marks marks = {{'%', "%"},
+                       {'d', home ? home : ""},
+                       {'h', entry.hostname.value_or(entry.host)},
+                       {'r', entry.user.value_or(own)},
+                       {'u', own}};
+  fill(entry.identity_file, marks);
+  fill(entry.certificate_file, marks);
+}
+
 std::optional<SshConfigEntry> find(const std::vector<Block>& blocks, const std::string& name) {
   std::optional<SshConfigEntry> entry;
   for (const Block& block : blocks) {
@@ -113,6 +152,7 @@ std::optional<SshConfigEntry> find(const std::vector<Block>& blocks, const std::
     first(entry->agent, block.options.agent);
     first(entry->proxy_jump, block.options.proxy_jump);
   }
+  if (entry) fill_in_marks(*entry);
   return entry;
 }
 

@@ -5,6 +5,8 @@
 #include <algorithm>
 
 #include "base/async/wait.h"
+#include "base/crypto/random.h"
+#include "base/files/read_file.h"
 #include "base/process/tools.h"
 #include "base/text/ascii.h"
 #include "base/text/lines.h"
@@ -54,6 +56,25 @@ bool is_valid_hop(std::string_view hop) {
   return rest.empty() || (rest.front() == ':' && is_valid_port(rest.substr(1)));
 }
 
+// The same script for a shell that isn't ours to choose: csh and tcsh refuse quoted texts of
+// several lines, and take "!" in them for something else.
+std::string in_one_line(const std::string& script) {
+  constexpr std::string_view kOdd = "\n!'\"$`\\";
+  constexpr std::size_t kLongest = 100'000;  // the system takes little more in one argument
+  if (script.find_first_of("\n!") == script.npos) return script;
+  std::string line = "eval \"$(printf %b \"";
+  for (const char c : script) {
+    if (kOdd.find(c) == kOdd.npos) {
+      line += c;
+    } else {
+      line += {'\\', '0', static_cast<char>('0' + c / 64), static_cast<char>('0' + c / 8 % 8),
+               static_cast<char>('0' + c % 8)};
+    }
+  }
+  line += "\")\"";
+  return line.size() > kLongest ? script : line;
+}
+
 std::vector<std::string> container_arguments(const CommandTarget::Container& container,
                                              const std::string& script, bool terminal = false) {
   std::vector<std::string> all{"exec", terminal ? "-it" : "-i"};
@@ -71,13 +92,9 @@ std::string jump_hosts(const SshConnectionConfig& config) {
 
 constexpr std::size_t kMost = 64 << 20;
 
-// A server takes ten commands on one connection. Each of the others makes one of its own, and a
-// server hangs up on some of many that come at once, before they could say what they want.
-bool was_turned_away(const Output& output) {
-  constexpr int kFailed = 255;  // the client itself
-  return output.status.code == kFailed && output.text.empty() &&
-         output.errors.find("kex_exchange_identification: ") != std::string::npos;
-}
+// For a client that keeps its reasons to itself.
+constexpr const char* kTellLoss =
+    R"sh("$0" "$@"; status=$?; [ $status -ne 255 ] || echo "The connection is lost."; exit $status)sh";
 
 // Runs the line $1 in the shell $0, with the environment that the user's profile makes. The profile
 // may change the directory, become another shell or end, and none of that is to happen to the line:
@@ -96,6 +113,19 @@ exec "$0" -c "$1"
 
 }  // namespace
 
+bool was_turned_away(const ExitStatus& status, std::string_view errors) {
+  return status.code == kLostConnection &&
+         errors.find("kex_exchange_identification: ") != errors.npos;
+}
+
+void try_patiently(const std::function<bool()>& attempt) {
+  constexpr std::chrono::seconds kLongestPause(4);
+  for (Duration pause = std::chrono::milliseconds(100); !attempt() && pause <= kLongestPause;
+       pause *= 2) {
+    sleep_for(pause);
+  }
+}
+
 bool is_valid_host(std::string_view host) {
   std::string address(host);
   const bool bracketed = address.starts_with('[') && address.ends_with(']');
@@ -113,7 +143,7 @@ bool is_valid_host(std::string_view host) {
 }
 
 bool has_valid_endpoint(const SshConnectionConfig& config) {
-  if (!is_valid_host(config.host) || !is_valid_user(config.username) || config.port == 0) {
+  if (!is_valid_host(config.host) || !is_valid_user(trim(config.username)) || config.port == 0) {
     return false;
   }
   const std::string given = jump_hosts(config);
@@ -183,7 +213,7 @@ CommandTarget CommandTarget::of(const SshConnectionConfig& config,
 
   Ssh ssh{.host = config.host,
           .port = config.port,
-          .username = config.username,
+          .username = std::string(trim(config.username)),
           .proxy_jump = jump_hosts(config),
           .proxy_command = std::string(trim(config.proxy_command.value_or(""))),
           .shared = shared};
@@ -228,7 +258,7 @@ Command CommandTarget::command(const std::string& script) const { return start(s
 // waits for that. Programs such as "timeout" make a group of their own in the job's session; not
 // every machine can kill a session. Some shells take "--" for a process.
 Command CommandTarget::job(const std::string& line, const std::string& directory,
-                           const Environment& environment) const {
+                           const Environment& environment, const std::filesystem::path& log) const {
   std::string script;
   for (const auto& [name, value] : environment) {
     script += "export " + name + "=" + shell_quote(value) + "\n";
@@ -283,9 +313,29 @@ fi
             shell_quote(kOwnStatus) + " >&2\nexit $status";
   Command command = start(script, false);
   // What the client has to say isn't the job's.
-  if (ssh) command.arguments.insert(command.arguments.begin(), "-q");
+  std::vector<std::string> silence = {"-q"};
+  if (!log.empty()) silence = {"-E", log, "-o", "LogLevel=ERROR"};
+  if (ssh) command.arguments.insert(command.arguments.begin(), silence.begin(), silence.end());
   command.pipe_input = true;
   return command;
+}
+
+void CommandTarget::run_job(const std::string& line, const std::string& directory,
+                            const Environment& environment,
+                            const std::function<void(const Command& job)>& run) const {
+  if (!ssh || ssh->shared.empty()) return run(job(line, directory, environment));
+  struct Log {
+    std::filesystem::path path;
+    ~Log() {
+      std::error_code ignored;
+      std::filesystem::remove(path, ignored);
+    }
+  };
+  try_patiently([&] {
+    const Log log{ssh->shared / new_hex_id()};
+    run(job(line, directory, environment, log.path));
+    return !was_turned_away({.code = kLostConnection}, read_file(log.path).value_or(""));
+  });
 }
 
 // The script leads a group of its own, wherever it runs, and takes that along.
@@ -317,19 +367,27 @@ Command CommandTarget::start(const std::string& script, bool terminal) const {
     return tool(container->program, container_arguments(*container, script, terminal));
   }
   // The user's own shell there may be of any kind.
-  std::string there = terminal ? script : "exec sh -c " + shell_quote(script);
+  std::string there = terminal ? script : "exec sh -c " + shell_quote(in_one_line(script));
   if (container) {
     there = shell_quote(container->program);
-    for (const std::string& argument : container_arguments(*container, script, terminal)) {
+    for (const std::string& argument :
+         container_arguments(*container, in_one_line(script), terminal)) {
       there += " " + shell_quote(argument);
     }
   }
   auto arguments = ssh_arguments(*ssh);
-  // What the person types is for the shell, also a "~".
-  if (terminal) arguments.insert(arguments.begin(), {"-tt", "-e", "none"});
+  // What the person types is for the shell, also a "~". From the tenth terminal on, the client
+  // would begin with complaints that the connection can't be shared any further.
+  if (terminal) {
+    arguments.insert(arguments.begin(), {"-tt", "-e", "none", "-o", "LogLevel=FATAL"});
+  }
   arguments.push_back(there);
   Command client = tool("ssh", std::move(arguments));
   if (sign_in) sign_in->prepare(client);
+  if (terminal) {
+    client.arguments.insert(client.arguments.begin(), {"-c", kTellLoss, client.program});
+    client.program = "sh";
+  }
   return client;
 }
 
@@ -345,15 +403,15 @@ Output CommandTarget::run(const std::string& script, const std::string& input,
 
 Output CommandTarget::run(Command started, Duration time) const {
   return reported(time, [&] {
-    constexpr std::chrono::seconds kLongestPause(4);
-    for (Duration pause = std::chrono::milliseconds(100);; pause *= 2) {
-      Output output = brask::run(
+    Output output;
+    try_patiently([&] {
+      output = brask::run(
           started,
           {.time = time, .output = kMost, .leave_rest_after = std::chrono::milliseconds(200)});
       if (output.text_cut) throw too_much(kMost);
-      if (!ssh || !was_turned_away(output) || pause > kLongestPause) return output;
-      sleep_for(pause);
-    }
+      return !ssh || !output.text.empty() || !was_turned_away(output.status, output.errors);
+    });
+    return output;
   });
 }
 

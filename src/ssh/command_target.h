@@ -56,9 +56,14 @@ struct CommandTarget {
 
   Command command(const std::string& script) const;
   // What somebody there wants to run, in the shell that they are used to. It ends with all that it
-  // has started when the program here does, for whatever reason, or loses its input.
+  // has started when the program here does, for whatever reason, or loses its input. What the
+  // client has to say goes into the log, if there is one.
   Command job(const std::string& line, const std::string& directory = {},
-              const Environment& environment = {}) const;
+              const Environment& environment = {}, const std::filesystem::path& log = {}) const;
+  // Has `run` run a job, and again as long as a busy server hangs up before the job has begun.
+  void run_job(const std::string& line, const std::string& directory,
+               const Environment& environment,
+               const std::function<void(const Command& job)>& run) const;
   // The same for a program that reads what we write. It has two seconds to end when its input does.
   Command program(const std::string& line, const std::string& directory) const;
   // A shell for a person, who has a terminal. Without a directory it begins where it likes.
@@ -81,6 +86,14 @@ struct CommandTarget {
 // with that status says this in its output.
 inline constexpr int kLostConnection = 255;
 inline constexpr std::string_view kOwnStatus = "[the command itself has ended with status 255]";
+
+// A server takes ten commands on one connection. Each of the others makes one of its own, and a
+// server hangs up on some of many that come at once, before they could say what they want. Whether
+// that has happened, by what the client said.
+bool was_turned_away(const ExitStatus& status, std::string_view errors);
+
+// Calls `attempt` until it says that it wasn't turned away, and for some seconds at the most.
+void try_patiently(const std::function<bool()>& attempt);
 
 // Tells the process that carries the connection of several commands to take no more ("stop"), or to
 // end ("exit"), or asks for it ("check"). False when there is none; it ends by itself when nobody

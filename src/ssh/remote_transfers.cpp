@@ -5,7 +5,10 @@
 
 #include <array>
 #include <cerrno>
+#include <exception>
 #include <filesystem>
+#include <memory>
+#include <optional>
 #include <vector>
 
 #include "base/async/descriptor.h"
@@ -155,10 +158,12 @@ class Transport {
 
   Descriptor& input() { return child_.input; }
   int output() const { return child_.output.get(); }
+  // By a server that had no time to listen; said after the end.
+  bool was_turned_away() const { return brask::was_turned_away(status_, said_); }
 
   // Throws Failure unless it has done its part.
   void finish() {
-    const ExitStatus status = child_.wait();
+    const ExitStatus status = status_ = child_.wait();
     // What stays behind is the connection that others share.
     child_.spare_the_rest();
     wait_any(listening_.end(), at(after(std::chrono::milliseconds(200))));
@@ -181,6 +186,7 @@ class Transport {
   }
 
   Child child_;
+  ExitStatus status_;
   std::string said_;  // of whoever hears, which is the task as long as there is one
   Task<> listening_;
 };
@@ -188,26 +194,59 @@ class Transport {
 // Whoever opens the shared connection holds it. That must not be somebody who may be cancelled.
 void connect(const CommandTarget& target) { target.run("true"); }
 
-// What came behind the mark already. Before it the user's own shell may have said something.
-std::string read_until(const std::string& mark, int from) {
+// What came behind the mark already; nothing when that never came. Before it the user's own shell
+// may have said something.
+std::optional<std::string> read_until(const std::string& mark, int from) {
   std::string text;
   std::array<char, 4096> buffer;
   for (;;) {
     const std::size_t count = read_some(from, buffer);
-    if (count == 0) return {};
+    if (count == 0) return std::nullopt;
     text.append(buffer.data(), count);
     const std::size_t at = text.find(mark);
     if (at != text.npos) return text.substr(at + mark.size());
   }
 }
 
+struct Begun {
+  std::unique_ptr<Transport> transport;
+  std::string first;  // of what it writes
+};
+
+// A script that the other side has begun to run. Until then it may be tried again.
+Begun begin(const CommandTarget& target, const std::string& script, bool has_input) {
+  connect(target);
+  const std::string mark = new_hex_id() + "\n";
+  Command command = target.command("echo " + mark + script);
+  command.pipe_input = has_input;
+  command.pipe_output = command.pipe_errors = true;
+  Begun begun;
+  std::exception_ptr refusal;
+  try_patiently([&] {
+    begun.transport = std::make_unique<Transport>(command);
+    if (auto first = read_until(mark, begun.transport->output())) {
+      begun.first = *std::move(first);
+      refusal = nullptr;
+      return true;
+    }
+    try {
+      begun.transport->input().close();
+      begun.transport->finish();
+      throw Failure("transport ended before it began");
+    } catch (const Failure&) {
+      refusal = std::current_exception();
+    }
+    return !begun.transport->was_turned_away();
+  });
+  if (refusal) std::rethrow_exception(refusal);
+  return begun;
+}
+
 std::uint64_t upload_file(const fs::path& local, const CommandTarget& to, const std::string& remote,
                           const TransferProgress& progress) {
   const Source source = open_source(local, "Upload source is not a regular file");
-  connect(to);
-  Command command = to.command(write_script(remote, {.size = source.size}));
-  command.pipe_input = command.pipe_errors = true;
-  Transport transport(command);
+  const Begun begun = begin(to, write_script(remote, {.size = source.size}), true);
+  Transport& transport = *begun.transport;
   Counter counter(source.size, progress);
   try {
     copy(source.file.get(), counter,
@@ -229,16 +268,12 @@ void download_file(const CommandTarget& from, const std::string& remote, const s
   if (from.is_this_machine()) {
     moved = copy_local_file(remote, local, progress);
   } else {
-    connect(from);
     StagedFile staged = stage(local);
-    const std::string mark = new_hex_id();
-    Command command = from.command("echo " + mark + "; exec cat -- " + shell_quote(remote));
-    command.pipe_output = command.pipe_errors = true;
-    Transport transport(command);
+    const Begun begun = begin(from, "exec cat -- " + shell_quote(remote), false);
+    Transport& transport = *begun.transport;
     Counter counter(0, progress);
-    const std::string first = read_until(mark + "\n", transport.output());
-    staged.append(first);
-    counter.add(first.size());
+    staged.append(begun.first);
+    counter.add(begun.first.size());
     copy(transport.output(), counter, [&](std::string_view bytes) { staged.append(bytes); });
     transport.finish();
     throw_if_cancelled();

@@ -317,7 +317,9 @@ void add_remote_file_commands(Router& router, const SshConnections& connections)
     constexpr std::chrono::hours kPatience(24);
     const std::string connection = connection_id(call), command = call.deciding_text("command");
     const CommandTarget target = connections.target(connection);
-    const Output output = target.run(target.job(command), kPatience);
+    Output output;
+    target.run_job(command, {}, {},
+                   [&](const Command& job) { output = target.run(job, kPatience); });
     std::string errors = to_utf8(output.errors);
     if (output.status.code == kLostConnection) {
       if (const std::size_t own = errors.rfind(kOwnStatus); own != errors.npos) {

@@ -370,6 +370,12 @@ SshConnectionResult SshConnections::connect(SshConnectionConfig config, const Se
     if (old) tell_shared(old->target, "stop");
     try {
       put(config, static_cast<std::uint64_t>(unix_seconds()));
+      const Json way = saved_way(config.id);
+      {
+        const auto state = state_.lock();
+        const auto now = state->active.find(config.id);
+        if (now != state->active.end()) now->second.way = way;
+      }
       keep_password(config, secrets);
     } catch (const Failure& failure) {
       // It is connected all the same.
@@ -453,6 +459,35 @@ std::optional<SshConnectionConfig> SshConnections::known(const std::string& id) 
   return std::nullopt;
 }
 
+Json SshConnections::saved_way(const std::string& id) const {
+  for (SavedConnection it : saved()) {
+    if (it.id != id) continue;
+    it.name = "";
+    it.default_workspace = std::nullopt;
+    it.last_connected = std::nullopt;
+    it.disconnected = false;
+    it.others = {};
+    return to_json(it);
+  }
+  return {};
+}
+
+void SshConnections::drop_outdated(const std::string& id) const {
+  const Json way = saved_way(id);
+  std::optional<Active> old;
+  {
+    const auto state = state_.lock();
+    const auto found = state->active.find(id);
+    if (found == state->active.end() || found->second.way.is_null() || way.is_null() ||
+        found->second.way == way) {
+      return;
+    }
+    old = std::move(found->second);
+    state->active.erase(found);
+  }
+  tell_shared(old->target, "stop");
+}
+
 void SshConnections::doubt(const std::string& id) const {
   const auto state = state_.lock();
   const auto found = state->active.find(id);
@@ -479,6 +514,7 @@ void SshConnections::tell_answered(const std::string& id) const {
 
 SshConnections::Active SshConnections::connected(const std::string& id) const {
   constexpr std::chrono::seconds kTrusted(20);
+  drop_outdated(id);
   const auto fresh = [&] {
     auto active = find(id);
     return active && Clock::now() - active->answered < kTrusted ? active : std::nullopt;
@@ -486,6 +522,7 @@ SshConnections::Active SshConnections::connected(const std::string& id) const {
   if (const auto active = fresh()) return *active;
   const auto alone = looking_.lock(id);
   if (const auto active = fresh()) return *active;
+  const Json way = saved_way(id);
   const auto config = known(id);
   if (!config) throw Failure("SSH connection '" + id + "' is not connected");
 
@@ -498,8 +535,12 @@ SshConnections::Active SshConnections::connected(const std::string& id) const {
   // A connection may be dead without anybody having noticed; so the second try makes a new one.
   for (const int seconds : {0, 15}) {
     try {
-      Active found{*config, probe(target, *config, std::chrono::seconds(seconds)), target,
-                   Clock::now(), lost ? lost->holder : nullptr};
+      Active found{*config,
+                   probe(target, *config, std::chrono::seconds(seconds)),
+                   target,
+                   Clock::now(),
+                   lost ? lost->holder : nullptr,
+                   way};
       if (!lost && target.sign_in) found.holder = hold(target);
       if (enter(id, lost, found)) {
         tell_answered(id);

@@ -40,6 +40,8 @@ class SshConnections {
     Clock::time_point answered = Clock::now();  // the last time
     // Keeps a connection open that takes a secret to make again.
     std::shared_ptr<Child> holder = nullptr;
+    // Where the saved connection led when this one was made; see saved_way().
+    Json way = {};
 
     // Where "~" and "~/…" lead there. All else stays.
     std::string in_home(const std::string& path) const;
@@ -91,6 +93,10 @@ class SshConnections {
   void keep_password(const SshConnectionConfig& config, const Secrets& entered);
   void drop_password(const std::string& id) const;
   std::optional<SshConnectionConfig> known(const std::string& id) const;
+  // All that decides which machine a saved connection reaches, and how.
+  Json saved_way(const std::string& id) const;
+  // Gives up a connection whose machine the user has corrected since. What runs there goes on.
+  void drop_outdated(const std::string& id) const;
   // One that was found again, where there was `lost` before. False when the user has given it up
   // meanwhile; he may also have connected it in another way, and then gets that.
   bool enter(const std::string& id, const std::optional<Active>& lost, Active& found) const;

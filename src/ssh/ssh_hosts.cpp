@@ -11,6 +11,10 @@ std::unique_ptr<const RemoteHost> SshHosts::find(const std::string& connection) 
   return std::make_unique<RemoteFiles>(connections_.target(connection));
 }
 
+std::string SshHosts::in_home(const std::string& connection, const std::string& path) const {
+  return path.starts_with('~') ? connections_.connected(connection).in_home(path) : path;
+}
+
 std::vector<OpenedRemoteDirectory> SshHosts::opened() const {
   const auto known = workspaces_.get();
   if (!known->active && known->entries.empty()) {

@@ -14,6 +14,7 @@ class SshHosts : public RemoteHosts {
 
   std::unique_ptr<const RemoteHost> find(const std::string& connection) const override;
   std::vector<OpenedRemoteDirectory> opened() const override;
+  std::string in_home(const std::string& connection, const std::string& path) const override;
 
  private:
   const SshConnections& connections_;

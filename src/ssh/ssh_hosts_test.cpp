@@ -62,6 +62,7 @@ class SshHostsTest : public testing::Test, public TestMachine {
 };
 
 TEST_F(SshHostsTest, FileCommandsReachTheOtherMachine) {
+  EXPECT_EQ(routing_.path_there("c1", "~/app"), files / "app");
   const std::string hash = to_hex(sha256("one"));
   const std::tuple<const char*, std::string, const char*> steps[] = {
       {"create_file", R"({"path": "$/d/B.txt", "content": "one"})", "null"},

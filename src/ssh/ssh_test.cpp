@@ -5,6 +5,7 @@
 
 #include <csignal>
 #include <fstream>
+#include <functional>
 
 #include "base/async/watched.h"
 #include "base/crypto/random.h"
@@ -14,9 +15,11 @@
 #include "base/net/http_client.h"
 #include "base/net/sockets/connect.h"
 #include "base/net/test_server.h"
+#include "base/process/find_program.h"
 #include "base/rpc/answer_of.h"
 #include "ssh/client_config.h"
 #include "ssh/remote_files.h"
+#include "ssh/remote_transfers.h"
 #include "ssh/ssh_commands.h"
 #include "ssh/test_machine.h"
 
@@ -42,6 +45,15 @@ TEST(SshConfig, KnowsWhatHoldsForAHost) {
                                       .identity_file = "/keys/a=b",
                                       .agent = true}));
   EXPECT_EQ(find_ssh_host(text, "old")->user, "admin");
+
+  const auto filled = find_ssh_host(
+      "Host *\n HostName %h.example.com\n User ada\n IdentityFile ~/.ssh/%r@%h.key\n"
+      " CertificateFile %d/100%%/%x\n",
+      "web");
+  const std::string home = std::getenv("HOME");
+  EXPECT_EQ(filled->hostname, "web.example.com");
+  EXPECT_EQ(filled->identity_file, home + "/.ssh/ada@web.example.com.key");
+  EXPECT_EQ(filled->certificate_file, home + "/100%/%x");
 }
 
 TEST(SshEndpoint, NeverLooksLikeAnOption) {
@@ -65,6 +77,18 @@ TEST(SshEndpoint, NeverLooksLikeAnOption) {
   EXPECT_EQ(fault({.host = "a", .proxy_jump = "jump1,user@jump2:2222,[2001:db8::1]:22"}), "");
   for (const char* jump : {"a,", "@a", "u@", "a:0", "a:", "a:70000", "-a", "2001:db8::1"}) {
     EXPECT_EQ(fault({.host = "a", .proxy_jump = jump}), "Invalid SSH endpoint") << jump;
+  }
+}
+
+// Whatever shell the user has on the other machine hands scripts on to the one that can run them.
+TEST(SshCommands, GoThroughAnyShell) {
+  const std::string script = "a='it'\\''s'\nprintf '%s\\t' \"$a\" 1!2 `echo 3`\necho \"\\\"x\\\"\"";
+  const std::string there = CommandTarget::of({.host = "a"}, {}).command(script).arguments.back();
+  EXPECT_EQ(there.find_first_of("\n!"), there.npos);
+  for (const char* shell : {"sh", "bash", "zsh", "tcsh", "fish"}) {
+    if (!find_program(shell, split_search_path(own_search_path()))) continue;
+    EXPECT_EQ(run({.program = shell, .arguments = {"-c", there}}).text, "it's\t1!2\t3\t\"x\"\n")
+        << shell;
   }
 }
 
@@ -140,14 +164,43 @@ TEST_F(SshTest, SavedConnectionsHaveNoSecretsAndOthersStay) {
   EXPECT_THAT(connections.connect(config()).error.value_or(""), HasSubstr("verification failed"));
 }
 
-TEST_F(SshTest, SavesManyFilesAtOnce) {
-  const RemoteFiles there(connections.target("c1"));
-  std::vector<Task<void>> writers;
-  for (int at = 0; at < 30; ++at) {
-    writers.push_back(
-        spawn([&, path = files / ("many" + std::to_string(at))] { there.write(path, "x"); }));
+TEST_F(SshTest, DoesManyThingsAtOnce) {
+  const CommandTarget machine = connections.target("c1");
+  const RemoteFiles there(machine);
+  std::ofstream(files / "local") << "x";
+  const std::function<void(const std::string&)> kinds[] = {
+      [&](const std::string& path) { there.write(path, "x"); },
+      [&](const std::string& path) {
+        upload_path(files / "local", machine, path, [](auto, auto) {});
+      },
+      [&](const std::string& path) {
+        Output output;
+        machine.run_job("printf x > " + path, {}, {}, [&](const Command& job) {
+          output = machine.run(job, std::chrono::minutes(1));
+        });
+        EXPECT_TRUE(output.status.success()) << output.errors;
+      }};
+  for (const auto& kind : kinds) {
+    std::vector<Task<void>> all;
+    std::vector<std::string> paths;
+    for (int at = 0; at < 30; ++at) paths.push_back(files / ("many" + std::to_string(at)));
+    for (const std::string& path : paths) all.push_back(spawn([&] { kind(path); }));
+    for (auto& one : all) EXPECT_EQ(failure_of([&] { one.join(); }), "");
+    for (const std::string& path : paths) {
+      EXPECT_EQ(read_file(path), "x");
+      std::filesystem::remove(path);
+    }
   }
-  for (auto& writer : writers) EXPECT_EQ(failure_of([&] { writer.join(); }), "");
+}
+
+// The next who uses it needn't connect by hand.
+TEST_F(SshTest, GoesWhereTheUserHasCorrectedIt) {
+  SshConnectionConfig corrected = config();
+  corrected.port = 1;
+  connections.save(corrected);
+  EXPECT_THROW(connections.target("c1"), Failure);
+  connections.save(config());
+  EXPECT_EQ(connections.target("c1").read("", "echo there"), "there\n");
 }
 
 TEST_F(SshTest, KeepsASavedPasswordWhateverHasBecomeOfOthers) {

@@ -172,7 +172,8 @@ SubagentRunResult ChildAgents::run(const ChildJob& job) {
             .events = std::make_shared<ChildEvents>(watched, ports_.events, job.parent_turn),
             .mutations = std::make_shared<ParentsMutations>(
                 ports_.mutations,
-                TurnOfTool{job.parent_session, job.parent_turn, job.parent_turn_number, ""})});
+                TurnOfTool{job.parent_session, job.parent_turn, job.parent_turn_number, ""}),
+            .tool_seconds = ports_.tool_seconds});
   } catch (const std::exception& error) {
     result.status = to_word(TerminalStatus::error);
     result.summary = std::string("failed to create subagent session: ") + error.what();

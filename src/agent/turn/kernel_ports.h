@@ -1,8 +1,10 @@
 // KernelPorts: the way out of a session: to files, to the user, to whoever listens.
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "agent/permission.h"
@@ -20,6 +22,9 @@ struct KernelPorts {
   std::shared_ptr<UserInputPort> user_input = nullptr;
   // Whether something will wake that session, so that its agent needn't stay at work until then.
   std::function<bool(const std::string& session_id)> will_be_woken = nullptr;
+  // How many seconds a call of a tool may take, if the user has said so. What it waits for him
+  // doesn't count.
+  std::function<std::optional<std::uint64_t>()> tool_seconds = nullptr;
 };
 
 }  // namespace brask

@@ -539,18 +539,25 @@ std::vector<BatchObservation> KernelSession::run_tools(
       ++meta.tool_output_truncations;
       meta.tool_output_chars_saved += cut->original_characters - cut->kept_characters;
     }
+    const bool failed = !result.finished || is_failure(output);
+    const std::size_t shown =
+        failed ? 0 : std::min(output.images.size(), kMostImages - images.size());
+    if (!failed && shown < output.images.size()) {
+      output.text += fill_in(
+          "\n[{} of {} image(s) shown: there is room for {} at once. Ask for the others again.]",
+          shown, output.images.size(), kMostImages);
+    }
     core_.append_item(turn, wire_format(core_.config.provider).tool_result(call.id, output.text),
                       display_hint("tool", output.text, call.name), "tool result for " + call.id,
                       std::move(result.facts));
-    const bool failed = !result.finished || is_failure(output);
     ++meta.tool_calls;
     meta.tool_errors += failed;
     if (!result.finished) return;  // it has reached no tool
     meta.bash_calls += call.name == "bash" || call.name == "ExecCommand";
     meta.tool_latency_ms_total += result.finished->duration_ms;
-    if (!failed && !output.images.empty() && images.size() < kMostImages) {
-      const std::size_t more = std::min(output.images.size(), kMostImages - images.size());
-      images.insert(images.end(), output.images.begin(), output.images.begin() + more);
+    if (shown > 0) {
+      images.insert(images.end(), output.images.begin(),
+                    output.images.begin() + static_cast<std::ptrdiff_t>(shown));
       shown_by += (shown_by.empty() ? "" : ", ") + call.name;
     }
     kernel::ToolFinished finished = *std::move(result.finished);

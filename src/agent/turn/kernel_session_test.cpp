@@ -6,6 +6,7 @@
 #include <fstream>
 #include <ranges>
 
+#include "agent/working_time.h"
 #include "base/async/task.h"
 #include "base/async/wait.h"
 #include "base/async/watched.h"
@@ -147,6 +148,7 @@ struct KernelSessionTest : testing::Test {
   std::shared_ptr<AllowAll> permissions = std::make_shared<AllowAll>();
   std::shared_ptr<Mutations> mutations = std::make_shared<Mutations>();
   std::shared_ptr<CheckpointPort> checkpoints;
+  std::optional<std::uint64_t> tool_seconds;
   CorvaleConfig config;
 
   KernelSessionTest() {
@@ -172,7 +174,8 @@ struct KernelSessionTest : testing::Test {
                           .permissions = permissions,
                           .events = events,
                           .checkpoints = checkpoints,
-                          .mutations = mutations},
+                          .mutations = mutations,
+                          .tool_seconds = [this] { return tool_seconds; }},
                          extensions);
   }
   TurnOutcome run(KernelSession& session, const std::string& text) {
@@ -224,6 +227,26 @@ TEST_F(KernelSessionTest, KeepsResultsInTheOrderOfTheCalls) {
   EXPECT_NE(messages[7].find("[harness] "), std::string::npos);
   EXPECT_EQ(session.counters().tool_calls, 5u);
   EXPECT_EQ(session.counters().tool_errors, 2u);
+}
+
+TEST_F(KernelSessionTest, StopsToolsAfterTheTimeThatTheUserGivesThem) {
+  tool("Slow", [] {
+    sleep_for(std::chrono::minutes(1));
+    return std::string();
+  });
+  tool("Ask", [] {
+    const WaitingForUser waiting;
+    sleep_for(std::chrono::milliseconds(1200));
+    return std::string("yes");
+  });
+  tool_seconds = 1;
+  answer(calls({{"Slow", "{}"}, {"Ask", "{}"}}));
+  auto session = open();
+  EXPECT_EQ(run(session, "go").text, "done");
+  const auto messages = conversation();
+  ASSERT_EQ(messages.size(), 5u);
+  EXPECT_THAT(messages[3], testing::HasSubstr("stopped after 1 s"));
+  EXPECT_EQ(messages[4], "tool yes");
 }
 
 // In a large workspace that takes a while.
@@ -495,6 +518,24 @@ TEST_F(KernelSessionTest, SendsImagesInTheirOwnTurnOnly) {
   const JsonArray& before = *seen[2]["messages"].array();
   EXPECT_TRUE(
       std::ranges::equal(before, *seen[3]["messages"].array() | std::views::take(before.size())));
+}
+
+TEST_F(KernelSessionTest, SaysWhichImagesTheModelDoesntSee) {
+  struct PictureTool : TestTool {
+    ToolOutput execute(const Json&, const ToolCtx&) const override {
+      const Json image{{"type", "input_image"}, {"image_url", "data:image/png;base64,AAAA"}};
+      return {.text = "a picture", .images = {image, image}};
+    }
+  };
+  const auto made = std::make_shared<PictureTool>();
+  made->name_ = "Look";
+  tools.push_back(made);
+  answer(calls(std::vector<std::pair<std::string, std::string>>(11, {"Look", "{}"})));
+  auto session = open();
+  run(session, "go");
+  const auto messages = conversation();
+  EXPECT_EQ(messages.at(12), "tool a picture");
+  EXPECT_THAT(messages.at(13), testing::HasSubstr("0 of 2 image(s) shown"));
 }
 
 // Unless the service won't have it: then it would refuse all that comes later as well.

@@ -4,6 +4,7 @@
 #include <array>
 
 #include "agent/tool_effects.h"
+#include "agent/working_time.h"
 #include "base/async/guarded.h"
 #include "base/async/task.h"
 #include "base/async/wait.h"
@@ -11,6 +12,7 @@
 #include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
+#include "base/text/fill_in.h"
 
 namespace brask {
 
@@ -147,8 +149,24 @@ class ToolCall {
     ToolOutput output;
     auto watch = watch_unseen_changes();
     try {
-      output = execute(*tool_, arguments_, context(changed),
-                       reads_workspace(effect_of(name_)) && !may_change_workspace(intents_));
+      const auto work = [&] {
+        output = execute(*tool_, arguments_, context(changed),
+                         reads_workspace(effect_of(name_)) && !may_change_workspace(intents_));
+      };
+      const auto seconds = scope_.ports.tool_seconds ? scope_.ports.tool_seconds() : std::nullopt;
+      if (!seconds) {
+        work();
+      } else {
+        const std::string stopped =
+            fill_in("[stopped after {} s, the limit that the user has set for tools]", *seconds);
+        if (!within_working_time(std::chrono::seconds(*seconds), work)) {
+          output = ToolOutput::error(stopped);
+        } else if (output.text.ends_with(kInterrupted) && !CancelToken::current().cancelled()) {
+          // A command tells what it has said until then.
+          output.text.replace(output.text.size() - kInterrupted.size(), kInterrupted.size(),
+                              stopped);
+        }
+      }
     } catch (const Cancelled&) {
       output = ToolOutput::error("tool execution cancelled");
     }

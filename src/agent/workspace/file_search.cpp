@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cerrno>
 #include <cstring>
 #include <deque>
 #include <iterator>
@@ -15,6 +16,7 @@
 
 #include "agent/workspace/glob_pattern.h"
 #include "base/async/descriptor.h"
+#include "base/text/os_error.h"
 #include "base/text/utf8.h"
 #include "search/files/glob.h"
 #include "search/files/walk_files.h"
@@ -131,35 +133,43 @@ class FileSearcher {
 
   // False when there are enough matches.
   bool visit(const WalkedFile& file) {
+    passed_over.clear();
     if (const auto text = read(file.path)) search(file, *text);
     return search_.found < search_.limit;
   }
 
   GrepResult result;
+  std::string passed_over = {};  // why the last file was that; empty if it wasn't
 
  private:
   static constexpr std::size_t kMostBytes = 8 << 20;
+  static constexpr const char* kTooLarge = "it is larger than 8 MB";
+  static constexpr const char* kNoText = "it is no UTF-8 text";
 
   static bool has_zero(std::string_view bytes) {
     return std::memchr(bytes.data(), 0, bytes.size()) != nullptr;
+  }
+
+  std::nullopt_t pass_over(const std::string& why) {
+    passed_over = why;
+    return std::nullopt;
   }
 
   // Nothing for what is no text at first sight, too large, or can't be read.
   std::optional<std::string_view> read(const std::string& path) {
     const Descriptor file(::open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
     struct stat status;
-    if (!file || ::fstat(file.get(), &status) != 0 || !S_ISREG(status.st_mode) ||
-        status.st_size > static_cast<off_t>(kMostBytes)) {
-      return std::nullopt;
-    }
+    if (!file || ::fstat(file.get(), &status) != 0) return pass_over(os_error(errno));
+    if (!S_ISREG(status.st_mode)) return pass_over("it is no regular file");
+    if (status.st_size > static_cast<off_t>(kMostBytes)) return pass_over(kTooLarge);
     std::size_t size = 0;
     for (std::size_t most = 8192;; most = kMostBytes + 1 - size) {
       const ssize_t count = ::read(file.get(), buffer_.get() + size, most);
-      if (count < 0) return std::nullopt;
+      if (count < 0) return pass_over(os_error(errno));
       const std::string_view chunk(buffer_.get() + size, static_cast<std::size_t>(count));
-      if (size == 0 && has_zero(chunk)) return std::nullopt;
+      if (size == 0 && has_zero(chunk)) return pass_over(kNoText);
       size += chunk.size();
-      if (size > kMostBytes) return std::nullopt;
+      if (size > kMostBytes) return pass_over(kTooLarge);
       if (chunk.empty()) return std::string_view(buffer_.get(), size);
     }
   }
@@ -173,7 +183,7 @@ class FileSearcher {
       if (!line) return;
       if (name.empty()) {
         // Most files have no match, and need not be looked at as a whole for this.
-        if (has_zero(text) || !is_utf8(text)) return;
+        if (has_zero(text) || !is_utf8(text)) return void(pass_over(kNoText));
         name = search_.names.of(file);
       }
       line_number += static_cast<std::uint64_t>(
@@ -210,9 +220,18 @@ GrepResult find_lines(const path& root, const path& start, const std::string& pa
       return searcher.visit(file);
     });
   }
+  // Whoever names a file himself would take silence for an answer.
+  const auto check = [&](const std::string& why) {
+    if (why.empty() || std::filesystem::is_directory(start)) return;
+    throw WorkspaceError(WorkspaceError::Kind::io,
+                         "the file " + to_utf8(start.string()) + " wasn't searched: " + why);
+  };
   const SecretPlaces secrets;
   search::WalkOptions walk = kWalk;
-  if (secrets.hold(start)) return {};
+  if (secrets.hold(start)) {
+    check("it holds keys or passwords, which agents don't get to see");
+    return {};
+  }
   if (secrets.lie_below(start)) {
     walk.leaves_out = [&](const WalkedFile& file, bool is_directory) {
       return kWalk.leaves_out(file, is_directory) || secrets.hold_real(file.path);
@@ -220,6 +239,7 @@ GrepResult find_lines(const path& root, const path& start, const std::string& pa
   }
   walk_files(start, visitors, walk);
 
+  for (const FileSearcher& searcher : searchers) check(searcher.passed_over);
   GrepResult all;
   for (GrepResult& part : searchers | std::views::transform(&FileSearcher::result)) {
     std::ranges::move(part.matches, std::back_inserter(all.matches));

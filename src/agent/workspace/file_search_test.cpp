@@ -176,6 +176,12 @@ TEST_F(FileSearch, LooksAtTextOfBearableSize) {
   port.write_file("binary", text + '\0');
   port.write_file("latin", text + '\xe9');
   EXPECT_THAT(grep("match"), ElementsAre("most:1:match"));
+  // Who names one of the others must not take it for one without a match.
+  for (const auto& [name, reason] : {std::pair("more", "larger than 8 MB"),
+                                     {"binary", "no UTF-8 text"},
+                                     {"latin", "no UTF-8 text"}}) {
+    EXPECT_THAT(failure_of([&] { grep("match", name); }), testing::HasSubstr(reason)) << name;
+  }
 
   const auto long_line = port.grep("-", "most", 9);
   EXPECT_TRUE(long_line.line_truncated);

@@ -299,7 +299,8 @@ TEST_F(LocalWorkspace, KeepsKeysToItself) {
     EXPECT_EQ(failure_of([&] { port.read_file(path); }), refusal);
     EXPECT_EQ(failure_of([&] { port.read_lines(path, {1, 3}, 10); }), refusal);
     EXPECT_EQ(failure_of([&] { port.write_file(path, "{}"); }), refusal);
-    EXPECT_TRUE(port.grep("find-me", path, 9).matches.empty());
+    EXPECT_THAT(failure_of([&] { port.grep("find-me", path, 9); }),
+                testing::HasSubstr("keys or passwords"));
   }
   const auto found = port.grep("find-me", directory.path(), 9).matches;
   ASSERT_EQ(found.size(), 1u);

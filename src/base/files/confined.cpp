@@ -61,13 +61,6 @@ Names split(std::string_view path) {
   }
 }
 
-// The names of a valid absolute path, none for "/".
-Names split_absolute(std::string_view path) {
-  if (!path.starts_with('/')) throw Forbidden();
-  path.remove_prefix(1);
-  return path.empty() ? Names() : split(path);
-}
-
 Descriptor open_at(int directory, const std::string& name, int flags) {
   Descriptor file(::openat(directory, name.c_str(), flags | O_NOFOLLOW | O_CLOEXEC, 0666));
   if (!file) fail();
@@ -114,19 +107,22 @@ void remove_tree(int parent, const std::string& name) {
 }  // namespace
 
 void validate_relative(const path& path) { split(path.native()); }
-void validate_absolute(const path& path) { split_absolute(path.native()); }
+void validate_absolute(const path& path) {
+  const std::string_view text = path.native();
+  if (!text.starts_with('/')) throw Forbidden();
+  if (text != "/") split(text.substr(1));
+}
 
 // O_PATH, because the right to pass through a directory is enough.
 Directory Directory::child(const std::string& name) const {
   return Directory(open_at(get(), name, O_PATH | O_DIRECTORY));
 }
 
-Directory Directory::root() { return Directory(open_at(AT_FDCWD, "/", O_PATH | O_DIRECTORY)); }
-
 Directory Directory::open(const path& absolute) {
-  Directory directory = root();
-  for (const auto& name : split_absolute(absolute.native())) directory = directory.child(name);
-  return directory;
+  if (!absolute.is_absolute()) throw Forbidden();
+  Descriptor file(::open(absolute.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+  if (!file) fail();
+  return Directory(std::move(file));
 }
 
 Entry Directory::entry(const path& relative) const { return descend(split(relative.native())); }
@@ -148,13 +144,12 @@ void Directory::mkdir_all(const path& relative) const {
 }
 
 Entry Entry::authorized(const path& root, const path& target) {
-  const Names allowed = split_absolute(root.native());
-  Names names = split_absolute(target.native());
-  if (names.size() < allowed.size() ||
-      !std::ranges::equal(allowed, std::span(names).first(allowed.size())))
-    throw Forbidden();
-  if (names.empty()) names.push_back(".");
-  return Directory::root().descend(std::move(names));
+  if (!root.is_absolute() || !target.is_absolute()) throw Forbidden();
+  const path below = target.lexically_relative(root);
+  if (below != ".") return Directory::open(root).entry(below);
+  const path real = std::filesystem::weakly_canonical(root);
+  const std::string name = real.filename();
+  return Entry(Directory::open(real.parent_path()), name.empty() ? "." : name);
 }
 
 Descriptor Entry::open_regular_file(int flags) const {

@@ -1,5 +1,6 @@
 // confined: files below a directory, by paths that came from outside and must not
-// lead out of it. Nothing here ever follows a symbolic link.
+// lead out of it. The directory itself is the user's: it may have any name and lie behind
+// links. Below it no symbolic link is ever followed.
 //
 // Every refusal is the one error Forbidden, which tells nobody which rule it was.
 // What the system refuses is a std::system_error with the system's text alone.
@@ -34,6 +35,7 @@ class Entry;
 // share it.
 class Directory {
  public:
+  // Wherever the path leads.
   static Directory open(const std::filesystem::path& absolute);
 
   // The directories on the way must exist, the entry itself need not.
@@ -47,7 +49,6 @@ class Directory {
   explicit Directory(Descriptor file)
       : file_(std::make_shared<const Descriptor>(std::move(file))) {}
   int get() const { return file_->get(); }
-  static Directory root();
   Directory child(const std::string& name) const;
   Entry descend(std::vector<std::string> names) const;
 
@@ -57,8 +58,11 @@ class Directory {
 // One name in an open directory, whatever is there, if anything.
 class Entry {
  public:
-  // The entry of `target`, which must be `root` or lie below it.
+  // The entry of `target`, which must be `root` or lie below it. Both have to be absolute.
   static Entry authorized(const std::filesystem::path& root, const std::filesystem::path& target);
+
+  // The directory that holds it.
+  const Directory& parent() const { return parent_; }
 
   // Opens it with flags such as O_RDONLY or O_WRONLY | O_CREAT | O_TRUNC. Anything
   // but a regular file is forbidden, and none of it can block.

@@ -98,7 +98,6 @@ TEST_F(ConfinedFiles, NothingLeadsOut) {
   EXPECT_NE(fails("link", read), "");
   EXPECT_NE(fails("way-out", list), "");
   EXPECT_NE(fails("way-out/secret", read), "");
-  EXPECT_NE(failure([&] { Directory::open(root / "way-out"); }), "");
   EXPECT_NE(failure([&] { Directory::open(root).mkdir_all("way-out/new"); }), "");
   EXPECT_FALSE(fs::exists(outside / "new"));
 }
@@ -117,6 +116,22 @@ TEST_F(ConfinedFiles, AuthorizesTheRootAndWhatIsBelow) {
   EXPECT_THROW(Entry::authorized("/", "/").remove(true), Forbidden);
   EXPECT_THROW(Entry::authorized(root, outside), Forbidden);
   EXPECT_THROW(Entry::authorized(root, root.string() + "x"), Forbidden);
+}
+
+// The folder is the user's, and so is its name.
+TEST_F(ConfinedFiles, AreBelowAnyFolder) {
+  const fs::path odd = directory / "What next?/a: b.", link = directory / "link to it";
+  fs::create_directories(odd.parent_path());
+  fs::rename(root, odd);
+  fs::create_directory_symlink(odd, link);
+  for (const fs::path& folder : {odd, link}) {
+    EXPECT_TRUE(S_ISREG(Directory::open(folder).entry("tree/deep/file").metadata().st_mode));
+    EXPECT_TRUE(S_ISREG(Entry::authorized(folder, folder / "tree/deep/file").metadata().st_mode));
+    EXPECT_TRUE(S_ISDIR(Entry::authorized(folder, folder).metadata().st_mode));
+    EXPECT_NE(failure([&] { Entry::authorized(folder, folder / "way-out/secret").metadata(); }),
+              "");
+    EXPECT_THROW(Entry::authorized(folder, folder / "../outside/secret"), Forbidden);
+  }
 }
 
 TEST_F(ConfinedFiles, MakesWritesAndMovesFiles) {

@@ -27,11 +27,12 @@ while read -r change id; do
     ends) ids="${ids%% $id *} ${ids#* $id }" ;;
   esac
 done
+# "12 (name) S parent group session" becomes "session". The first process of it may have ended.
+session='s|^[0-9]* (.*) [^ ]* [0-9]* [0-9]* \([0-9]*\) .*|\1|p'
 [ "$start" = " " ] || sleep 0.1
 for id in $start; do
   for file in $(grep -lzxF "BRASK_KEEPER_START=$id" /proc/[0-9]*/environ); do
-    process=${file#/proc/}
-    ids="$ids${process%/environ} "
+    ids="$ids$(sed -n "$session" "${file%environ}stat") "
   done
 done
 [ "$ids" != " " ] || exit 0

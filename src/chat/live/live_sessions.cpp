@@ -397,10 +397,12 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
             return DaemonPermissionPort::Moment{bridge->active_turn(), bridge->active_round()};
           }),
       .events = bridge,
-      .user_input = std::make_shared<DaemonUserInputPort>(
-          questions_, id, events, [permissions = permissions_, id, bridge] {
-            return permissions->is_alone(id, bridge->active_turn());
-          })};
+      .user_input = std::make_shared<DaemonUserInputPort>(questions_, id, events,
+                                                          [permissions = permissions_, id, bridge] {
+                                                            return permissions->is_alone(
+                                                                id, bridge->active_turn());
+                                                          }),
+      .tool_seconds = [this] { return config_.config()->ai.tool_execution_timeout_secs; }};
   for (const auto& complete : parts_.ports) complete(setup.config, events, ports);
   auto extensions = setup.assistant.persona(setup.config.workdir, request.is_passing);
   for (const auto& make : parts_.extensions) extensions.push_back(make());

@@ -272,8 +272,9 @@ GrepResult RemoteWorkspacePort::grep(const std::string& pattern,
 
 ExecResult RemoteWorkspacePort::exec_command(const ExecRequest& request) {
   const CommandTarget machine = target();
-  ExecResult result = run_exec_command_with(
-      machine.job(request.command, resolve(request.workdir), request.env), request);
+  ExecResult result;
+  machine.run_job(request.command, resolve(request.workdir), request.env,
+                  [&](const Command& job) { result = run_exec_command_with(job, request); });
   const bool may_be_lost = machine.ssh && result.exit_code == kLostConnection;
   if (may_be_lost && result.output.find(kOwnStatus) == std::string::npos) {
     connections_.doubt(connection_);

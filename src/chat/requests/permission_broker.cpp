@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "agent/working_time.h"
 #include "base/async/wait.h"
 #include "base/crypto/random.h"
 #include "base/json/record_code.h"
@@ -246,6 +247,7 @@ ApprovalDecision DaemonPermissionBroker::ask(Pending request, const EventBus& ev
   changed();
   const auto answered = [](const auto& decision) { return decision.has_value(); };
   try {
+    const WaitingForUser waiting;
     return *wait_for(waiter->decision.until(answered));
   } catch (const Cancelled&) {
     const auto in_order = tell_in_order();

@@ -46,7 +46,9 @@ Json write_definitions(const Call& call, const UserPlaces& places, const Project
   if (scope == "project" && !project) {
     throw Failure("Project hook definitions require an open workspace");
   }
-  const auto path = scope == "project" ? project_hooks_file(*project) : user_hooks_file(places);
+  // The user may keep his own elsewhere, and have a link here.
+  const std::string path = scope == "project" ? project_hooks_file(*project).string()
+                                              : canonical_text(user_hooks_file(places));
   atomic_write_json(path, {{"hooks", *hooks}});
   tell_change(call, "update_definitions", {{"scope", scope}, {"path", canonical_text(path)}});
   return to_json(find_hooks(places, project).catalog);

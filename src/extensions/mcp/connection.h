@@ -6,6 +6,7 @@
 #include <optional>
 #include <string>
 
+#include "agent/working_time.h"
 #include "base/async/watched.h"
 #include "base/rpc/json_rpc.h"
 #include "extensions/mcp/server_entry.h"
@@ -53,6 +54,8 @@ class McpConnection {
     auto asking = asking_.changes();
     bool stands_still = asking_.get() > 0;
     for (;;) {
+      std::optional<WaitingForUser> waiting;
+      if (stands_still) waiting.emplace();
       const Deadline start = Clock::now();
       auto won = wait_any(source, ended_.until(has_ended), asking,
                           at(stands_still ? kNever : after(limit)));

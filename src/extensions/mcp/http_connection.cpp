@@ -1,6 +1,7 @@
 #include <atomic>
 
 #include "base/async/channel.h"
+#include "base/async/fair_mutex.h"
 #include "base/async/guarded.h"
 #include "base/async/task.h"
 #include "base/net/event_stream.h"
@@ -19,6 +20,8 @@ namespace {
 constexpr std::size_t kLargestBody = 64 * 1024 * 1024;
 constexpr std::size_t kMostQuestions = 32;  // of the server, at once
 constexpr auto kReplyTime = std::chrono::seconds(30);
+constexpr const char* kGreeting = "initialize";
+constexpr const char* kSessionOver = "The MCP server has ended the session";
 
 bool same_origin(const std::string& a, const std::string& b) {
   const auto first = split_url(a);
@@ -49,6 +52,7 @@ class HttpConnection final : public McpConnection {
   // The exchange is a task, so that its time can stand still.
   Json request(const std::string& method, Params params, Duration limit) override {
     if (!is_open()) throw failed("MCP HTTP connection is closed");
+    if (method == kGreeting) *greeting_.lock() = params;
     const std::uint64_t id = ++last_id_;
     auto exchange =
         spawn([&] { return ask(method, json_rpc_request(id, method, std::move(params)), id); });
@@ -59,10 +63,7 @@ class HttpConnection final : public McpConnection {
 
   void notify(const std::string& method, Duration limit) override {
     try {
-      const bool in_time = within(limit, [&] {
-        const Answered answered = post(json_rpc_request({}, method, {}));
-        if (answered.head.status / 100 != 2) throw refusal(answered, " for '" + method + "'");
-      });
+      const bool in_time = within(limit, [&] { tell(method); });
       if (!in_time) throw failed(fill_in("Remote MCP notification '{}' timed out", method));
     } catch (const HttpError& error) {
       throw failed(fill_in("Failed sending MCP notification '{}': {}", method, error.what()));
@@ -85,11 +86,12 @@ class HttpConnection final : public McpConnection {
   };
 
   // What the user has set for the server, and the session with it, are for nobody else.
-  HttpHeaders headers_for(const std::string& url) const {
+  HttpHeaders headers_for(const std::string& url, bool in_session) const {
     HttpHeaders headers = {{"Content-Type", "application/json"},
                            {"Accept", "application/json, text/event-stream"}};
     if (!same_origin(url, url_)) return headers;
     for (const auto& [name, value] : headers_) headers.emplace_back(trim(name), value);
+    if (!in_session) return headers;
     const auto session = session_.lock();
     if (session->id) headers.emplace_back("Mcp-Session-Id", *session->id);
     if (session->protocol) headers.emplace_back("MCP-Protocol-Version", *session->protocol);
@@ -97,13 +99,14 @@ class HttpConnection final : public McpConnection {
   }
 
   // Gives the head of the answer, and what follows it. Throws HttpError.
-  Answered post(const Json& message) {
+  Answered post(const Json& message, bool in_session = true) {
     constexpr int kMostRedirects = 5;
-    const bool had_session = session_.lock()->id.has_value();
     std::string url = url_;
     for (int redirects = 0;; ++redirects) {
-      HttpReply reply = client_.send(
-          {.url = url, .method = "POST", .headers = headers_for(url), .body = write_json(message)});
+      HttpReply reply = client_.send({.url = url,
+                                      .method = "POST",
+                                      .headers = headers_for(url, in_session),
+                                      .body = write_json(message)});
       HttpHead head = wait_for(reply.head());
       const auto location = head.header("location");
       const bool leads_on = (head.status == 307 || head.status == 308) && location;
@@ -112,17 +115,53 @@ class HttpConnection final : public McpConnection {
         url = *next;
         continue;
       }
-      if (same_origin(url, url_)) note_session(head, had_session);
+      if (same_origin(url, url_)) note_session(head);
       return {std::move(reply), std::move(head)};
     }
   }
 
-  void note_session(const HttpHead& head, bool had_session) {
+  void note_session(const HttpHead& head) {
     const std::string_view session = trim(head.header("mcp-session-id").value_or(""));
     if (!session.empty() && is_header({"Mcp-Session-Id", std::string(session)})) {
       session_.lock()->id = session;
     }
-    if (head.status == 404 && had_session) lose("The MCP server has ended the session");
+  }
+
+  // The same for a server that may have forgotten the session, as after a restart of its own: it
+  // gets the message again in a new one.
+  Answered post_in_a_session(const Json& message) {
+    const auto session = session_.lock()->id;
+    constexpr int kUnknownSession = 404;
+    Answered answered = post(message);
+    if (!session || answered.head.status != kUnknownSession) return answered;
+    begin_anew_after(*session);
+    Answered again = post(message);
+    if (again.head.status == kUnknownSession) lose(kSessionOver);
+    return again;
+  }
+
+  void begin_anew_after(const std::string& session) {
+    const auto turn = greeting_again_.lock();
+    if (session_.lock()->id != session) return;  // somebody else has
+    try {
+      const std::uint64_t id = ++last_id_;
+      const Params greeting = *greeting_.lock();
+      read(post(json_rpc_request(id, kGreeting, greeting), false), kGreeting, id);
+      // It may do without sessions by now.
+      if (const auto now = session_.lock(); now->id == session) now->id = std::nullopt;
+      tell("notifications/initialized");
+    } catch (const JsonRpcError&) {
+      lose(kSessionOver);
+      throw;
+    } catch (const HttpError&) {
+      lose(kSessionOver);
+      throw;
+    }
+  }
+
+  void tell(const std::string& method) {
+    const Answered answered = post(json_rpc_request({}, method, {}));
+    if (answered.head.status / 100 != 2) throw refusal(answered, " for '" + method + "'");
   }
 
   static JsonRpcError refusal(const Answered& answered, const std::string& what = "") {
@@ -134,17 +173,20 @@ class HttpConnection final : public McpConnection {
   Json ask(const std::string& method, const Json& message, std::uint64_t id) {
     std::optional<Answered> answered;
     try {
-      answered.emplace(post(message));
+      answered.emplace(method == kGreeting ? post(message) : post_in_a_session(message));
     } catch (const HttpError& error) {
       throw failed(fill_in("Could not reach MCP server '{}': {}", public_url(url_).value_or(""),
                            error.what()));
     }
-    if (answered->head.status / 100 != 2) throw refusal(*answered);
-    const std::string_view type = answered->head.header("content-type").value_or("");
+    return read(*answered, method, id);
+  }
+
+  Json read(const Answered& answered, const std::string& method, std::uint64_t id) {
+    if (answered.head.status / 100 != 2) throw refusal(answered);
+    const std::string_view type = answered.head.header("content-type").value_or("");
     const bool streams = to_lower(trim(type.substr(0, type.find(';')))) == "text/event-stream";
-    Json result =
-        streams ? read_stream(answered->reply, id) : read_body(answered->reply, method, id);
-    if (method == "initialize") {
+    Json result = streams ? read_stream(answered.reply, id) : read_body(answered.reply, method, id);
+    if (method == kGreeting) {
       if (const auto version = result["protocolVersion"].text())
         session_.lock()->protocol = *version;
     }
@@ -237,6 +279,8 @@ class HttpConnection final : public McpConnection {
   HttpHeaders headers_;
   const HttpClient client_{{.user_agent = "brask-daemon/1.2.0"}};
   Guarded<Session> session_;
+  Guarded<Params> greeting_;  // what the server was greeted with
+  FairMutex greeting_again_;
   std::atomic<std::uint64_t> last_id_ = 0;
   Channel<Json> questions_;
   Task<> answering_;

@@ -2,6 +2,7 @@
 
 #include "base/crypto/hash.h"
 #include "base/files/atomic_write_json.h"
+#include "base/files/canonical_text.h"
 #include "base/files/json_file.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
@@ -65,19 +66,21 @@ void McpConfig::edit(const std::function<void(Json& document)>& change) {
 }
 
 void McpConfig::save_file(const Json& document) const {
+  // The user may keep it elsewhere, and have a link here.
+  const std::filesystem::path file = canonical_text(file_);
   try {
     const auto settings = settings_.document();
-    const auto stands = read_document(file_);
+    const auto stands = read_document(file);
     // An older version has written over what stood there. Nobody knows whose it is by now.
     if (stands && !(*settings)[kSaved].text() && *stands != (*settings)[kCopy] &&
         !mcp_servers_of((*settings)[kCopy]).empty()) {
-      set_aside(file_, "the settings have other servers");
+      set_aside(file, "the settings have other servers");
     }
   } catch (const Failure& failure) {
     // Somebody has written it by hand, and wants to mend it.
-    set_aside(file_, failure.what());
+    set_aside(file, failure.what());
   }
-  atomic_write_json(file_, document, {.mode = kOwnerOnly});
+  atomic_write_json(file, document, {.mode = kOwnerOnly});
 }
 
 std::string McpConfig::fingerprint(const Json& document) { return fnv1a_hex(write_json(document)); }

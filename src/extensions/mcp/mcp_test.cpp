@@ -92,6 +92,42 @@ TEST(McpClient, TakesNoSessionFromWhoeverItIsLedTo) {
                                             testing::Not(testing::HasSubstr("theirs"))));
 }
 
+// Servers forget their sessions when they start anew, or after some hours of rest.
+TEST(McpClient, BeginsANewSessionWhenItsOwnIsOver) {
+  std::atomic<int> session = 1;  // 0 when the server takes nobody any more
+  std::atomic<int> greetings = 0;
+  const TestServer server([&](TestServer::Connection& client) {
+    for (std::string request; !(request = client.request()).empty();) {
+      const std::string id = "s" + std::to_string(session);
+      const bool greets = request.find("\"initialize\"") != request.npos;
+      const bool is_known = request.find("Mcp-Session-Id: " + id + "\r") != request.npos;
+      greetings += greets;
+      if (session == 0 || (greets ? request.find("Mcp-Session-Id") != request.npos : !is_known)) {
+        client.send("HTTP/1.1 404 Not Found\r\nContent-Length: 0\r\n\r\n");
+        continue;
+      }
+      const Json message = parse_json(request.substr(request.find("\r\n\r\n") + 4));
+      client.answer(write_json({{"id", message["id"]}, {"result", {{"session", id}}}}),
+                    "mcp-session-id: " + id + "\r\n");
+    }
+  });
+  std::atomic<int> lost = 0;
+  const McpClient client(read_mcp_server_entry("s", {{"url", server.url("/")}}),
+                         {.answer = {}, .lost = [&](const std::string&) { ++lost; }});
+  EXPECT_EQ(client.call("a")["session"].text(), "s1");
+  session = 2;
+  TaskGroup<> calls;
+  for (int call = 0; call < 8; ++call) {
+    calls.spawn([&] { EXPECT_EQ(client.call("b")["session"].text(), "s2"); });
+  }
+  while (!calls.empty()) wait_for(calls.next()).join();
+  EXPECT_EQ(greetings, 2);
+  EXPECT_EQ(lost, 0);
+  session = 0;
+  EXPECT_THROW(client.call("c"), Failure);
+  EXPECT_EQ(lost, 1);
+}
+
 // The daemon may have been started in any project, whose settings npx and others obey.
 TEST(McpClient, StartsServersAtHome) {
   const TemporaryDirectory files;
@@ -152,6 +188,16 @@ TEST_F(McpConfigTest, KeepsWhatSomebodyHasWrittenByHand) {
   write_json_text(file, R"({"mcpServers": {"new": {}, "mine": {}}})");
   add("third");
   EXPECT_EQ(config.document(), parse_json(R"({"mcpServers":{"mine":{},"new":{},"third":{}}})"));
+}
+
+TEST_F(McpConfigTest, WritesWhereTheUsersLinkLeads) {
+  const auto real = files / "my settings/mcp.json";
+  write_json_text(real, "{}");
+  std::filesystem::create_directories(file.parent_path());
+  std::filesystem::create_symlink(real, file);
+  add("new");
+  EXPECT_TRUE(std::filesystem::is_symlink(file));
+  EXPECT_EQ(parse_json(read_file(real).value()), config.document());
 }
 
 TEST_F(McpConfigTest, LosesNoneOfSeveralEdits) {

@@ -12,6 +12,7 @@
 #include "extensions/skills/skill_document.h"
 #include "extensions/skills/skill_folder.h"
 #include "extensions/skills/skill_import.h"
+#include "extensions/skills/skill_names.h"
 #include "extensions/skills/skill_switches.h"
 
 namespace brask {
@@ -207,6 +208,11 @@ Json add_skill(const Call& call, const Place& place) {
   const fs::path folder = given.has_filename() ? given : given.parent_path();
   wanted.folder_name = name.value_or(folder.filename());
   if (wanted.folder_name.empty()) throw Failure("Unable to get folder name");
+  try {
+    validate_slug(wanted.folder_name);
+  } catch (const Failure&) {
+    throw Failure(fill_in("Invalid skill folder name '{}'", wanted.folder_name));
+  }
   std::error_code error;
   wanted.source = fs::canonical(given, error);
   if (error) throw Failure("Invalid Skill source: " + error.message());

@@ -194,6 +194,8 @@ TEST_F(SkillsTest, AreCopiedOnlyWhenTheyAreNothingButFiles) {
   fs::remove(skill / ".Brask-import.json");
   fs::resize_file(skill / "SKILL.md", (50 << 20) + 1);
   EXPECT_EQ(refusal(), "Skill exceeds the extracted size limit");
+  EXPECT_EQ(call("add_skill", {{"sourcePath", (files_ / "c#-review").string()}}),
+            "Invalid skill folder name 'c#-review'");
   // Its own directory must not become a part of it.
   put(files_.path(), "all");
   EXPECT_EQ(call("add_skill", {{"sourcePath", files_.path().native()}}),

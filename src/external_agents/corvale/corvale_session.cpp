@@ -86,7 +86,10 @@ CorvaleSession::CorvaleSession(const CorvaleHost& host, CorvaleClient client, st
       directory_, id(), mode(), engine_config(),
       KernelPorts{.workspace = workspace,
                   .permissions = std::make_shared<ShellApproval>(client_, workspace, rules),
-                  .events = std::make_shared<CorvaleUpdates>(client_, workdir_, log_)});
+                  .events = std::make_shared<CorvaleUpdates>(client_, workdir_, log_),
+                  .tool_seconds = [&settings = host_.settings] {
+                    return settings.config()->ai.tool_execution_timeout_secs;
+                  }});
   queue_ = kernel_->queue();
 }
 

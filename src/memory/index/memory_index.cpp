@@ -185,11 +185,11 @@ std::vector<std::string> shortened(std::vector<std::string> terms) {
   return terms;
 }
 
-// What the index of words is asked for entries with all these terms.
-std::string all_of(const std::vector<std::string>& terms) {
+// What the index of words is asked for entries with all these terms (" AND "), or any (" OR ").
+std::string match_of(const std::vector<std::string>& terms, std::string_view between) {
   std::string match;
   for (const std::string& term : terms) {
-    if (!match.empty()) match += " AND ";
+    if (!match.empty()) match += between;
     // In quotes no term is taken for an operator.
     match += '"';
     for (const char c : term) match += c == '"' ? std::string(2, c) : std::string(1, c);
@@ -367,12 +367,19 @@ CandidatePools MemoryIndex::find(std::string_view query, const MemorySnapshot& s
     return scope.first == MemoryScope::project || scope.first == MemoryScope::assistant;
   });
 
+  const auto find_matching = [&](const std::string& match) {
+    CandidatePools found{.general = find_words(match, "1", filter)};
+    if (has_rules) found.rules = find_words(match, kIsRule, filter);
+    if (has_preferred) found.preferred = find_words(match, kIsPreferred, filter);
+    return found;
+  };
+  std::vector<std::string> words = terms;
+  std::erase_if(words, [](const std::string& term) { return !is_indexed(term); });
+
   CandidatePools pools;
   std::optional<PartHits> parts;
-  if (std::ranges::all_of(terms, is_indexed)) {
-    pools.general = find_words(terms, "1", filter);
-    if (has_rules) pools.rules = find_words(terms, kIsRule, filter);
-    if (has_preferred) pools.preferred = find_words(terms, kIsPreferred, filter);
+  if (words.size() == terms.size()) {
+    pools = find_matching(match_of(terms, " AND "));
   } else {
     parts = find_parts(terms, snapshot, filter);
     pools = std::move(parts->all);
@@ -388,11 +395,17 @@ CandidatePools MemoryIndex::find(std::string_view query, const MemorySnapshot& s
       if ((pools.*pool).empty()) pools.*pool = std::move(others.*pool);
     }
   };
-  if (terms.size() > 1 && has_gap()) {
+  // The rarer a word is, the more it says. Short ones say little, and are found within others: they
+  // count only where there is nothing else to go by.
+  if (!words.empty() && terms.size() > 1 && has_gap()) {
+    fill(find_matching(match_of(words, " OR ")));
+  }
+  const auto has_nothing = [&] { return words.empty() ? has_gap() : pools.general.empty(); };
+  if (terms.size() > 1 && has_nothing()) {
     if (!parts) parts = find_parts(terms, snapshot, filter);
     fill(std::move(parts->any));
   }
-  if (has_gap()) {
+  if (has_nothing()) {
     auto tokens = shortened(query_tokens(query));
     std::erase_if(tokens, [&](const std::string& token) {
       const auto is_same = [&](const auto& term) { return equal_ignoring_case(term, token); };
@@ -412,15 +425,15 @@ CandidatePools MemoryIndex::find(std::string_view query, const MemorySnapshot& s
   return pools;
 }
 
-MemoryIndex::Hits MemoryIndex::find_words(const std::vector<std::string>& terms,
-                                          std::string_view extra, const MemoryFilter& filter) {
+MemoryIndex::Hits MemoryIndex::find_words(const std::string& match, std::string_view extra,
+                                          const MemoryFilter& filter) {
   // The database would rather look up each entry in the index of words.
   Query query(*database_,
               "SELECT " + std::string(kColumns) + ", bm25(entries_fts, 8, 4, 3) AS rank " +
                   "FROM entries_fts CROSS JOIN entries e ON entries_fts.rowid = e.rowid " +
                   "WHERE entries_fts MATCH ? AND " + condition(filter) + " AND " +
                   std::string(extra) + " ORDER BY rank, e.pinned DESC, e.id LIMIT ?");
-  query.bind(1, all_of(terms));
+  query.bind(1, match);
   bind_filter(query, 2, filter);
   Hits hits;
   while (query.next()) {

@@ -92,8 +92,8 @@ class MemoryIndex {
   void write_accesses();
   void make_tables();
   bool covers(const MemorySnapshot& snapshot);
-  Hits find_words(const std::vector<std::string>& terms, std::string_view extra,
-                  const MemoryFilter& filter);
+  // `match` is a question for the index of words.
+  Hits find_words(const std::string& match, std::string_view extra, const MemoryFilter& filter);
 
   std::map<std::string, Access> accesses_;  // by the entry's id
   std::optional<Database> database_;

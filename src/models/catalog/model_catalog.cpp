@@ -189,14 +189,19 @@ DaemonModelCatalog::Resolved DaemonModelCatalog::resolve_model_with_fallback(
     std::string_view reference) const {
   reference = trim(reference);
   const auto configured = this->configured();
-  if (const auto model = configured->resolve(reference)) {
-    return {whole(*model, *configured), std::nullopt};
+  const auto named = configured->resolve(reference);
+  const ParsedModel* usual = configured->default_model();
+  const auto can_chat = [](const ParsedModel& model) {
+    return model.thinking.supports(ModelCapability::text_chat);
+  };
+  // A chat may have been given one that can't chat, such as one for embeddings.
+  if (named && (can_chat(*named) || !usual || !can_chat(*usual))) {
+    return {whole(*named, *configured), std::nullopt};
   }
-  const ParsedModel* model = configured->default_model();
-  if (!model) {
+  if (!usual) {
     throw Failure("unable to resolve configured model `" + std::string(reference) + "`");
   }
-  return {whole(*model, *configured), std::string(reference)};
+  return {whole(*usual, *configured), std::string(reference)};
 }
 
 }  // namespace brask

@@ -151,11 +151,12 @@ TEST(DaemonModelCatalog, FollowsTheSettingsAndFallsBackToTheDefaultModel) {
             "unable to resolve configured model `gone`");
 
   settings.set("ai", parse_json(R"({
-      "models": [{"id": "a", "context_window": 9}, {"id": "b", "name": "B"}],
+      "models": [{"id": "a", "context_window": 9}, {"id": "b", "name": "B"},
+                 {"id": "e", "capabilities": ["embedding"], "category": "embedding"}],
       "default_models": {"primary": "B"},
       "proxy": {"enabled": true, "url": "http://p.example", "user": "me", "password": "  "}})"),
                events);
-  ASSERT_EQ(catalog.list_models().size(), 2u);
+  ASSERT_EQ(catalog.list_models().size(), 3u);
   EXPECT_EQ(catalog.list_models()[0].display_name, "Chat Completions / a");
   EXPECT_EQ(catalog.configured(), catalog.configured()) << "it is read once";
   EXPECT_EQ(catalog.default_model_id(), "b");
@@ -164,6 +165,8 @@ TEST(DaemonModelCatalog, FollowsTheSettingsAndFallsBackToTheDefaultModel) {
   EXPECT_EQ(fallback_from, "gone");
   EXPECT_EQ(model.catalog_model_id, "b");
   EXPECT_EQ(model.proxy_password, "  ");
+  EXPECT_EQ(catalog.resolve_model_with_fallback("e").model.catalog_model_id, "b")
+      << "it can't chat";
 
   Json body = {{"model", "a"}};
   model.catalog_request_policy(body, "high");

@@ -9,6 +9,7 @@
 #include "search/index/app_error.h"
 #include "search/index/index_engine.h"
 #include "search/query/index_snapshot_reader.h"
+#include "search/repositories/keep_out_of_git.h"
 #include "search/workspace/base_snapshot.h"
 #include "search/workspace/git_blob_reader.h"
 
@@ -81,6 +82,7 @@ struct Engine : IndexEngine {
 // would undo what it is doing.
 struct ChangingEngine : Engine {
   explicit ChangingEngine(const RepoArgs& args) : Engine(args) {
+    with_io_errors([&] { keep_out_of_git(args.repo, index_of(args)); });
     if (snapshots().committed()->manifest.source) {
       throw AppError(AppError::Kind::protocol,
                      index_of(args).string() + " can only be changed by its daemon");

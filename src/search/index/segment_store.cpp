@@ -84,6 +84,15 @@ std::shared_ptr<const SegmentReader> SegmentStore::reader_of(const SegmentId& id
   return readers_.lock()->emplace(id, std::move(reader)).first->second;
 }
 
+void SegmentStore::refuse_old_terms(const std::vector<SegmentRef>& segments) const {
+  for (const SegmentRef& segment : segments) {
+    const auto directory = artifact_path(segments_, segment.id);
+    if (!with_io_errors([&] { return has_sums(directory); })) {
+      throw bad_index("segment " + segment.id + " is of an older version");
+    }
+  }
+}
+
 void SegmentStore::remove_segment(const SegmentId& id) {
   with_io_errors([&] { std::filesystem::remove_all(artifact_path(segments_, id)); });
   readers_.lock()->erase(id);

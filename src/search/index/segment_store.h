@@ -33,6 +33,10 @@ class SegmentStore {
   // Opened once, and shared from then on. It has to be what the manifest says of it.
   std::shared_ptr<const SegmentReader> open_segment(const SegmentRef& ref);
 
+  // Fails for segments of versions that made other terms of letters beyond ASCII: searches would
+  // miss them. What these wrote has no sums.
+  void refuse_old_terms(const std::vector<SegmentRef>& segments) const;
+
   // Whoever has it open can go on reading. One that isn't there is no error.
   void remove_segment(const SegmentId& id);
 

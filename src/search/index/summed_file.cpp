@@ -83,10 +83,14 @@ void write_sums(const std::filesystem::path& directory, std::span<const BlockSum
   write_whole(directory / kSumsName, bytes, files);
 }
 
+bool has_sums(const std::filesystem::path& directory) {
+  return std::filesystem::exists(directory / kSumsName);
+}
+
 std::optional<std::vector<StoredSums>> read_sums(const std::filesystem::path& directory,
                                                  std::size_t files) {
   const std::filesystem::path path = directory / kSumsName;
-  if (!with_io_errors([&] { return std::filesystem::exists(path); })) return std::nullopt;
+  if (!with_io_errors([&] { return has_sums(directory); })) return std::nullopt;
   const auto file = std::make_shared<const MappedFile>(path);
   const AppError damaged = bad_index(path.string() + " is damaged");
   ByteReader in{file->bytes()};

@@ -62,6 +62,7 @@ class FilesToSync {
 // The sums of the files of a directory, kept in its "checksums.bin".
 void write_sums(const std::filesystem::path& directory, std::span<const BlockSums> sums,
                 FilesToSync& files);
+bool has_sums(const std::filesystem::path& directory);
 // Nothing when there are none: older directories are taken as they are. Throws AppError.
 std::optional<std::vector<StoredSums>> read_sums(const std::filesystem::path& directory,
                                                  std::size_t files);

@@ -45,9 +45,9 @@ std::vector<RepositoryFile> text_files(std::vector<RepositoryFile> files) {
 
 }  // namespace
 
-SearchResults scan_search(const QueryConfig& query, const std::filesystem::path& repo_root,
+SearchResults scan_search(const QueryConfig& query, std::span<const std::filesystem::path> roots,
                           const ScanOptions& options, const PathFilter* filter) {
-  const ScannedFiles files(text_files(scan_paths(std::span(&repo_root, 1), options, filter)));
+  const ScannedFiles files(text_files(scan_paths(roots, options, filter)));
   SearchResults results = search_documents(query, files);
   if (query.search_mode != SearchMode::line_matches) {
     results.bytes_searched = 0;

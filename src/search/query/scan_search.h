@@ -2,6 +2,7 @@
 #pragma once
 
 #include <filesystem>
+#include <span>
 
 #include "search/files/repository_files.h"
 #include "search/query/query_request.h"
@@ -9,9 +10,10 @@
 
 namespace brask::search {
 
-// Looks into every text file that `options` and `filter` let through, and that can be read.
+// Looks into every text file at and below the roots that `options` and `filter` let through, and
+// that can be read.
 // Throws what search_documents() and scan_paths() throw.
-SearchResults scan_search(const QueryConfig& query, const std::filesystem::path& repo_root,
+SearchResults scan_search(const QueryConfig& query, std::span<const std::filesystem::path> roots,
                           const ScanOptions& options, const PathFilter* filter = nullptr);
 
 }  // namespace brask::search

@@ -25,13 +25,14 @@ TEST(ScanSearch, LooksIntoTextFilesOnly) {
   std::filesystem::create_symlink("nowhere", directory.path() / "link");
 
   const ScanOptions options{.max_file_size = 100};
-  const SearchResults lines = scan_search({.pattern = "foo"}, directory.path(), options);
+  const std::vector roots = {directory.path()};
+  const SearchResults lines = scan_search({.pattern = "foo"}, roots, options);
   EXPECT_EQ(lines.candidate_docs, 3);
   EXPECT_THAT(lines.line_match_files,
               ElementsAre(Field(&LineMatchFile::line_numbers, ElementsAre(1, 3)),
                           Field(&LineMatchFile::line_numbers, ElementsAre(1))));
-  const SearchResults counts = scan_search(
-      {.pattern = "foo|bar", .search_mode = SearchMode::count_matches}, directory.path(), options);
+  const SearchResults counts =
+      scan_search({.pattern = "foo|bar", .search_mode = SearchMode::count_matches}, roots, options);
   EXPECT_EQ(counts.matched_occurrences, 5);
   EXPECT_EQ(counts.bytes_searched, 23);
 }
@@ -42,8 +43,8 @@ TEST(ScanSearch, CountsInSeveralLargeFilesAtOnce) {
   for (int line = 0; line < 9 << 10; ++line) text += "foo" + std::string(1020, ' ') + "\n";
   for (const char* name : {"a", "b", "c"}) std::ofstream(directory / name) << text;
   const SearchResults counts =
-      scan_search({.pattern = "fo+", .search_mode = SearchMode::count_only}, directory.path(),
-                  {.max_file_size = text.size()});
+      scan_search({.pattern = "fo+", .search_mode = SearchMode::count_only},
+                  std::vector{directory.path()}, {.max_file_size = text.size()});
   EXPECT_EQ(counts.file_counts.size(), 3);
   EXPECT_EQ(counts.matched_lines, 3 * (9 << 10));
 }

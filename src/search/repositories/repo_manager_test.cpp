@@ -216,6 +216,59 @@ TEST(RepoManager, FindsTheSameWithAndWithoutAnIndex) {
   EXPECT_EQ(find_all(SearchBackend::indexed_workspace_view), by_ripgrep);
 }
 
+// An index has nothing of other repositories inside, of names that aren't UTF-8, and of what is
+// hidden or ignored. A search without it finds all of that, the last two if they are named.
+TEST(RepoManager, FindsWhatNoIndexHas) {
+  OpenRepository repository;
+  for (const char* inner : {"module", "clones/one", "clones/two"}) {
+    repository.write(std::string(inner) + "/inner.txt", "two\n");
+    repository.git({"init", "-q", inner});
+    repository.git({"-C", inner, "add", "."});
+    repository.git({"-C", inner, "commit", "-q", "-m", "Inner"});
+  }
+  repository.write(".gitignore", "out/\n*.log\n");
+  for (const char* file : {"a.txt", "caf\xE9.txt", "d\xE9/b.txt", ".github/ci"}) {
+    repository.write(file, "two\n");
+  }
+  repository.write("out/tracked", "");
+  repository.git({"add", "-f", "module", "a.txt", "caf\xE9.txt", "out/tracked", ".github"});
+  repository.git({"commit", "-q", "-m", "First"});
+  repository.write("out/others", "two\n");
+  repository.write("a.log", "two\n");
+  repository.manager.open_repo(repository.params());
+
+  const std::vector<protocol::PathScope> scopes = {
+      {},
+      {.roots = {"clones"}},
+      {.roots = {"clones/one/inner.txt", "a.txt"}},
+      {.globs = {"inner.*"}},
+      {.roots = {".github"}},
+      {.roots = {"out", "a.log", "a.txt"}},
+      {.roots = {"out/others"}},
+  };
+  const auto find_all = [&](const protocol::PathScope& scope, std::uint64_t limit) {
+    const protocol::QuerySpec query{.pattern = "two",
+                                    .global_max_results = limit,
+                                    .search_mode = SearchMode::files_with_matches};
+    return repository.search(query, scope).results.matched_paths;
+  };
+  std::vector<std::vector<std::string>> without;
+  for (const auto& scope : scopes) without.push_back(find_all(scope, 0));
+  EXPECT_EQ(without[0].size(), 6);
+  EXPECT_EQ(without[5].size(), 3);
+  repository.manager.build_base_snapshot(repository.id(), false);
+  for (std::size_t i = 0; i < scopes.size(); ++i) {
+    EXPECT_EQ(find_all(scopes[i], 0), without[i]) << i;
+  }
+  EXPECT_EQ(find_all({}, 3).size(), 3);
+
+  // What comes and goes while the index is kept.
+  fs::remove_all(repository / "clones/two");
+  fs::rename(repository / "clones/one", repository / "moved");
+  EXPECT_THAT(find_all({.globs = {"inner.*"}}, 0),
+              ElementsAre(repository / "module/inner.txt", repository / "moved/inner.txt"));
+}
+
 // People clean up, and don't ask who is still running.
 TEST(RepoManager, GetsOverTheLossOfItsStorageRoot) {
   OpenRepository repository;

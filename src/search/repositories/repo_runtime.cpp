@@ -214,7 +214,7 @@ RepoRuntime::Sight RepoRuntime::look() {
 // Lets searches see what the overlay has now.
 void RepoRuntime::show(const std::optional<std::string>& head) {
   const auto view = std::make_shared<const WorkspaceQuerySnapshot>(
-      WorkspaceQuerySnapshot{root_, base_, overlay_.snapshot()});
+      WorkspaceQuerySnapshot{root_, base_, overlay_.snapshot(), overlay_.places_apart()});
   const View before = std::exchange(*view_.lock(), view);
   const protocol::DirtyFileStats dirty = overlay_.dirty_files();
   const auto status = status_.lock();

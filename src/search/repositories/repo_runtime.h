@@ -104,10 +104,13 @@ class RepoRuntime {
   void vacuum();
   std::string advance(const std::string& commit, const ProgressCallback& report);
   std::string next_task(const char* what);
+  void refuse_if_closed() const;
 
   void hear(const protocol::TaskStatus& task);
   void tell_status();
   PathFilterArgs scope_of(const protocol::PathScope& scope) const;
+  std::vector<std::filesystem::path> beside_index(const PathFilterArgs& scope,
+                                                  const View& view) const;
 
   const RepoSettings settings_;
   const std::string repo_id_;

@@ -5,11 +5,13 @@
 
 #include "base/text/fill_in.h"
 #include "base/text/utf8.h"
+#include "search/files/ignore_rules.h"
 #include "search/files/repository_files.h"
 #include "search/files/repository_paths.h"
 #include "search/index/app_error.h"
 #include "search/repositories/repo_runtime.h"
 #include "search/repositories/tree_search.h"
+#include "search/workspace/commit_files.h"
 
 namespace brask::search {
 
@@ -21,6 +23,8 @@ using namespace std::chrono_literals;
 // hardly takes longer.
 constexpr auto kLongestWait = 500ms;
 constexpr std::size_t kMostKnownScopes = 32;
+// Beyond that it is quicker to look into all files than into these and the index.
+constexpr std::size_t kMostPlaces = 500;
 
 // The same for the same scope only.
 std::string key_of(const PathFilterArgs& scope) {
@@ -34,7 +38,53 @@ std::string key_of(const PathFilterArgs& scope) {
   return key;
 }
 
+// Whether rules leave out a file or folder, or one that it is in.
+bool is_ignored(const std::string& root, const std::string& path) {
+  IgnoreRules rules = IgnoreRules::around(root);
+  for (std::string at = root; at != path;) {
+    rules = rules.enter(at, {true, true, true});
+    at = path.substr(0, path.find('/', at.size() + 1));
+    std::error_code unseen;
+    if (rules.ignores(at, std::filesystem::is_directory(at, unseen)) == true) return true;
+  }
+  return false;
+}
+
 }  // namespace
+
+// Where a search has to look into the files themselves, since the index has nothing of them: what
+// it leaves out, but the scope names, and what it can't have.
+std::vector<std::filesystem::path> RepoRuntime::beside_index(const PathFilterArgs& scope,
+                                                             const View& view) const {
+  std::vector<std::filesystem::path> places;
+  for (const std::filesystem::path& root : scope.roots) {
+    const std::string_view below = path_within(root_, root.native()).value_or("");
+    if (!is_indexed_path(settings_.build, below) ||
+        (settings_.build.corpus_mode == protocol::CorpusModeConfig::respect_ignore &&
+         is_ignored(root_, root))) {
+      places.push_back(root);
+    }
+  }
+  for (const std::string& name : view->apart) {
+    const std::filesystem::path place = root_ + "/" + name;
+    if (scope.roots.empty()) places.push_back(place);
+    for (const std::filesystem::path& root : scope.roots) {
+      if (path_within(root.native(), place.native())) places.push_back(place);
+      if (path_within(place.native(), root.native())) places.push_back(root);
+    }
+  }
+  std::ranges::sort(places);  // a folder comes right before what is in it
+  std::vector<std::filesystem::path> all;
+  for (std::filesystem::path& place : places) {
+    std::error_code gone;
+    const bool is_empty = std::filesystem::is_empty(place, gone);
+    if (is_empty || gone) continue;
+    if (all.empty() || !path_within(all.back().native(), place.native())) {
+      all.push_back(std::move(place));
+    }
+  }
+  return all;
+}
 
 PathFilterArgs RepoRuntime::scope_of(const protocol::PathScope& scope) const {
   PathFilterArgs args{{},          scope.globs,   scope.iglobs, scope.type_add, scope.type_clear,
@@ -61,15 +111,27 @@ RepoSearchResult RepoRuntime::search(const protocol::SearchParams& params) {
                    status.last_error.value_or("repo runtime is degraded"));
   }
   const View view = looks && looks->sight == Sight::clear ? *view_.lock() : nullptr;
-  if (view) {
+  const auto beside = view ? beside_index(scope, view) : std::vector<std::filesystem::path>();
+  if (view && beside.size() <= kMostPlaces) {
     QueryRequest request{params.query};
-    if (filter) {
+    if (filter || !beside.empty()) {
       request.path_filter = [&](std::string_view path) {
-        return filter->matches_file((root_ + "/").append(path));
+        const std::string file = (root_ + "/").append(path);
+        return (!filter || filter->matches_file(file)) &&
+               std::ranges::none_of(beside, [&](const std::filesystem::path& place) {
+                 return path_within(to_utf8(place.native()), file).has_value();
+               });
       };
     }
     try {
-      SearchResults results = view->search(std::move(request));
+      SearchResults results = view->search(request);
+      const auto limit = remaining_limit(request, results);
+      if (limit && !beside.empty()) {
+        request.global_max_results = *limit;
+        add_results(
+            results,
+            search_tree(settings_.build, request, beside, filter ? &*filter : nullptr).results);
+      }
       const bool is_clean = status.phase == protocol::RepoPhase::ready_clean;
       return {repo_id_,
               is_clean ? protocol::SearchBackend::indexed_clean

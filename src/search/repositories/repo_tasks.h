@@ -46,6 +46,7 @@ class RepoTasks {
 
   // Ends what is at work, and waits for that. Nothing starts any more.
   void close();
+  bool is_closed() const { return state_.lock()->is_closed; }
 
  private:
   struct Entry {

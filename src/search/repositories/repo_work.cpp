@@ -105,6 +105,13 @@ std::string RepoRuntime::next_task(const char* what) {
   return fill_in("auto:{}:{}:{}", what, repo_id_, ++own_tasks_);
 }
 
+// Whoever opens a repository with other settings closes it for those who had it open.
+void RepoRuntime::refuse_if_closed() const {
+  if (!tasks_.is_closed()) return;
+  throw AppError(AppError::Kind::protocol,
+                 fill_in("repo {} was closed, or opened with other settings meanwhile", repo_id_));
+}
+
 protocol::TaskStatus RepoRuntime::start_build(std::string task_id, bool rebuild) {
   const auto work = [this, rebuild](const ProgressCallback& report) {
     const BaseSnapshotBuildResult built =
@@ -118,6 +125,7 @@ protocol::TaskStatus RepoRuntime::start_build(std::string task_id, bool rebuild)
       tasks_.start(std::move(task_id),
                    rebuild ? TaskKind::rebuild_base_snapshot : TaskKind::build_base_snapshot, work);
   if (!task) {
+    refuse_if_closed();
     const auto active = tasks_.active();
     throw AppError(AppError::Kind::protocol, fill_in("repo {} already has a running task: {}",
                                                      repo_id_, active ? active->task_id : "none"));
@@ -128,6 +136,7 @@ protocol::TaskStatus RepoRuntime::start_build(std::string task_id, bool rebuild)
 
 RepoBuildResult RepoRuntime::build(std::string task_id, bool rebuild) {
   const protocol::TaskStatus task = tasks_.wait(start_build(std::move(task_id), rebuild).task_id);
+  if (task.state == protocol::TaskState::cancelled) refuse_if_closed();
   if (task.state != protocol::TaskState::completed) throw Failure(task.message);
   const View view = *view_.lock();
   const GitBase* const source = view ? git_base_of(view->base->manifest()) : nullptr;

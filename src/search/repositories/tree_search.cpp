@@ -221,8 +221,12 @@ TreeSearchResult search_tree(const BuildConfig& config, const QueryConfig& query
           config.repo_path.string(), query.pattern, error.what());
     }
   }
+  std::vector<std::filesystem::path> there = roots;
+  std::error_code unseen;
+  std::erase_if(there, [&](const auto& root) { return !std::filesystem::exists(root, unseen); });
+  if (roots.empty()) there.push_back(config.repo_path);
   return {protocol::SearchBackend::scan_fallback,
-          scan_search(query, config.repo_path, files_of(config), filter)};
+          scan_search(query, there, files_of(config), filter)};
 }
 
 }  // namespace brask::search

@@ -1,7 +1,10 @@
 #include "search/text/program.h"
 
 #include <algorithm>
+#include <iterator>
 #include <map>
+#include <set>
+#include <span>
 #include <unordered_map>
 
 #include "base/text/utf8.h"
@@ -43,11 +46,11 @@ class Compiler {
         }
         return next;
       case RegexTree::Kind::choice: {
-        std::uint32_t first = add(tree.parts.back(), next);
-        for (std::size_t i = tree.parts.size() - 1; i-- > 0;) {
-          first = fork(add(tree.parts[i], next), first, true);
-        }
-        return first;
+        std::vector<Way> ways;
+        for (const RegexTree& part : tree.parts) ways.push_back(way_of(part));
+        Ways all;
+        for (const Way& way : ways) all.push_back(&way);
+        return choose(all, 0, next);
       }
     }
     return next;
@@ -93,6 +96,84 @@ class Compiler {
     return add({Node::Kind::fork, {}, inside, after});
   }
 
+  // One part of a choice: the sets of the characters that it surely begins with, and what follows.
+  struct Way {
+    std::vector<std::uint32_t> steps;
+    std::span<const RegexTree> rest;
+  };
+  using Ways = std::vector<const Way*>;
+
+  Way way_of(const RegexTree& tree) {
+    // Those that read backwards end in the same way seldom, and only where a match was found.
+    if (backwards_) return {{}, {&tree, 1}};
+    std::span<const RegexTree> parts(&tree, 1);
+    if (tree.kind == RegexTree::Kind::sequence) parts = tree.parts;
+    Way way;
+    while (!parts.empty() && (parts.front().kind == RegexTree::Kind::literal ||
+                              parts.front().kind == RegexTree::Kind::set)) {
+      std::ranges::copy(sets_of(parts.front()), std::back_inserter(way.steps));
+      parts = parts.subspan(1);
+    }
+    way.rest = parts;
+    return way;
+  }
+
+  // Ways that begin alike share their beginning, so that an automaton has as few of them open as
+  // it can. They have the first `done` steps behind them.
+  std::uint32_t choose(const Ways& ways, std::size_t done, std::uint32_t next) {
+    std::size_t alike = done;
+    while (std::ranges::all_of(ways, [&](const Way* way) {
+      return way->steps.size() > alike && way->steps[alike] == ways[0]->steps[alike];
+    })) {
+      ++alike;
+    }
+    std::uint32_t first = next;
+    if (ways.size() == 1) {
+      for (std::size_t i = ways[0]->rest.size(); i-- > 0;) first = add(ways[0]->rest[i], first);
+    } else {
+      const std::vector<Ways> groups = group(ways, alike);
+      for (std::size_t i = groups.size(); i-- > 0;) {
+        const std::uint32_t start = choose(groups[i], alike, next);
+        first = i + 1 == groups.size() ? start : fork(start, first, true);
+      }
+    }
+    while (alike-- > done) first = add({Node::Kind::step, {}, first, ways[0]->steps[alike]});
+    return first;
+  }
+
+  // By the step that comes next. A way may only pass others that can't match where it does: the
+  // first one that leads to a match has to win.
+  std::vector<Ways> group(const Ways& ways, std::size_t at) const {
+    const bool is_clear = are_apart(ways, at);
+    std::vector<Ways> groups;
+    std::unordered_map<std::uint32_t, std::size_t> known;  // by step, those that may still grow
+    for (const Way* way : ways) {
+      std::size_t into = groups.size();
+      if (way->steps.size() == at) {
+        known.clear();
+      } else if (is_clear) {
+        into = known.try_emplace(way->steps[at], into).first->second;
+      }
+      if (into == groups.size()) groups.emplace_back();
+      groups[into].push_back(way);
+    }
+    return groups;
+  }
+
+  // Whether no character is in two of the sets that come next, unless these are the same.
+  bool are_apart(const Ways& ways, std::size_t at) const {
+    std::set<std::uint32_t> steps;
+    for (const Way* way : ways) {
+      if (way->steps.size() > at) steps.insert(way->steps[at]);
+    }
+    std::vector<CharacterSet::Range> ranges;
+    for (const std::uint32_t step : steps) std::ranges::copy(*ranges_[step], back_inserter(ranges));
+    std::ranges::sort(ranges, {}, &CharacterSet::Range::first);
+    return std::ranges::adjacent_find(ranges, [](const auto& before, const auto& behind) {
+             return before.last >= behind.first;
+           }) == ranges.end();
+  }
+
   std::uint32_t repeat(const RegexTree& tree, std::uint32_t next) {
     const RegexTree& part = tree.parts[0];
     std::uint32_t start = next;
@@ -125,7 +206,9 @@ class Compiler {
     std::vector<std::uint32_t>& sets = known->second;
     if (!is_new) return sets;
     const auto add_set = [&](const std::vector<CharacterSet::Range>& ranges) {
-      sets.push_back(numbers_.try_emplace(ranges, numbers_.size()).first->second);
+      const auto [set, is_first] = numbers_.try_emplace(ranges, numbers_.size());
+      if (is_first) ranges_.push_back(&set->first);
+      sets.push_back(set->second);
     };
     if (tree.kind == RegexTree::Kind::set) {
       add_set(tree.set.ranges());
@@ -140,6 +223,7 @@ class Compiler {
   bool of_bytes_, backwards_;
   std::vector<Node> nodes_;
   std::map<std::vector<CharacterSet::Range>, std::uint32_t> numbers_;
+  std::vector<const std::vector<CharacterSet::Range>*> ranges_;  // of each number
   std::unordered_map<const RegexTree*, std::vector<std::uint32_t>> sets_of_;
 };
 

@@ -174,7 +174,9 @@ WorkspaceBaseSnapshotMetadata WorkspaceBaseSnapshotIndex::rebuild(
 
 bool WorkspaceBaseSnapshotIndex::can_open(const ShardMetadata& shard) const {
   try {
-    SegmentStore(root_, config_.tokenizer_options()).open_segment(segment_of(shard));
+    SegmentStore segments(root_, config_.tokenizer_options());
+    segments.open_segment(segment_of(shard));
+    segments.refuse_old_terms({segment_of(shard)});
     return true;
   } catch (const AppError&) {
     return false;

@@ -91,6 +91,7 @@ std::shared_ptr<const IndexSnapshotReader> WorkspaceBaseSnapshotIndex::open(
   }
   const auto opened = std::make_shared<const OpenSnapshot>(root_, config_.tokenizer_options(),
                                                            std::move(texts), manifest);
+  opened->segments.refuse_old_terms(manifest.active_segments);
   return {opened, &opened->reader};
 }
 

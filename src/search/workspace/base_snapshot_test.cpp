@@ -76,6 +76,7 @@ TEST(BaseSnapshot, IsBuiltAnewWhereItIsDamaged) {
   const std::vector<std::function<void()>> damages = {
       [&] { fs::remove_all(segment); },
       [&] { empty(segment / "docs.bin"); },
+      [&] { fs::remove(segment / "checksums.bin"); },  // as older versions left it
       [&] { empty(root / "manifests" / trim(read_file(root / "CURRENT_MANIFEST").value())); },
       [&] { empty(root / "CURRENT_MANIFEST"); },
       [&] { empty(root / "BASE_SNAPSHOT_META.json"), fs::remove(root / "CURRENT_MANIFEST"); },

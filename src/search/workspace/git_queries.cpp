@@ -64,20 +64,34 @@ std::string look_at_worktree(const fs::path& root, std::vector<std::string> argu
                   std::string(trim(to_utf8(output.errors))));
 }
 
-// Git lists symbolic links too, and folders with a repository of their own.
-void add_untracked(GitCommitDiff& diff, const fs::path& root, std::string_view path) {
+// The path up to the first name in it that isn't UTF-8; nothing when all are.
+std::optional<std::string> up_to_odd_name(std::string_view path) {
+  if (is_utf8(path)) return std::nullopt;
+  std::size_t end = 0;
+  do end = std::min(path.find('/', end + 1), path.size());
+  while (is_utf8(path.substr(0, end)));
+  return std::string(path.substr(0, end));
+}
+
+// Git lists symbolic links too, and folders with a repository of their own ("folder/").
+void add_untracked(WorktreeProbe& probe, const fs::path& root, std::string_view path) {
+  if (auto odd = up_to_odd_name(path)) {
+    probe.apart.push_back(*std::move(odd));
+  } else if (path.ends_with('/')) {
+    probe.apart.emplace_back(path.substr(0, path.size() - 1));
+  }
   std::error_code gone;
   const bool is_file = fs::is_regular_file(fs::symlink_status(root / path, gone));
-  if (is_file) diff.added.push_back(to_utf8(path));
+  if (is_file) probe.changes.added.push_back(to_utf8(path));
 }
 
 // One run of git that answers everything, as long as HEAD is at `commit` and no merge is
 // unfinished. Nothing otherwise.
-std::optional<GitCommitDiff> probe_by_status(const fs::path& root, std::string_view commit) {
+std::optional<WorktreeProbe> probe_by_status(const fs::path& root, std::string_view commit) {
   const std::string output =
       look_at_worktree(root, {"status", "--porcelain=v2", "--branch", "--no-ahead-behind", "-z",
                               "--untracked-files=all", "--no-renames", "--ignore-submodules=all"});
-  GitCommitDiff diff;
+  WorktreeProbe probe{.mode = "status"};
   bool is_at_commit = false;
   for (std::string_view rest = output; !rest.empty();) {
     std::string_view record = take_until('\0', rest);
@@ -85,17 +99,17 @@ std::optional<GitCommitDiff> probe_by_status(const fs::path& root, std::string_v
     if (kind == "#") {
       if (take_until(' ', record) == "branch.oid") is_at_commit = record == commit;
     } else if (kind == "?") {
-      add_untracked(diff, root, record);
+      add_untracked(probe, root, record);
     } else if (kind == "1") {
       const auto [status, submodule, head, index, worktree, head_id, index_id] =
           take_fields<7>(record);
-      add(diff, head, worktree, record);
+      add(probe.changes, head, worktree, record);
     } else {
       return std::nullopt;
     }
   }
   if (!is_at_commit) return std::nullopt;
-  return diff;
+  return probe;
 }
 
 // The paths of a scope for one git after the other: each has a command line of limited length.
@@ -118,13 +132,13 @@ std::vector<std::vector<std::string>> in_portions(const fs::path& root,
 }
 
 void probe(const fs::path& root, const std::string& commit, bool with_ignored,
-           const std::vector<std::string>& paths, GitCommitDiff& changes) {
-  read_diff(look_at_worktree(root, diff_arguments({commit}), paths), root, changes);
+           const std::vector<std::string>& paths, WorktreeProbe& result) {
+  read_diff(look_at_worktree(root, diff_arguments({commit}), paths), root, result.changes);
   std::vector<std::string> arguments = {"ls-files", "-z", "--others"};
   if (!with_ignored) arguments.push_back("--exclude-standard");
   const std::string untracked = look_at_worktree(root, std::move(arguments), paths);
   for (std::string_view rest = untracked; !rest.empty();) {
-    add_untracked(changes, root, take_until('\0', rest));
+    add_untracked(result, root, take_until('\0', rest));
   }
 }
 
@@ -173,16 +187,25 @@ std::vector<std::string> tracked_ignored_paths(const fs::path& root) {
   return paths;
 }
 
-std::vector<std::string> marked_paths(const fs::path& root) {
-  const std::string output = look_at_worktree(root, {"ls-files", "-z", "--cached", "-v"});
-  std::vector<std::string> paths;
+Untold untold_paths(const fs::path& root) {
+  const std::string output = look_at_worktree(root, {"ls-files", "-z", "--cached", "-v", "-s"});
+  Untold paths;
   for (std::string_view rest = output; !rest.empty();) {
-    // "H {path}": small letters are taken for unchanged, "S" is left out.
-    const std::string_view record = take_until('\0', rest);
-    if (record.size() < 3 || (record[0] != 'S' && (record[0] < 'a' || record[0] > 'z'))) continue;
-    const std::string_view path = record.substr(2);
+    // "H 100644 <id> 0<TAB>path": small letters are taken for unchanged, "S" is left out.
+    std::string_view path = take_until('\0', rest);
+    std::string_view facts = take_until('\t', path);
+    const auto [mark, mode] = take_fields<2>(facts);
+    if (mark.empty()) continue;
+    if (auto odd = up_to_odd_name(path)) {
+      if (paths.apart.empty() || paths.apart.back() != *odd) paths.apart.push_back(*std::move(odd));
+    } else if (mode == "160000") {
+      paths.apart.emplace_back(path);
+    }
+    if (mark[0] != 'S' && (mark[0] < 'a' || mark[0] > 'z')) continue;
     std::error_code gone;
-    if (fs::is_regular_file(fs::symlink_status(root / path, gone))) paths.push_back(to_utf8(path));
+    if (fs::is_regular_file(fs::symlink_status(root / path, gone))) {
+      paths.marked.push_back(to_utf8(path));
+    }
   }
   return paths;
 }
@@ -202,18 +225,18 @@ GitCommitDiff commit_diff_paths(const fs::path& root, const std::string& old_com
 WorktreeProbe probe_worktree(const fs::path& root, const std::string& commit, bool with_ignored,
                              const std::optional<std::vector<std::string>>& scope) {
   WorktreeProbe result;
-  std::optional<GitCommitDiff> by_status;
+  std::optional<WorktreeProbe> by_status;
   if (!scope && !with_ignored) by_status = probe_by_status(root, commit);
   if (by_status) {
-    result = {*std::move(by_status), "status"};
+    result = *std::move(by_status);
   } else if (scope) {
     result.mode = "scoped";
     for (const auto& paths : in_portions(root, *scope)) {
-      probe(root, commit, with_ignored, paths, result.changes);
+      probe(root, commit, with_ignored, paths, result);
     }
   } else {
     result.mode = "legacy";
-    probe(root, commit, with_ignored, {"."}, result.changes);
+    probe(root, commit, with_ignored, {"."}, result);
   }
   // A file that git has only stopped tracking is still there.
   const std::unordered_set<std::string_view> there(result.changes.added.begin(),

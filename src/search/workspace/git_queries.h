@@ -43,13 +43,21 @@ GitCommitDiff commit_diff_paths(const std::filesystem::path& root, const std::st
 // The files that git tracks although its rules ignore them.
 std::vector<std::string> tracked_ignored_paths(const std::filesystem::path& root);
 
-// The files that git was told to take for unchanged, or to leave out of the working tree, though
-// they are there. It tells of no change in them; many people keep their own settings so.
-std::vector<std::string> marked_paths(const std::filesystem::path& root);
+// What git tracks and tells no change of.
+struct Untold {
+  // Files that git was told to take for unchanged, or to leave out of the working tree, though
+  // they are there. Many people keep their own settings so.
+  std::vector<std::string> marked;
+  std::vector<std::string> apart;  // submodules among them; see WorktreeProbe
+};
+Untold untold_paths(const std::filesystem::path& root);
 
 struct WorktreeProbe {
   GitCommitDiff changes;
   std::string mode;  // how git was asked, for the log
+  // Untracked files and folders of which git tells no text: repositories of their own, and names
+  // that aren't UTF-8. These alone are as the file system has them.
+  std::vector<std::string> apart;
 };
 
 // How the working tree differs from a commit. Files that git doesn't track count as added,

@@ -1,9 +1,11 @@
 #include "search/workspace/git_workspace.h"
 
+#include <string_view>
 #include <system_error>
 #include <utility>
 #include <vector>
 
+#include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "search/files/repository_files.h"
 #include "search/files/repository_paths.h"
@@ -19,7 +21,9 @@ namespace fs = std::filesystem;
 std::string ask(const fs::path& directory, std::vector<std::string> what) {
   what.insert(what.begin(), "rev-parse");
   Output output = git_look(directory, std::move(what));
-  if (!output.status.success() || !output.text.ends_with('\n')) throw Failure("git refuses");
+  if (!output.status.success() || !output.text.ends_with('\n')) {
+    throw Failure(to_utf8(trim(output.errors.substr(0, output.errors.find('\n')))));
+  }
   output.text.pop_back();
   return std::move(output.text);
 }
@@ -38,11 +42,14 @@ GitWorkspace GitWorkspace::discover(const fs::path& path) {
     it.git_dir = directory("--git-dir");
     it.git_common_dir = directory("--git-common-dir");
     return it;
-  } catch (const std::exception&) {
-    throw Failure(
-        "protocol error: indexed daemon workspace requires a Git worktree with a HEAD "
-        "commit: " +
-        to_utf8(path.string()));
+  } catch (const std::exception& error) {
+    std::string text =
+        "protocol error: indexed daemon workspace requires a Git worktree with a HEAD commit: " +
+        to_utf8(path.string());
+    if (const std::string_view reason = error.what(); !reason.empty()) {
+      text.append(" (").append(reason) += ')';
+    }
+    throw Failure(text);
   }
 }
 

@@ -1,7 +1,8 @@
 #include "search/workspace/git_workspace.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
+#include <fstream>
 #include <optional>
 
 #include "base/failure_of.h"
@@ -12,6 +13,9 @@ namespace brask::search {
 namespace {
 
 namespace fs = std::filesystem;
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::StartsWith;
 
 TEST(GitWorkspace, IsTheSameByWhateverPath) {
   const TestRepository repository;
@@ -40,13 +44,20 @@ TEST(GitWorkspace, NeedsAWorkingTreeWithACommit) {
   const TestRepository unborn, repository;
   repository.commit();
   repository.git({"clone", "-q", "--bare", ".", "bare"});
-  for (const fs::path& path : {unborn.path(), repository / "bare", repository / ".git",
-                               repository / "missing", fs::path("/")}) {
-    EXPECT_EQ(failure_of([&] { GitWorkspace::discover(path); }),
-              "protocol error: indexed daemon workspace requires a Git worktree with a HEAD "
-              "commit: " +
-                  path.string());
-  }
+  const auto expect_refused = [](const fs::path& path, const std::string& reason) {
+    EXPECT_THAT(failure_of([&] { GitWorkspace::discover(path); }),
+                AllOf(StartsWith("protocol error: indexed daemon workspace requires a Git worktree "
+                                 "with a HEAD commit: " +
+                                 path.string() + " ("),
+                      HasSubstr(reason)));
+  };
+  expect_refused(unborn.path(), "revision");
+  expect_refused(repository / "bare", "bare repository");
+  expect_refused(repository / ".git", "bare repository");
+  expect_refused(repository / "missing", "No such file");
+  expect_refused("/", "not a git repository");
+  std::ofstream(repository / ".git/config") << "[core";
+  expect_refused(repository.path(), "bad config line");
 }
 
 TEST(GitHead, IsWhatGitSays) {

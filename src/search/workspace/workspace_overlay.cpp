@@ -67,6 +67,7 @@ struct WorkspaceOverlayIndex::Engine {
   Engine(const fs::path& directory, TokenizerOptions tokenizer)
       : index({.index_dir = directory, .tokenizer = tokenizer}),
         readers(index.segments(), index.deletes(), index.snapshots(), tokenizer) {
+    index.segments().refuse_old_terms(index.snapshots().committed()->manifest.active_segments);
     // From the start: this is what makes merges keep the deletions.
     if (!index.snapshots().committed()->manifest.source) {
       index.writer().set_manifest_source(WorkspaceOverlay());
@@ -160,16 +161,15 @@ void WorkspaceOverlayIndex::refresh_from(const IndexSnapshotReader& base_reader,
     known = open_snapshot();
   }
 
-  const GitCommitDiff differing =
+  const auto [differing, mode, apart] =
       probe_worktree(config_.repo_path, commit.head_commit,
-                     config_.corpus_mode == protocol::CorpusModeConfig::no_ignore, scope)
-          .changes;
+                     config_.corpus_mode == protocol::CorpusModeConfig::no_ignore, scope);
   std::map<std::string, bool> paths;  // and whether there still may be a file
   for (const std::string& path : differing.added) paths[path] = true;
   for (const std::string& path : differing.modified) paths[path] = true;
   for (const std::string& path : differing.deleted) paths[path] = false;
-  if (!scope) marked_ = marked_paths(config_.repo_path);
-  for (const std::string& path : marked_) {
+  if (!scope) untold_ = untold_paths(config_.repo_path);
+  for (const std::string& path : untold_.marked) {
     if (!scope || is_in(*scope, (config_.repo_path / path).native())) paths.try_emplace(path, true);
   }
   std::erase_if(paths, [&](const auto& path) { return !is_indexed_path(config_, path.first); });
@@ -193,6 +193,7 @@ void WorkspaceOverlayIndex::refresh_from(const IndexSnapshotReader& base_reader,
   // Searches may not have seen what was known from the start here.
   if (known != snapshot() || has_more_than(*known)) publish();
   note_differing(differing, scope);
+  note_apart(apart, scope);
 }
 
 void WorkspaceOverlayIndex::look_up_in_base(const IndexSnapshotReader& base,
@@ -206,6 +207,24 @@ void WorkspaceOverlayIndex::look_up_in_base(const IndexSnapshotReader& base,
   base.each_document([&](DocKeyView key, const DocMetadata&) {
     if (unknown.contains(key.logical_path)) base_paths_.find(key.logical_path)->second = true;
   });
+}
+
+void WorkspaceOverlayIndex::note_apart(const std::vector<std::string>& untracked,
+                                       const std::optional<std::vector<std::string>>& scope) {
+  const auto all = apart_.lock();
+  std::erase_if(*all, [&](const std::string& path) {
+    return !scope || is_in(*scope, (config_.repo_path / path).native());
+  });
+  for (const auto* paths : {&untracked, &std::as_const(untold_.apart)}) {
+    for (const std::string& path : *paths) {
+      if (is_indexed_path(config_, path)) all->insert(path);
+    }
+  }
+}
+
+std::vector<std::string> WorkspaceOverlayIndex::places_apart() const {
+  const auto all = apart_.lock();
+  return {all->begin(), all->end()};
 }
 
 void WorkspaceOverlayIndex::note_differing(const GitCommitDiff& differing,

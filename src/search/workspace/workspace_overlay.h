@@ -10,6 +10,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -81,6 +82,10 @@ class WorkspaceOverlayIndex {
   // How many files differed from the base at the last refresh.
   protocol::DirtyFileStats dirty_files() const;
 
+  // Files and folders of the working tree, relative to it, that are in no index: repositories
+  // inside this one, and names that aren't UTF-8. Some may be gone.
+  std::vector<std::string> places_apart() const;
+
   // Writes everything to the disk.
   void checkpoint();
 
@@ -111,6 +116,8 @@ class WorkspaceOverlayIndex {
   std::shared_ptr<const OverlaySnapshot> open_snapshot() const;
   bool has_more_than(const OverlaySnapshot& known) const;
   void start_anew();
+  void note_apart(const std::vector<std::string>& untracked,
+                  const std::optional<std::vector<std::string>>& scope);
   void note_differing(const GitCommitDiff& differing,
                       const std::optional<std::vector<std::string>>& scope);
   void look_up_in_base(const IndexSnapshotReader& base, const std::vector<std::string_view>& paths);
@@ -128,7 +135,8 @@ class WorkspaceOverlayIndex {
   FairMutex merge_turn_;
   WorkspaceOverlay source_;                              // of the last refresh
   std::map<std::string, bool, std::less<>> base_paths_;  // whether that base has them
-  std::vector<std::string> marked_;                      // as marked_paths() had them
+  Untold untold_;
+  Guarded<std::set<std::string>> apart_;
   enum class Difference { added, modified, deleted };
   Guarded<std::map<std::string, Difference>> differing_;  // by path
   Guarded<std::shared_ptr<Engine>> engine_;

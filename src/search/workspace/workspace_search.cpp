@@ -20,7 +20,15 @@ const std::string& path_of(const auto& file) { return file.path; }
 std::string& path_of(std::string& path) { return path; }
 std::string& path_of(auto& file) { return file.path; }
 
-// The limit for what is still to be found; nothing when it is reached.
+void sort(SearchResults& results) {
+  each_list(results, results, [](auto& files, auto&) {
+    std::ranges::sort(
+        files, {}, [](const auto& file) -> const auto& { return path_of(file); });
+  });
+}
+
+}  // namespace
+
 std::optional<std::uint64_t> remaining_limit(const QueryConfig& query, const SearchResults& found) {
   const bool lines = query.search_mode == SearchMode::line_matches;
   const std::uint64_t limit = limit_of(query);
@@ -30,8 +38,7 @@ std::optional<std::uint64_t> remaining_limit(const QueryConfig& query, const Sea
   return limit - used;
 }
 
-// No file is in both.
-void add(SearchResults& results, SearchResults more) {
+void add_results(SearchResults& results, SearchResults more) {
   results.candidate_docs += more.candidate_docs;
   results.searches_with_match += more.searches_with_match;
   results.bytes_searched += more.bytes_searched;
@@ -40,9 +47,8 @@ void add(SearchResults& results, SearchResults more) {
   each_list(results, more, [](auto& files, auto& others) {
     std::ranges::move(others, std::back_inserter(files));
   });
+  sort(results);
 }
-
-}  // namespace
 
 SearchResults WorkspaceQuerySnapshot::search(QueryRequest request, bool prefer_worktree) const {
   request.prefer_worktree_for_git_head_blob = prefer_worktree;
@@ -50,15 +56,14 @@ SearchResults WorkspaceQuerySnapshot::search(QueryRequest request, bool prefer_w
   if (overlay) {
     if (const auto limit = remaining_limit(request, results)) {
       request.global_max_results = *limit;
-      add(results, overlay->reader().search(request));
+      add_results(results, overlay->reader().search(request));
     }
   }
   const std::string before = repo_root.string() + "/";
   each_list(results, results, [&](auto& files, auto&) {
     for (auto& file : files) path_of(file).insert(0, before);
-    std::ranges::sort(
-        files, {}, [](const auto& file) -> const auto& { return path_of(file); });
   });
+  sort(results);
   return results;
 }
 

@@ -6,8 +6,12 @@
 //   const WorkspaceQuerySnapshot now{repo_root, reader, overlay.snapshot()};
 #pragma once
 
+#include <cstdint>
 #include <filesystem>
 #include <memory>
+#include <optional>
+#include <string>
+#include <vector>
 
 #include "search/workspace/workspace_overlay.h"
 
@@ -18,6 +22,7 @@ struct WorkspaceQuerySnapshot {
   std::filesystem::path repo_root;
   std::shared_ptr<const IndexSnapshotReader> base;
   std::shared_ptr<const OverlaySnapshot> overlay;  // may be missing
+  std::vector<std::string> apart;                  // what neither of them has; see places_apart()
 
   // Gives absolute paths, each list in their order. Where the limit of the query cuts them off,
   // the commit comes first. With `prefer_worktree` files that are as the commit has them are
@@ -25,5 +30,11 @@ struct WorkspaceQuerySnapshot {
   // date. Throws as IndexSnapshot::search() does.
   SearchResults search(QueryRequest request, bool prefer_worktree = true) const;
 };
+
+// How much more a query wants than what was found; nothing when its limit is reached.
+std::optional<std::uint64_t> remaining_limit(const QueryConfig& query, const SearchResults& found);
+
+// Adds what was found elsewhere. No file is in both, and each list stays in its order.
+void add_results(SearchResults& results, SearchResults more);
 
 }  // namespace brask::search

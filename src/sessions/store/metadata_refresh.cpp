@@ -91,7 +91,35 @@ void put_in(SessionMetadata& session, const DialogTurnData& turn) {
   observe(session, turn);
 }
 
+bool is_quiet(const DialogTurnData& turn) {
+  const auto delivery =
+      BackgroundDelivery::from_metadata(turn.user_message.metadata.value_or(Json()), turn.turn_id);
+  return turn.status == TurnStatus::completed && delivery && delivery->resolved_at_ms &&
+         delivery->disposition.is(BackgroundReportDisposition::quiet) &&
+         !delivery->policy.is(BackgroundReportPolicy::inherit) &&
+         !delivery->policy.is(BackgroundReportPolicy::conditional);
+}
+
 }  // namespace
+
+bool mark_unread(SessionMetadata& session, const DialogTurnData& turn,
+                 const std::optional<SessionLastTurn>& before) {
+  if (turn.status == TurnStatus::inprogress || !session.last_turn ||
+      session.last_turn->turn_id != turn.turn_id || is_quiet(turn)) {
+    return false;
+  }
+  if (before && before->turn_id == turn.turn_id && before->status == turn.status) return false;
+  session.unread_completion = turn.status == TurnStatus::completed ? "completed"
+                              : turn.status == TurnStatus::error   ? "error"
+                                                                   : "interrupted";
+  session.needs_user_attention.reset();
+  if (!session.custom_metadata || session.custom_metadata->object()) {
+    JsonObject custom = session.custom_members();
+    custom.set("unreadCompletionTarget", to_json(*session.last_turn));
+    session.custom_metadata = std::move(custom);
+  }
+  return true;
+}
 
 void refresh_from_turns(SessionMetadata& session, const std::vector<DialogTurnData>& turns,
                         std::uint64_t now) {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <filesystem>
+#include <optional>
 #include <vector>
 
 #include "sessions/records/dialog_turn.h"
@@ -20,5 +21,12 @@ void refresh_from_turns(SessionMetadata& session, const std::vector<DialogTurnDa
 bool refresh_from_turn(SessionMetadata& session, const std::filesystem::path& directory,
                        const DialogTurnData& turn, const DialogTurnData* replaced,
                        std::uint64_t now);
+
+// Notes that the user hasn't seen yet how the latest turn has ended. For turns that the daemon
+// itself stores: of all others the application knows whether he has. `before` is what was the
+// latest turn before this one was stored. False when that had ended already, or hasn't now, and for
+// scheduled work that is to be quiet.
+bool mark_unread(SessionMetadata& session, const DialogTurnData& turn,
+                 const std::optional<SessionLastTurn>& before);
 
 }  // namespace brask

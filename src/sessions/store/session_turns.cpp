@@ -52,6 +52,25 @@ FileLock lock_session(const fs::path& directory, const std::string& session_id,
   return *std::move(lock);
 }
 
+// Keeps in mind which turn was the latest before another one is stored.
+class UnreadMark {
+ public:
+  UnreadMark(const MetadataFiles& files, const fs::path& directory, const DialogTurnData& turn)
+      : files_(files), directory_(directory), turn_(turn) {
+    if (const auto session = files.read(directory, turn.session_id)) before_ = session->last_turn;
+  }
+  void set() const {
+    auto session = files_.read(directory_, turn_.session_id);
+    if (session && mark_unread(*session, turn_, before_)) files_.write(directory_, *session);
+  }
+
+ private:
+  const MetadataFiles& files_;
+  const fs::path& directory_;
+  const DialogTurnData& turn_;
+  std::optional<SessionLastTurn> before_;
+};
+
 }  // namespace
 
 void SessionStore::save_turn(DialogTurnData turn, SessionScope scope, const EventBus& events) {
@@ -90,7 +109,9 @@ void SessionStore::save_external_turn(DialogTurnData turn, const SessionScope& s
                     turn.session_id + ", turn_index=" + std::to_string(turn.turn_index) +
                     ", boundary_turn=" + std::to_string(*boundary));
     }
+    const UnreadMark unread(metadata_, *directory, turn);
     write_turn(*directory, turn, scope);
+    unread.set();
     return;
   }
 }
@@ -280,7 +301,9 @@ std::optional<SessionMetadata> SessionStore::write_engine_turns(const fs::path& 
   for (auto turn = last_stored.base(); turn != turns.end(); ++turn) {
     if (turn->status == TurnStatus::inprogress) break;
     turn->turn_index = index++;
+    const UnreadMark unread(metadata_, directory, *turn);
     if (auto session = write_turn(directory, *turn, scope)) appeared = std::move(session);
+    unread.set();
   }
   return appeared;
 }

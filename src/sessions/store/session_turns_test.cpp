@@ -86,6 +86,27 @@ TEST_F(SessionTurns, BringASessionAboutAndKeepItsMetadataUpToDate) {
 }
 
 // A window that hasn't heard of it may still save them.
+// The application can't tell of turns that it doesn't store. Each ending counts once, so it doesn't
+// come back when the user has seen it.
+TEST_F(SessionTurns, AreUnreadWhenTheyEndWithoutTheApplication) {
+  save(turn(0, kCompleted));
+  EXPECT_EQ(session().unread_completion, std::nullopt);
+  const auto store_one = [&](std::uint64_t index, TurnStatus status) {
+    store.save_external_turn(turn(index, status), {});
+    return session().unread_completion.value_or("");
+  };
+  EXPECT_EQ(store_one(1, kInProgress), "");
+  EXPECT_EQ(store_one(1, kCompleted), "completed");
+  EXPECT_EQ(session().custom("unreadCompletionTarget")["turnId"], "t1");
+  SessionMetadata seen = session();
+  seen.unread_completion.reset();
+  store.save_metadata(seen, UiSessionMetadataFields{UiSessionMetadataField::unread_completion}, {},
+                      events);
+  EXPECT_EQ(store_one(1, kCompleted), "");
+  EXPECT_EQ(store_one(2, TurnStatus::error), "error");
+  EXPECT_EQ(store_one(3, TurnStatus::cancelled), "interrupted");
+}
+
 TEST_F(SessionTurns, StayAwayWhenTakenBackUnlessTheyRunAgain) {
   save(turn(0, kCompleted));
   const fs::path retired = RetiredTurns::path(directory / "s1");

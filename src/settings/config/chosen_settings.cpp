@@ -3,6 +3,7 @@
 #include "base/json/first_member.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
+#include "settings/config/load_config.h"
 
 namespace brask {
 
@@ -12,7 +13,7 @@ namespace {
 CompactionConfig compaction_in(const Json& settings) {
   CompactionConfig config;
   try {
-    if (!settings.is_null()) config = from_json<CompactionConfig>(settings);
+    if (!settings.is_null()) config = from_json<CompactionConfig>(without_unset(settings));
     config.enabled = settings["enabled"].boolean() != false;
   } catch (const JsonError& error) {
     log_warning("config", std::string("Invalid ai.compaction configuration: ") + error.what() +

@@ -31,10 +31,39 @@ void check_compaction(const Json& document, std::string_view path) {
       path == "ai" || path == "ai.compaction" || path.starts_with("ai.compaction.");
   if (!touched || compaction.is_null()) return;
   try {
-    from_json<CompactionConfig>(compaction);
+    from_json<CompactionConfig>(without_unset(compaction));
   } catch (const JsonError& error) {
     throw Failure(std::string("Invalid ai.compaction configuration: ") + error.what());
   }
+}
+
+// Older applications know the agents' models by another name, and what was chosen last has to
+// count.
+void update_model_selections(Json& document, std::string_view path, const Json& value) {
+  constexpr std::string_view kOld = "ai.agent_model_defaults", kNew = "ai.agent_model_selections";
+  if (!path.starts_with(kOld) || !find_at_path(document, kNew)) return;
+  const std::string rest(path.substr(kOld.size()));
+  if (!rest.empty() && !rest.starts_with('.')) return;
+  remove_at_path(document, std::string(kNew) + rest);
+  if (rest.empty() || value.is_null()) return;
+  Json old = JsonObject();
+  set_at_path(old, "it" + rest, value);
+  const Json selections = {{"it", to_json(AgentModelSelections::from_legacy(
+                                      from_json<AgentModelDefaultsConfig>(old["it"])))}};
+  if (const Json* const now = find_at_path(selections, "it" + rest)) {
+    set_at_path(document, std::string(kNew) + rest, *now);
+  }
+}
+
+// A value that was there already stands in nobody's way.
+void check_tool_limit(const Json& before, const Json& after) {
+  const Json& limit = after["ai"]["tool_execution_timeout_secs"];
+  const std::uint64_t seconds = limit.natural().value_or(0);
+  if (limit.is_null() || limit == before["ai"]["tool_execution_timeout_secs"]) return;
+  if (seconds >= 1 && seconds <= 3600) return;
+  throw Failure(
+      "Tool execution timeout must be a whole number from 1 to 3600 in seconds, not milliseconds "
+      "(use 30 for 30 seconds)");
 }
 
 // The application may set anything, but not by accident make all other settings unreadable. Some
@@ -225,7 +254,9 @@ void ConfigStore::update(std::string_view path, const std::function<Json(const J
   refuse_masks(now, value, std::string(path));
   const Json before = document;
   set_at_path(document, path, value);
+  update_model_selections(document, path, value);
   check_compaction(document, path);
+  check_tool_limit(before, document);
   if (path.starts_with("tool_permissions")) check_permission_rules(document);
   check_readable(before, document);
   check_readers(before, document);

@@ -1,5 +1,6 @@
 #include "settings/config/config_store.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
@@ -108,10 +109,11 @@ TEST_F(ConfigStoreTest, AFileThatBreaksLaterLeavesTheSettingsAlone) {
 TEST_F(ConfigStoreTest, TakesCompactionSettingsAsTheEngineReadsThem) {
   ConfigStore store(path);
   EXPECT_EQ(failure_of([&] {
-              store.set("ai.compaction", {{"enabled", true}, {"reserve_tokens", nullptr}}, events);
+              store.set("ai.compaction", {{"enabled", true}, {"reserve_tokens", "all"}}, events);
             }),
-            "Invalid ai.compaction configuration: invalid type: null, expected u64");
-  store.set("ai.compaction", {{"enabled", true}, {"threshold_tokens", nullptr}}, events);
+            "Invalid ai.compaction configuration: invalid type: string \"all\", expected u64");
+  store.set("ai.compaction", {{"enabled", true}, {"reserve_tokens", nullptr}}, events);
+  EXPECT_EQ(store.config()->chosen.compaction, (CompactionConfig{.enabled = true}));
   store.set("ai.compaction", nullptr, events);
   EXPECT_TRUE(store.config()->ai.compaction.enabled) << "null is for the usual ones";
 }
@@ -127,6 +129,38 @@ TEST_F(ConfigStoreTest, RefusesWhatAReaderCantRead) {
   EXPECT_EQ(failure_of([&] { store.import({{"hooks", 7}}, true, events); }), "no list: 7");
   store.set("hooks", JsonArray(), events);
   EXPECT_EQ(failure_of([&] { store.set("hooks", 7, events); }), "no list: 7");
+}
+
+// Older applications write it elsewhere.
+TEST_F(ConfigStoreTest, GoesByTheModelThatWasChosenLast) {
+  ConfigStore store(path);
+  JsonArray models;
+  for (const char* id : {"a", "b", "c"}) {
+    models.push_back({{"id", id},
+                      {"name", id},
+                      {"provider", "openai"},
+                      {"model_name", id},
+                      {"base_url", "http://localhost/v1"}});
+  }
+  store.set("ai.models", models, events);
+  const auto mode = [&] { return store.config()->ai.effective_selections().mode; };
+  store.set("ai.agent_model_defaults.mode", "a", events);
+  EXPECT_EQ(mode(), ModelSelection(ModelChoice{"a"}));
+  store.set("ai.agent_model_selections.mode", {{"kind", "model"}, {"model_ref", "b"}}, events);
+  EXPECT_EQ(mode(), ModelSelection(ModelChoice{"b"}));
+  store.set("ai.agent_model_defaults.mode", "c", events);
+  EXPECT_EQ(mode(), ModelSelection(ModelChoice{"c"}));
+}
+
+TEST_F(ConfigStoreTest, LimitsToolsInSeconds) {
+  ConfigStore store(path);
+  const char* const path = "ai.tool_execution_timeout_secs";
+  for (const Json& limit : {Json(0), Json(30'000), Json("30")}) {
+    EXPECT_THAT(failure_of([&] { store.set(path, limit, events); }),
+                testing::HasSubstr("must be a whole number from 1 to 3600 in seconds"));
+  }
+  store.set(path, 3600, events);
+  store.set(path, nullptr, events);
 }
 
 TEST_F(ConfigStoreTest, ReadsWhatOtherProcessesHaveWritten) {

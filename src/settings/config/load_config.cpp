@@ -206,4 +206,13 @@ GlobalConfig readable_config(const Json& document) {
   return config;
 }
 
+Json without_unset(Json settings) {
+  if (!settings.object()) return settings;
+  JsonObject set;
+  for (const auto& [name, value] : *settings.object()) {
+    if (!value.is_null()) set.set(name, value);
+  }
+  return set;
+}
+
 }  // namespace brask

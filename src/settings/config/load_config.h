@@ -27,4 +27,7 @@ LoadedConfig load_config(const Json& document);
 // tells of it. Throws Failure only when the document is foreign.
 GlobalConfig readable_config(const Json& document);
 
+// Settings without the members that are null: those aren't set.
+Json without_unset(Json settings);
+
 }  // namespace brask

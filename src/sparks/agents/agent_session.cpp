@@ -64,7 +64,8 @@ fs::path own_workspace(const fs::path& spark, std::string_view name) {
     relative /= part;
   }
   try {
-    confined::Directory::open(spark).mkdir_all(relative);
+    // So that the Spark's own directory is no link either.
+    confined::Directory::open(spark.parent_path()).mkdir_all(spark.filename() / relative);
   } catch (const std::exception& error) {
     throw Failure(fill_in("Cannot open app-owned workspace: {}", error.what()));
   }

@@ -55,7 +55,10 @@ bool flag(const Json& params, std::string_view name) { return params[name].boole
 class FileCalls {
  public:
   FileCalls(const HostCaller& caller, const HostPolicy& policy)
-      : caller_(caller), policy_(policy) {}
+      : policy_(policy),
+        own_(caller.directory),
+        home_(fs::weakly_canonical(caller.directory)),
+        sparks_(fs::weakly_canonical(caller.sparks_root)) {}
 
   Json read(const std::string& path, bool as_base64) const {
     const std::string bytes = read_all(entry(path).open_regular_file(O_RDONLY));
@@ -85,14 +88,14 @@ class FileCalls {
   }
 
   void make_directory(const std::string& path, bool recursive) const {
-    const fs::path scope = scope_of(path, Access::write);
+    const auto [scope, place] = place_of(path, Access::write);
     // Many make sure of their own directory before they write there.
-    if (path != caller_.directory) refuse_if_kept(path);
-    if (recursive && fs::path(path) != scope) {
-      confined::Directory::open(scope).mkdir_all(fs::path(path).lexically_relative(scope));
+    if (place != home_) refuse_if_kept(place);
+    if (recursive && place != scope) {
+      confined::Directory::open(scope).mkdir_all(place.lexically_relative(scope));
       return;
     }
-    const auto entry = confined::Entry::authorized(scope, path);
+    const auto entry = confined::Entry::authorized(scope, place);
     try {
       entry.mkdir();
     } catch (const std::system_error& error) {
@@ -130,57 +133,63 @@ class FileCalls {
  private:
   [[noreturn]] static void refuse() { throw Failure("Filesystem path not allowed"); }
 
-  // The deepest place that the Spark may use and that holds the path.
-  fs::path scope_of(const std::string& path, Access access) const {
-    try {
-      confined::validate_absolute(path);
-    } catch (const confined::Forbidden&) {
-      throw Failure("Invalid filesystem path");
-    }
+  // A folder that the Spark may use, as the user has it behind his links, and what is named there.
+  struct Place {
+    fs::path scope, path;
+  };
+
+  Place place_of(const std::string& path, Access access) const {
     fs::path deepest;
     for (const std::string& scope : access == Access::read ? policy_.read : policy_.write) {
       if (!scope.starts_with('/') || !is_within(path, scope)) continue;
       if (deepest.empty() || is_within(scope, deepest)) deepest = scope;
     }
+    // It could have made a link in its own directory.
+    if (is_within(deepest, own_)) deepest = own_;
+    const fs::path below = deepest.empty() ? "." : fs::path(path).lexically_relative(deepest);
+    try {
+      if (deepest.empty()) confined::validate_absolute(path);
+      if (below != ".") confined::validate_relative(below);
+    } catch (const confined::Forbidden&) {
+      throw Failure("Invalid filesystem path");
+    }
     if (deepest.empty()) refuse();
-    return deepest;
+    const fs::path scope = fs::weakly_canonical(deepest);
+    return {scope, below == "." ? scope : scope / below};
   }
 
   confined::Entry entry(const std::string& path) const {
-    const fs::path scope = scope_of(path, Access::read);
-    refuse_if_of_others(path);
-    if (SecretPlaces().hold(path)) refuse();
-    return confined::Entry::authorized(scope, path);
+    const auto [scope, place] = place_of(path, Access::read);
+    refuse_if_of_others(place);
+    if (SecretPlaces().hold(place)) refuse();
+    return confined::Entry::authorized(scope, place);
   }
   confined::Entry changed_entry(const std::string& path) const {
-    const fs::path scope = scope_of(path, Access::write);
-    refuse_if_kept(path);
+    const auto [scope, place] = place_of(path, Access::write);
+    refuse_if_kept(place);
     // Moved elsewhere, they could be read.
     const SecretPlaces secrets;
-    if (secrets.hold(path) || secrets.lie_below(path)) refuse();
-    return confined::Entry::authorized(scope, path);
+    if (secrets.hold(place) || secrets.lie_below(place)) refuse();
+    return confined::Entry::authorized(scope, place);
   }
 
   // Refuses what the store keeps, every directory that holds it, and all other Sparks. Some disks
   // take "SPARK.json" for the same.
-  void refuse_if_kept(const std::string& path) const {
-    const fs::path target = to_lower(path);
-    const fs::path home = to_lower(caller_.directory.string());
-    const fs::path root = to_lower(caller_.sparks_root.string());
+  void refuse_if_kept(const fs::path& path) const {
+    const fs::path target = to_lower(path.string());
+    const fs::path home = to_lower(home_.string());
+    const fs::path root = to_lower(sparks_.string());
     bool is_kept = is_within(target, root) || is_within(root, target);
-    if (target != home && is_within(path, caller_.directory)) {
+    if (target != home && is_within(path, home_)) {
       const std::string first = *target.lexically_relative(home).begin();
       is_kept = std::ranges::find(kOfTheStore, first) != kOfTheStore.end() ||
                 std::ranges::any_of(kInUse, [&](auto start) { return first.starts_with(start); });
     }
     if (is_kept) refuse();
   }
-  void refuse_if_of_others(const std::string& path) const {
-    const fs::path target = to_lower(path);
-    if (is_within(target, to_lower(caller_.sparks_root.string())) &&
-        !is_within(path, caller_.directory)) {
-      refuse();
-    }
+  void refuse_if_of_others(const fs::path& path) const {
+    const fs::path target = to_lower(path.string());
+    if (is_within(target, to_lower(sparks_.string())) && !is_within(path, home_)) refuse();
   }
 
   static bool is_same_file(const Descriptor& one, const Descriptor& other) {
@@ -201,8 +210,10 @@ class FileCalls {
     return bytes;
   }
 
-  const HostCaller& caller_;
   const HostPolicy& policy_;
+  const fs::path own_;   // the Spark's directory
+  const fs::path home_;  // the same, and where all Sparks lie, behind their links
+  const fs::path sparks_;
 };
 
 using FileMethod = Json (*)(const FileCalls&, const Json& params);

@@ -143,6 +143,25 @@ TEST_F(HostCalls, KnowAFolderWithASlashAtItsEnd) {
   EXPECT_EQ(call("fs.readFile", {{"path", docs + "/a"}}), "\"text\"");
 }
 
+// A folder of the user's may have any name, and lie behind a link. No link leads to another Spark,
+// whoever has made it.
+TEST_F(HostCalls, ReachTheUsersFoldersByHisNames) {
+  const fs::path disk = fs::canonical(directory.path()) / "disk", mine = disk / "What next?";
+  for (const fs::path& folder : {mine, root / "other"}) fs::create_directories(folder);
+  replace_file(mine / "a", "text");
+  replace_file(root / "other/storage.json", "theirs");
+  fs::create_directory_symlink(disk, directory / "link");
+  fs::create_directory_symlink(root, directory / "sparks too");
+  const std::string by_link = directory / "link/What next?", sparks = directory / "sparks too";
+  caller.permissions.fs->read = {{mine.string(), by_link, sparks, at("shared")}};
+  EXPECT_EQ(call("fs.readFile", {{"path", (mine / "a").string()}}), "\"text\"");
+  EXPECT_EQ(call("fs.readFile", {{"path", by_link + "/a"}}), "\"text\"");
+  EXPECT_EQ(call("fs.readFile", {{"path", sparks + "/other/storage.json"}}),
+            "Filesystem path not allowed");
+  fs::create_directory_symlink(mine, home / "shared");
+  EXPECT_THAT(call("fs.readFile", {{"path", at("shared/a")}}), StartsWith("Filesystem operation"));
+}
+
 TEST_F(HostCalls, StayOutOfLocalNetworks) {
   caller.permissions.net = NetPermissions{{{"*.Example.com", "127.0.0.1", "localhost", "[::1]"}}};
   const auto fetch = [&](const char* url) { return call("net.fetch", {{"url", url}}); };

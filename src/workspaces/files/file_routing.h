@@ -30,6 +30,11 @@ class FileRouting {
   // The machine with the files that a request names; null when that is this one. Throws Failure.
   std::unique_ptr<const RemoteHost> machine_of(const Json& request) const;
 
+  // A path of another machine, from its root also where the user has written "~".
+  std::string path_there(const std::string& connection, const std::string& path) const {
+    return hosts_ ? hosts_->in_home(connection, path) : path;
+  }
+
   // What a command does with files of this machine. A relative path in the request is below
   // its "workspacePath".
   using LocalCommand = std::function<Json(const Json& request, const EventBus& events)>;

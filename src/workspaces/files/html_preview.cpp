@@ -185,20 +185,19 @@ HtmlPreviewBundle Previews::open(const Json& params, bool allow_scripts) const {
   if (!is_within(workspace_path_key(entry.native()), top)) {
     throw Failure("Preview entry outside workspace");
   }
-  confined::validate_absolute(entry);
   // It may still be a path of another machine.
   entry = routing_.local_path("html_preview_create", {{"path", entry.native()}});
 
   if (!entry.has_filename() || !entry.has_parent_path()) throw Failure("Invalid preview entry");
   const std::string name = entry.filename();
   try {
-    // Refuses ".." and links, so that the page is where it seems to be.
-    const auto directory = confined::Directory::open(entry.parent_path());
-    if (!is_page(name) || !S_ISREG(directory.entry(name).metadata().st_mode)) {
+    // Refuses ".." and links below the root, so that the page is where it seems to be.
+    const auto page = confined::Entry::authorized(root.value_or(entry.parent_path()), entry);
+    if (!is_page(name) || !S_ISREG(page.metadata().st_mode)) {
       throw Failure("Invalid HTML preview entry");
     }
     return {.entry_name = name,
-            .directory = directory,
+            .directory = page.parent(),
             .allow_scripts = allow_scripts,
             .entry_in_root = !root || workspace_path_key(entry.parent_path().native()) == top};
   } catch (const std::system_error& error) {

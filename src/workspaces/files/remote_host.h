@@ -77,6 +77,8 @@ class RemoteHosts {
   // Throws Failure unless it is connected.
   virtual std::unique_ptr<const RemoteHost> find(const std::string& connection) const = 0;
   virtual std::vector<OpenedRemoteDirectory> opened() const = 0;
+  // Where "~" and "~/…" lead there. All else stays. Throws Failure like find().
+  virtual std::string in_home(const std::string& connection, const std::string& path) const = 0;
 };
 
 }  // namespace brask

@@ -54,11 +54,12 @@ WorkspaceInfoDto assistant(const WorkspaceStore& workspaces, const std::string& 
   return with_availability(*record, is_directory);
 }
 
-Json open_remote_workspace(WorkspaceExtState& state, Call& call) {
+Json open_remote_workspace(WorkspaceExtState& state, const FileRouting& routing, Call& call) {
   const Json& params = call.params();
-  const std::string root = first_path(params, {"remotePath", "remote_path", "path"}).value_or("");
-  if (root.empty()) throw Failure("Missing 'remotePath' parameter");
+  const std::string given = first_path(params, {"remotePath", "remote_path", "path"}).value_or("");
+  if (given.empty()) throw Failure("Missing 'remotePath' parameter");
   const std::string connection = required_text(params, {"connectionId", "connection_id"});
+  const std::string root = routing.path_there(connection, given);
   const std::string name = std::filesystem::path(workspace_path_key(root)).filename();
   const std::string time = now();
   Json record = {{"name", name.empty() ? root : name},
@@ -183,7 +184,7 @@ void add_arrangement_commands(Router& router, WorkspaceStore& workspaces, Worksp
     return nullptr;
   });
   router.add("open_remote_workspace", kSavesWorkspaces,
-             [&](Call& call) { return open_remote_workspace(state, call); });
+             [&](Call& call) { return open_remote_workspace(state, routing, call); });
   router.add("get_primary_assistant_workspace", [&](Call&) {
     const auto catalog = workspaces.catalog_snapshot();
     const auto* record = catalog->find(state.get()->primary_assistant_workspace_id.value_or(""));

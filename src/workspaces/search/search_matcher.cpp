@@ -86,7 +86,10 @@ SearchMatcher::SearchMatcher(std::string_view pattern, MatchRules rules)
       branches_.push_back(read_branch(branch));
     }
     std::vector<RegexTree> trees;
-    for (const Branch& branch : branches_) trees.push_back(tree_of(branch));
+    for (Branch& branch : branches_) {
+      trees.push_back(tree_of(branch));
+      if (branches_.size() > 1) branch.landmarks = search::Landmarks::of(trees.back());
+    }
     landmarks_ = search::Landmarks::of(RegexTree::of_choice(std::move(trees)));
     return;
   }
@@ -254,8 +257,10 @@ std::size_t SearchMatcher::find_candidate(std::string_view text, std::size_t fro
 std::optional<SearchMatcher::Match> SearchMatcher::find(std::string_view line) const {
   if (rules_.is_regex) {
     if (find_candidate(line, 0) == line.npos) return std::nullopt;
-    const std::u32string characters = characters_of(line);
+    std::u32string characters;
     for (const Branch& branch : branches_) {
+      if (branch.landmarks && branch.landmarks->find(line, 0) == line.npos) continue;
+      if (characters.empty()) characters = characters_of(line);
       const auto found = find_in_branch(branch, characters);
       if (!found) continue;
       const auto bytes_before = [&](std::size_t character) {

@@ -58,6 +58,7 @@ class SearchMatcher {
     std::vector<Token> tokens;
     bool at_start = false;
     bool at_end = false;
+    std::optional<search::Landmarks> landmarks = {};
   };
 
   search::RegexTree tree_of(const Branch& branch) const;

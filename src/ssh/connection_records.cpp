@@ -1,6 +1,8 @@
 #include "ssh/connection_records.h"
 
+#include "base/json/readable_items_code.h"
 #include "base/json/record_code.h"
+#include "settings/workspace_keys.h"
 #include "workspaces/files/remote_host.h"
 
 template struct brask::RecordCode<brask::SshConnectionConfig>;
@@ -31,6 +33,11 @@ SshConnectionConfig SavedConnection::config() const {
           .container = container,
           .wsl = wsl,
           .options = options};
+}
+
+bool RemoteWorkspace::is_at(std::string_view connection, std::string_view path) const {
+  return connection_id == connection &&
+         normalize_remote_workspace_path(remote_path) == normalize_remote_workspace_path(path);
 }
 
 }  // namespace brask

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "base/json/readable_items.h"
 #include "base/json/record.h"
 
 namespace brask {
@@ -221,9 +222,8 @@ struct RemoteWorkspace {
   std::string remote_path;
   std::optional<std::string> ssh_host;
 
-  bool is_at(std::string_view connection, std::string_view path) const {
-    return connection_id == connection && remote_path == path;
-  }
+  // However the path is written.
+  bool is_at(std::string_view connection, std::string_view path) const;
   static void fields(auto& f, auto& it) {
     f("workspaceId", it.workspace_id);
     f("connectionId", it.connection_id, required);
@@ -236,7 +236,7 @@ struct RemoteWorkspace {
 // "remote_workspaces.json".
 struct RemoteWorkspaces {
   std::optional<RemoteWorkspace> active;
-  std::vector<RemoteWorkspace> entries;  // the latest opened last
+  ReadableItems<RemoteWorkspace> entries;  // the latest opened last
 
   static void fields(auto& f, auto& it) {
     f("active", it.active, null_when_absent);

@@ -7,6 +7,7 @@
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/files/read_file.h"
+#include "base/files/replace_file.h"
 #include "base/rpc/answer_of.h"
 #include "base/text/trim.h"
 #include "ssh/remote_files.h"
@@ -131,6 +132,12 @@ TEST_F(SshHostsTest, EveryOpenedDirectoryStaysThereWithoutAConnection) {
     const Json opened{{"connectionId", "c1"}, {"remotePath", path}};
     ASSERT_EQ(ask("remote_open_workspace", write_json(opened)), "null");
   }
+  // Written otherwise it's the same one, and one that can't be read costs no other.
+  ask("remote_open_workspace", R"({"connectionId": "c1", "remotePath": "$/"})");
+  Json stored = parse_json(read_file(workspaces_.path()).value());
+  EXPECT_EQ(stored["entries"].array()->size(), 2);
+  stored.array("entries")->push_back({{"connectionId", 1}});
+  replace_file(workspaces_.path(), write_json(stored));
   const auto expect_refusals = [&](const Router& router) {
     const std::pair<const char*, Json> requests[] = {
         {"write_file_content", {{"path", other + "/a"}, {"content", "new"}}},

@@ -20,6 +20,7 @@
 #include "base/async/cancel.h"
 #include "base/async/descriptor.h"
 #include "base/files/change_time.h"
+#include "base/files/is_within.h"
 #include "base/text/utf8.h"
 #include "settings/secret_places.h"
 
@@ -51,6 +52,11 @@ std::size_t whole_characters(std::string_view text) {
   return text.size();
 }
 
+bool is_there(const path& directory) {
+  std::error_code error;
+  return std::filesystem::is_directory(directory, error);
+}
+
 constexpr off_t kLargestFile = 256 << 20;
 
 // Only of a regular file the end is ever seen. Reading a directory fails by itself.
@@ -65,6 +71,15 @@ Descriptor open_text(const path& path) {
 }
 
 }  // namespace
+
+LocalWorkspacePort::LocalWorkspacePort(path root)
+    : root_(std::move(root)), was_there_(is_there(root_)) {}
+
+void LocalWorkspacePort::require_root_of(const path& path) const {
+  if (!was_there_ || is_there(root_) || !is_within(path, root_)) return;
+  throw WorkspaceError(WorkspaceError::Kind::io,
+                       "the directory " + to_utf8(root_.native()) + " is gone", ENOENT);
+}
 
 path LocalWorkspacePort::resolve(const std::string& path) const {
   // The system would read it as a shorter path than the one that was allowed.
@@ -107,7 +122,9 @@ std::string LocalWorkspacePort::read_file(const std::string& path) {
 }
 
 void LocalWorkspacePort::write_file(const std::string& path, std::string_view content) {
-  reported([&] { return staged_write::replace(resolve_content(path), content); });
+  const auto resolved = resolve_content(path);
+  require_root_of(resolved);
+  reported([&] { return staged_write::replace(resolved, content); });
 }
 
 bool LocalWorkspacePort::write_file_if_unchanged(const std::string& path, std::string_view expected,
@@ -244,6 +261,7 @@ GrepResult LocalWorkspacePort::grep(const std::string& pattern,
 }
 
 ExecResult LocalWorkspacePort::exec_command(const ExecRequest& request) {
+  require_root_of(written_path(root_, request.workdir));
   return run_exec_command(root_, request);
 }
 

@@ -11,8 +11,9 @@ namespace brask {
 // is neither shown nor changed, and content comes from regular files only.
 class LocalWorkspacePort : public WorkspacePort {
  public:
-  // The root needs not exist yet.
-  explicit LocalWorkspacePort(std::filesystem::path root) : root_(std::move(root)) {}
+  // The root needs not exist yet. One that the user removes or renames later isn't made anew: he
+  // would never find what an agent puts there.
+  explicit LocalWorkspacePort(std::filesystem::path root);
 
   const std::filesystem::path& root_path() const { return root_; }
   WorkingDirectory root() const override { return root_; }
@@ -41,8 +42,11 @@ class LocalWorkspacePort : public WorkspacePort {
   std::filesystem::path resolve(const std::string& path) const;
   // For what goes on to the content.
   std::filesystem::path resolve_content(const std::string& path) const;
+  // For what makes directories on the way to the path. Throws WorkspaceError.
+  void require_root_of(const std::filesystem::path& path) const;
 
   const std::filesystem::path root_;
+  const bool was_there_;
 };
 
 }  // namespace brask

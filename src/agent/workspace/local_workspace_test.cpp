@@ -82,6 +82,19 @@ TEST_F(LocalWorkspace, WritesInPlaceOfTheFileAndKeepsItsLinkAndMode) {
   EXPECT_EQ(port.read_file("x/y/z.txt"), "new");
 }
 
+// The user has renamed his project, or removed the working tree, while an agent is at work there.
+TEST_F(LocalWorkspace, MakesNothingWhereTheWorkspaceWas) {
+  LocalWorkspacePort port(this->port.root_path());
+  const std::filesystem::path now = directory / "renamed";
+  std::filesystem::rename(port.root_path(), now);
+  const std::string gone = "I/O error: the directory " + port.root_path().string() + " is gone";
+  EXPECT_EQ(failure_of([&] { port.write_file("src/a", "new"); }), gone);
+  EXPECT_EQ(failure_of([&] { port.exec_command({.command = "touch a", .workdir = "src"}); }), gone);
+  EXPECT_FALSE(std::filesystem::exists(port.root_path()));
+  port.write_file(now / "src/a", "new");
+  EXPECT_EQ(port.read_file(now / "src/a"), "new");
+}
+
 TEST_F(LocalWorkspace, KnowsTheHomeOfTheUser) {
   const TemporaryDirectory home;
   ::setenv("HOME", home.path().c_str(), 1);

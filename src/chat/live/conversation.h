@@ -82,6 +82,13 @@ class Conversation {
   // The turn that runs or is about to.
   virtual std::optional<std::string> active_turn() const = 0;
 
+  // Whether what it has accepted under that id has to wait for another turn, also for one of
+  // another process.
+  virtual bool is_waiting(const std::string& id) const {
+    const auto active = active_turn();
+    return active && *active != id;
+  }
+
   // Closes the session. Until the result is dropped no turn of it begins, also in other processes;
   // what comes for it meanwhile waits. Null, and nothing done, while it does anything.
   virtual std::shared_ptr<void> hold() = 0;

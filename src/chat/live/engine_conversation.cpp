@@ -78,6 +78,8 @@ class EngineConversation : public Conversation {
   std::optional<std::string> cancel_all() override { return sessions_.cancel_session(id_); }
   std::optional<std::string> active_turn() const override { return sessions_.active_turn(id_); }
 
+  bool is_waiting(const std::string& id) const override { return sessions_.is_waiting(id_, id); }
+
   std::shared_ptr<void> hold() override {
     struct Alone {
       LiveSessions::Closed here;

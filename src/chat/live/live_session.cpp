@@ -59,6 +59,7 @@ void LiveSession::end() {
 void LiveSession::submit(Turn turn) {
   const CancelShield shield;  // the turn outlives the request that brings it
   std::string id = turn.input.turn_id;
+  const bool is_behind_others = turn.is_behind_others;
   kernel_->accepted().add(turn.input);
   const auto report = std::make_shared<TurnReport>(std::move(turn.result));
   auto run = [this, turn = std::move(turn), epoch = queue_->cancel_epoch()]() mutable {
@@ -68,7 +69,9 @@ void LiveSession::submit(Turn turn) {
     return kernel_->run(std::move(turn.input), epoch);
   };
   Task<> finished;
-  enqueue(*state_.lock(), {std::move(id), std::move(run), report}, finished);
+  const auto state = state_.lock();
+  if (is_behind_others) state->behind_others = id;
+  enqueue(*state, {std::move(id), std::move(run), report}, finished);
 }
 
 bool LiveSession::compact(const std::string& turn_id, CompactionConfig settings) {
@@ -175,6 +178,11 @@ bool LiveSession::owns_turn(const std::string& turn_id) const {
   return state->running == turn_id || bridge_->active_turn() == turn_id ||
          std::ranges::any_of(state->waiting,
                              [&](const Waiting& it) { return it.turn_id == turn_id; });
+}
+
+bool LiveSession::is_waiting(const std::string& id) const {
+  const auto active = active_turn();
+  return active && (*active != id || state_.lock()->behind_others == id);
 }
 
 DialogCancelStatus LiveSession::cancel_turn(const std::string& turn_id) {

@@ -32,6 +32,7 @@ class LiveSession {
     CorvaleConfig config;
     std::shared_ptr<WatchedTurn> result = {};  // for who waits for its end, if anybody does
     std::shared_ptr<void> belongings = {};     // go when it's over, or is dropped
+    bool is_behind_others = false;             // another process has a turn there
   };
 
   // `idle` is called when nothing is left to do, on the task that has done it.
@@ -58,6 +59,8 @@ class LiveSession {
   // The turn that runs or, if there is none, waits first.
   std::optional<std::string> active_turn() const;
   bool owns_turn(const std::string& turn_id) const;
+  // Whether what it has accepted under that id had to wait for another turn.
+  bool is_waiting(const std::string& id) const;
 
   DialogCancelStatus cancel_turn(const std::string& turn_id);
   // Stops the running turn, and all that wait.
@@ -83,6 +86,7 @@ class LiveSession {
     std::optional<std::string> running;
     CancelToken running_token;
     std::uint64_t ended_before = 0;  // turns, when that one was about to begin
+    std::string behind_others;       // the latest turn that had to wait for one of another process
     bool working = false;
     Task<> worker;
   };

@@ -21,6 +21,7 @@
 #include "chat/requests/session_permissions.h"
 #include "chat/requests/session_questions.h"
 #include "sessions/place/work_place.h"
+#include "sessions/records/session_id.h"
 #include "sessions/store/session_store.h"
 #include "sessions/store/turn_files.h"
 #include "settings/config/config_store.h"
@@ -159,17 +160,25 @@ std::string LiveSessions::start_turn(const OpenSessionRequest& request, NewTurn 
     ready.turn_id = id;
     const Entry entry = ensure_open(request, ready, events);
     keep_place(entry, request, ready);
+    // A chat that nobody has made is found all the same, also when its first turn never ends.
+    if (!ready.metadata && !is_internal_session_id(request.session_id)) {
+      store_.create_session(
+          request.scope, {.session_id = request.session_id, .agent_type = ready.mode.id}, events);
+    }
     if (turn.permission) permissions_->give_turn_mode(request.session_id, id, *turn.permission);
     if (turn.is_alone) permissions_->leave_alone(request.session_id, id);
     const auto end = [permissions = permissions_, session = request.session_id, id](void*) {
       permissions->end_turn(session, id);
     };
+    const bool is_free =
+        KernelSession::try_lock(store_.engine_sessions() / request.session_id).has_value();
     entry.session->submit({.input = {std::move(turn.input.text), std::move(turn.input.images), id},
                            .metadata = std::move(turn.metadata),
                            .mode = std::move(ready.mode),
                            .config = std::move(ready.config),
                            .result = std::move(turn.result),
-                           .belongings = std::shared_ptr<void>(nullptr, end)});
+                           .belongings = std::shared_ptr<void>(nullptr, end),
+                           .is_behind_others = !is_free});
     if (arriving.is_cancelled()) entry.session->cancel_turn(id);
   }
   close_idle(request.session_id);
@@ -626,6 +635,11 @@ std::optional<std::string> LiveSessions::active_turn(const std::string& session_
 bool LiveSessions::owns_turn(const std::string& session_id, const std::string& turn_id) const {
   const auto session = find(session_id);
   return session && session->owns_turn(turn_id);
+}
+
+bool LiveSessions::is_waiting(const std::string& session_id, const std::string& id) const {
+  const auto session = find(session_id);
+  return session && session->is_waiting(id);
 }
 
 void LiveSessions::close(const std::string& session_id) {

@@ -170,6 +170,8 @@ class LiveSessions {
   void require_machine(const std::string& session_id, const SessionScope& scope) const;
   std::optional<std::string> active_turn(const std::string& session_id) const;
   bool owns_turn(const std::string& session_id, const std::string& turn_id) const;
+  // As Conversation has it.
+  bool is_waiting(const std::string& session_id, const std::string& id) const;
 
   // Both wait until the last turn has ended. Closing one that isn't open does nothing.
   void close(const std::string& session_id);

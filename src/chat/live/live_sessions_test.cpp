@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "agent/turn/kernel_extension.h"
+#include "agent/turn/kernel_session.h"
 #include "agent/workspace/local_workspace.h"
 #include "base/async/task.h"
 #include "base/async/wait.h"
@@ -145,6 +146,34 @@ TEST_F(LiveSessionsTest, AnOpenChatGoesWhereTheUserMovesIt) {
   }
   ask();
   EXPECT_EQ(places.back(), tree);
+}
+
+TEST_F(LiveSessionsTest, AChatThatNobodyHasMadeIsFoundWhileItsFirstTurnRuns) {
+  const SessionScope scope{.workspace_path = files.path()};
+  for (const char* id : {"s", "brask-bg-worker-1"}) {
+    sessions.start_turn({.session_id = id, .scope = scope, .agent_type = "research"},
+                        {.input = {"Hello"}}, events);
+  }
+  const auto record = store.find_metadata("s");
+  ASSERT_TRUE(record);
+  EXPECT_EQ(record->agent_type, "research");
+  EXPECT_EQ(record->workspace_path, files.path());
+  EXPECT_FALSE(store.find_metadata("brask-bg-worker-1"));
+}
+
+// Should this process die first, somebody else has to begin the turn.
+TEST_F(LiveSessionsTest, KnowsThatATurnWaitsForOneInAnotherWindow) {
+  sessions.open_session({.session_id = "s"}, events);
+  auto other = KernelSession::try_lock(store.engine_sessions() / "s");
+  for (const char* turn : {"first", "second"}) {
+    sessions.start_turn({.session_id = "s"}, {.id = turn, .input = {"Hello"}}, events);
+    EXPECT_EQ(sessions.is_waiting("s", turn), other.has_value());
+    EXPECT_TRUE(sessions.is_waiting("s", "what is said meanwhile"));
+    other.reset();
+    sessions.cancel_session("s");
+    wait_for(sessions.idle());
+  }
+  EXPECT_FALSE(sessions.is_waiting("s", "second"));
 }
 
 // Another window deletes it as well, while a third still opens it.

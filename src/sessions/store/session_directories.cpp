@@ -15,6 +15,7 @@
 #include "base/time/wall_clock.h"
 #include "settings/ssh_connection_id.h"
 #include "settings/workspace_directories.h"
+#include "settings/workspace_keys.h"
 #include "workspaces/catalog/project.h"
 
 namespace brask {
@@ -131,6 +132,22 @@ void complete_from(const ScopeRegistry& registry, const std::string& bucket, Ses
   fill_in(scope.remote_ssh_host, registry.bucket_remote_hosts);
 }
 
+// Who names the connection to a directory needn't name the machine that it leads to.
+void complete_host(const ScopeRegistry& registry, SessionScope& scope) {
+  if (!scope.remote_connection_id || !scope.workspace_path || scope.remote_ssh_host) return;
+  const std::string path = normalize_remote_workspace_path(*scope.workspace_path);
+  for (const auto& [bucket, connection] : registry.bucket_remote_connections) {
+    const auto known = registry.bucket_paths.find(bucket);
+    const auto host = registry.bucket_remote_hosts.find(bucket);
+    if (connection == scope.remote_connection_id && host != registry.bucket_remote_hosts.end() &&
+        known != registry.bucket_paths.end() &&
+        normalize_remote_workspace_path(known->second) == path) {
+      scope.remote_ssh_host = host->second;
+      return;
+    }
+  }
+}
+
 }  // namespace
 
 SessionDirectories::SessionDirectories(const WorkspaceStore& workspaces)
@@ -146,8 +163,9 @@ SessionDirectories::SessionDirectories(const WorkspaceStore& workspaces)
 
 SessionScope SessionDirectories::complete(SessionScope scope) const {
   complete_from(workspaces_, scope);
-  if (!scope.workspace_id || scope.workspace_path) return scope;
   const auto known = known_.lock();
+  complete_host(known->registry, scope);
+  if (!scope.workspace_id || scope.workspace_path) return scope;
   const auto bucket = known->registry.by_id.find(*scope.workspace_id);
   if (bucket != known->registry.by_id.end()) {
     complete_from(known->registry, bucket->second, scope);

@@ -318,6 +318,13 @@ TEST_F(SessionStoreTest, FindsTheDirectoryOfAWorkspaceFromWhatIsKnownOfIt) {
               ElementsAre("Plan"));
   EXPECT_THAT(later.list_sessions({}), ElementsAre());
 
+  // A connection leads to one machine, which needn't be named again.
+  SessionScope remote{
+      .workspace_path = "/srv", .remote_connection_id = "c1", .remote_ssh_host = "devbox"};
+  create(later, "Far", remote);
+  remote.remote_ssh_host.reset();
+  EXPECT_THAT(names(later.list_sessions(remote)), ElementsAre("Far"));
+
   // Without a path there is a bucket, whose name is safe whatever the id is.
   create(later, "Odd", {.workspace_id = "../odd"});
   EXPECT_THAT(names(later.list_sessions({.workspace_id = "../odd"})), ElementsAre("Odd"));

@@ -93,7 +93,11 @@ LiveSessions::LiveSessions(ConfigStore& config, SessionStore& store,
       usage_(usage),
       files_(files),
       parts_(parts),
+      permissions_(std::make_shared<DaemonPermissionBroker>(store.engine_sessions().parent_path() /
+                                                            "chat_ai" / "permission_names.db")),
       permission_modes_(std::make_unique<PermissionModes>(store, *permissions_)),
+      questions_(std::make_shared<UserQuestions>(store.engine_sessions().parent_path() / "chat_ai" /
+                                                 "question_names.db")),
       histories_(store.engine_sessions()) {
   store_.add_turn_liveness([this](const std::string& session_id, const std::string& turn_id) {
     return owns_turn(session_id, turn_id);

@@ -235,10 +235,9 @@ class LiveSessions {
   TokenUsage& usage_;
   const FileRouting& files_;
   const SessionParts& parts_;
-  const std::shared_ptr<DaemonPermissionBroker> permissions_ =
-      std::make_shared<DaemonPermissionBroker>();
+  const std::shared_ptr<DaemonPermissionBroker> permissions_;
   const std::unique_ptr<PermissionModes> permission_modes_;
-  const std::shared_ptr<UserQuestions> questions_ = std::make_shared<UserQuestions>();
+  const std::shared_ptr<UserQuestions> questions_;
   StoredHistories histories_;
   KernelJournalDirectory journals_;
   RunningHelpers helpers_;

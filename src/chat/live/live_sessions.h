@@ -206,7 +206,6 @@ class LiveSessions {
   using Entries = std::map<std::string, Entry>;
 
   std::filesystem::path scratch_of(const std::string& session_id) const;
-  std::set<std::string> projects_of(const Setup& setup) const;
   WorkingDirectory place_of(const std::string& session_id, const SessionScope& scope);
   std::string say(const std::string& session_id, UserInput input, bool is_follow_up,
                   const EventBus& events);

@@ -1,20 +1,41 @@
 #include "agent/question_names.h"
 
-#include <algorithm>
+#include <exception>
+#include <utility>
 
+#include "base/crypto/random.h"
 #include "base/failure.h"
+#include "base/log/log.h"
+#include "base/sqlite/database.h"
 #include "base/text/fill_in.h"
 
 namespace brask {
 
+QuestionNames::QuestionNames(std::filesystem::path file) : file_(std::move(file)) {}
+QuestionNames::~QuestionNames() = default;
+
 QuestionName QuestionNames::give(const std::string& session, const std::string& call) {
-  const bool is_first = calls_.insert({session, call}).second;
-  std::string id = call;
-  for (int next = 2; !ids_.insert(id).second; ++next) {
-    id = call + "#" + std::to_string(next);
+  const std::string own = call + "#" + new_hex_id();
+  try {
+    const auto alone = alone_.lock();
+    if (!calls_) {
+      if (!file_.empty()) std::filesystem::create_directories(file_.parent_path());
+      auto calls = file_.empty() ? std::make_unique<Database>() : std::make_unique<Database>(file_);
+      calls->run(
+          "CREATE TABLE IF NOT EXISTS calls(id TEXT, session TEXT, PRIMARY KEY(id, session)) "
+          "WITHOUT ROWID");
+      calls_ = std::move(calls);
+    }
+    const bool is_first_there =
+        calls_->run("INSERT OR IGNORE INTO calls(id, session) VALUES(?, ?)", call, session) > 0;
+    const bool is_only_one =
+        calls_->number("SELECT count(*) FROM calls WHERE id = ?", call).value_or(0) == 1;
+    return {.id = is_first_there && is_only_one ? call : own, .call = is_first_there ? call : own};
+  } catch (const std::exception& error) {
+    log_warning("agent",
+                std::string("Questions can't keep the ids of their calls: ") + error.what());
   }
-  calls_.insert({session, id});
-  return {.id = id, .call = is_first ? call : id};
+  return {own, own};
 }
 
 std::optional<std::string> find_question(const std::vector<OpenQuestion>& open,
@@ -27,7 +48,10 @@ std::optional<std::string> find_question(const std::vector<OpenQuestion>& open,
     const bool counts_call = !answered.is_id || !answered.session.empty();
     if (has_id || (counts_call && question.name.call == answered.name)) meant.push_back(&question);
   }
-  if (meant.size() > 1) {
+  // Without a session the name of a call may be that of any other, which was answered before.
+  const bool is_sure =
+      meant.size() == 1 && (!answered.session.empty() || meant.front()->name.id == answered.name);
+  if (!meant.empty() && !is_sure) {
     throw Failure(
         fill_in("Several questions are called '{}': name the 'requestId' of the one that "
                 "is answered, or its 'sessionId'",

@@ -4,27 +4,38 @@
 // several at once, so the id of a call says too little of what the user has seen.
 #pragma once
 
+#include <filesystem>
+#include <memory>
 #include <optional>
 #include <set>
 #include <string>
-#include <utility>
 #include <vector>
 
+#include "base/async/fair_mutex.h"
+
 namespace brask {
+
+class Database;
 
 struct QuestionName {
   std::string id;    // no other question ever has it
   std::string call;  // what its session may call it as well; no other question there ever has it
 };
 
-// The first question about a call keeps the call's own id, if it can.
+// The first question about a call keeps the call's own id, if it can. The calls that were asked
+// about stand in a file, which several daemons share: an answer may come when the one that has
+// asked is gone. Without a file they count only as long as this lives.
 class QuestionNames {
  public:
+  explicit QuestionNames(std::filesystem::path file = {});
+  ~QuestionNames();
+
   QuestionName give(const std::string& session, const std::string& call);
 
  private:
-  std::set<std::string> ids_;
-  std::set<std::pair<std::string, std::string>> calls_;  // with the session before each
+  const std::filesystem::path file_;
+  FairMutex alone_;                  // for the calls
+  std::unique_ptr<Database> calls_;  // opened for the first question
 };
 
 // As an answer names its question.
@@ -40,7 +51,7 @@ struct OpenQuestion {
 };
 
 // Gives its id, or nothing when nobody waits for that answer. Throws Failure when it may mean
-// several.
+// several, also such as are answered by now.
 std::optional<std::string> find_question(const std::vector<OpenQuestion>& open,
                                          const AnsweredQuestion& answered);
 

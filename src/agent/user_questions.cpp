@@ -69,14 +69,10 @@ UserQuestions::Outcome UserQuestions::ask(PendingUserQuestion question,
   question.registered_at_ms = static_cast<std::uint64_t>(unix_milliseconds());
   question.interaction_started = false;
   question.call_id = question.tool_id;
-  std::shared_ptr<Entry> entry;
-  {
-    const auto state = state_.lock();
-    const QuestionName name = state->names.give(question.session_id, question.call_id);
-    question.tool_id = name.id;
-    entry = std::make_shared<Entry>(question, name, std::move(controllers), number);
-    state->entries.emplace(name.id, entry);
-  }
+  const QuestionName name = names_.give(question.session_id, question.call_id);
+  question.tool_id = name.id;
+  const auto entry = std::make_shared<Entry>(question, name, std::move(controllers), number);
+  state_.lock()->entries.emplace(name.id, entry);
   changed();
 
   // Takes the question away. False when that has happened already, or the user has begun to
@@ -132,6 +128,12 @@ bool UserQuestions::answer(const AnsweredQuestion& question, Json answers) {
 }
 
 bool UserQuestions::cancel(const AnsweredQuestion& question) { return end(question, Withdrawn()); }
+
+bool UserQuestions::may_be_asked(const AnsweredQuestion& question) const try {
+  return state_.lock()->find(question) != nullptr;
+} catch (const Failure&) {
+  return true;  // whoever answers is told so
+}
 
 bool UserQuestions::end(const AnsweredQuestion& question, Outcome outcome) {
   std::shared_ptr<Entry> entry;

@@ -6,11 +6,13 @@
 #pragma once
 
 #include <cstdint>
+#include <filesystem>
 #include <functional>
 #include <map>
 #include <memory>
 #include <optional>
 #include <string>
+#include <utility>
 #include <variant>
 #include <vector>
 
@@ -55,6 +57,9 @@ class UserQuestions {
   struct TimedOut {};
   using Outcome = std::variant<Json, Withdrawn, TimedOut>;
 
+  // `names` is the file of the QuestionNames.
+  explicit UserQuestions(std::filesystem::path names = {}) : names_(std::move(names)) {}
+
   // Waits for the answer; the deadline holds only until the user begins to answer.
   // However this ends, the question is gone afterwards. `announce` hears of it, with the name that
   // it has, as soon as it can be answered.
@@ -67,6 +72,8 @@ class UserQuestions {
   bool start_interaction(const AnsweredQuestion& question);
   bool answer(const AnsweredQuestion& question, Json answers);
   bool cancel(const AnsweredQuestion& question);
+  // Whether somebody waits for that answer, or may do so.
+  bool may_be_asked(const AnsweredQuestion& question) const;
 
   // The questions that a session shows, oldest first.
   std::vector<PendingUserQuestion> pending(const std::string& session_id) const;
@@ -80,7 +87,6 @@ class UserQuestions {
   struct Entry;
   struct State {
     std::map<std::string, std::shared_ptr<Entry>> entries;  // by the ids of the questions
-    QuestionNames names;
 
     std::shared_ptr<Entry> find(const AnsweredQuestion& question) const;
   };
@@ -88,6 +94,7 @@ class UserQuestions {
   bool end(const AnsweredQuestion& question, Outcome outcome);
   void changed();
 
+  QuestionNames names_;
   Guarded<State> state_;
   Watched<std::uint64_t> revision_;
 };

@@ -24,6 +24,8 @@ void add_tool_commands(Router& router, LiveSessions& sessions);
 
 // Answering what agents ask for: permissions and questions.
 void add_interaction_commands(Router& router, LiveSessions& sessions);
+// Whether an agent here waits for the answer that such a command brings, or may do so.
+bool is_asked_here(const Json& request, LiveSessions& sessions);
 
 // What a session, or one turn of it, may do without asking.
 void add_permission_mode_commands(Router& router, LiveSessions& sessions,

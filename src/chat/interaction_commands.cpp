@@ -108,6 +108,12 @@ std::string pattern_of(const Json& request) {
 
 }  // namespace
 
+bool is_asked_here(const Json& request, LiveSessions& sessions) {
+  const auto question = answered_question(request);
+  return question && (sessions.permissions().may_be_asked(*question) ||
+                      sessions.questions().may_be_asked(*question));
+}
+
 void add_interaction_commands(Router& router, LiveSessions& sessions) {
   DaemonPermissionBroker& permissions = sessions.permissions();
   UserQuestions& questions = sessions.questions();
@@ -118,7 +124,7 @@ void add_interaction_commands(Router& router, LiveSessions& sessions) {
              [&](Call& call) { return resolve_tool_call(call, permissions, false); });
   router.add("brask_kernel_resolve_permission", urgent(), [&](Call& call) -> Json {
     const auto request = call.read<KernelResolvePermissionRequest>();
-    return permissions.resolve({request.call_id},
+    return permissions.resolve(answered_question(call.params()).value_or(AnsweredQuestion()),
                                request.allow ? PermissionReply::once : PermissionReply::reject,
                                request.reason.value_or(""));
   });

@@ -1,6 +1,8 @@
 #include "daemon/background_work.h"
 
 #include "agent/turn/kernel_ports.h"
+#include "orchestration/loopback_access.h"
+#include "orchestration/tool_families.h"
 #include "work/items/item_commands.h"
 #include "work/jobs/job_commands.h"
 #include "work/jobs/job_tools.h"
@@ -21,7 +23,12 @@ BackgroundWork::BackgroundWork(Services& services)
       workers(services.roots.user_root / "chat_ai" / "workers.json", services.conversations,
               services.errands, services.workspaces, services.worker_worktrees, items,
               services.events) {
-  services.session_parts.extensions.push_back([this] { return job_tools(jobs); });
+  services.session_parts.extensions.push_back([this, &sessions = services.sessions] {
+    return job_tools(jobs, [&sessions = sessions](const std::filesystem::path& workspace,
+                                                  const std::string& session) {
+      return job_caller(sessions, canonical_root(workspace.native()).value_or(workspace), session);
+    });
+  });
   services.session_parts.ports.push_back(
       [this](const CorvaleConfig&, const EventBus&, KernelPorts& ports) {
         ports.will_be_woken = [this](const std::string& session) {

@@ -2,11 +2,11 @@
 
 #include <chrono>
 
-#include "agent/workspace/command_safety.h"
 #include "agent/workspace/local_workspace.h"
 #include "base/async/ticker.h"
 #include "changes/checkpoints/checkpoint_port.h"
 #include "changes/review/change_recorder.h"
+#include "chat/live/binding_rules.h"
 #include "chat/live/permission_modes.h"
 #include "external_agents/agents/agent_requirements.h"
 #include "external_agents/external_conversation.h"
@@ -30,10 +30,20 @@ std::shared_ptr<FileMutationPort> changes(Services& services, const WorkPlace& p
                                           services.events);
 }
 
-bool reads_only(const WorkPlace& place, const std::string& command, const std::string& directory) {
-  const auto root = place.root.here();
-  return root && classify_command_safety(command) == CommandSafety::read_only &&
-         !LocalWorkspacePort(*root).may_do_more_than_read(command, directory);
+OutsideRules rules(Services& services, const std::string& session, const AgentPlace& place) {
+  const auto record = services.sessions.find_metadata(session, place.scope);
+  const SessionParts& parts = services.session_parts;
+  const auto here = place.at.root.here();
+  std::shared_ptr<WorkspacePort> workspace;
+  if (here) {
+    workspace = std::make_shared<LocalWorkspacePort>(*here);
+  } else {
+    workspace = parts.reach(place.at.connection, place.at.root.text,
+                            services.sessions.engine_sessions() / session);
+  }
+  const auto projects =
+      ruling_projects(services.workspaces, place.scope.workspace_id, record, place.at.root);
+  return {binding_rules(services.config, parts, projects, ""), std::move(workspace)};
 }
 
 constexpr std::string_view kWithAccounts = "antigravity";
@@ -117,7 +127,8 @@ ExternalAgentServices::ExternalAgentServices(Services& all)
                  const auto config = clients.find(client);
                  return config ? config->permission_mode : AcpClientPermissionMode::ask;
                },
-           .reads_only = reads_only,
+           .rules = [&all](const std::string& session,
+                           const AgentPlace& place) { return rules(all, session, place); },
            .changes = [&all](const WorkPlace& place,
                              const SessionScope& scope) { return changes(all, place, scope); },
            .checkpoints = [&all](const WorkPlace& place,

@@ -5,6 +5,7 @@
 
 #include "base/json/first_member.h"
 #include "base/log/log.h"
+#include "chat/dialog_commands.h"
 #include "daemon/capabilities.h"
 
 namespace brask {
@@ -15,23 +16,6 @@ using IsHere = OtherDaemons::IsHere;
 
 std::string text_in(const Call& call, MemberNames names) {
   return first_text(call.params(), names).value_or("");
-}
-
-// Whether an agent here waits for the answer that the call brings.
-bool is_asked_here(Capabilities& all, const Call& call) {
-  Services& services = all.phones.services;
-  const std::string id =
-      text_in(call, {"toolCallId", "tool_call_id", "callId", "call_id", "requestId", "request_id",
-                     "toolId", "tool_id", "permissionId", "permission_id"});
-  const auto is_it = [&](const auto& asked) {
-    return asked.request_id == id || asked.call_id == id;
-  };
-  if (std::ranges::any_of(services.chats.permissions().pending(), is_it)) return true;
-  for (const auto& [session, count] : services.chats.questions().counts()) {
-    const auto questions = services.chats.questions().pending(session);
-    if (std::ranges::count(questions, id, &PendingUserQuestion::tool_id) > 0) return true;
-  }
-  return all.external_agents.sessions.questions().is_open(id);
 }
 
 // All commands of a family are for the one daemon that has its role.
@@ -125,7 +109,11 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
        {"brask_kernel_resolve_permission", "confirm_tool_execution", "reject_tool_execution",
         "respond_permission", "respond_permission_batch", "respond_to_permission_request",
         "submit_acp_permission_response", "submit_user_answer", "submit_user_answers"}) {
-    others.share(router, name, [&](const Call& call) { return is_asked_here(all, call); });
+    others.share(router, name, [&](const Call& call) {
+      return is_asked_here(call.params(), services.chats) ||
+             all.external_agents.sessions.questions().is_open(
+                 text_in(call, {"permissionId", "permission_id"}));
+    });
   }
 
   const RelayBridge& relay = *all.devices.relay;

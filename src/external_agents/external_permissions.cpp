@@ -2,9 +2,11 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "agent/tool_effects.h"
 #include "base/crypto/random.h"
+#include "chat/requests/permission_patterns.h"
 #include "external_agents/client/permission_rules.h"
 #include "external_agents/external_chat.h"
 #include "external_agents/external_sessions.h"
@@ -12,6 +14,40 @@
 #include "external_agents/turns/turn_question.h"
 
 namespace brask {
+
+namespace {
+
+// What the user's rules say of a call; `tool` is ours, if it is one. Where all is allowed, they are
+// also about the files that commands show.
+std::optional<PermissionEffect> ruled_effect(const OutsideRules& rules,
+                                             const acp::ToolCallUpdate& call, std::string_view tool,
+                                             bool is_allowed) {
+  using acp::ToolKind;
+  const AskedCall asked = asked_call(call);
+  const ToolKind kind = call.kind.value_or(ToolKind::other);
+  const bool only_reads = kind == ToolKind::read || kind == ToolKind::search;
+  const bool only_changes =
+      kind == ToolKind::edit || kind == ToolKind::remove || kind == ToolKind::move;
+  std::vector<PermissionIntent> reads, changes;
+  for (const std::string& file : asked.files) {
+    if (!only_changes) reads.push_back(ReadPathIntent{file});
+    if (only_reads) continue;
+    changes.push_back(kind == ToolKind::remove ? PermissionIntent(DeletePathIntent{file})
+                                               : PermissionIntent(WritePathIntent{file}));
+  }
+  auto effect = stricter(rules.effect("Read", reads), rules.effect("Write", changes));
+  effect = stricter(effect, rules.effect("Edit", changes));
+  if (!asked.command) {
+    const std::string name(tool.empty() ? call.title.value_or("") : tool);
+    return stricter(effect, rules.effect(name, {CustomIntent{name, ""}}));
+  }
+  const std::vector<PermissionIntent> runs = {
+      ExecShellIntent{.command = *asked.command, .workdir = asked.directory}};
+  effect = stricter(effect, rules.effect(tool.empty() ? "ExecCommand" : tool, runs));
+  return is_allowed ? stricter(effect, rules.effect_of_shown(runs)) : effect;
+}
+
+}  // namespace
 
 AcpClientPermissionMode ExternalSessions::permission_mode(const std::string& session_id,
                                                           const std::string& client_id) const {
@@ -60,27 +96,45 @@ acp::PermissionResponse ExternalSessions::permit(const std::string& session_id,
     if (!answers) return {acp::PermissionCancelled()};
     return {acp::PermissionSelected{std::string(answers->find("selection")->text().value())}};
   }
-  auto answer = decide(session_id, chat.get(), client_id, request);
+  if (const auto decided = decide(session_id, chat.get(), client_id, request)) return *decided;
+  auto answer = ask(session_id, chat.get(), request);
   if (chat) chat->allowed.note(request, answer);
   return answer;
 }
 
-acp::PermissionResponse ExternalSessions::decide(const std::string& session_id, const Chat* chat,
-                                                 const std::string& client_id,
-                                                 const acp::PermissionRequest& request) {
-  static const Watched<bool> kNever;
+std::optional<acp::PermissionResponse> ExternalSessions::decide(
+    const std::string& session_id, const Chat* chat, const std::string& client_id,
+    const acp::PermissionRequest& request, std::string_view tool) const {
   const auto running = chat ? chat->turn.get() : nullptr;
   auto mode = permission_mode(session_id, client_id);
-  const auto reads_only = [&](const std::string& command, const std::string& directory) {
-    return parts_.reads_only && parts_.reads_only(place_of(session_id, {}).at, command, directory);
-  };
+  const auto rules = parts_.rules
+                         ? std::optional(parts_.rules(session_id, place_of(session_id, {})))
+                         : std::nullopt;
+  MayRead may;
+  if (rules) {
+    may = {.run = [&](const auto& command,
+                      const auto& directory) { return rules->may_run(command, directory); },
+           .look_at = [&](const auto& file,
+                          bool searches) { return rules->may_look_at(file, searches); }};
+  }
   const auto said = parts_.permissions.effective_mode(session_id, running ? running->id : "",
                                                       BashPermissionPolicy::always_ask);
   if (mode == AcpClientPermissionMode::ask && said == DaemonPermissionMode::auto_approve &&
-      asks_to_read(request.tool_call, reads_only)) {
+      asks_to_read(request.tool_call, may)) {
     mode = AcpClientPermissionMode::allow_once;
   }
-  if (auto decided = decide_permission(mode, request, reads_only)) return *decided;
+  const bool is_allowed = mode == AcpClientPermissionMode::allow_once;
+  const auto ruled =
+      rules ? ruled_effect(*rules, request.tool_call, tool, is_allowed) : std::nullopt;
+  if (ruled == PermissionEffect::deny) mode = AcpClientPermissionMode::reject_once;
+  if (ruled == PermissionEffect::ask && is_allowed) mode = AcpClientPermissionMode::ask;
+  return decide_permission(mode, request, may);
+}
+
+acp::PermissionResponse ExternalSessions::ask(const std::string& session_id, const Chat* chat,
+                                              const acp::PermissionRequest& request) {
+  static const Watched<bool> kNever;
+  const auto running = chat ? chat->turn.get() : nullptr;
   if (running && parts_.permissions.is_alone(session_id, running->id)) {
     return answer_of_user(request.options, false, std::nullopt);
   }
@@ -95,7 +149,6 @@ bool ExternalSessions::may_call(const std::string& session_id, std::string_view 
   const auto chat = find(session_id);
   if (!chat) return false;  // it has been closed, and its agent is about to end
   if (const auto running = chat->turn.get(); running && running->is_cancelled()) return false;
-  if (chat->allowed.take(tool, arguments)) return true;
   const acp::PermissionRequest request{
       .session_id = session_id,
       .tool_call = {.id = "brask_" + new_uuid(),
@@ -106,8 +159,12 @@ bool ExternalSessions::may_call(const std::string& session_id, std::string_view 
       .options = {{"allow", "Allow", acp::PermissionKind::allow_once},
                   {"always", "Always allow in this chat", acp::PermissionKind::allow_always},
                   {"reject", "Reject", acp::PermissionKind::reject_once}}};
-  const auto answer = decide(session_id, chat.get(), chat->agent->client_id, request);
-  const auto* chosen = answer.outcome.as<acp::PermissionSelected>();
+  // The agent may have asked already, as for a tool of its own.
+  const bool has_agreed = chat->allowed.take(tool, arguments);
+  auto answer = decide(session_id, chat.get(), chat->agent->client_id, request, tool);
+  if (!answer && has_agreed) return true;
+  if (!answer) answer = ask(session_id, chat.get(), request);
+  const auto* chosen = answer->outcome.as<acp::PermissionSelected>();
   if (chosen && chosen->option_id == "always") chat->allowed.allow_always(tool);
   return chosen && (chosen->option_id == "always" || chosen->option_id == "allow");
 }

@@ -22,6 +22,7 @@
 #include "chat/live/session_summary.h"
 #include "chat/live/turn_result.h"
 #include "chat/requests/permission_broker.h"
+#include "chat/requests/session_permissions.h"
 #include "external_agents/client/agent_question.h"
 #include "external_agents/client/permission_requests.h"
 #include "external_agents/sessions/agent_session.h"
@@ -86,9 +87,9 @@ struct ExternalParts {
   std::function<std::vector<acp::McpServer>(const AgentLaunch&)> mcp_servers = nullptr;
   // What a client may do without asking, where the session doesn't say.
   std::function<AcpClientPermissionMode(const std::string& client_id)> usual_permission = nullptr;
-  // Whether a command does no more than read there.
-  std::function<bool(const WorkPlace&, const std::string& command, const std::string& directory)>
-      reads_only = nullptr;
+  // What the user has forbidden and allowed the agent of a session that works there. Throws Failure
+  // when that can't be read.
+  std::function<OutsideRules(const std::string& session_id, const AgentPlace&)> rules = nullptr;
   // Keeps what the agent changes there; null where nobody does.
   std::function<std::shared_ptr<FileMutationPort>(const WorkPlace&, const SessionScope&)> changes =
       nullptr;
@@ -201,9 +202,13 @@ class ExternalSessions {
                                           const std::string& client_id) const;
   acp::PermissionResponse permit(const std::string& session_id, const std::string& client_id,
                                  const acp::PermissionRequest& request);
-  acp::PermissionResponse decide(const std::string& session_id, const Chat* chat,
-                                 const std::string& client_id,
-                                 const acp::PermissionRequest& request);
+  // Nothing when the user has to be asked. `tool` is the one of ours that the agent calls, if any.
+  std::optional<acp::PermissionResponse> decide(const std::string& session_id, const Chat* chat,
+                                                const std::string& client_id,
+                                                const acp::PermissionRequest& request,
+                                                std::string_view tool = {}) const;
+  acp::PermissionResponse ask(const std::string& session_id, const Chat* chat,
+                              const acp::PermissionRequest& request);
   std::optional<JsonObject> ask(const std::string& session_id, const AgentQuestion& question);
 
   const ExternalParts parts_;

@@ -5,7 +5,9 @@
 
 #include <chrono>
 #include <csignal>
+#include <fstream>
 
+#include "agent/workspace/local_workspace.h"
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
 #include "external_agents/external_conversation.h"
@@ -61,6 +63,11 @@ class ExternalSessionsTest : public testing::Test {
             [this](const AgentLaunch&) {
               sleep_for(0ms);  // accounts are in a file, which others may have locked
               return account;
+            },
+        .rules =
+            [this](const auto&, const auto&) {
+              return OutsideRules({rules},
+                                  std::make_shared<LocalWorkspacePort>(*scope.workspace_path));
             },
         .changes =
             [this](const auto&, const auto&) {
@@ -140,6 +147,7 @@ class ExternalSessionsTest : public testing::Test {
   KernelJournalDirectory journals;
   Channel<std::string> idle;
   DaemonPermissionBroker permissions;
+  std::vector<PermissionRule> rules;
   UserQuestions questions;
   TokenUsage usage{StorageRoots::from_user_root(files.path())};
   const std::shared_ptr<RecordedChanges> changes = std::make_shared<RecordedChanges>();
@@ -356,6 +364,21 @@ TEST_F(ExternalSessionsTest, GoesOnAfterEitherSideHasDied) {
   EXPECT_EQ(end(lost), "cancelled: ");
   EXPECT_EQ(ask("say four"), "completed: four");
   EXPECT_THAT(history(), testing::Contains(HasSubstr("say three\nsleep 60 > cancelled")));
+}
+
+// Also with the daemon's own tools, and whatever else is allowed.
+TEST_F(ExternalSessionsTest, DoesNothingThatTheUserForbids) {
+  EXPECT_EQ(ask("say here"), "completed: here");
+  permissions.set_session_mode("chat", DaemonPermissionMode::full_access);
+  std::ofstream(*scope.workspace_path + "/secret.txt") << "x";
+  rules = {{"ExecCommand", "rm *", PermissionEffect::deny},
+           {"Read", "secret.txt", PermissionEffect::deny}};
+  for (const auto& [command, is_allowed] : std::initializer_list<std::pair<const char*, bool>>{
+           {"touch x", true}, {"rm x", false}, {"cat secret.txt", false}}) {
+    EXPECT_EQ(sessions->may_call("chat", "job_start", "Start", {{"command", command}}), is_allowed)
+        << command;
+    EXPECT_EQ(ask(std::string("ask ") + command), is_allowed ? "completed: yes" : "completed: no");
+  }
 }
 
 TEST_F(ExternalSessionsTest, PassesOverWhatNobodyUnderstands) {

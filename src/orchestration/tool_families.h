@@ -9,6 +9,7 @@
 #include "work/chief/chief_desk.h"
 #include "work/items/item_ledger.h"
 #include "work/jobs/background_jobs.h"
+#include "work/jobs/job_calls.h"
 #include "work/workers/workers.h"
 
 namespace brask {
@@ -29,6 +30,9 @@ ToolFamily chief_family(const ChiefDesk& desk, bool for_sessions);
 // An agent stops only the jobs of his session and of where he may work, and has only sessions there
 // prompted. The other jobs he can look at.
 ToolFamily job_family(SessionStore& sessions, BackgroundJobs& jobs);
+// The same limits, for the agent of a session whose workspace has that directory, without links.
+JobCaller job_caller(SessionStore& sessions, const std::filesystem::path& root,
+                     const std::string& session);
 ToolFamily browser_family(FingerprintBrowsers& browsers);
 
 // What Sparks offer to agents. Both may throw Failure.

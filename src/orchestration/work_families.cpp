@@ -47,25 +47,8 @@ std::string needed(const Json& value, const char* name) {
 
 Json run_job_tool(SessionStore& sessions, BackgroundJobs& jobs, const JobToolEntry& tool,
                   const ToolCaller& caller, const Json& arguments) {
-  const auto has_to_do_with = [&](const std::string& session, const std::string& workspace) {
-    if (session == caller.session) return true;
-    const WorkspaceStore& workspaces = sessions.workspaces();
-    const WorkspaceScope scope = workspace_scope(workspaces, caller);
-    return may_work_in(workspaces, scope, workspace, scope.is_assistant);
-  };
-  const auto may_stop = [&](const DaemonBackgroundJobView& job) {
-    return has_to_do_with(job.session_id, job.workspace_path);
-  };
-  const auto may_prompt = [&](const std::string& session) {
-    const auto chat = sessions.find_metadata(session, {});
-    return !chat || has_to_do_with(session, chat->workspace_path.value_or(""));
-  };
   try {
-    return tool.run(jobs,
-                    {.workspace = caller.root,
-                     .session = caller.session.value_or(""),
-                     .may_stop = may_stop,
-                     .may_prompt = may_prompt},
+    return tool.run(jobs, job_caller(sessions, caller.root, caller.session.value_or("")),
                     arguments);
   } catch (const JobCallError& failure) {
     throw JsonRpcError(failure.code, failure.what());
@@ -104,6 +87,28 @@ ToolFamily chief_family(const ChiefDesk& desk, bool for_sessions) {
                       }});
   }
   return family;
+}
+
+JobCaller job_caller(SessionStore& sessions, const std::filesystem::path& root,
+                     const std::string& own) {
+  const auto has_to_do_with = [=, &sessions](const std::string& session,
+                                             const std::string& workspace) {
+    if (!own.empty() && session == own) return true;
+    const WorkspaceStore& workspaces = sessions.workspaces();
+    const WorkspaceScope scope = workspace_scope(workspaces, {.root = root});
+    return may_work_in(workspaces, scope, workspace, scope.is_assistant);
+  };
+  return {.workspace = root,
+          .session = own,
+          .may_stop =
+              [=](const DaemonBackgroundJobView& job) {
+                return has_to_do_with(job.session_id, job.workspace_path);
+              },
+          .may_prompt =
+              [=, &sessions](const std::string& session) {
+                const auto chat = sessions.find_metadata(session, {});
+                return !chat || has_to_do_with(session, chat->workspace_path.value_or(""));
+              }};
 }
 
 ToolFamily job_family(SessionStore& sessions, BackgroundJobs& jobs) {

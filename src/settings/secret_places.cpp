@@ -95,12 +95,16 @@ std::span<const std::string_view> usual_key_places() {
 bool is_hidden_at_home(std::string_view file, std::string_view home, std::string_view workspace) {
   if (!is_below(home, file) || is_at_or_below(file, workspace)) return false;
   const std::string_view hidden = file.substr(home.size() + 1);
-  if (!hidden.starts_with('.')) return false;
-  // Skills are there for agents, and so is what we keep for them. Our secrets have places of their
-  // own.
+  // Snaps have their hidden files in there, and macOS doesn't begin their names with a dot.
+  if (!hidden.starts_with('.') && !is_at_or_below(hidden, "snap") &&
+      !is_at_or_below(hidden, "Library")) {
+    return false;
+  }
+  // What we keep for agents is there for them as well. Our secrets have places of their own.
   const StorageRoots ours = StorageRoots::from_env();
-  return hidden.find("/skills/") == hidden.npos && !is_at_or_below(hidden, ".brask") &&
-         !is_at_or_below(file, ours.user_root.native()) &&
+  return std::ranges::none_of(kSkillPlaces,
+                              [&](auto place) { return is_at_or_below(hidden, place); }) &&
+         !is_at_or_below(hidden, ".brask") && !is_at_or_below(file, ours.user_root.native()) &&
          !is_at_or_below(file, ours.product_home_dir.native());
 }
 

@@ -1,6 +1,7 @@
 // SecretPlaces: the files that no agent gets to see, because keys and passwords are in them.
 #pragma once
 
+#include <array>
 #include <filesystem>
 #include <functional>
 #include <span>
@@ -41,6 +42,10 @@ class SecretPlaces {
 // Where programs keep the keys and passwords of their user, from his home directory. An agent may
 // read these when the user allows it.
 std::span<const std::string_view> usual_key_places();
+// Where skills lie there, which are for agents.
+inline constexpr std::array<std::string_view, 7> kSkillPlaces = {
+    ".claude/skills", ".codex/skills",    ".cursor/skills",  ".agents/skills",
+    ".dsh/skills",    ".pi/agent/skills", ".opencode/skills"};
 // The same is true of whatever programs hide there: cookies, sign-ins, what the user has typed.
 // This tells whether a file is hidden, outside of the workspace. All paths are absolute.
 bool is_hidden_at_home(std::string_view file, std::string_view home, std::string_view workspace);

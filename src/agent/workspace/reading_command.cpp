@@ -1,9 +1,5 @@
 #include "agent/workspace/reading_command.h"
 
-#include <dirent.h>
-#include <glob.h>
-#include <sys/stat.h>
-
 #include <algorithm>
 #include <array>
 #include <optional>
@@ -14,13 +10,12 @@
 
 #include "agent/workspace/command_words.h"
 #include "agent/workspace/reading_git.h"
+#include "agent/workspace/reading_programs.h"
 #include "base/async/cancel.h"
 #include "base/process/environment.h"
 #include "base/text/contains_any.h"
-#include "base/text/escaped.h"
 #include "base/text/shell_quote.h"
 #include "base/text/trim.h"
-#include "search/files/walk_files.h"
 #include "settings/secret_places.h"
 
 namespace brask {
@@ -35,45 +30,10 @@ constexpr auto contains = [](const auto& list, std::string_view text) {
   return std::ranges::find(list, text) != std::ranges::end(list);
 };
 
-// These tell what files are called, and never what is in them.
-constexpr std::string_view kTellNames[] = {
-    "ls",    "dir",    "pwd",      "stat", "df",           "realpath", "readlink", "which",
-    "where", "uname",  "whoami",   "id",   "printenv",     "env",      "true",     "false",
-    "echo",  "printf", "basename", "cd",   "set-location", "dirname"};
-
 // These can read the names of their files from a file.
 constexpr std::string_view kTakeLists[] = {"sort", "wc", "du"};
 
 constexpr bool is_letter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
-
-// What has to be known of the others.
-struct Reader {
-  std::string_view program;
-  bool takes_pattern = false;  // before the files, or behind an option that ends with "e"
-  std::string_view recursive;  // the letters of options that search directories
-  std::string_view follows;    // and of those that follow links there
-};
-constexpr Reader kReaders[] = {{"grep", true, "rRd", "R"},  {"egrep", true, "rRd", "R"},
-                               {"fgrep", true, "rRd", "R"}, {"rg", true, "", "L"},
-                               {"sed", true, "", ""},       {"git", false, "", ""}};
-
-Reader reader_of(std::string_view program) {
-  const auto* known = std::ranges::find(kReaders, program, &Reader::program);
-  return known == std::end(kReaders) ? Reader{} : *known;
-}
-
-// Most programs take the beginning of a long name for the whole.
-bool has_option(Words words, std::string_view letters,
-                std::initializer_list<std::string_view> names) {
-  return std::ranges::any_of(words, [&](const CommandWord& word) {
-    const std::string_view option = std::string_view(word.text).substr(0, word.text.find('='));
-    if (!option.starts_with('-')) return false;
-    if (!option.starts_with("--")) return option.find_first_of(letters, 1) != option.npos;
-    return option != "--" && std::ranges::any_of(names, [&](std::string_view name) {
-             return name.starts_with(option.substr(2));
-           });
-  });
-}
 
 bool contains_word(Words words, std::string_view text) {
   return std::ranges::find(words, text, &CommandWord::text) != words.end();
@@ -183,7 +143,7 @@ class Reach {
 
   bool may_do_more_than_read(const SimpleCommand& command) const {
     const std::string name = program_name(command.words[0].text);
-    if (contains(kTellNames, name)) return false;
+    if (only_tells_names(name)) return false;
     if (is_anywhere_) return true;
 
     if (secrets_.may_be_anywhere() && shows_nothing_kept(command, directory_, secrets_)) {
@@ -191,7 +151,7 @@ class Reach {
     }
 
     Words words = Words(command.words).subspan(1);
-    const Reader reader = reader_of(name);
+    const ReadingProgram reader = reading_program(name);
     const bool is_rg = name == "rg";
     const bool is_recursive =
         is_rg ||
@@ -328,126 +288,6 @@ class Reach {
   bool is_anywhere_ = false;  // since a change of the directory
 };
 
-// Braces within and behind each other can stand for more names than there is memory for, and the
-// system expands them all, however deep they are.
-bool may_stand_for_too_many(std::string_view text) {
-  constexpr int kMostBraces = 4, kMostCommas = 32;
-  const auto braces = std::ranges::count(text, '{');
-  return braces > kMostBraces || (braces > 0 && std::ranges::count(text, ',') > kMostCommas);
-}
-
-// Looks at no more entries of directories than that, and ends with its task.
-class BoundedGlob {
- public:
-  explicit BoundedGlob(const path& pattern) {
-    left = 100'000;
-    found_.gl_opendir = [](const char* name) -> void* { return ::opendir(name); };
-    found_.gl_closedir = [](void* directory) { ::closedir(static_cast<DIR*>(directory)); };
-    found_.gl_readdir = [](void* directory) -> dirent* {
-      const bool goes_on = --left > 0 && !CancelToken::current().cancelled();
-      return goes_on ? ::readdir(static_cast<DIR*>(directory)) : nullptr;
-    };
-    found_.gl_stat = ::stat;
-    found_.gl_lstat = ::lstat;
-    constexpr int kFlags = GLOB_BRACE | GLOB_TILDE | GLOB_ALTDIRFUNC;
-    has_found_ = ::glob(pattern.c_str(), kFlags, nullptr, &found_) == 0;
-  }
-  ~BoundedGlob() { ::globfree(&found_); }
-  BoundedGlob(const BoundedGlob&) = delete;
-  BoundedGlob& operator=(const BoundedGlob&) = delete;
-
-  std::span<char* const> paths() const {
-    return {found_.gl_pathv, has_found_ ? found_.gl_pathc : 0};
-  }
-
- private:
-  static thread_local int left;
-  glob_t found_ = {};
-  bool has_found_ = false;
-};
-thread_local int BoundedGlob::left = 0;
-
-// What a word may stand for. Nothing when only the shell knows.
-std::vector<path> files_of(const CommandWord& word, const path& directory) {
-  const std::string& text = word.text;
-  if ((word.expands && text.find('$') != text.npos) || may_stand_for_too_many(text)) return {};
-  std::vector<path> files = {directory / text};
-  if (text.find_first_of("*?[{~") == text.npos) return files;
-  const path pattern =
-      text.starts_with('~') ? path(text) : path(escaped(directory.native(), "*?[]{}~\\,")) / text;
-  const BoundedGlob found(pattern);
-  files.insert(files.end(), found.paths().begin(), found.paths().end());
-  throw_if_cancelled();
-  return files;
-}
-
-std::optional<path> find_below(const path& directory, const search::WalkOptions& options,
-                               const FileTest& kept) {
-  constexpr int kMostFiles = 50'000;
-  std::optional<path> found;
-  int seen = 0;
-  const search::FileVisitor visitor = [&](const search::WalkedFile& file) {
-    if (kept(file.path)) found = file.path;
-    return !found && ++seen < kMostFiles;
-  };
-  try {
-    walk_files(directory, {&visitor, 1}, options);
-  } catch (const std::system_error&) {
-    // The directory has just gone, and the command won't find it either.
-  }
-  return found;
-}
-
-std::optional<path> kept_file_of(const SimpleCommand& command, const path& directory,
-                                 const FileTest& kept) {
-  const std::string name = program_name(command.words[0].text);
-  const auto subcommand = git_subcommand(command);
-  constexpr std::array kTellOfFiles = {"find", "du", "wc", "file", "tree", "test"};
-  if (contains(kTellNames, name) || contains(kTellOfFiles, name) ||
-      (subcommand && (!shows_changes(*subcommand) || only_tells_of_changes(command)))) {
-    return std::nullopt;
-  }
-  for (const path& file : subcommand ? files_changed_in(command, directory) : std::vector<path>()) {
-    if (kept(file)) return file;
-  }
-  const Words words = Words(command.words).subspan(1);
-  const Reader reader = reader_of(name);
-  const bool is_rg = name == "rg";
-  const bool searches =
-      !subcommand &&
-      (is_rg || has_option(words, reader.recursive, {"recursive", "dereference-recursive"}));
-  bool is_pattern_next =
-      reader.takes_pattern && !has_option(words, "ef", {"regexp", "expression", "file", "files"});
-  std::vector<path> files;
-  const auto add = [&](const CommandWord& word) {
-    std::ranges::move(files_of(word, directory), std::back_inserter(files));
-  };
-  std::ranges::for_each(command.inputs, add);
-  for (const CommandWord& word : words) {
-    if (word.text.starts_with('-') || std::exchange(is_pattern_next, false)) continue;
-    add(word);
-    // "HEAD:file"
-    const std::size_t colon = subcommand ? word.text.find(':') : word.text.npos;
-    if (colon == word.text.npos) continue;
-    if (const path old = directory / word.text.substr(colon + 1); kept(old)) return old;
-  }
-  if (files.empty() && searches) files.push_back(directory);
-  // Such options choose files by their names.
-  const bool chooses = is_rg ? has_option(words, "gtT", {"glob", "iglob", "type", "type-not"})
-                             : has_option(words, "", {"include", "exclude", "exclude-dir"});
-  const search::WalkOptions walk{
-      .respect_ignore = is_rg && !has_option(words, "u", {"no-ignore", "unrestricted"}),
-      .hidden = !is_rg || has_option(words, "u.", {"hidden", "unrestricted"})};
-  for (const path& file : files) {
-    std::error_code error;
-    const auto type = std::filesystem::status(file, error).type();
-    if (type == std::filesystem::file_type::regular && kept(file)) return file;
-    if (type != std::filesystem::file_type::directory || !searches || chooses) continue;
-    if (auto found = find_below(file, walk, kept)) return found;
-  }
-  return std::nullopt;
-}
-
 }  // namespace
 
 bool may_do_more_than_read(std::string_view line, const path& workspace, const path& directory,
@@ -489,29 +329,12 @@ bool may_do_more_than_read_there(std::string_view line, std::string directory, b
     const auto subcommand = git_subcommand(command);
     const bool shows_files = subcommand
                                  ? shows_changes(*subcommand) && !only_tells_of_changes(command)
-                                 : !contains(kTellNames, name);
+                                 : !only_tells_names(name);
     if (keeps_files && shows_files) return true;
     const std::string check(script_before_git(subcommand.value_or("")));
     if (!check.empty() && !succeeds("cd -- " + shell_quote(directory) + " &&" + check)) return true;
   }
   return false;
-}
-
-std::optional<path> kept_file_read_by(std::string_view line, path directory, const FileTest& kept) {
-  const auto pipelines = read_command_line(trim(line));
-  if (!pipelines || !kept) return std::nullopt;
-  for (const CommandPipeline& pipeline : *pipelines) {
-    for (const SimpleCommand& command : pipeline) {
-      if (command.words.empty()) return std::nullopt;
-      if (program_name(command.words[0].text) == "cd") {
-        if (command.words.size() != 2 || command.words[1].expands) return std::nullopt;
-        directory /= command.words[1].text;
-      } else if (auto file = kept_file_of(command, directory, kept)) {
-        return file;
-      }
-    }
-  }
-  return std::nullopt;
 }
 
 }  // namespace brask

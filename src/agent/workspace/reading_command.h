@@ -7,7 +7,6 @@
 
 #include <filesystem>
 #include <functional>
-#include <optional>
 #include <string>
 #include <string_view>
 
@@ -26,11 +25,5 @@ bool may_do_more_than_read(std::string_view line, const std::filesystem::path& w
 // `succeeds` runs a script there and says whether its status was 0.
 bool may_do_more_than_read_there(std::string_view line, std::string directory, bool keeps_files,
                                  const std::function<bool(const std::string&)>& succeeds);
-
-// A file that the line shows, or searches, though `kept` says that the user keeps it back. Nothing
-// also where nobody can tell, as with variables: whoever allows everything takes that risk.
-std::optional<std::filesystem::path> kept_file_read_by(
-    std::string_view line, std::filesystem::path directory,
-    const std::function<bool(const std::filesystem::path&)>& kept);
 
 }  // namespace brask

@@ -158,49 +158,6 @@ TEST_F(ReadingCommandTest, KeepsWhatTheUserKeepsBack) {
   }
 }
 
-TEST_F(ReadingCommandTest, FindsTheFilesThatTheUserKeepsBack) {
-  const std::filesystem::path directory = home / "a[1]{b}*";
-  std::filesystem::create_directories(directory / "src");
-  for (const char* name : {".env", "src/a.key", "src/a.txt"}) std::ofstream(directory / name);
-  const auto kept = [](const std::filesystem::path& file) {
-    return file.filename() == ".env" || file.extension() == ".key";
-  };
-  for (const auto& [line, file] : std::vector<std::pair<const char*, const char*>>{
-           {"cat .env", ".env"},
-           {"cat .e*", ".env"},
-           {"cd src && head -n 5 a.{txt,key}", "src/a.key"},
-           {"grep -r x src", "src/a.key"},
-           {"ls -a", ""},
-           {"cat src/*.txt", ""}}) {
-    const auto found = kept_file_read_by(line, directory, kept);
-    EXPECT_EQ(found ? std::filesystem::relative(*found, directory) : "", file) << line;
-  }
-  // Git knows files that are gone.
-  const TestRepository repository;
-  repository.write("src/a.key", "1");
-  repository.write("b", "1");
-  repository.commit();
-  repository.git({"rm", "-q", "src/a.key"});
-  repository.commit();
-  for (const auto& [line, shows] :
-       std::vector<std::pair<const char*, bool>>{{"git log -p", true},
-                                                 {"git show --oneline HEAD", true},
-                                                 {"git diff HEAD~1 -- s*", true},
-                                                 {"git log -p -- b", false},
-                                                 {"git log --stat", false},
-                                                 {"git diff", false}}) {
-    EXPECT_EQ(kept_file_read_by(line, repository.path(), kept).has_value(), shows) << line;
-  }
-  // Nobody could go through all that these stand for.
-  std::string beside = "cat ", within = "cat ";
-  for (int i = 0; i < 40; ++i) beside += "{a,b}";
-  for (int i = 0; i < 50'000; ++i) within += "{a,";
-  within += std::string(50'000, '}');
-  for (const std::string& line : {beside, within}) {
-    EXPECT_EQ(kept_file_read_by(line, directory, kept), std::nullopt);
-  }
-}
-
 // Each of these settings has git run a program, though the command only reads.
 TEST_F(ReadingCommandTest, KnowsWhenARepositoryNamesPrograms) {
   const TestRepository sources, repository;

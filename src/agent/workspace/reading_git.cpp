@@ -6,8 +6,11 @@
 #include <system_error>
 #include <vector>
 
+#include "agent/workspace/command_safety.h"
+#include "agent/workspace/reading_programs.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
+#include "base/text/shell_quote.h"
 #include "base/text/trim.h"
 
 namespace brask {
@@ -31,11 +34,63 @@ constexpr std::string_view kShowChanges[] = {"diff", "log", "show", "blame"};
 constexpr std::string_view kTellOfChanges[] = {"--stat",      "--numstat",     "--shortstat",
                                                "--name-only", "--name-status", "--summary"};
 constexpr std::string_view kKnownOptions[] = {
-    "--cached", "--staged", "--oneline",   "--graph",        "--reverse", "--all", "-p",
-    "--patch",  "--merges", "--no-merges", "--first-parent", "-w",        "-b"};
+    "--cached",  "--staged",   "--oneline",     "--graph",         "--reverse",      "--all",
+    "-p",        "--patch",    "--merges",      "--no-merges",     "--first-parent", "-w",
+    "-b",        "--decorate", "--no-decorate", "--abbrev-commit", "--no-color",     "--tags",
+    "--remotes", "--branches", "--topo-order",  "--date-order"};
 constexpr std::string_view kKnownWithValue[] = {
-    "-U",        "--unified=", "--since=", "--until=",  "--after=", "--before=",
-    "--author=", "--grep=",    "--date=",  "--format=", "--pretty="};
+    "-U",           "--unified=",   "--since=", "--until=",   "--after=",  "--before=",
+    "--author=",    "--grep=",      "--date=",  "--format=",  "--pretty=", "--skip=",
+    "--max-count=", "--committer=", "--color=", "--decorate="};
+
+// These show nothing of what is in files. Some of them do when they are to work with patches.
+constexpr std::string_view kShowNoText[] = {"am",
+                                            "apply",
+                                            "bisect",
+                                            "branch",
+                                            "check-ignore",
+                                            "cherry-pick",
+                                            "clean",
+                                            "clone",
+                                            "config",
+                                            "count-objects",
+                                            "describe",
+                                            "fetch",
+                                            "for-each-ref",
+                                            "fsck",
+                                            "gc",
+                                            "help",
+                                            "init",
+                                            "lfs",
+                                            "ls-files",
+                                            "ls-remote",
+                                            "ls-tree",
+                                            "maintenance",
+                                            "merge",
+                                            "merge-base",
+                                            "mv",
+                                            "name-rev",
+                                            "prune",
+                                            "pull",
+                                            "push",
+                                            "rebase",
+                                            "remote",
+                                            "rev-list",
+                                            "rev-parse",
+                                            "revert",
+                                            "rm",
+                                            "shortlog",
+                                            "sparse-checkout",
+                                            "submodule",
+                                            "switch",
+                                            "symbolic-ref",
+                                            "tag",
+                                            "update-index",
+                                            "update-ref",
+                                            "version",
+                                            "worktree"};
+constexpr std::string_view kMayShowPatches[] = {"add",   "checkout", "commit", "reflog",
+                                                "reset", "restore",  "stash",  "status"};
 
 bool is_number(std::string_view text) {
   return !text.empty() && text.find_first_not_of("0123456789") == text.npos;
@@ -99,12 +154,9 @@ struct ShownChanges {
   std::span<const CommandWord> files;  // behind "--"
 };
 
-// Nothing when nobody can tell, and of other commands.
-std::optional<ShownChanges> shown_changes(const SimpleCommand& command) {
-  const CommandWord* subcommand = find_subcommand(command);
-  if (!subcommand || !shows_changes(subcommand->text) || subcommand->text == "show") {
-    return std::nullopt;  // that one also shows files as they are
-  }
+// Nothing when nobody can tell.
+std::optional<ShownChanges> read_changes(const SimpleCommand& command,
+                                         const CommandWord* subcommand) {
   ShownChanges shown{.only_tells = subcommand->text == "log"};
   bool shows_patches = subcommand->text == "blame";
   const CommandWord* const end = command.words.data() + command.words.size();
@@ -129,6 +181,15 @@ std::optional<ShownChanges> shown_changes(const SimpleCommand& command) {
   return shown;
 }
 
+// The same, and nothing of other commands.
+std::optional<ShownChanges> shown_changes(const SimpleCommand& command) {
+  const CommandWord* subcommand = find_subcommand(command);
+  if (!subcommand || !shows_changes(subcommand->text) || subcommand->text == "show") {
+    return std::nullopt;  // that one also shows files as they are
+  }
+  return read_changes(command, subcommand);
+}
+
 // Other objects, such as "HEAD:file", would be shown as they are.
 bool is_commits(std::string_view range, const path& directory) {
   while (!range.empty()) {
@@ -142,6 +203,54 @@ bool is_commits(std::string_view range, const path& directory) {
     if (!name.empty() && is_blank(found())) return false;
   }
   return true;
+}
+
+// Whether one of the objects, each in a line, is what was in a file, without its name.
+bool names_file_contents(const path& directory, std::string objects) {
+  for (std::size_t dots = 0; (dots = objects.find("..", dots)) != objects.npos;) {
+    objects.replace(dots, 2, "\n");
+  }
+  const std::string kinds = run_git(directory, {"cat-file", "--batch-check=%(objecttype)"},
+                                    {.foreign_filters = false,
+                                     .input = std::move(objects),
+                                     .shell_path = false,
+                                     .time = std::chrono::seconds(10)})
+                                .text;
+  return ("\n" + kinds).find("\nblob\n") != std::string::npos;
+}
+
+// What git says to the same command when it's to give only the names of files, old ones as well.
+// Nothing when that can't be asked.
+std::optional<std::string> names_of_shown(const GitCall& call) {
+  constexpr std::string_view kShow[] = {"diff",      "log",        "show",
+                                        "diff-tree", "diff-index", "diff-files"};
+  const auto& words = call.command.words;
+  const bool is_grep = words[1].text == "grep";
+  const bool is_stash = words[1].text == "stash" && words.size() > 2 && words[2].text == "show";
+  const std::span given = std::span(words).subspan(is_stash ? 3 : 2);
+  if ((!is_stash && !is_grep && !contains(kShow, words[1].text)) ||
+      (is_grep && has_option(given, "O", {"open-files-in-pager"}))) {
+    return std::nullopt;
+  }
+  std::vector<std::string> arguments = {words[1].text};
+  if (is_stash) arguments.emplace_back("show");
+  for (const char* option :
+       is_grep ? std::vector{"-l", "-z"} : std::vector{"--name-only", "-z", "--no-renames"}) {
+    arguments.emplace_back(option);
+  }
+  // It runs before anybody has allowed it, so it has to be one that only reads.
+  std::string line = "git log ";
+  for (const CommandWord& word : given) {
+    arguments.push_back(word.text);
+    line += shell_quote(word.text) + " ";
+  }
+  if (classify_command_safety(line) != CommandSafety::read_only) return std::nullopt;
+  const Output output =
+      run_git(call.directory, std::move(arguments),
+              {.foreign_filters = false, .shell_path = false, .time = std::chrono::seconds(10)});
+  const bool has_found_nothing = is_grep && output.errors.empty();
+  if (!output.status.success() && !has_found_nothing) return std::nullopt;
+  return output.text;
 }
 
 bool is_no_kept_file(const CommandWord& word, const path& directory, const SecretPlaces& secrets) {
@@ -160,33 +269,100 @@ std::optional<std::string_view> git_subcommand(const SimpleCommand& command) {
 
 bool shows_changes(std::string_view subcommand) { return contains(kShowChanges, subcommand); }
 
-std::vector<path> files_changed_in(const SimpleCommand& command, const path& directory) {
-  const CommandWord* subcommand = find_subcommand(command);
-  const auto repository = git_directories(directory.lexically_normal());
-  if (!subcommand || !repository || subcommand->text == "blame") return {};
-  // In the same command with other options: only names come of it, of old files as well.
-  std::vector<std::string> arguments = {subcommand->text, "--name-only", "-z", "--no-renames"};
-  const CommandWord* const end = command.words.data() + command.words.size();
-  for (const CommandWord* word = subcommand + 1; word != end; ++word) {
-    // Git knows patterns for files as well.
-    if (word->expands && word->text.find_first_of("$`{~") != word->text.npos) return {};
-    arguments.push_back(word->text);
+std::optional<GitCall> read_git_call(SimpleCommand command, path directory) {
+  constexpr std::string_view kHarmless[] = {"--no-pager", "-P", "-p", "--paginate",
+                                            "--no-optional-locks"};
+  auto& words = command.words;
+  if (words.empty() || program_name(words[0].text) != "git") return std::nullopt;
+  GitCall call;
+  while (words.size() > 1 && words[1].text.starts_with('-')) {
+    const std::string option = words[1].text;
+    const bool takes_next = (option == "-C" || option == "-c") && words.size() > 2;
+    if (takes_next && option == "-C") {
+      call.is_there &= !words[2].expands;
+      directory /= words[2].text;
+    } else if (!takes_next && !contains(kHarmless, option)) {
+      call.is_there = false;
+    }
+    words.erase(words.begin() + 1, words.begin() + (takes_next ? 3 : 2));
   }
-  std::vector<path> files;
+  call.command = std::move(command);
+  call.directory = std::move(directory);
+  return call;
+}
+
+bool GitCall::may_show_text() const {
+  const auto& words = command.words;
+  if (words.size() < 2 || contains(kShowNoText, words[1].text)) return false;
+  if (!contains(kMayShowPatches, words[1].text)) return !only_tells_of_changes(command);
+  const bool shows_stash = words[1].text == "stash" && words.size() > 2 && words[2].text == "show";
+  return std::ranges::any_of(words, [&](const CommandWord& word) {
+    const std::string_view text = word.text;
+    return text.starts_with("-p") || text.starts_with("--p") ||
+           (words[1].text == "status" && text.starts_with("-v")) ||
+           (shows_stash && text.starts_with('-') && !contains(kTellOfChanges, text));
+  });
+}
+
+GitCall::Shown GitCall::files_shown() const {
+  const auto& words = command.words;
+  if (!may_show_text()) return {};
+  Shown shown{.is_all = is_there};
+  const std::string& name = words[1].text;
+  const bool is_blame = name == "blame" || name == "annotate";
+  const auto repository = git_directories(directory.lexically_normal());
+  std::string objects;
+  bool is_behind_options = false;
+  for (const CommandWord& word : std::span(words).subspan(2)) {
+    const std::string_view text = word.text;
+    shown.is_all &= !word.expands;
+    if (!is_behind_options && text.starts_with('-')) {
+      is_behind_options = text == "--";
+      continue;
+    }
+    std::error_code error;
+    const path place = directory / text;
+    if (is_blame || std::filesystem::is_regular_file(place, error)) shown.files.push_back(place);
+    if (is_behind_options) continue;
+    // "HEAD:file" begins at the top, ":!file" leaves one out.
+    const std::size_t colon = text.rfind(':');
+    if (colon == text.npos) {
+      objects += text;
+      objects += '\n';
+    } else if (!text.starts_with(":!") && !text.starts_with(":^") && !text.starts_with(":(")) {
+      shown.files.push_back(directory / text.substr(colon + 1));
+      if (repository) shown.files.push_back(repository->top / text.substr(colon + 1));
+    }
+  }
+  if (!repository || is_blame || !shown.is_all) return shown;
   try {
-    const Output names =
-        run_git(directory, std::move(arguments),
-                {.foreign_filters = false, .shell_path = false, .time = std::chrono::seconds(10)});
+    shown.is_all = !names_file_contents(directory, std::move(objects));
+    if (name == "cat-file") {
+      shown.is_all &= std::ranges::all_of(words, [](const CommandWord& word) {
+        return !word.text.starts_with('-') || word.text.size() == 2;
+      });
+      return shown;
+    }
+    const auto changes = name == "show" ? read_changes(command, &words[1]) : std::nullopt;
+    if (!shown.is_all || (changes && changes->only_tells)) return shown;
+    const auto changed = names_of_shown(*this);
+    if (!changed) {
+      shown.is_all = false;
+      return shown;
+    }
     // What tells of a commit stands in lines before the first name.
-    for (const std::string_view record : split_records(names.text)) {
-      files.push_back(repository->top / record.substr(record.rfind('\n') + 1));
+    for (const std::string_view record : split_records(*changed)) {
+      const std::string_view file = record.substr(record.rfind('\n') + 1);
+      // Searches name the revision as well, and begin where they run.
+      shown.files.push_back(name == "grep" ? directory / file.substr(file.find(':') + 1)
+                                           : repository->top / file);
     }
   } catch (const Failure&) {
-    return {};
+    shown.is_all = false;
   } catch (const std::system_error&) {
-    return {};
+    shown.is_all = false;
   }
-  return files;
+  return shown;
 }
 
 bool git_does_more_than_read(std::string_view subcommand, const path& directory,

@@ -22,9 +22,23 @@ bool shows_changes(std::string_view subcommand);
 // Whether it names changed files at most, and shows nothing of what is in them.
 bool only_tells_of_changes(const SimpleCommand& command);
 
-// The files whose changes it shows there, as far as anybody can tell.
-std::vector<std::filesystem::path> files_changed_in(const SimpleCommand& command,
-                                                    const std::filesystem::path& directory);
+// Any command of git, with all that it may do.
+struct GitCall {
+  SimpleCommand command;            // without the options before the subcommand
+  std::filesystem::path directory;  // where git works, if `is_there`
+  bool is_there = true;
+
+  // False when it is known to show nothing of what is in files.
+  bool may_show_text() const;
+  // The files of which it shows what is or was in them.
+  struct Shown {
+    std::vector<std::filesystem::path> files = {};
+    bool is_all = true;  // otherwise nobody can tell of the rest
+  };
+  Shown files_shown() const;
+};
+// Nothing for other programs.
+std::optional<GitCall> read_git_call(SimpleCommand command, std::filesystem::path directory);
 
 // Whether it could show a secret in that directory, or run a program that only the user can allow.
 bool git_does_more_than_read(std::string_view subcommand, const std::filesystem::path& directory,

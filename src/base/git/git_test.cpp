@@ -160,8 +160,18 @@ TEST(RunGit, FetchesNothingToLook) {
   std::filesystem::remove(repository / ".git/objects" / lacking.substr(0, 2) / lacking.substr(2));
   EXPECT_EQ(git_text(repository.path(), {"status", "--porcelain"}, {.foreign_filters = false}),
             "A  new\nD  old\n");
+  const GitOptions shows{.foreign_filters = false, .may_fetch = true};
+  run_git(repository.path(), {"diff", "HEAD"}, shows);
   EXPECT_FALSE(std::filesystem::exists(ran));
   run_git(repository.path(), {"diff", "HEAD"});
+  EXPECT_TRUE(std::filesystem::exists(ran));
+
+  // The user's own way to the server.
+  std::filesystem::remove(ran);
+  repository.git({"config", "--unset", "core.sshCommand"});
+  ::setenv("GIT_SSH_COMMAND", program.c_str(), 1);
+  run_git(repository.path(), {"diff", "HEAD"}, shows);
+  ::unsetenv("GIT_SSH_COMMAND");
   EXPECT_TRUE(std::filesystem::exists(ran));
 }
 

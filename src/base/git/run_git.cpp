@@ -43,7 +43,7 @@ Environment environment_of(const GitOptions& options) {
   environment["GIT_TERMINAL_PROMPT"] = "0";
   environment["GCM_INTERACTIVE"] = "never";
   if (!options.changes) environment["GIT_OPTIONAL_LOCKS"] = "0";
-  if (!options.foreign_filters) environment["GIT_NO_LAZY_FETCH"] = "1";
+  if (!options.foreign_filters && !options.may_fetch) environment["GIT_NO_LAZY_FETCH"] = "1";
   if (!options.index_file.empty()) {
     environment["GIT_INDEX_FILE"] = options.index_file;
     add_settings(environment, {{"core.hooksPath", "/dev/null"}});
@@ -110,6 +110,14 @@ bool settings_say(const std::filesystem::path& settings,
 
 bool may_name_filters(const std::filesystem::path& settings) {
   return settings_say(settings, {"[filter"});
+}
+
+// Whether to fetch something git would start what the settings of the repository say: to reach a
+// server or to sign in there, or as the server itself.
+bool may_name_fetching_programs(const std::filesystem::path& directory) {
+  const auto git = git_directories(directory);
+  return git && settings_say(git->shared / "config", {"sshcommand", "gitproxy", "askpass",
+                                                      "[credential", "uploadpack", "[protocol"});
 }
 
 // Adds settings that take from a repository and its submodules the filters that their own settings
@@ -211,8 +219,8 @@ Command git_command(std::string directory, std::vector<std::string> arguments,
   return command;
 }
 
-Output run_git(std::string directory, std::vector<std::string> arguments,
-               const GitOptions& options) {
+Output run_git(std::string directory, std::vector<std::string> arguments, const GitOptions& given) {
+  GitOptions options = given;
   const RunLimits limits{
       .time = options.time,
       .output = options.output,
@@ -227,6 +235,7 @@ Output run_git(std::string directory, std::vector<std::string> arguments,
   if (!error) {
     refuse_pipes(place);
     if (!options.foreign_filters) settings = without_filters(place);
+    options.may_fetch &= !may_name_fetching_programs(place);
   }
   Command command = git_command(std::move(directory), std::move(arguments), options);
   add_settings(command.environment, settings);

@@ -21,6 +21,9 @@ struct GitOptions {
   // that was unpacked, so who asks unbidden which files have changed does without. Then a file that
   // was only touched may count as changed, and what a partial clone lacks isn't fetched.
   bool foreign_filters = true;
+  // Whether that is fetched all the same, since somebody wants to see it. Never by a program that
+  // the repository's own settings name.
+  bool may_fetch = false;
   // What the command is about, put behind "--". Each means that file or directory alone,
   // whatever characters are in it. For commands that take pathspecs.
   std::vector<std::string> paths = {};

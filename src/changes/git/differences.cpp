@@ -22,9 +22,8 @@ std::optional<std::string> operand(const Json& options, const char* name) {
 
 std::string run_diff(const PanelGit& git, const char* failure, const Json& options,
                      std::vector<std::string> form, std::vector<std::string> paths = {}) {
-  std::vector<std::string> arguments = {"diff", "--no-ext-diff"};
+  std::vector<std::string> arguments = kPlainDiff;
   if (first_boolean(options, {"reviewSafe", "review_safe"}) == true) {
-    arguments = kPlainDiff;
     arguments.emplace_back("--find-renames");
   }
   arguments.insert(arguments.end(), form.begin(), form.end());

@@ -319,5 +319,22 @@ TEST(CommitGraph, GivesEachLineALane) {
   }
 }
 
+// An unpacked archive may bring settings of its own.
+TEST_F(GitCommandsTest, StartsNothingThatTheRepositoryNamesToLook) {
+  repository_.write("file", "a\n");
+  repository_.write(".gitattributes", "file filter=x diff=x\n");
+  repository_.commit();
+  repository_.write("file", "b\n");
+  const std::string ran = files_ / "ran";
+  for (const char* setting :
+       {"filter.x.clean", "diff.x.textconv", "diff.x.command", "diff.external", "core.fsmonitor"}) {
+    repository_.git({"config", setting, "touch '" + ran + "'; cat"});
+  }
+  EXPECT_EQ(paths_in(call("git_get_changed_files")), "file ");
+  EXPECT_THAT(failure("git_get_diff"), HasSubstr("-a\n+b\n"));
+  EXPECT_EQ(paths_in(call("git_get_status")["unstaged"]), "file ");
+  EXPECT_FALSE(std::filesystem::exists(ran));
+}
+
 }  // namespace
 }  // namespace brask

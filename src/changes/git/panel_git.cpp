@@ -11,6 +11,11 @@ namespace brask {
 Output PanelGit::run(std::vector<std::string> arguments, GitOptions options,
                      const GitTimeLimit& limit) const {
   options.time = limit.time;
+  // Whoever only looks starts nothing that the repository names, but sees all that is in it.
+  if (!options.changes && options.foreign_filters) {
+    options.foreign_filters = false;
+    options.may_fetch = true;
+  }
   try {
     // Git prints most paths from the top of the working tree.
     std::string directory = directory_;

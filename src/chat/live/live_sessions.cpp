@@ -10,6 +10,7 @@
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "chat/live/binding_rules.h"
 #include "chat/live/compaction_settings.h"
 #include "chat/live/engine_settings.h"
 #include "chat/live/import_stored_turns.h"
@@ -95,7 +96,11 @@ LiveSessions::LiveSessions(ConfigStore& config, SessionStore& store,
       usage_(usage),
       files_(files),
       parts_(parts),
+      permissions_(std::make_shared<DaemonPermissionBroker>(store.engine_sessions().parent_path() /
+                                                            "chat_ai" / "permission_names.db")),
       permission_modes_(std::make_unique<PermissionModes>(store, *permissions_)),
+      questions_(std::make_shared<UserQuestions>(store.engine_sessions().parent_path() / "chat_ai" /
+                                                 "question_names.db")),
       histories_(store.engine_sessions()) {
   store_.add_turn_liveness([this](const std::string& session_id, const std::string& turn_id) {
     return owns_turn(session_id, turn_id);
@@ -393,14 +398,9 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
       .workspace = setup.workspace,
       .permissions = std::make_shared<DaemonPermissionPort>(
           permissions_, id, setup.config.place.workspace_id.value_or(""), setup.workspace,
-          [this, projects = projects_of(setup)](std::string_view agent) {
-            std::vector<std::vector<PermissionRule>> rules;
-            rules.push_back(config_.config()->permission_rules.of(agent));
-            for (const std::string& project : projects) {
-              if (parts_.project_rules) rules.push_back(parts_.project_rules(project));
-            }
-            return rules;
-          },
+          [this, projects = ruling_projects(store_.workspaces(), setup.config.place.workspace_id,
+                                            setup.metadata, setup.config.workdir)](
+              std::string_view agent) { return binding_rules(config_, parts_, projects, agent); },
           events,
           [bridge] {
             return DaemonPermissionPort::Moment{bridge->active_turn(), bridge->active_round()};
@@ -421,26 +421,6 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
       std::make_unique<KernelSession>(directory, id, setup.mode, std::move(config),
                                       std::move(ports), extensions),
       bridge, [this, id] { idle_.send(id); });
-}
-
-// The workspaces whose rules bind the session: its own, and the project whose data that shares.
-std::set<std::string> LiveSessions::projects_of(const Setup& setup) const {
-  const WorkspaceStore& workspaces = store_.workspaces();
-  std::set<std::string> ids;
-  if (const auto& id = setup.config.place.workspace_id) ids.insert(*id);
-  if (const auto& chat = setup.metadata) {
-    for (const auto& id : {chat->workspace_id, chat->project_workspace_id}) {
-      if (id) ids.insert(*id);
-    }
-  }
-  const auto directory = setup.config.workdir.here();
-  const auto record =
-      directory ? workspaces.find_workspace_by_path(directory->native()) : std::nullopt;
-  if (record) ids.insert(record->id);
-  for (const std::string& id : std::set(ids)) {
-    if (const auto project = workspaces.resolve_project_storage_info(id)) ids.insert(project->id);
-  }
-  return ids;
 }
 
 // Where a session works that has no workspace. None of our own files lie there.

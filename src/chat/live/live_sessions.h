@@ -209,7 +209,6 @@ class LiveSessions {
   using Entries = std::map<std::string, Entry>;
 
   std::filesystem::path scratch_of(const std::string& session_id) const;
-  std::set<std::string> projects_of(const Setup& setup) const;
   WorkingDirectory place_of(const std::string& session_id, const SessionScope& scope);
   std::string say(const std::string& session_id, UserInput input, bool is_follow_up,
                   const EventBus& events);
@@ -238,10 +237,9 @@ class LiveSessions {
   TokenUsage& usage_;
   const FileRouting& files_;
   const SessionParts& parts_;
-  const std::shared_ptr<DaemonPermissionBroker> permissions_ =
-      std::make_shared<DaemonPermissionBroker>();
+  const std::shared_ptr<DaemonPermissionBroker> permissions_;
   const std::unique_ptr<PermissionModes> permission_modes_;
-  const std::shared_ptr<UserQuestions> questions_ = std::make_shared<UserQuestions>();
+  const std::shared_ptr<UserQuestions> questions_;
   StoredHistories histories_;
   KernelJournalDirectory journals_;
   RunningHelpers helpers_;

@@ -232,14 +232,14 @@ ApprovalDecision DaemonPermissionBroker::ask(Pending request, const EventBus& ev
   const auto waiter = std::make_shared<Waiter>(std::move(request), events);
   Pending& mine = waiter->request;
   mine.created_at_ms = static_cast<std::uint64_t>(unix_milliseconds());
+  const QuestionName name = names_.give(mine.session_id, mine.call_id);
+  mine.request_id = name.id;
+  mine.tool_call_id = name.call;
   {
     const auto in_order = tell_in_order();
     {
       const auto state = state_.lock();
       mine.order = state->order++;
-      const QuestionName name = state->names.give(mine.session_id, mine.call_id);
-      mine.request_id = name.id;
-      mine.tool_call_id = name.call;
       state->waiters.emplace(mine.request_id, waiter);
     }
     announce(mine, events);
@@ -264,6 +264,12 @@ std::optional<std::string> DaemonPermissionBroker::find(const AnsweredQuestion& 
     open.push_back({{it.request_id, it.tool_call_id}, {it.session_id}});
   }
   return find_question(open, answered);
+}
+
+bool DaemonPermissionBroker::may_be_asked(const AnsweredQuestion& request) const try {
+  return find(request).has_value();
+} catch (const Failure&) {
+  return true;  // whoever answers is told so
 }
 
 std::shared_ptr<DaemonPermissionBroker::Waiter> DaemonPermissionBroker::take(

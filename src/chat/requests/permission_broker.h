@@ -55,7 +55,7 @@ constexpr auto words(PermissionReply) { return std::array{"once", "always", "rej
 // "allow", "Approve", "denied", …
 std::optional<PermissionReply> parse_permission_reply(std::string_view word);
 
-// For all sessions and any thread. Nothing of it outlives the process.
+// For all sessions and any thread. Nothing of it outlives the process but the names of questions.
 class DaemonPermissionBroker {
  public:
   struct Pending {
@@ -77,6 +77,9 @@ class DaemonPermissionBroker {
     // As the application shows it.
     Json to_flowchat_value() const;
   };
+
+  // `names` is the file of the QuestionNames.
+  explicit DaemonPermissionBroker(std::filesystem::path names = {}) : names_(std::move(names)) {}
 
   std::optional<DaemonPermissionMode> session_mode(const std::string& session) const;
   void set_session_mode(const std::string& session, std::optional<DaemonPermissionMode> mode);
@@ -118,6 +121,8 @@ class DaemonPermissionBroker {
   std::vector<std::string> resolve_batch(const AnsweredQuestion& request, PermissionReply reply,
                                          std::string_view reason = {});
   std::size_t cancel_session(const std::string& session, const std::string& reason);
+  // Whether somebody waits for that answer, or may do so.
+  bool may_be_asked(const AnsweredQuestion& request) const;
 
   // Of one session or, when it is blank, of all; in the order they were asked.
   std::vector<Pending> pending(std::string_view session = {}) const;
@@ -141,7 +146,6 @@ class DaemonPermissionBroker {
   using TurnKey = std::pair<std::string, std::string>;  // the session's id and the turn's
   struct State {
     Waiters waiters;  // by their ids
-    QuestionNames names;
     std::uint64_t order = 0;
     std::map<std::string, DaemonPermissionMode> session_modes;
     std::map<TurnKey, DaemonPermissionMode> turn_modes, given_modes;
@@ -158,6 +162,7 @@ class DaemonPermissionBroker {
   FairMutex::Held tell_in_order();
   void changed();
 
+  QuestionNames names_;
   Guarded<State> state_;
   FairMutex telling_;
   Watched<std::uint64_t> revision_;

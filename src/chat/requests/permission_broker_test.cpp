@@ -6,6 +6,7 @@
 
 #include "base/async/task.h"
 #include "base/async/wait.h"
+#include "base/files/temporary_directory.h"
 
 namespace brask {
 namespace {
@@ -57,6 +58,34 @@ TEST_F(PermissionBrokerTest, TellsCallsWithOneIdApart) {
   EXPECT_EQ(asked[2].call_id, "x");
   EXPECT_TRUE(broker.resolve({asked[2].tool_call_id}, Reply::reject, "never"));
   EXPECT_EQ(second.join(), "never");
+}
+
+// Two windows, or one before and after a restart: a late click allows nothing that came later.
+TEST_F(PermissionBrokerTest, GivesNoNameTwiceInOneDirectory) {
+  const TemporaryDirectory files;
+  DaemonPermissionBroker before(files / "names.db"), now(files / "names.db");
+  const auto ask_in = [&](DaemonPermissionBroker& asked, const char* session) {
+    auto task = spawn([&, session] {
+      return asked.ask({.call_id = "x", .session_id = session}, events).approved();
+    });
+    while (asked.pending().empty()) sleep_for(std::chrono::milliseconds(1));
+    return task;
+  };
+  auto first = ask_in(before, "s1");
+  EXPECT_TRUE(before.resolve({"x", "", true}, Reply::once));
+  EXPECT_TRUE(first.join());
+  for (const char* session : {"s1", "s2"}) {
+    auto next = ask_in(now, session);
+    EXPECT_FALSE(now.may_be_asked({"x", "", true}));
+    EXPECT_FALSE(now.resolve({"x", "", true}, Reply::once));
+    EXPECT_FALSE(now.resolve({"x", "s1"}, Reply::once));
+    EXPECT_TRUE(now.resolve({now.pending()[0].request_id}, Reply::reject));
+    EXPECT_FALSE(next.join());
+  }
+  auto other = ask_in(now, "s3");
+  EXPECT_THROW(now.resolve({"x"}, Reply::once), Failure);  // whose?
+  EXPECT_TRUE(now.resolve({"x", "s3"}, Reply::once));
+  EXPECT_TRUE(other.join());
 }
 
 TEST_F(PermissionBrokerTest, AnswersTheWholeRound) {

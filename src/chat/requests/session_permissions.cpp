@@ -5,10 +5,12 @@
 
 #include "agent/tool_effects.h"
 #include "agent/workspace/command_safety.h"
-#include "agent/workspace/reading_command.h"
+#include "agent/workspace/kept_files.h"
+#include "agent/workspace/written_path.h"
 #include "base/net/url.h"
 #include "base/text/ascii.h"
 #include "chat/requests/permission_patterns.h"
+#include "settings/secret_places.h"
 
 namespace brask {
 
@@ -74,23 +76,42 @@ bool shows_users_keys(std::string_view tool, const std::vector<PermissionIntent>
          });
 }
 
-// Of commands on this machine, which are known to do nothing but read.
-std::optional<std::string> kept_file_of(const std::vector<PermissionIntent>& intents,
-                                        const PermissionPort::FileTest& kept,
-                                        const RealPaths& paths) {
-  const auto root = kept ? paths.root().here() : std::nullopt;
+// Why commands that are allowed as such mustn't run, or have to be asked about: they would show
+// files on this machine that are kept back.
+struct ShownFile {
+  bool is_forbidden = false;
+  std::string why = {};
+};
+std::optional<ShownFile> shown_file(const std::vector<PermissionIntent>& intents,
+                                    const PermissionRuleLists& rules, RealPaths& paths) {
+  const auto root = paths.root().here();
   if (!root) return std::nullopt;
+  const SecretPlaces secrets;
+  const KeptFiles ours{
+      .hold = [&](const auto& file) { return secrets.hold(file); },
+      .may_lie_below = [&](const auto& place) { return secrets.lie_below(place); }};
+  std::optional<ShownFile> found;
   for (const PermissionIntent& intent : intents) {
     const auto* shell = intent.as<ExecShellIntent>();
-    if (!shell ||
-        classify_command_safety(shell->command, shell->powershell) != CommandSafety::read_only) {
-      continue;
+    if (!shell || shell->powershell) continue;
+    const std::filesystem::path directory = *root / shell->workdir;
+    const auto secret = kept_file_read_by(shell->command, directory, ours);
+    if (secret && !secret->empty()) {
+      return ShownFile{true, "it would read " + secret->string() + ", which no agent gets to see"};
     }
-    if (const auto file = kept_file_read_by(shell->command, *root / shell->workdir, kept)) {
-      return file->string();
+    for (const auto& all : rules) {
+      const auto kept = files_kept_by(all, "Read", paths, true);
+      const auto file = kept ? kept_file_read_by(shell->command, directory, {kept}) : std::nullopt;
+      if (!file) continue;
+      if (!file->empty() && effect_of(all, "Read", {ReadPathIntent{file->string()}}, paths) ==
+                                PermissionEffect::deny) {
+        return ShownFile{true,
+                         "it would read " + file->string() + ", which a permission rule forbids"};
+      }
+      found.emplace();
     }
   }
-  return std::nullopt;
+  return found;
 }
 
 }  // namespace
@@ -111,7 +132,7 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
   // What is only read needs no permission, but a rule may be about it.
   std::vector<PermissionIntent> intents = request.intents;
   for (const auto& path : request.reads) intents.push_back(ReadPathIntent{path});
-  std::vector<std::vector<PermissionRule>> rules;
+  PermissionRuleLists rules;
   try {
     rules = rules_(request.agent);
     if (!request.helped_agent.empty())
@@ -161,18 +182,9 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
   // Whoever allows all commands still means what he says of files. What nobody can judge runs.
   const bool allows_all =
       mode == DaemonPermissionMode::full_access || rule == PermissionEffect::allow;
-  bool shows_kept = false;
-  if (allows_all) {
-    for (const auto& all : rules) {
-      const auto file = kept_file_of(intents, files_kept_by(all, "Read", paths, true), paths);
-      if (!file) continue;
-      if (effect_of(all, "Read", {ReadPathIntent{*file}}, paths) == PermissionEffect::deny) {
-        return ApprovalDecision::deny("it would read " + *file +
-                                      ", which a permission rule forbids");
-      }
-      shows_kept = true;
-    }
-  }
+  const auto shown = allows_all ? shown_file(intents, rules, paths) : std::nullopt;
+  if (shown && shown->is_forbidden) return ApprovalDecision::deny(shown->why);
+  const bool shows_kept = shown.has_value();
   if (!asks && !shows_kept && mode == DaemonPermissionMode::full_access) {
     return ApprovalDecision::approve();
   }
@@ -251,6 +263,50 @@ PermissionPort::FileTest DaemonPermissionPort::kept_files(std::string_view tool,
   return [tests = std::move(tests)](const std::filesystem::path& file) {
     return std::ranges::any_of(tests, [&](const FileTest& keeps) { return keeps(file); });
   };
+}
+
+std::optional<PermissionEffect> OutsideRules::effect(
+    std::string_view tool, const std::vector<PermissionIntent>& intents) const {
+  std::optional<PermissionEffect> said;
+  for (const auto& all : rules_) {
+    RealPaths paths(workspace_);
+    said = stricter(said, effect_of(all, tool, intents, paths));
+  }
+  return said;
+}
+
+std::optional<PermissionEffect> OutsideRules::effect_of_shown(
+    const std::vector<PermissionIntent>& intents) const {
+  RealPaths paths(workspace_);
+  const auto shown = shown_file(intents, rules_, paths);
+  if (!shown) return std::nullopt;
+  return shown->is_forbidden ? PermissionEffect::deny : PermissionEffect::ask;
+}
+
+bool OutsideRules::may_run(const std::string& command, const std::string& directory) const {
+  const ExecShellIntent intent{.command = command, .workdir = directory};
+  RealPaths paths(workspace_);
+  return only_reads(intent, *workspace_) &&
+         std::ranges::all_of(rules_, [&](const std::vector<PermissionRule>& all) {
+           const auto kept = files_kept_by(all, "Read", paths, true);
+           return !kept || only_reads(intent, *workspace_, kept);
+         });
+}
+
+bool OutsideRules::may_look_at(const std::string& file, bool searches) const {
+  const std::vector<PermissionIntent> intents = {ReadPathIntent{file}};
+  RealPaths paths(workspace_);
+  if (effect("Read", intents) || shows_users_keys("Read", intents, paths)) return false;
+  if (const auto root = workspace_->root().here()) {
+    const SecretPlaces secrets;
+    const std::filesystem::path place = written_path(*root, file);
+    if (secrets.hold(place) || (searches && secrets.lie_below(place))) return false;
+  }
+  // An agent of another program leaves nothing out.
+  return !searches || (!has_users_keys_below(file, paths) &&
+                       std::ranges::none_of(rules_, [&](const std::vector<PermissionRule>& all) {
+                         return static_cast<bool>(files_kept_by(all, "Read", paths, true));
+                       }));
 }
 
 }  // namespace brask

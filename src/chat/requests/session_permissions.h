@@ -4,13 +4,19 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
+#include <string_view>
+#include <vector>
 
 #include "agent/workspace_port.h"
 #include "chat/requests/permission_broker.h"
 #include "settings/config/permission_config.h"
 
 namespace brask {
+
+// What binds an agent: lists of which the strictest counts, and only the first can allow anything.
+using PermissionRuleLists = std::vector<std::vector<PermissionRule>>;
 
 class DaemonPermissionPort : public PermissionPort {
  public:
@@ -20,9 +26,8 @@ class DaemonPermissionPort : public PermissionPort {
     std::string round_id;
   };
 
-  // What binds an agent: lists of which the strictest counts, and only the first can allow
-  // anything. Throws Failure when one can't be read: then nothing is allowed.
-  using Rules = std::function<std::vector<std::vector<PermissionRule>>(std::string_view agent)>;
+  // Throws Failure when one can't be read: then nothing is allowed.
+  using Rules = std::function<PermissionRuleLists(std::string_view agent)>;
 
   DaemonPermissionPort(std::shared_ptr<DaemonPermissionBroker> broker, std::string session_id,
                        std::string project_id, std::shared_ptr<WorkspacePort> workspace,
@@ -49,6 +54,29 @@ class DaemonPermissionPort : public PermissionPort {
   const Rules rules_;
   const EventBus events_;
   const std::function<Moment()> now_;
+};
+
+// The same rules for an agent of another program, which tells what it is about to do as it likes.
+// All throw WorkspaceError when nobody can tell where a path leads.
+class OutsideRules {
+ public:
+  OutsideRules(PermissionRuleLists rules, std::shared_ptr<WorkspacePort> workspace)
+      : rules_(std::move(rules)), workspace_(std::move(workspace)) {}
+
+  // What they say of a call; nothing when they say nothing.
+  std::optional<PermissionEffect> effect(std::string_view tool,
+                                         const std::vector<PermissionIntent>& intents) const;
+  // The same because of files that its commands show, for an agent that may run all commands.
+  std::optional<PermissionEffect> effect_of_shown(
+      const std::vector<PermissionIntent>& intents) const;
+
+  // Whether an agent that may only read needs nobody's leave for it.
+  bool may_run(const std::string& command, const std::string& directory) const;
+  bool may_look_at(const std::string& file, bool searches) const;
+
+ private:
+  const PermissionRuleLists rules_;
+  const std::shared_ptr<WorkspacePort> workspace_;
 };
 
 }  // namespace brask

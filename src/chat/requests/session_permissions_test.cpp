@@ -203,7 +203,8 @@ TEST_F(SessionPermissionsTest, KeepsFilesFromCommandsAndSearches) {
   EXPECT_FALSE(port.kept_files("Grep", ".", "")("src/a"));
 }
 
-// What the user keeps back stays so when he allows all commands. What nobody can judge runs.
+// What the user keeps back stays so when he allows all commands. He is asked about those that are
+// there for showing files when nobody can tell which.
 TEST_F(SessionPermissionsTest, KeepsFilesFromCommandsThatAreAllAllowed) {
   using enum PermissionEffect;
   for (const char* name : {"private/b", ".env", "x.pem", "src/a", "b"}) work.write(name, "key");
@@ -220,10 +221,10 @@ TEST_F(SessionPermissionsTest, KeepsFilesFromCommandsThatAreAllAllowed) {
           "grep -r key .", "rg key", "rg --hidden key src .env", "git show HEAD:private/b"}) {
       EXPECT_THAT(run(line), testing::HasSubstr("which a permission rule forbids")) << line;
     }
-    EXPECT_EQ(run("cat x.pem"), "asks");
+    for (const char* line : {"cat x.pem", "cat $FILE"}) EXPECT_EQ(run(line), "asks") << line;
     for (const char* line :
          {"cat src/a b", "ls private", "rg key src", "grep -r private src", "git log private",
-          "find . -name '*b'", "cat $FILE", "touch private/new"}) {
+          "find . -name '*b'", "touch private/new", "make; ./run $FILE"}) {
       EXPECT_EQ(run(line), "approved") << line;
     }
   }

@@ -15,6 +15,7 @@
 #include "extensions/skills/skill_document.h"
 #include "extensions/skills/skill_folder.h"
 #include "extensions/skills/skill_names.h"
+#include "settings/secret_places.h"
 
 namespace brask {
 
@@ -61,6 +62,11 @@ constexpr SkillScanRoot kRoots[] = {
     {Base::user_root, "skills/.system", "marivex-system", "marivex", "Brask", Owner::us_built_in},
     {Base::home, ".opencode/skills", "home.opencode", "opencode", "OpenCode"},
 };
+
+static_assert(std::ranges::all_of(kRoots, [](const SkillScanRoot& root) {
+  return root.base != Base::home ||
+         std::ranges::find(kSkillPlaces, root.path) != kSkillPlaces.end();
+}));
 
 // Nothing when it can't be used.
 std::optional<fs::path> directory_of(const SkillScanRoot& root, const fs::path& base) {

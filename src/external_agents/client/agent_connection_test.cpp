@@ -145,6 +145,19 @@ TEST(PermissionRules, LetAgentsReadThatMayDoNoMore) {
       {R"({"toolCallId":"1","kind":"read","rawInput":{"command":["rm","x"]}})", "no"},
       {R"({"toolCallId":"1","kind":"read","rawInput":{"command":["bash","-lc","ls"]}})", "yes"},
       {R"({"toolCallId":"1","kind":"read","rawInput":{"command":"view","path":"a"}})", "yes"},
+      {R"({"toolCallId":"1","kind":"read","rawInput":{"path":"a","limit":9}})", "yes"},
+      {R"({"toolCallId":"1","kind":"read","rawInput":{"path":"~/.ssh/id_rsa"}})", "no"},
+      {R"({"toolCallId":"1","kind":"read","rawInput":{"files":["a","secret"]}})", "no"},
+      {R"({"toolCallId":"1","kind":"read","locations":[{"path":"secret"}]})", "no"},
+      {R"({"toolCallId":"1","kind":"read","rawInput":{"path":"file:///secret"}})", "no"},
+      {R"({"toolCallId":"1","title":"read_file","rawInput":{"path":"secret"}})", "no"},
+      {R"({"toolCallId":"1","kind":"search","rawInput":{"pattern":"rm x","path":"a"}})", "yes"},
+      {R"({"toolCallId":"1","kind":"search","rawInput":{"pattern":"x"}})", "no"},
+      {R"({"toolCallId":"1","kind":"search","rawInput":{"script":"rm x"}})", "no"},
+      {R"({"toolCallId":"1","kind":"search","rawInput":{"path":"a","how":{"run":"rm x"}}})", "no"},
+      {R"({"toolCallId":"1","kind":"search","rawInput":"rm x"})", "no"},
+      {R"({"toolCallId":"1","kind":"fetch","rawInput":{"url":"https://a.example/"}})", "yes"},
+      {R"({"toolCallId":"1","kind":"fetch","rawInput":{"url":"file:///a"}})", "no"},
       {R"({"toolCallId":"1","kind":"execute","rawInput":{"cmd":" ls "}})", "yes"},
       {R"({"toolCallId":"1","kind":"execute","rawInput":{"command":"rm x"}})", "no"},
       {R"({"toolCallId":"1","kind":"execute","rawInput":{"command":"ls","cwd":"evil"}})", "no"},
@@ -156,10 +169,11 @@ TEST(PermissionRules, LetAgentsReadThatMayDoNoMore) {
       {R"({"toolCallId":"1","kind":"new_in_2030"})", "no"},
   };
   for (const auto& [call, answer] : cases) {
-    const auto decided = decide_permission(AcpClientPermissionMode::read_only, asking(call),
-                                           [](const std::string& line, const std::string& place) {
-                                             return line == "ls" && place.empty();
-                                           });
+    const auto decided = decide_permission(
+        AcpClientPermissionMode::read_only, asking(call),
+        {.run = [](const std::string& line,
+                   const std::string& place) { return line == "ls" && place.empty(); },
+         .look_at = [](const std::string& file, bool) { return file == "a"; }});
     ASSERT_TRUE(decided);
     EXPECT_EQ(decided->outcome, acp::PermissionOutcome(acp::PermissionSelected{answer})) << call;
   }
@@ -183,6 +197,11 @@ TEST(AllowedCalls, CountOnceUnlessTheUserHasAllowedAll) {
             "Arguments":"{\"title\":\"Wait\",\"command\":\"make\"}"}})",
         "yes");
   EXPECT_TRUE(takes("job_start"));
+  // He has read the one, and not what hides beside it.
+  allow(R"({"toolCallId":"1","title":"job_start",
+            "rawInput":{"command":"ls","args":{"title":"Wait","command":"make"}}})",
+        "yes");
+  EXPECT_FALSE(takes("job_start"));
   for (const char* other :
        {R"({"toolCallId":"1","title":"echo job_start"})", R"({"toolCallId":"1","title":"Wait"})",
         R"({"toolCallId":"1","title":"./x/job_start"})"}) {

@@ -24,17 +24,27 @@ bool names_tool(std::string_view name, std::string_view tool) {
   });
 }
 
-// Some put the arguments beside other things, or write them as a text.
+// Some put the arguments beside the names of the tool and its server, or write them as a text. What
+// stands beside anything else may be what nobody has looked at.
 bool shows(const Json& input, const Json& arguments) {
+  constexpr std::string_view kNames[] = {"ServerName", "serverName", "server_name", "server",
+                                         "ToolName",   "toolName",   "tool_name",   "tool"};
+  constexpr std::string_view kArguments[] = {"Arguments", "arguments", "args"};
   if (input == arguments) return true;
-  if (const JsonObject* members = input.object()) {
-    return std::ranges::any_of(*members,
-                               [&](const auto& member) { return shows(member.value, arguments); });
+  const JsonObject* const members = input.object();
+  const Json* given = nullptr;
+  for (const auto& [name, value] : members ? *members : JsonObject()) {
+    if (std::ranges::find(kNames, std::string_view(name)) != std::end(kNames)) continue;
+    if (given || std::ranges::find(kArguments, std::string_view(name)) == std::end(kArguments)) {
+      return false;
+    }
+    given = members->find(name);
   }
-  const std::string_view text = trim(input.text().value_or(""));
-  if (!text.starts_with('{')) return false;
+  if (!given) return false;
+  const auto text = given->text();
+  if (!text) return *given == arguments;
   try {
-    return parse_json(text) == arguments;
+    return parse_json(*text) == arguments;
   } catch (const JsonError&) {
     return false;
   }

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <array>
+#include <filesystem>
 
 #include "base/json/first_member.h"
+#include "base/json/texts_in.h"
 #include "base/text/ascii.h"
 #include "base/text/shell_quote.h"
 #include "base/text/trim.h"
@@ -55,9 +57,87 @@ std::optional<std::string> command_of(const acp::ToolCallUpdate& call) {
   return std::nullopt;
 }
 
+// Members that name what is read or searched, also by patterns.
+constexpr std::string_view kFiles[] = {"path",
+                                       "Path",
+                                       "paths",
+                                       "file",
+                                       "files",
+                                       "file_path",
+                                       "filePath",
+                                       "FilePath",
+                                       "file_paths",
+                                       "absolute_path",
+                                       "AbsolutePath",
+                                       "filename",
+                                       "target_file",
+                                       "targetFile",
+                                       "TargetFile",
+                                       "directory",
+                                       "dir",
+                                       "dir_path",
+                                       "DirectoryPath",
+                                       "target_directory",
+                                       "targetDirectory",
+                                       "SearchPath",
+                                       "SearchDirectory",
+                                       "include",
+                                       "Includes",
+                                       "glob",
+                                       "glob_pattern",
+                                       "globPattern",
+                                       "file_pattern",
+                                       "filePattern"};
+// Texts that only say how, or what for.
+constexpr std::string_view kWords[] = {
+    "pattern",        "Pattern",          "query",       "Query",      "regex",
+    "search_pattern", "searchPattern",    "output_mode", "type",       "description",
+    "explanation",    "prompt",           "title",       "cwd",        "Cwd",
+    "workdir",        "workingDirectory", "name",        "tool",       "toolName",
+    "tool_name",      "ToolName",         "ServerName",  "serverName", "sessionId",
+    "jobId",          "workerId",         "itemId",      "id"};
+constexpr std::string_view kSearched[] = {"pattern", "Pattern",        "query",        "Query",
+                                          "regex",   "search_pattern", "searchPattern"};
+
 }  // namespace
 
-bool asks_to_read(const acp::ToolCallUpdate& call, const ReadsOnly& reads_only) {
+AskedCall asked_call(const acp::ToolCallUpdate& call) {
+  AskedCall asked{.command = command_of(call), .directory = directory_of(call)};
+  const auto add = [&](std::string_view file) {
+    asked.is_known &= file.find("://") == file.npos;
+    asked.files.push_back(std::filesystem::path(asked.directory) / file);
+  };
+  for (const auto& location : call.locations.value_or(std::vector<acp::ToolLocation>())) {
+    add(location.path);
+  }
+  for (const auto& item : call.content.value_or(std::vector<acp::ToolContent>())) {
+    if (const auto* diff = item.as<acp::ToolDiff>()) add(diff->path);
+  }
+  const Json input = call.raw_input.value_or(Json());
+  const JsonObject* const members = input.object();
+  asked.is_known &= members || input.is_null();
+  for (const auto& [name, value] : members ? *members : JsonObject()) {
+    const auto is_in = [&](const auto& names) {
+      return std::ranges::find(names, std::string_view(name)) != std::end(names);
+    };
+    const auto text = value.text();
+    if (is_in(kFiles)) {
+      const auto listed = texts_in(value);
+      std::ranges::for_each(listed, add);
+      if (text) add(*text);
+      asked.is_known &= text || (value.array() && listed.size() == value.array()->size());
+    } else if (std::string_view(name) == "url") {
+      asked.is_known &= text && (text->starts_with("https://") || text->starts_with("http://"));
+    } else {
+      asked.searches |= is_in(kSearched);
+      asked.is_known &= text ? is_in(kWords) : !value.array() && !value.object();
+    }
+  }
+  if (asked.searches && asked.files.empty()) add(".");
+  return asked;
+}
+
+bool asks_to_read(const acp::ToolCallUpdate& call, const MayRead& may) {
   constexpr std::array<std::string_view, 18> kReading{"list_dir",
                                                       "job_list",
                                                       "read_file",
@@ -83,21 +163,28 @@ bool asks_to_read(const acp::ToolCallUpdate& call, const ReadsOnly& reads_only) 
   if (is({ToolKind::edit, ToolKind::remove, ToolKind::move})) return false;
   // What an agent calls a search may be any command. Editors of some have one to "view" a file.
   const bool reads = is({ToolKind::read, ToolKind::search, ToolKind::think, ToolKind::fetch});
-  if (const auto command = command_of(call); command && !(reads && command == "view")) {
-    return reads_only(*command, directory_of(call));
+  acp::ToolCallUpdate shown = call;
+  if (reads && call.raw_input && (*call.raw_input)["command"] == "view") {
+    shown.raw_input->object()->erase("command");
   }
-  if (reads || is({ToolKind::execute})) return reads;
+  const AskedCall asked = asked_call(shown);
+  if (asked.command) return may.run && may.run(*asked.command, asked.directory);
   const std::string title = to_lower(trim(call.title.value_or("")));
-  return std::ranges::find(kReading, title) != kReading.end();
+  const bool is_reading_tool =
+      !is({ToolKind::execute}) && std::ranges::find(kReading, title) != kReading.end();
+  return (reads || is_reading_tool) && asked.is_known &&
+         std::ranges::all_of(asked.files, [&](const std::string& file) {
+           return may.look_at && may.look_at(file, asked.searches);
+         });
 }
 
 std::optional<acp::PermissionResponse> decide_permission(AcpClientPermissionMode mode,
                                                          const acp::PermissionRequest& request,
-                                                         const ReadsOnly& reads_only) {
+                                                         const MayRead& may) {
   if (mode == AcpClientPermissionMode::ask) return std::nullopt;
   const bool allow =
       mode == AcpClientPermissionMode::allow_once ||
-      (mode == AcpClientPermissionMode::read_only && asks_to_read(request.tool_call, reads_only));
+      (mode == AcpClientPermissionMode::read_only && asks_to_read(request.tool_call, may));
   if (allow) return select(request, {PermissionKind::allow_once});
   return select(request, {PermissionKind::reject_once, PermissionKind::reject_always});
 }

@@ -4,6 +4,7 @@
 #include <functional>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "external_agents/client/acp_records.h"
 
@@ -17,16 +18,31 @@ constexpr auto old_words(AcpClientPermissionMode) {
   return std::array{std::pair{"readonly", AcpClientPermissionMode::read_only}};
 }
 
-// Whether a command does no more than read where it runs; without a directory in the workspace.
-using ReadsOnly = std::function<bool(const std::string& command, const std::string& directory)>;
+// What an agent may look at without asking: nothing where a function is missing.
+struct MayRead {
+  // A command does no more than read where it runs; without a directory in the workspace.
+  std::function<bool(const std::string& command, const std::string& directory)> run = nullptr;
+  // Nothing is kept back of a file, or below a directory in which it `searches`.
+  std::function<bool(const std::string& file, bool searches)> look_at = nullptr;
+};
+
+// What a call is about, as far as the agent says.
+struct AskedCall {
+  std::optional<std::string> command;
+  std::string directory;  // where it works, unless that is the workspace
+  std::vector<std::string> files = {};
+  bool searches = false;
+  bool is_known = true;  // all that it says is known to be harmless for who only reads
+};
+AskedCall asked_call(const acp::ToolCallUpdate& call);
 
 // The answer that needs no user; nothing when he has to be asked.
 std::optional<acp::PermissionResponse> decide_permission(AcpClientPermissionMode mode,
                                                          const acp::PermissionRequest& request,
-                                                         const ReadsOnly& reads_only);
+                                                         const MayRead& may);
 
 // Whether the agent asks for something that changes nothing.
-bool asks_to_read(const acp::ToolCallUpdate& call, const ReadsOnly& reads_only);
+bool asks_to_read(const acp::ToolCallUpdate& call, const MayRead& may);
 
 // The option that says what the user has decided. He may have chosen it himself.
 acp::PermissionResponse answer_of_user(const std::vector<acp::PermissionOption>& options,

@@ -1,5 +1,6 @@
 #include "search/workspace/git_look.h"
 
+#include <system_error>
 #include <utility>
 
 #include "base/git/run_git.h"
@@ -17,8 +18,12 @@ std::vector<std::string> in(const std::filesystem::path& root, std::vector<std::
 
 Output git_look(const std::filesystem::path& root, std::vector<std::string> arguments,
                 std::vector<std::string> paths) {
-  return run_git("", in(root, std::move(arguments)),
-                 {.paths = std::move(paths), .shell_path = false});
+  // An index is made unbidden.
+  GitOptions options{.foreign_filters = false, .paths = std::move(paths), .shell_path = false};
+  std::error_code error;
+  const bool is_there = std::filesystem::is_directory(root, error);
+  return is_there ? run_git(root, std::move(arguments), options)
+                  : run_git("", in(root, std::move(arguments)), options);
 }
 
 Command git_look_command(const std::filesystem::path& root, std::vector<std::string> arguments) {

@@ -260,6 +260,34 @@ TEST_F(BackgroundJobsTest, RunsNoForeignProgramWithCommandsThatOnlyRead) {
   EXPECT_FALSE(std::filesystem::exists(project / "pwned"));
 }
 
+// That an agent may do everything in its own project says nothing of the others.
+TEST_F(BackgroundJobsTest, LeaveWhatBelongsToOthersToTheUser) {
+  const std::string other =
+      sessions.create_session({.workspace_path = files.path()}, {}, events).session_id;
+  NewJob foreign = job("sleep 60");
+  foreign.session_id = other;
+  const std::string running = jobs.start(foreign).id;
+  const auto tools = job_tools(jobs, [&](const auto& workspace, const std::string& own) {
+    return JobCaller{.workspace = workspace,
+                     .session = own,
+                     .may_stop = [=](const auto& it) { return it.session_id == own; },
+                     .may_prompt = [=](const std::string& it) { return it == own; }};
+  });
+  CorvaleConfig config;
+  config.workdir = files.path().string();
+  const KernelPorts ports;
+  ExtensionMountCtx mounted{session, files.path(), config, ports};
+  tools->on_mount(mounted);
+  const auto needs_user = [&](const char* tool, const Json& arguments) {
+    return tools->before_tool_call(tool, "c", arguments).needs_user;
+  };
+  EXPECT_TRUE(needs_user("job_cancel", {{"jobId", running}}));
+  EXPECT_FALSE(needs_user("job_cancel", {{"jobId", jobs.start(job("true")).id}}));
+  EXPECT_TRUE(needs_user("job_start", {{"sessionId", other}, {"command", "ls"}}));
+  EXPECT_FALSE(needs_user("job_start", {{"sessionId", session}, {"command", "ls"}}));
+  EXPECT_FALSE(needs_user("job_start", {{"command", "ls"}}));
+}
+
 TEST_F(BackgroundJobsTest, AnswersAgentsAndTheApplication) {
   const JobCaller caller{files.path()};
   const struct {

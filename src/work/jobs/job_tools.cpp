@@ -135,20 +135,21 @@ class JobTool final : public KernelTool {
 
 class JobToolsExtension final : public KernelExtension {
  public:
-  explicit JobToolsExtension(BackgroundJobs& jobs) : jobs_(jobs) {}
+  JobToolsExtension(BackgroundJobs& jobs, JobCallerOf caller)
+      : jobs_(jobs), caller_(std::move(caller)) {}
 
   std::string_view id() const override { return "brask-background-jobs"; }
 
   void on_mount(ExtensionMountCtx& session) override {
-    is_here_ = session.config.workdir.here().has_value();
+    workspace_ = session.config.workdir.here();
     session_ = session.session_id;
-    if (is_here_) {
+    if (workspace_) {
       session.append_system_prompt(fill_in(kAdvice, session.session_id, session.session_id));
     }
   }
 
   void before_turn(BeforeTurnCtx& turn) override {
-    if (!is_here_ || only_reads_ == turn.only_reads) return;
+    if (!workspace_ || only_reads_ == turn.only_reads) return;
     only_reads_ = turn.only_reads;
     turn.tools.emplace();
     for (const JobToolEntry& each : kTools) {
@@ -158,11 +159,26 @@ class JobToolsExtension final : public KernelExtension {
     }
   }
 
+  // That all is allowed here says nothing of other projects.
+  ToolCallDecision before_tool_call(std::string_view tool, std::string_view,
+                                    const Json& arguments) override {
+    if (!workspace_) return {};
+    if (tool == "job_start") {
+      const auto named = trimmed_text(first_member(arguments, {"sessionId", "session_id"}));
+      const std::string woken = woken_session(jobs_, session_, named.value_or(session_));
+      return {.needs_user = woken != session_ && !caller_(*workspace_, session_).may_prompt(woken)};
+    }
+    const auto id = tool == "job_cancel" ? trimmed_text(arguments["jobId"]) : std::nullopt;
+    const auto job = id ? jobs_.read(*id, 1) : std::nullopt;
+    return {.needs_user = job && !caller_(*workspace_, session_).may_stop(job->view)};
+  }
+
  private:
   BackgroundJobs& jobs_;
+  const JobCallerOf caller_;
   std::string session_;
-  bool is_here_ = false;
-  std::optional<bool> only_reads_;  // of the tools that the session has
+  std::optional<std::filesystem::path> workspace_;  // on this machine
+  std::optional<bool> only_reads_;                  // of the tools that the session has
 };
 
 }  // namespace
@@ -184,8 +200,8 @@ void JobToolEntry::complete(Json& arguments, const std::string& session) const {
 
 std::span<const JobToolEntry> job_tool_entries() { return kTools; }
 
-std::shared_ptr<KernelExtension> job_tools(BackgroundJobs& jobs) {
-  return std::make_shared<JobToolsExtension>(jobs);
+std::shared_ptr<KernelExtension> job_tools(BackgroundJobs& jobs, JobCallerOf caller) {
+  return std::make_shared<JobToolsExtension>(jobs, std::move(caller));
 }
 
 }  // namespace brask

@@ -1,8 +1,11 @@
 // The tools with which agents start commands that take long, and look after them.
 #pragma once
 
+#include <filesystem>
+#include <functional>
 #include <memory>
 #include <span>
+#include <string>
 
 #include "agent/turn/kernel_extension.h"
 #include "work/jobs/job_calls.h"
@@ -25,9 +28,13 @@ struct JobToolEntry {
 };
 std::span<const JobToolEntry> job_tool_entries();
 
+// What the agent of a session may do without the user, by its limits in the result.
+using JobCallerOf =
+    std::function<JobCaller(const std::filesystem::path& workspace, const std::string& session)>;
+
 // Gives a session these tools, and tells its agent when to use them. A mode that only reads can't
-// start or stop anything, and a session on another machine has none of them. The jobs have to
-// outlive it.
-std::shared_ptr<KernelExtension> job_tools(BackgroundJobs& jobs);
+// start or stop anything, and a session on another machine has none of them. What is beyond the
+// limits of the caller the user has to allow himself. The jobs have to outlive it.
+std::shared_ptr<KernelExtension> job_tools(BackgroundJobs& jobs, JobCallerOf caller);
 
 }  // namespace brask

@@ -1,0 +1,106 @@
+#include "agent/workspace/kept_files.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "base/files/temporary_directory.h"
+#include "base/git/test_repository.h"
+
+namespace brask {
+namespace {
+
+const KeptFiles kKept{.hold = [](const std::filesystem::path& file) {
+  return file.filename() == ".env" || file.extension() == ".key";
+}};
+
+// The file from the directory, "?" when nobody can tell.
+std::string shown(std::string_view line, const std::filesystem::path& directory) {
+  const auto found = kept_file_read_by(line, directory, kKept);
+  if (!found) return "";
+  return found->empty() ? "?" : found->lexically_relative(directory).lexically_normal();
+}
+
+TEST(KeptFiles, AreFoundWhereverTheyAreRead) {
+  const TemporaryDirectory files;
+  const std::filesystem::path directory = files / "a[1]{b}*";
+  std::filesystem::create_directories(directory / "src");
+  for (const char* name : {".env", "src/a.key", "src/a.txt"}) std::ofstream(directory / name);
+  for (const auto& [line, file] : std::vector<std::pair<std::string, const char*>>{
+           {"cat .env", ".env"},
+           {"cat .e*", ".env"},
+           {"cd src && head -n 5 a.{txt,key}", "src/a.key"},
+           {"cd src; cat ../.env", ".env"},
+           {"cd gone; cat .env", ".env"},
+           {"(cd src); cat .env", ".env"},
+           {"make 2>&1 >log || sudo tail -3 .env", ".env"},
+           {"x=$(grep . <.env)", ".env"},
+           {"bash -c 'cat \".env\"'", ".env"},
+           {"if true; then\n  base64 .env\nfi", ".env"},
+           {"grep -r x src", "src/a.key"},
+           {"grep -rn x --exclude-dir=node_modules .", ".env"},
+           {"cat $FILE", "?"},
+           {"find . -name '*.ts' -exec cat {} +", "?"},
+           {"ls | xargs -n 1 cat", "?"},
+           {"cd \"$HERE\" && cat x", "?"},
+
+           {"grep -rn x --include='*.txt' .", ""},
+           {"grep -r --exclude=.env x . --exclude='*.key'", ""},
+           {"ls -a; find . -name .env", ""},
+           {"cat src/*.txt | sort | head -n 3", ""},
+           {"cat >notes <<'END'\ncat .env\nEND\necho $?", ""},
+           {"npm test 2>&1 | tail -20 # cat .env", ""},
+           {"echo 'cat .env' >> notes && touch .env", ""}}) {
+    EXPECT_EQ(shown(line, directory), file) << line;
+  }
+  // Nobody could go through all that these stand for.
+  std::string beside = "cat ", within = "cat ";
+  for (int i = 0; i < 40; ++i) beside += "{a,b}";
+  for (int i = 0; i < 50'000; ++i) within += "{a,";
+  within += std::string(50'000, '}');
+  for (const std::string& line : {beside, within}) EXPECT_EQ(shown(line, directory), "?");
+}
+
+// It knows files that are gone, and shows them in many ways.
+TEST(KeptFiles, AreFoundInWhatGitShows) {
+  const TestRepository repository;
+  repository.write("src/a.key", "1");
+  repository.write("b", "1");
+  repository.commit();
+  const std::string blob = repository.git({"rev-parse", "HEAD:src/a.key"});
+  repository.git({"tag", "old"});
+  repository.write("src/a.key", "2");
+  repository.git({"stash", "-q"});
+  repository.git({"rm", "-q", "src/a.key"});
+  repository.commit();
+  repository.write("src/b", "1");
+  repository.commit();
+  for (const auto& [line, file] : std::vector<std::pair<std::string, const char*>>{
+           {"git log -p", "src/a.key"},
+           {"git show --oneline HEAD~1", "src/a.key"},
+           {"git diff HEAD~2 -- s*", "src/a.key"},
+           {"git -C src log -p", "src/a.key"},
+           {"cd src; git log -p | cat", "src/a.key"},
+           {"git grep 1 old", "src/a.key"},
+           {"git stash show -p", "src/a.key"},
+           {"git show old:src/a.key", "src/a.key"},
+           {"git cat-file -p old:src/a.key", "src/a.key"},
+           {"git show " + blob, "?"},
+           {"git cat-file -p " + blob, "?"},
+           {"git archive old", "?"},
+
+           {"git log -p -- b", ""},
+           {"git log --stat; git log --oneline --decorate -5", ""},
+           {"git -C src status -s && git diff --stat HEAD~2", ""},
+           {"git show --stat HEAD~1 && git show HEAD", ""},
+           {"git diff", ""},
+           {"git grep 1", ""},
+           {"git show HEAD:b", ""},
+           {"git add -A && git commit -m 'a.key' && git push -u origin main", ""},
+           {"git stash list; git stash show", ""}}) {
+    EXPECT_EQ(shown(line, repository.path()), file) << line;
+  }
+}
+
+}  // namespace
+}  // namespace brask

@@ -123,7 +123,8 @@ std::optional<SessionMetadata> SessionStore::write_turn(const fs::path& director
                                                         const SessionScope& scope) {
   const auto relationship = child_relationship(turn.user_message);
   if (!is_wanted(directory, turn, is_alive_(turn.session_id, turn.turn_id))) return std::nullopt;
-  if (was_deleted(turn.session_id, turn.timestamp) && !metadata_.read(directory, turn.session_id)) {
+  if (deletions_.has(turn.session_id, turn.timestamp) &&
+      !metadata_.read(directory, turn.session_id)) {
     return std::nullopt;
   }
   const auto completed_at = completion_of(turn);

@@ -8,6 +8,7 @@
 #include "models/wire/cut_character.h"
 #include "models/wire/endpoint.h"
 #include "models/wire/redact.h"
+#include "models/wire/rejected_member.h"
 #include "models/wire/reply_size.h"
 #include "models/wire/retry_after.h"
 
@@ -28,11 +29,11 @@ HttpSettings settings_of(const CorvaleConfig& config) {
           .proxy = proxy_of(config)};
 }
 
-// Takes the place of a header with the same name.
+// Takes the place of a header with the same name. An empty value leaves none.
 void set_header(HttpHeaders& headers, const std::string& name, const std::string& value) {
   if (name.empty()) return;
   std::erase_if(headers, [&](const auto& other) { return equal_ignoring_case(other.first, name); });
-  headers.emplace_back(name, value);
+  if (!is_blank(value)) headers.emplace_back(name, value);
 }
 
 // OpenCode's free models refuse requests that say whose they are.
@@ -93,6 +94,15 @@ AttemptError refusal(const HttpReply& reply, const HttpHead& head, const std::st
   const bool passing = status == 408 || status == 409 || status == 429 || status / 100 == 5;
   return {passing ? Retry::request : Retry::never, static_cast<std::uint16_t>(status), text,
           std::nullopt, retry_after(head, said)};
+}
+
+// Takes out what the service has refused. False when there is none. The limit of the answer stays,
+// under its other name.
+bool leave_out(JsonObject& body, const std::string& name) {
+  const Json* const member = body.find(name);
+  if (!member) return false;
+  if (const char* other = other_limit_name(name)) body.set(other, Json(*member));
+  return body.erase(name);
 }
 
 bool is_event_stream(const HttpHead& head, bool wanted) {
@@ -184,7 +194,7 @@ void ModelExchange::prepare(const ModelRequest& request,
     }
   }
   if (JsonObject* members = body_.object()) {
-    for (const std::string& name : rejected_.members) members->erase(name);
+    for (const std::string& name : rejected_.members) leave_out(*members, name);
   }
 }
 
@@ -261,7 +271,8 @@ bool ModelExchange::leave_out_rejected(const AttemptError& error) {
   if (error.status != 400 && error.status != 422) return false;
   const auto name = service_.rejected_member(error.message);
   JsonObject* const members = body_.object();
-  if (!name || !members || !members->erase(*name)) return false;
+  if (!name || !members || rejected_.members.contains(*name)) return false;
+  if (!leave_out(*members, *name)) return false;
   rejected_.members.insert(*name);
   return true;
 }

@@ -11,6 +11,7 @@
 #include "chat/remote/remote_workspace.h"
 #include "extensions/agents/subagent_switches.h"
 #include "extensions/mcp/mcp_tool.h"
+#include "extensions/project_instructions.h"
 #include "extensions/skills/skills_extension.h"
 #include "memory/memory_extension.h"
 #include "models/providers/search_settings.h"
@@ -78,6 +79,7 @@ void connect_conversations(Services& services) {
   services.ssh.when_answered([&chats = services.chats](const std::string& connection) {
     chats.answers_again(connection);
   });
+  parts.extensions.push_back(project_instructions);
   parts.extensions.push_back([&memory = services.memory] { return memory_extension(memory); });
   parts.extensions.push_back([&] { return skills_extension(services.config, services.places); });
   parts.extensions.push_back([&config = services.config] { return subagent_switches(config); });

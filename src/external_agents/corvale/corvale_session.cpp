@@ -18,6 +18,7 @@
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
 #include "chat/live/engine_settings.h"
+#include "extensions/project_instructions.h"
 #include "external_agents/corvale/session_config.h"
 #include "external_agents/corvale/shell_approval.h"
 
@@ -143,6 +144,7 @@ AgentMode CorvaleSession::mode() const {
   const auto transcript =
       std::ranges::find(mode.extensions, kEditableTranscript, &KernelExtension::id);
   if (transcript != mode.extensions.end()) *transcript = editable_transcript(prompt);
+  mode.extensions.push_back(project_instructions());
   mode.is_compacted = config_.compaction.enabled;
   mode.settings += write_json({{"prompt", prompt}, {"is_compacted", mode.is_compacted}});
   return mode;

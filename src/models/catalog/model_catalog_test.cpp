@@ -180,6 +180,27 @@ TEST(DaemonModelCatalog, FollowsTheSettingsAndFallsBackToTheDefaultModel) {
   EXPECT_EQ(catalog.resolve_model("a")->proxy_url, "");  // also none of the environment's
 }
 
+TEST(DaemonModelCatalog, AsksTheChannelFirstThatTheUserHasChosen) {
+  const TemporaryDirectory files;
+  const EventBus events(64);
+  ConfigStore settings(files / "app.json");
+  const PublicCatalogService known(files / "catalog.json");
+  const DaemonModelCatalog catalog(settings, known);
+  const std::pair<const char*, const char*> cases[] = {{"null", "abc"}, {"\"c\"", "cab"}};
+  for (const auto& [channel, order] : cases) {
+    settings.set("ai.models",
+                 parse_json(R"([{"id": "a", "channel_routing": {"fallback_model_ids": ["b", "c"],
+                     "manual_channel": )" +
+                            std::string(channel) + R"(}}, {"id": "b"}, {"id": "c"}])"),
+                 events);
+    const auto model = catalog.resolve_model("a");
+    EXPECT_EQ(model->catalog_model_id, "a") << "whichever way it is reached";
+    std::string asked = model->model;
+    for (const auto& other : model->stand_ins) asked += other.model;
+    EXPECT_EQ(asked, order);
+  }
+}
+
 TEST(ResolvedModelConfig, LeavesNothingOfTheFormerModel) {
   CorvaleConfig config = CorvaleConfig::fresh();
   config.catalog_model_id = "old";

@@ -130,7 +130,7 @@ void connect_services(Lifecycle& lifecycle, Services& services) {
   lifecycle.stop.push_back({"The terminals", [&] { services.terminals.close_all(); }});
   lifecycle.stop.push_back({"The usage of models", [&] { services.usage.finish(); }});
   lifecycle.stop.push_back({"The upkeep of memories", [&] { services.memory_upkeep.stop(); }});
-  lifecycle.stop.push_back({"The MCP servers", [&] { services.mcp.close_all(); }});
+  lifecycle.stop.push_back({"The MCP servers", [&] { services.mcp.close_all(services.events); }});
   lifecycle.stop.push_back({"The conversations", [&] { services.chats.close_all(); }});
   lifecycle.stop.push_back({"Answers beside them", [&] {
                               services.side_questions.cancel_all();

@@ -102,7 +102,8 @@ TEST(SearchAnswers, BecomeHits) {
 std::string pdf(const std::vector<std::string>& pages) {
   std::vector<std::string> objects = {"<</Type/Catalog/Pages 2 0 R>>", "",
                                       "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>",
-                                      "<</Type/Font/Subtype/Type1/BaseFont/Courier>>"};
+                                      "<</Type/Font/Subtype/Type1/BaseFont/Courier>>",
+                                      "<</Type/Font/Subtype/Type1/BaseFont/Helvetica-Bold>>"};
   std::string kids;
   for (const std::string& content : pages) {
     objects.push_back("<</Length " + std::to_string(content.size()) + ">>\nstream\n" + content +
@@ -110,7 +111,8 @@ std::string pdf(const std::vector<std::string>& pages) {
     const std::string stream = std::to_string(objects.size()) + " 0 R";
     objects.push_back(
         "<</Type/Page/Parent 2 0 R/MediaBox[0 0 600 800]/Resources<</Font<</F 3 0 "
-        "R/C 4 0 R>>>>/Contents " +
+        "R/C 4 0 R/B 5 0 R>>>>/Annots[<</Type/Annot/Subtype/Link/Rect[113 398 "
+        "160 410]/A<</S/URI/URI(https://tea.example)>>>>]/Contents " +
         stream + ">>");
     kids += std::to_string(objects.size()) + " 0 R ";
   }
@@ -235,6 +237,9 @@ TEST(PdfText, KeepsPlacesAndHiddenWords) {
       {"/C 10 Tf 50 600 Td (def f\\(x\\):) Tj 24 -12 Td (if x:) Tj -24 -12 Td "
        "(        return 1) Tj",
        "def f(x):\n    if x:\n        return 1"},
+      // A link begins among bold words, and ends behind them.
+      {"/B 12 Tf 50 400 Td (Important: ) Tj (the ) Tj /F 12 Tf (rules) Tj 0 -20 Td (Go on) Tj",
+       "Important: the rules\nGo on"},
       // A scan that was made searchable.
       {"3 Tr /F 12 Tf 50 500 Td (Words behind the picture) Tj", "Words behind the picture"},
   };

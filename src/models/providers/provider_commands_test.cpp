@@ -174,11 +174,12 @@ TEST_F(ProviderCommands, SendNoKeyBesideHeadersThatReplaceOurs) {
     request.set("custom_headers", has_own ? Json{{"X-Login", "mine"}} : Json());
     answer("list_ai_models_by_config", request);
     EXPECT_EQ(result("test_ai_config_connection", {{"config", request}})["success"], Json(true));
-    for (const std::string& sent : *service.requests.lock()) {
+    const std::vector<std::string> requests = std::exchange(*service.requests.lock(), {});
+    EXPECT_EQ(requests.size(), 2u);
+    for (const std::string& sent : requests) {
       EXPECT_THAT(sent, HasSubstr(has_own ? "X-Login: mine" : "my-key"));
       if (has_own) EXPECT_THAT(sent, Not(HasSubstr("my-key")));
     }
-    EXPECT_EQ(std::exchange(*service.requests.lock(), {}).size(), 2u);
   }
 }
 

@@ -12,6 +12,7 @@
 #include "chat/remote/remote_workspace.h"
 #include "extensions/agents/subagent_switches.h"
 #include "extensions/mcp/mcp_tool.h"
+#include "extensions/project_instructions.h"
 #include "extensions/skills/skills_extension.h"
 #include "memory/memory_extension.h"
 #include "models/providers/search_settings.h"
@@ -80,6 +81,7 @@ void connect_conversations(Services& services) {
   services.ssh.when_answered([&chats = services.chats](const std::string& connection) {
     chats.answers_again(connection);
   });
+  parts.extensions.push_back(project_instructions);
   parts.extensions.push_back([&memory = services.memory] { return memory_extension(memory); });
   parts.extensions.push_back([&] { return skills_extension(services.config, services.places); });
   parts.extensions.push_back([&config = services.config] { return subagent_switches(config); });
@@ -135,7 +137,7 @@ void connect_services(Lifecycle& lifecycle, Services& services) {
   lifecycle.stop.push_back({"The terminals", [&] { services.terminals.close_all(); }});
   lifecycle.stop.push_back({"The usage of models", [&] { services.usage.finish(); }});
   lifecycle.stop.push_back({"The upkeep of memories", [&] { services.memory_upkeep.stop(); }});
-  lifecycle.stop.push_back({"The MCP servers", [&] { services.mcp.close_all(); }});
+  lifecycle.stop.push_back({"The MCP servers", [&] { services.mcp.close_all(services.events); }});
   lifecycle.stop.push_back({"The conversations", [&] { services.chats.close_all(); }});
   lifecycle.stop.push_back({"Answers beside them", [&] {
                               services.side_questions.cancel_all();

@@ -143,7 +143,7 @@ Json health(const Services& services, const BackgroundWork& work) {
             {"activeEditorAiRequests", services.editor_texts.count()},
             {"activeDialogQueues", services.dialog_queue.count()},
             {"activeWorkers", counts.active_workers},
-            {"backgroundCommands", 0}}}};
+            {"backgroundCommands", work.jobs.running()}}}};
 }
 
 }  // namespace

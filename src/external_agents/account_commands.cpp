@@ -28,6 +28,20 @@ struct ApiKeyRequest {
     f("geminiDir", it.home, alias("gemini_dir"));
   }
 };
+struct ListRequest {
+  std::optional<bool> anew;  // nobody keeps a list that could be old
+
+  static void fields(auto& f, auto& it) { f("refresh", it.anew); }
+};
+struct StatusRequest {
+  std::optional<bool> anew;
+  std::optional<std::string> home;
+
+  static void fields(auto& f, auto& it) {
+    f("refresh", it.anew);
+    f("geminiDir", it.home, alias("gemini_dir"));
+  }
+};
 struct UsageRequest {
   bool anew = false;
   std::optional<std::string> account;
@@ -37,6 +51,12 @@ struct UsageRequest {
     f("accountId", it.account, alias("account_id"));
   }
 };
+
+// Without parameters all of a request is as usual.
+template <class Request>
+Request read(const Call& call) {
+  return call.params().is_null() ? Request() : call.read<Request>();
+}
 
 struct StartSignIn {
   static constexpr std::string_view tag = "start";
@@ -146,7 +166,7 @@ Json list_accounts(const AgyServices& agy, const AcpClientConfig& client,
 
 Json status(const AgyServices& agy, const Call& call) {
   const AcpClientConfig client = client_here(agy);
-  const auto home = call.optional_text("geminiDir", "gemini_dir");
+  const auto home = read<StatusRequest>(call).home;
   Json snapshot = list_accounts(agy, client, home);
   if (const auto path = find_agy(client)) snapshot.set("agyPath", *path);
   if (client.gemini_dir) {
@@ -198,8 +218,10 @@ constexpr Taking kSavesAccount = saves("Antigravity account");
 
 void add_account_commands(Router& router, const AgyServices& agy) {
   router.add("brask_agy_auth_status", [=](Call& call) { return status(agy, call); });
-  router.add("brask_agy_auth_list_accounts",
-             [=](Call&) { return list_accounts(agy, client_here(agy)); });
+  router.add("brask_agy_auth_list_accounts", [=](Call& call) {
+    read<ListRequest>(call);
+    return list_accounts(agy, client_here(agy));
+  });
   router.add("brask_agy_auth_sign_in", [=](Call& call) { return sign_in(agy, call); });
   router.add("brask_agy_auth_switch_account", kSavesAccount, [=](Call& call) {
     const std::string id = call.read<AccountRequest>().id;
@@ -226,7 +248,7 @@ void add_account_commands(Router& router, const AgyServices& agy) {
     return list_accounts(agy, client);
   });
   router.add("brask_agy_auth_usage", [=](Call& call) {
-    const auto wish = call.params().is_null() ? UsageRequest() : call.read<UsageRequest>();
+    const auto wish = read<UsageRequest>(call);
     return to_json(agy.usage.of(client_here(agy), filled(wish.account), wish.anew));
   });
 }

@@ -45,6 +45,24 @@ struct ClientRequest {
   }
 };
 
+struct StartRequest {
+  std::string id;
+  std::optional<std::string> session;
+
+  static void fields(auto& f, auto& it) {
+    f("clientId", it.id, required, alias("client_id"));
+    f("sessionId", it.session, alias("session_id"));
+  }
+};
+
+struct MachineRequest {
+  std::string connection;
+
+  static void fields(auto& f, auto& it) {
+    f("remoteConnectionId", it.connection, required, alias("remote_connection_id"));
+  }
+};
+
 struct ProbeRequest {
   std::optional<std::string> connection;
   bool anew = false;
@@ -110,8 +128,9 @@ std::string settings_text(const Call& call) {
 }
 
 void start_client(const AgentCatalog& agents, const Call& call) {
-  const std::string client = call.text("clientId", "client_id");
-  const auto named = call.optional_filled_text("sessionId", "session_id");
+  const auto wish = call.read<StartRequest>();
+  const std::string& client = wish.id;
+  const auto named = filled(wish.session);
   const std::string session = named ? *named : "acp-manual-" + new_hex_id();
   const SessionScope scope = SessionScope::of(call);
   const auto agent = agents.sessions.agent(session, client, scope, false);
@@ -167,7 +186,7 @@ void add_client_commands(Router& router, const AgentCatalog& agents) {
     return probe(agents, filled(wish.connection), wish.anew);
   });
   router.add("refresh_remote_acp_client_requirements", [=](Call& call) {
-    return probe(agents, call.filled_text("remoteConnectionId", "remote_connection_id"), true);
+    return probe(agents, call.read<MachineRequest>().connection, true);
   });
   router.add("predownload_acp_client_adapter", [=](Call& call) {
     download_adapter(call.read<ClientRequest>().id, agents.clients.configured());

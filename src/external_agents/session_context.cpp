@@ -6,6 +6,7 @@
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
+#include "base/text/trim.h"
 #include "memory/memory_extension.h"
 #include "workspaces/look/persona_prompt.h"
 
@@ -67,8 +68,11 @@ std::optional<std::string> session_context(const WorkspaceStore& workspaces, Mem
     const MemoryView view = memory.view(memory.roots_for(remembered));
     // Others may be in the middle of a change.
     const auto snapshot = within(std::chrono::seconds(1), [&] { return view.snapshot(); });
-    auto known =
-        snapshot ? introduce_memories(view, *snapshot, prompt.text, true) : MemoryIntroduction();
+    auto known = snapshot ? introduce_memories(
+                                view, *snapshot, prompt.text,
+                                {.hears_of_tools = true,
+                                 .knows_project_rules = trim(session.agent_type) == "acp:corvale"})
+                          : MemoryIntroduction();
     if (!known.text.empty()) parts.push_back(std::move(known.text));
   } catch (const Failure& failure) {
     log_warning("acp",

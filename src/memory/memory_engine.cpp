@@ -72,10 +72,14 @@ Embedded embed(const EmbeddingClient& client, std::span<const MemoryIndex::Unemb
 
 MemoryRoots MemoryEngine::roots_for(const Place& place) const {
   MemoryRoots roots{.global = global_};
-  // With the home directory as a project, its memory would be the one of all projects.
-  std::error_code missing;
-  if (place.workspace &&
-      !std::filesystem::equivalent(*place.workspace / ".brask" / "memory", global_, missing)) {
+  // With the home directory as a project, its memory would be the one of all projects. Neither may
+  // be there yet.
+  const auto real = [](const std::filesystem::path& path) {
+    std::error_code error;
+    const auto found = std::filesystem::weakly_canonical(path, error);
+    return error ? path : found;
+  };
+  if (place.workspace && real(*place.workspace / ".brask" / "memory") != real(global_)) {
     roots.project = *place.workspace / ".brask" / "memory";
     roots.project_workspace = place.workspace;
   }
@@ -387,7 +391,9 @@ MemoryView::Consolidation MemoryView::consolidate(MemoryScope scope) const {
   const CancelShield whole;
   JointChange change(*root);
   const auto rules = files.import_rules(lock, change);
-  const auto plan = plan_consolidation(*engine_.reader_.read(scope, *root), files.left_alone(lock));
+  auto plan = plan_consolidation(*engine_.reader_.read(scope, *root), files.left_alone(lock));
+  std::erase_if(plan.merged, [&](const auto& it) { return rules.gone.contains(it.second); });
+  plan.pruned.insert(rules.gone.begin(), rules.gone.end());
   files.tidy(lock, change, plan.merged, plan.pruned);
   Consolidation done{.changed = rules.added + plan.merged.size() + plan.pruned.size() > 0};
   done.summary = name + ": " + std::to_string(plan.merged.size()) + " merged, " +
@@ -477,11 +483,13 @@ std::size_t MemoryView::reindex() const {
   return count;
 }
 
-MemorySummary summarize_memories(const MemorySnapshot& snapshot, std::size_t most_bytes) {
+MemorySummary summarize_memories(const MemorySnapshot& snapshot, std::size_t most_bytes,
+                                 bool knows_project_rules) {
   constexpr std::size_t kLongestText = 120;
   std::vector<const MemoryEntry*> entries;
   for (const auto* located : entries_of(snapshot)) {
     const MemoryEntry& entry = located->entry;
+    if (knows_project_rules && entry.is_project_rule()) continue;
     if (entry.scope != MemoryScope::session && !entry.superseded()) entries.push_back(&entry);
   }
   const auto is_evergreen = [](const MemoryEntry* entry) {

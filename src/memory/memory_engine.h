@@ -143,6 +143,8 @@ struct MemorySummary {
   std::vector<std::string> ids;
   bool empty() const { return ids.empty(); }
 };
-MemorySummary summarize_memories(const MemorySnapshot& snapshot, std::size_t most_bytes);
+// Whoever knows a project's AGENTS.md needs none of the memories that were made of it.
+MemorySummary summarize_memories(const MemorySnapshot& snapshot, std::size_t most_bytes,
+                                 bool knows_project_rules = false);
 
 }  // namespace brask

@@ -264,6 +264,16 @@ TEST_F(MemoryTest, RulesOfTheProjectAreTakenOverOnce) {
   EXPECT_TRUE(memory.forget(all[0].id));
   EXPECT_FALSE(memory.consolidate(MemoryScope::project).changed);
   EXPECT_EQ(memory.list(std::nullopt, false).entries.size(), 1U);
+
+  // What doesn't stand there any more is no rule.
+  std::ofstream(workspace / "AGENTS.md") << "- Test with gcc\n";
+  memory.consolidate(MemoryScope::project);
+  const auto now = memory.list(std::nullopt, false).entries;
+  ASSERT_EQ(now.size(), 1U);
+  EXPECT_EQ(now[0].text, "Test with gcc");
+  std::filesystem::remove(workspace / "AGENTS.md");
+  memory.consolidate(MemoryScope::project);
+  EXPECT_TRUE(memory.list(std::nullopt, false).entries.empty());
 }
 
 TEST_F(MemoryTest, AConsolidationCanBeLookedAtAndTakenBack) {

@@ -162,7 +162,8 @@ class MemoryExtension final : public KernelExtension {
  private:
   std::string introduce(const std::string& message, const MemoryView& memory,
                         const MemorySnapshot& snapshot) {
-    MemoryIntroduction introduction = introduce_memories(memory, snapshot, message);
+    MemoryIntroduction introduction =
+        introduce_memories(memory, snapshot, message, {.knows_project_rules = true});
     told_.emplace();
     for (const std::string& id : introduction.ids) {
       if (const auto* located = find_entry(snapshot, id)) (*told_)[id] = told_text(located->entry);
@@ -178,7 +179,7 @@ class MemoryExtension final : public KernelExtension {
     if (!told_) {
       told_.emplace();
       if (!turn.holds) return "";
-      for (const std::string& id : summarize_memories(snapshot, kSummary).ids) {
+      for (const std::string& id : summarize_memories(snapshot, kSummary, true).ids) {
         const std::string text = told_text(find_entry(snapshot, id)->entry);
         (*told_)[id] = turn.holds(text) ? text : "";
       }
@@ -212,7 +213,7 @@ class MemoryExtension final : public KernelExtension {
     for (const MemorySearchHit& hit : found->hits) {
       if (count == kMost) break;
       const MemoryEntry& entry = hit.entry;
-      if (told_->contains(entry.id) || !fits(entry, terms)) continue;
+      if (told_->contains(entry.id) || entry.is_project_rule() || !fits(entry, terms)) continue;
       (*told_)[entry.id] = told_text(entry);
       ++count;
       text += line_of(entry);
@@ -233,9 +234,9 @@ class MemoryExtension final : public KernelExtension {
 }  // namespace
 
 MemoryIntroduction introduce_memories(const MemoryView& memory, const MemorySnapshot& snapshot,
-                                      const std::string& message, bool tells_of_tools) {
+                                      const std::string& message, const MemoryReader& reader) {
   constexpr std::size_t kHits = 4, kLongest = 160;
-  const MemorySummary summary = summarize_memories(snapshot, kSummary);
+  const MemorySummary summary = summarize_memories(snapshot, kSummary, reader.knows_project_rules);
   MemoryIntroduction introduction;
   introduction.ids.insert(summary.ids.begin(), summary.ids.end());
 
@@ -250,12 +251,13 @@ MemoryIntroduction introduce_memories(const MemoryView& memory, const MemorySnap
                           kPatience / std::chrono::seconds(1)));
     }
     for (const auto& hit : found.value_or(MemorySearchResponse()).hits) {
+      if (reader.knows_project_rules && hit.entry.is_project_rule()) continue;
       if (!introduction.ids.insert(hit.entry.id).second) continue;
       recalled += label(hit.entry) + hit.entry.title + ": " +
                   cut_characters(one_line(hit.entry.text), kLongest) + "\n";
     }
   }
-  if (summary.empty() && recalled.empty() && !tells_of_tools) return introduction;
+  if (summary.empty() && recalled.empty() && !reader.hears_of_tools) return introduction;
   std::string& text = introduction.text;
   text = std::string(kHeading) + std::string(kIntroduction);
   if (!summary.empty()) text += "\n" + std::string(trim_end(summary.text)) + "\n";

@@ -19,8 +19,11 @@ struct MemoryIntroduction {
   std::string text = {};  // empty when there is nothing to tell
   std::set<std::string> ids = {};
 };
-// Agents of other programs are told of the tools even when nothing is remembered yet.
+struct MemoryReader {
+  bool hears_of_tools = false;       // even when nothing is remembered yet
+  bool knows_project_rules = false;  // those of AGENTS.md, so they aren't told again
+};
 MemoryIntroduction introduce_memories(const MemoryView& memory, const MemorySnapshot& snapshot,
-                                      const std::string& message, bool tells_of_tools = false);
+                                      const std::string& message, const MemoryReader& reader);
 
 }  // namespace brask

@@ -319,6 +319,12 @@ TEST_F(ChatTest, KnowsStoredChatsAndForgetsDeletedOnes) {
   daemon->result("delete_session", place);
   const auto left = run({.program = "grep", .arguments = {"-rl", "PLUMTREE", files.path()}});
   EXPECT_EQ(left.text, "");
+  // Nothing that a window still says there brings it back.
+  const Json refused = daemon->answer(daemon->call(
+      "start_dialog_turn",
+      {{"sessionId", session}, {"userInput", "Hi"}, {"workspacePath", workspace.string()}}));
+  EXPECT_EQ(refused["error"]["message"], "Session not found: '" + session + "'");
+  daemon->result("create_session", place);
   model.reply(text({"No idea."}));
   ask("What was it?");
   daemon->event("agentic://dialog-turn-completed");

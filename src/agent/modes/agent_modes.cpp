@@ -20,6 +20,7 @@
 #include "agent/workspace/shell.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
+#include "base/text/filled.h"
 #include "base/text/joined.h"
 #include "base/text/trim.h"
 #include "settings/storage_roots.h"
@@ -281,9 +282,15 @@ AgentMode make_mode(const CustomPresetSpec& spec, const CorvaleConfig& config) {
       make_mode(base, config, only_reads ? std::vector<std::string>() : spec.verify_commands);
   mode.id = spec.id;
   mode.settings += write_record(spec);
-  if (!is_blank(spec.system_prompt)) mode.system_prompt = spec.system_prompt;
-  if (!is_blank(spec.append_system_prompt)) {
-    mode.system_prompt.append("\n\n").append(trim(spec.append_system_prompt));
+  const auto transcript =
+      std::ranges::find(mode.extensions, kEditableTranscript, &KernelExtension::id);
+  if (transcript != mode.extensions.end()) {  // which brings the text of its mode along
+    *transcript = editable_transcript(filled(spec.system_prompt), spec.append_system_prompt);
+  } else {
+    if (!is_blank(spec.system_prompt)) mode.system_prompt = spec.system_prompt;
+    if (!is_blank(spec.append_system_prompt)) {
+      mode.system_prompt.append("\n\n").append(trim(spec.append_system_prompt));
+    }
   }
   std::erase_if(mode.tools, [&](const ToolSet::Tool& tool) {
     const std::string name = tool->name();

@@ -120,6 +120,12 @@ TEST_F(AgentModesTest, CanBeWrittenByUsers) {
             "tool `ExecCommand` is disabled in read-only preset `careful`");
   EXPECT_EQ(failure_of([&] { Mounted("unseen", workspace); }), "unknown harness preset: unseen");
 
+  write("own.json", R"({"id":"own","name":"x","basePreset":"corvale","systemPrompt":"Be brief.",
+                        "appendSystemPrompt":" Take care. "})");
+  const Mounted own("own", workspace);
+  EXPECT_TRUE(own.extensions.extend(own.mode.system_prompt).ends_with("Be brief.\n\nTake care."));
+  EXPECT_THAT(own.extensions.extend(own.mode.system_prompt), Not(HasSubstr("minimal framework")));
+
   write("quiet.json", R"({"id":"quiet","name":"x","basePreset":"corvale","readonly":true})");
   Mounted quiet("quiet", workspace, "/nowhere", {.pre_bash = {HookSpec("touch ran")}});
   EXPECT_EQ(quiet.blocked("bash"), "tool `bash` is disabled in read-only preset `quiet`");
@@ -203,6 +209,23 @@ TEST_F(AgentModesTest, TakeNoTranscriptForAnEditThatACrashHasLeft) {
     std::ofstream(file) << old;
     EXPECT_NO_THROW(mode.extensions.before_compaction(1, "manual"));
   }
+}
+
+// To take away the end is no edit that a summary would lose.
+TEST_F(AgentModesTest, MakeASummaryOfATranscriptThatWasOnlyCut) {
+  const TemporaryDirectory session;
+  const Mounted mode("corvale", workspace, session.path());
+  const auto say = [](const char* text) { return Json{{"role", "user"}, {"content", text}}; };
+  const auto file = transcript_path(session.path());
+  mode.extensions.on_turn_end({say("one"), say("two"), say("three")});
+  std::ofstream(file) << write_json({{"items", JsonArray{say("one"), say("TWO")}}});
+  EXPECT_THROW(mode.extensions.before_compaction(1, "manual"), Failure);
+  std::ofstream(file) << write_json({{"items", JsonArray{say("one"), say("two")}}});
+  EXPECT_NO_THROW(mode.extensions.before_compaction(1, "manual"));
+  mode.extensions.on_turn_end({say("summary")});
+  EXPECT_EQ(read_file(file),
+            "{\n \"items\": [\n  {\n   \"content\": \"summary\",\n   \"role\": "
+            "\"user\"\n  }\n ]\n}\n");
 }
 
 TEST_F(AgentModesTest, CheckWhatWasMade) {

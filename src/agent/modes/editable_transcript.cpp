@@ -1,6 +1,7 @@
 #include "agent/modes/editable_transcript.h"
 
 #include <algorithm>
+#include <ranges>
 #include <set>
 
 #include "agent/history/convert_items.h"
@@ -11,6 +12,7 @@
 #include "base/json/record_code.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
+#include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "models/wire/wire_items.h"
@@ -116,8 +118,9 @@ WireItems read_items(std::string_view text, ProviderKind provider) {
     const Json& item = (*items)[at];
     if (!item.object()) throw Failure(fill_in("item[{}] must be a JSON object", at));
     // This one wants the results right behind the calls.
-    if (provider == ProviderKind::anthropic && is_of_model(item)) calls.clear();
     const ItemCalls found(item);
+    const bool ends_calls = is_of_model(item) || found.answered.empty();
+    if (provider == ProviderKind::anthropic && ends_calls) calls.clear();
     calls.insert(found.made.begin(), found.made.end());
     for (const std::string& id : found.answered) {
       if (calls.contains(id)) continue;
@@ -127,6 +130,19 @@ WireItems read_items(std::string_view text, ProviderKind provider) {
     }
   }
   return *items;
+}
+
+// One space a level: a model pays for each that it reads.
+std::string written(const Json& transcript) {
+  const std::string pretty = write_json_pretty(transcript);
+  std::string text;
+  text.reserve(pretty.size());
+  for (const std::string_view line : split_lines(pretty)) {
+    const std::size_t indentation = std::min(line.find_first_not_of(' '), line.size());
+    if (!text.empty()) text += '\n';
+    text.append(line.substr(indentation / 2));
+  }
+  return text;
 }
 
 // "transcript.json", and what we know of it.
@@ -141,9 +157,9 @@ class TranscriptFile {
   };
 
   void write(const WireItems& items) const {
-    const std::string text = write_json_pretty({{"items", items}});
+    const std::string text = written({{"items", items}});
     auto version = WrittenTranscript::of(items, text + "\n");
-    WrittenTranscripts all = written();
+    WrittenTranscripts all = versions();
     // After a crash the file may still be the older one.
     const bool is_known = !all.versions.empty() && all.versions[0].digest == version.digest;
     if (is_known && is_there() && sha256_hex(read_file(file_).value_or("")) == version.digest) {
@@ -168,13 +184,22 @@ class TranscriptFile {
     if (!is_there()) return std::nullopt;
     auto text = read_file(file_);
     if (!text) return std::nullopt;
-    const auto versions = written().versions;
+    const auto versions = this->versions().versions;
     if (versions.empty()) return Edit{*std::move(text), {}};
     const auto is_ours = [&](const std::string& digest) {
       return std::ranges::find(versions, digest, &WrittenTranscript::digest) != versions.end();
     };
     if (is_ours(sha256_hex(*text)) || is_ours(sha256_hex(in_our_form(*text)))) return std::nullopt;
     return Edit{*std::move(text), versions[0]};
+  }
+
+  // The text that stands there tells the same as we do.
+  void accept(const std::string& text) const {
+    WrittenTranscripts all = versions();
+    if (all.versions.empty()) return;
+    all.versions.push_back(all.versions.front());
+    all.versions.back().digest = sha256_hex(text);
+    write_json_file(written_, all, {.mode = kOwnerOnly, .may_be_lost = true});
   }
 
   // The file tells another story than the conversation.
@@ -186,7 +211,7 @@ class TranscriptFile {
   std::filesystem::path backup() const { return file_.native() + ".bak"; }
 
  private:
-  WrittenTranscripts written() const {
+  WrittenTranscripts versions() const {
     try {
       return read_json_file<WrittenTranscripts>(written_).value_or(WrittenTranscripts());
     } catch (const Failure& failure) {
@@ -198,7 +223,7 @@ class TranscriptFile {
   // An editor may have saved the same with other white space.
   static std::string in_our_form(const std::string& text) {
     try {
-      return write_json_pretty(parse_json(text)) + "\n";
+      return written(parse_json(text)) + "\n";
     } catch (const JsonError&) {
       return text;
     }
@@ -210,33 +235,39 @@ class TranscriptFile {
 
 class EditableTranscript final : public KernelExtension {
  public:
-  explicit EditableTranscript(std::optional<std::string> prompt) : prompt_(std::move(prompt)) {}
+  EditableTranscript(std::optional<std::string> prompt, std::string more)
+      : prompt_(std::move(prompt)), more_(std::move(more)) {}
 
   std::string_view id() const override { return kEditableTranscript; }
 
   void on_mount(ExtensionMountCtx& session) override {
     std::optional<std::filesystem::path> file;
     if (!session.ports.workspace->is_remote()) file = transcript_path(session.session_dir);
-    session.append_system_prompt(prompt_ ? *prompt_ : transcript_prompt(session.config, file));
+    std::string prompt = prompt_ ? *prompt_ : transcript_prompt(session.config, file);
+    if (!is_blank(more_)) prompt.append("\n\n").append(trim(more_));
+    session.append_system_prompt(std::move(prompt));
     if (file) file_.emplace(session.session_dir);
   }
 
   void transform_context(TransformContextCtx& request) override {
     if (!file_) return;
     if (const auto edit = file_->find_edit()) adopt(*edit, request);
-    file_->write(request.items);
+    write(request.items);
   }
 
   // An edit that is there already waits for the next request.
   void on_turn_end(const WireItems& items) override {
-    if (file_ && !file_->find_edit()) file_->write(items);
+    if (file_ && !file_->find_edit()) write(items);
   }
 
   CompactionContribution before_compaction(std::uint64_t, std::string_view) override {
-    if (file_ && file_->find_edit()) {
+    const auto edit = file_ ? file_->find_edit() : std::nullopt;
+    if (!edit) return {};
+    if (!is_beginning(edit->text)) {
       throw Failure(
           "Cannot compact: transcript.json contains edits not present in the active branch");
     }
+    file_->accept(edit->text);
     return {};
   }
 
@@ -245,6 +276,25 @@ class EditableTranscript final : public KernelExtension {
   }
 
  private:
+  void write(const WireItems& items) {
+    file_->write(items);
+    items_.clear();
+    for (const Json& item : items) items_.push_back(WrittenTranscript::digest_of(item));
+  }
+
+  // Whether the text has only lost some of the last items. The summary will tell of all.
+  bool is_beginning(const std::string& text) const {
+    try {
+      const Json transcript = parse_json(text);
+      const JsonArray* const left = transcript["items"].array();
+      return left && left->size() <= items_.size() &&
+             std::ranges::equal(*left, items_ | std::views::take(left->size()), {},
+                                WrittenTranscript::digest_of);
+    } catch (const JsonError&) {
+      return false;
+    }
+  }
+
   void adopt(const TranscriptFile::Edit& edit, TransformContextCtx& request) const {
     const ProviderKind provider = request.config.provider;
     try {
@@ -253,7 +303,7 @@ class EditableTranscript final : public KernelExtension {
       const auto since = request.items.begin() + edit.base.known_in(request.items);
       edited.insert(edited.end(), since, request.items.end());
       if (edited == request.items) return;
-      atomic_write_serialized(file_->backup(), write_json_pretty({{"items", request.items}}),
+      atomic_write_serialized(file_->backup(), written({{"items", request.items}}),
                               {.mode = kOwnerOnly});
       request.items = std::move(edited);
       request.keep(true);
@@ -267,8 +317,10 @@ class EditableTranscript final : public KernelExtension {
     }
   }
 
-  const std::optional<std::string> prompt_;
-  std::optional<TranscriptFile> file_;  // nothing when there is none
+  const std::optional<std::string> prompt_;  // in the place of the built-in one
+  const std::string more_;                   // behind it
+  std::vector<std::string> items_;           // digests of those that we have written last
+  std::optional<TranscriptFile> file_;       // nothing when there is none
 };
 
 }  // namespace
@@ -305,7 +357,7 @@ void convert_transcript(const std::filesystem::path& session, const WireItems& n
   if (!edit) return;
   try {
     const WireItems edited = convert_items(read_items(edit->text, from), from, to);
-    atomic_write_serialized(transcript_path(session), write_json_pretty({{"items", edited}}),
+    atomic_write_serialized(transcript_path(session), written({{"items", edited}}),
                             {.mode = kOwnerOnly});
   } catch (const Failure& fault) {
     log_warning("agent", "An edit of transcript.json can't be kept: " + std::string(fault.what()));
@@ -313,8 +365,9 @@ void convert_transcript(const std::filesystem::path& session, const WireItems& n
   }
 }
 
-std::shared_ptr<KernelExtension> editable_transcript(std::optional<std::string> prompt) {
-  return std::make_shared<EditableTranscript>(std::move(prompt));
+std::shared_ptr<KernelExtension> editable_transcript(std::optional<std::string> prompt,
+                                                     std::string more) {
+  return std::make_shared<EditableTranscript>(std::move(prompt), std::move(more));
 }
 
 }  // namespace brask

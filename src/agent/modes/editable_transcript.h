@@ -24,10 +24,11 @@ void convert_transcript(const std::filesystem::path& session, const WireItems& n
 std::string transcript_prompt(const CorvaleConfig& config,
                               const std::optional<std::filesystem::path>& file);
 
-// Tells the model that, or `prompt`. Where the workspace is on another machine the model couldn't
-// reach the file, so there is none. An edit counts whenever it is made, also while no process has
-// the session open.
-std::shared_ptr<KernelExtension> editable_transcript(std::optional<std::string> prompt = {});
+// Tells the model that, or `prompt`, and `more` behind it. Where the workspace is on another
+// machine the model couldn't reach the file, so there is none. An edit counts whenever it is made,
+// also while no process has the session open.
+std::shared_ptr<KernelExtension> editable_transcript(std::optional<std::string> prompt = {},
+                                                     std::string more = {});
 inline constexpr std::string_view kEditableTranscript = "brask.corvale_transcript_projection";
 
 }  // namespace brask

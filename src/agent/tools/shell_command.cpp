@@ -112,6 +112,9 @@ ToolOutput run_shell_command(const Json& arguments, const ToolCtx& context, std:
   if (!command) refuse(std::string(tool) + " requires a non-empty `command`");
   const std::uint64_t seconds = arguments["timeout_s"].natural().value_or(0);
   const bool only_reads = runs_only_reading(arguments, context.config);
+  // What is said of the cut needs room as well, else the whole would be cut once more.
+  constexpr std::uint64_t kRemarks = 500;
+  const std::uint64_t most = context.config.tool_output_max_chars;
   const auto output_path = context.session_directory / "outputs" /
                            (std::string(file_prefix) + "_" + new_hex_id() + ".txt");
   ExecRequest request = {
@@ -120,7 +123,7 @@ ToolOutput run_shell_command(const Json& arguments, const ToolCtx& context, std:
       .output_path = output_path,
       .shell = context.config.shell_executable,
       .timeout_secs = std::min(seconds ? seconds : context.config.bash_timeout_s, kMostSeconds),
-      .max_output_chars = context.config.tool_output_max_chars};
+      .max_output_chars = most > 2 * kRemarks ? most - kRemarks : most};
   if (context.workspace.is_remote()) {  // which has an environment of its own
     if (only_reads) {
       request.command = without_foreign_programs(*command);

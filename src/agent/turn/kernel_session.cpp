@@ -274,7 +274,15 @@ TurnOutcome KernelSession::run_rounds(const SessionTurn& turn, const TurnInput& 
     try {
       reply = ask_model(turn, round);
     } catch (const ModelError& error) {
-      note_refused_images(core_, turn, error);
+      const bool has_refused_images = note_refused_images(core_, turn, error);
+      if (has_refused_images && round > 1 && input.images.empty()) {
+        // They come from tools, and the model can go on without.
+        append_feedback(
+            turn, "[harness]",
+            "[harness] The service has refused the images that tools have added, so you "
+            "have seen none of them. This model may take no images: go on without.");
+        continue;
+      }
       return {error.is_context_overflow() ? TerminalStatus::context_full : TerminalStatus::error,
               error.what()};
     }
@@ -534,10 +542,14 @@ std::vector<BatchObservation> KernelSession::run_tools(
   std::string shown_by;
   const auto keep = [&](const ExtractedToolCall& call, ToolResult result) {
     ToolOutput& output = result.output;
-    seen.push_back(std::move(result.observation));
+    if (!result.is_interrupted) seen.push_back(std::move(result.observation));
     if (const auto cut = bound_tool_output(output, limit, core_.directory)) {
       ++meta.tool_output_truncations;
       meta.tool_output_chars_saved += cut->original_characters - cut->kept_characters;
+      emit(
+          kernel::Notice{fill_in("[harness] tool_output_truncated tool={} orig_chars={} "
+                                 "kept_chars={}",
+                                 call.name, cut->original_characters, cut->kept_characters)});
     }
     const bool failed = !result.finished || is_failure(output);
     const std::size_t shown =
@@ -550,6 +562,7 @@ std::vector<BatchObservation> KernelSession::run_tools(
     core_.append_item(turn, wire_format(core_.config.provider).tool_result(call.id, output.text),
                       display_hint("tool", output.text, call.name), "tool result for " + call.id,
                       std::move(result.facts));
+    if (result.is_interrupted) return;
     ++meta.tool_calls;
     meta.tool_errors += failed;
     if (!result.finished) return;  // it has reached no tool

@@ -39,12 +39,15 @@ struct TestTool : KernelTool {
   std::string name_;
   std::function<std::string()> run;
   bool safe = true;
+  std::vector<Json> images = {};
 
   std::string name() const override { return name_; }
   std::string description() const override { return "For tests."; }
   Json input_schema() const override { return {{"type", "object"}}; }
   bool concurrency_safe(const Json&, const CorvaleConfig&) const override { return safe; }
-  ToolOutput execute(const Json&, const ToolCtx&) const override { return {.text = run()}; }
+  ToolOutput execute(const Json&, const ToolCtx&) const override {
+    return {.text = run(), .images = images};
+  }
 };
 
 struct NoWorkspace : WorkspacePort {
@@ -554,6 +557,24 @@ TEST_F(KernelSessionTest, ShowsAnImageUntilTheModelHasAnsweredIt) {
     run(session, "go on");
     EXPECT_FALSE(shows_it());
   }
+}
+
+// Else one look at a picture would end the turn of a model that sees none.
+TEST_F(KernelSessionTest, GoesOnWithoutImagesOfToolsThatTheServiceRefuses) {
+  auto look = std::make_shared<TestTool>();
+  look->name_ = "Look";
+  look->run = [] { return std::string("Attached."); };
+  look->images = {{{"type", "input_image"}, {"image_url", "data:image/png;base64,AAAA"}}};
+  tools.push_back(look);
+  answer(calls({{"Look", "{}"}}));
+  answer({{"error", {{"message", "This model takes text only"}}}});
+  auto session = open();
+  EXPECT_EQ(run(session, "look").status, TerminalStatus::completed);
+  const std::vector<Json> seen = *requests.lock();
+  ASSERT_EQ(seen.size(), 3u);
+  EXPECT_NE(write_json(seen[1]).find("base64,AAAA"), std::string::npos);
+  EXPECT_EQ(write_json(seen[2]).find("base64,AAAA"), std::string::npos);
+  EXPECT_NE(write_json(seen[2]).find("has refused the images"), std::string::npos);
 }
 
 TEST_F(KernelSessionTest, StopsAtItsLimits) {

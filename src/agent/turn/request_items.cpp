@@ -24,9 +24,16 @@ std::size_t count_seen(const SessionTree& tree, const ModelContext& context,
   std::size_t seen = context.items.size();
   while (seen > 0 && origins[seen - 1] && origins[seen - 1]->turn_id == turn.id) --seen;
   std::set<std::optional<std::string>> refused;
+  std::set<const SessionEntry*> before, refused_now;  // what stands before a refusal in this turn
   for (const SessionEntry* entry : tree.active_branch()) {
     const auto* state = entry->kind.as<ExtensionState>();
-    if (state && state->extension_id == kRefusedImages) refused.insert(entry->turn_id);
+    before.insert(entry);
+    if (!state || state->extension_id != kRefusedImages) continue;
+    refused.insert(entry->turn_id);
+    if (entry->turn_id == turn.id) refused_now = before;
+  }
+  for (std::size_t at = context.items.size(); at > seen; --at) {
+    if (refused_now.contains(origins[at - 1])) return at;
   }
   while (seen > 0 && !is_of_model(context.items[seen - 1]) &&
          !(origins[seen - 1] && refused.contains(origins[seen - 1]->turn_id))) {
@@ -46,15 +53,18 @@ ModelContext visible_context(const SessionCore& session, const SessionTurn& turn
   return context;
 }
 
-void note_refused_images(SessionCore& session, const SessionTurn& turn, const ModelError& error) {
+bool note_refused_images(SessionCore& session, const SessionTurn& turn, const ModelError& error) {
   constexpr std::array kRefusals = {400, 413, 415, 422};
   const bool is_refused = std::ranges::find(kRefusals, error.status) != kRefusals.end() ||
                           error.is_context_overflow() ||
                           to_lower(error.message).find("image") != std::string::npos;
-  if (!is_refused) return;
+  if (!is_refused) return false;
   WireItems items = visible_context(session, turn).items;
-  if (std::ranges::all_of(items, [](Json& item) { return images_in(item).empty(); })) return;
+  if (std::ranges::all_of(items, [](Json& item) { return images_in(item).empty(); })) {
+    return false;
+  }
   session.tree.append(ExtensionState{std::string(kRefusedImages), JsonObject()}, turn.id);
+  return true;
 }
 
 bool drop_refused_seals(SessionCore& session, const SessionTurn& turn, const ModelError& error) {

@@ -12,8 +12,9 @@ namespace brask {
 // over, or until the service has refused it.
 ModelContext visible_context(const SessionCore& session, const SessionTurn& turn);
 
-// After such a failure of a turn the service would refuse every request that has its images.
-void note_refused_images(SessionCore& session, const SessionTurn& turn, const ModelError& error);
+// After such a failure the service would refuse every request that has these images. False when
+// there are none.
+bool note_refused_images(SessionCore& session, const SessionTurn& turn, const ModelError& error);
 
 // Whether the service may take the conversation without what it has sealed itself, which is how it
 // is sent from now on.

@@ -317,12 +317,17 @@ void run_tool_calls(const std::vector<ExtractedToolCall>& calls, const ToolCallS
     if (CancelToken::current().cancelled()) {
       const CancelShield shield;
       for (const ToolCall& call : left) {
-        keep(call.wanted(), {ToolOutput::error(std::string(kInterrupted)), {}});
+        keep(call.wanted(),
+             {.output = ToolOutput::error(std::string(kInterrupted)), .is_interrupted = true});
       }
       return;
     }
     const auto alone = std::ranges::find_if_not(left, &ToolCall::may_run_beside_others);
     const std::size_t wave = std::max<std::size_t>(alone - left.begin(), 1);
+    if (wave > 1) {
+      scope.ports.events->emit(
+          kernel::Notice{"[harness] concurrent_wave count=" + std::to_string(wave)});
+    }
     auto results = run_wave(left.first(wave), most);
     const CancelShield shield;
     for (std::size_t at = 0; at < wave; ++at) keep(left[at].wanted(), std::move(results[at]));

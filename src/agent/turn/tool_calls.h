@@ -36,6 +36,7 @@ struct ToolResult {
   std::optional<kernel::ToolFinished> finished;
   std::optional<FactReceipt> facts = {};
   BatchObservation observation = {};
+  bool is_interrupted = false;  // the turn was cancelled before the call began
 };
 
 // Runs the calls in their order, those that allow it side by side. Each gets a result

@@ -101,7 +101,9 @@ TEST(SearchAnswers, BecomeHits) {
 // A document without a table of its objects, which readers make up for.
 std::string pdf(const std::vector<std::string>& pages) {
   std::vector<std::string> objects = {"<</Type/Catalog/Pages 2 0 R>>", "",
-                                      "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"};
+                                      "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>",
+                                      "<</Type/Font/Subtype/Type1/BaseFont/Courier>>",
+                                      "<</Type/Font/Subtype/Type1/BaseFont/Helvetica-Bold>>"};
   std::string kids;
   for (const std::string& content : pages) {
     objects.push_back("<</Length " + std::to_string(content.size()) + ">>\nstream\n" + content +
@@ -109,7 +111,8 @@ std::string pdf(const std::vector<std::string>& pages) {
     const std::string stream = std::to_string(objects.size()) + " 0 R";
     objects.push_back(
         "<</Type/Page/Parent 2 0 R/MediaBox[0 0 600 800]/Resources<</Font<</F 3 0 "
-        "R>>>>/Contents " +
+        "R/C 4 0 R/B 5 0 R>>>>/Annots[<</Type/Annot/Subtype/Link/Rect[113 398 "
+        "160 410]/A<</S/URI/URI(https://tea.example)>>>>]/Contents " +
         stream + ">>");
     kids += std::to_string(objects.size()) + " 0 R ";
   }
@@ -221,6 +224,35 @@ TEST(WebTools, ReadAPdfInThreeScripts) {
         "软水能带出绿茶的味道。", "种类 | 分钟\n绿茶 | 2\n红茶 | 4"}) {
     EXPECT_THAT(output.text, HasSubstr(content));
   }
+}
+
+TEST(PdfText, KeepsPlacesAndHiddenWords) {
+  const std::pair<const char*, const char*> cases[] = {
+      // A cell is empty.
+      {"/F 12 Tf 50 700 Td (Name) Tj 150 0 Td (Heat) Tj 150 0 Td (Minutes) Tj "
+       "-300 -14 Td (Green) Tj 300 0 Td (2) Tj -300 -14 Td (Black) Tj 150 0 Td (95) Tj "
+       "150 0 Td (4) Tj",
+       "Name | Heat | Minutes\nGreen |  | 2\nBlack | 95 | 4"},
+      // Code, which documents indent by places or by blanks.
+      {"/C 10 Tf 50 600 Td (def f\\(x\\):) Tj 24 -12 Td (if x:) Tj -24 -12 Td "
+       "(        return 1) Tj",
+       "def f(x):\n    if x:\n        return 1"},
+      // A link begins among bold words, and ends behind them.
+      {"/B 12 Tf 50 400 Td (Important: ) Tj (the ) Tj /F 12 Tf (rules) Tj 0 -20 Td (Go on) Tj",
+       "Important: the rules\nGo on"},
+      // A scan that was made searchable.
+      {"3 Tr /F 12 Tf 50 500 Td (Words behind the picture) Tj", "Words behind the picture"},
+  };
+  for (const auto& [content, text] : cases) {
+    const std::string document = pdf({"BT " + std::string(content) + " ET"});
+    EXPECT_THAT(extract_pdf(document).text, testing::EndsWith(text));
+  }
+}
+
+TEST(PdfText, SaysThatCopyingIsForbiddenAndStillShowsThePages) {
+  const std::string locked = document("locked.pdf");
+  EXPECT_THAT(extract_pdf(locked).text, HasSubstr("[This document forbids copying its text."));
+  EXPECT_EQ(render_pdf_pages(locked, {1}).images.size(), 1u);
 }
 
 TEST(PdfText, FollowsTheColumnsOfAPaper) {

@@ -6,7 +6,7 @@
 
 #include "agent/workspace/shell.h"
 #include "base/json/record.h"
-#include "base/process/run.h"
+#include "base/process/run_until_exit.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 
@@ -47,7 +47,7 @@ std::optional<std::string> failure_of(const Command& command, double seconds) {
   constexpr std::size_t kMostCharacters = 1000;
   try {
     const auto limit = std::chrono::duration_cast<Duration>(std::chrono::duration<double>(seconds));
-    const Output output = run(command, {.time = limit, .output = kMostBytes});
+    const Output output = run_until_exit(command, {.time = limit, .output = kMostBytes});
     if (output.status.success()) return std::nullopt;
     for (const std::string& stream : {output.errors, output.text}) {
       const std::string text = to_utf8(stream);

@@ -36,6 +36,7 @@ TEST_F(HooksTest, RefuseACommandWithTheirReason) {
            {TimedHook{"sleep 1000", 0.5}, "hook timed out after 1s"},
            {"  ", ""},
            {"head -c 100000 /dev/zero", ""},
+           {TimedHook{"(sleep 1000) & exit 0", 100}, ""},  // is over with its shell
        }) {
     const HooksConfig hooks{.pre_bash = {hook, "touch next"}, .post_bash = {hook, "touch next"}};
     const auto run = [&](HookEvent event) {

@@ -6,6 +6,8 @@
 #include <array>
 #include <utility>
 
+#include "base/process/run_until_exit.h"
+
 namespace brask {
 
 namespace {
@@ -74,23 +76,33 @@ Output listen(Child& child, const RunLimits& limits, Deadline deadline,
     }
   }
   result.status = child.wait();
-  if (limits.leave_rest_after) child.spare_the_rest();
   return result;
 }
 
-}  // namespace
-
-Output run(Command command, const RunLimits& limits) {
+Output run_child(Command command, const RunLimits& limits, bool spares_rest) {
   command.pipe_output = true;
   command.pipe_errors = true;
   const Deadline deadline = after(limits.time);
   Child child(command);
   try {
-    return listen(child, limits, deadline, command.program);
+    Output output = listen(child, limits, deadline, command.program);
+    if (spares_rest) child.spare_the_rest();
+    return output;
   } catch (...) {
     if (limits.grace > Duration::zero()) Child::terminate_later(std::move(child), limits.grace);
     throw;
   }
+}
+
+}  // namespace
+
+Output run(Command command, const RunLimits& limits) {
+  return run_child(std::move(command), limits, limits.leave_rest_after.has_value());
+}
+
+Output run_until_exit(Command command, RunLimits limits) {
+  limits.leave_rest_after = std::chrono::milliseconds(100);
+  return run_child(std::move(command), limits, false);
 }
 
 }  // namespace brask

@@ -3,6 +3,7 @@
 #include "base/crypto/random.h"
 #include "base/json/record_code.h"
 #include "base/time/wall_clock.h"
+#include "sessions/records/session_id.h"
 #include "sessions/store/session_store.h"
 
 namespace brask {
@@ -39,7 +40,8 @@ Json change_goal(Call& call, SessionGoals& goals, const char* parameter,
 
 Json activate_goal(Call& call, SessionGoals& goals, SessionStore& store) {
   const std::string session = session_of(call);
-  if (!store.find_metadata(session, SessionScope::of(call)) &&
+  // The application knows the session with which the user steers it before anything is said there.
+  if (!is_control_session_id(session) && !store.find_metadata(session, SessionScope::of(call)) &&
       !std::filesystem::exists(store.engine_sessions() / session)) {
     throw Failure("Session not found: " + session);
   }

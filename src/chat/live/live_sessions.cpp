@@ -157,6 +157,11 @@ std::string LiveSessions::start_turn(const OpenSessionRequest& request, NewTurn 
     id = "turn_" + new_uuid();
     std::erase(id, '-');
   }
+  // Another window may still show it.
+  if (store_.was_deleted(request.session_id) &&
+      !store_.find_metadata(request.session_id, request.scope)) {
+    throw Failure("Session not found: '" + request.session_id + "'");
+  }
   const Arriving arriving(arriving_, request.session_id, id);
   Setup ready = setup(request, events);
   require_model(ready.config);

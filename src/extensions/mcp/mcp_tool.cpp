@@ -73,7 +73,7 @@ class McpToolsExtension final : public KernelExtension {
     mode_id_ = turn.mode_id;
     turn.tools.emplace(tools->begin(), tools->end());
     // There the application's own memory is not to be mixed up with that of servers.
-    if (mode_id_ != "research") return;
+    if (mode_id_ != "research" && !only_reads_) return;
     std::erase_if(*turn.tools, [](const ToolSet::Tool& tool) {
       const std::string name = tool->name();
       return canonical_tool(name) != name;

@@ -143,6 +143,16 @@ void McpHub::close_all() {
   while (!closing.empty()) wait_for(closing.next()).join();
 }
 
+void McpHub::close_all(const EventBus& events) {
+  for (const std::string& id : known_servers()) {
+    const auto status = look_up(id).status;
+    if (status && status != McpStatus::stopped && status != McpStatus::uninitialized) {
+      tell_mcp_status(events, id, McpStatus::stopped);
+    }
+  }
+  close_all();
+}
+
 McpHub::Known McpHub::look_up(const std::string& id) const {
   const auto servers = servers_.lock();
   const auto found = servers->find(id);

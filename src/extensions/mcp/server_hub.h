@@ -50,6 +50,8 @@ class McpHub {
   void set_idle(const std::string& id) { retire(id, McpStatus::uninitialized); }
   void forget(const std::string& id) { retire(id, {}); }
   void close_all();
+  // The same, and tells of each that has run.
+  void close_all(const EventBus& events);
 
   struct Known {
     std::optional<McpStatus> status = {};  // unless nobody has ever started or stopped it

@@ -54,10 +54,13 @@ bool is_safe(const fs::path& path) {
 
 bool overlap(const fs::path& a, const fs::path& b) { return is_within(a, b) || is_within(b, a); }
 
+void require_safe(const fs::path& home) {
+  if (!is_safe(home)) fail(kUnverified, "Gemini directory must be a safe absolute host path");
+}
+
 // Without links, as far as it exists.
 fs::path resolved(const fs::path& path) {
-  constexpr const char* kUnsafe = "Gemini directory must be a safe absolute host path";
-  if (!is_safe(path)) fail(kUnverified, kUnsafe);
+  require_safe(path);
   std::error_code error;
   fs::path real = fs::weakly_canonical(path, error);
   if (real.filename().empty()) real = real.parent_path();
@@ -65,7 +68,7 @@ fs::path resolved(const fs::path& path) {
   if (error || (!fs::exists(path, error) && fs::is_symlink(fs::symlink_status(path, error)))) {
     fail(kUnverified);
   }
-  if (!is_safe(real)) fail(kUnverified, kUnsafe);
+  require_safe(real);
   if (fs::exists(real, error) && !fs::is_directory(real, error)) fail(kUnverified);
   return real;
 }
@@ -403,6 +406,7 @@ void AgyAccounts::set_api_key(const AcpClientConfig& client, const std::string& 
 }
 
 Presence AgyAccounts::credential(const SavedAccount& account) {
+  require_safe(account.gemini_dir);
   return account.kind == AgyAuthKind::api_key ? Presence::present
                                               : file_presence(token_file(account.gemini_dir));
 }

@@ -111,9 +111,8 @@ Build find_build(const std::string& name) {
   }
   if (source.empty()) {
     fail(
-        fill_in("The bundled DeepSeek Harness profile '{}' is missing from this Marivex build. "
-                "Build it with `npm run build && node scripts/build-profile.mjs` in "
-                "packages/dsh-acp, or point {} at a built profile directory.",
+        fill_in("The DeepSeek Harness profile '{}' is not part of this installation. Set {} to a "
+                "directory that has a built one.",
                 name, kDirectoryVariable));
   }
   auto stamp = read_stamp(source);

@@ -151,6 +151,24 @@ TEST_F(CorvaleServerTest, ObeysTheHooksOfTheUser) {
   EXPECT_THAT(write_json(model.asked(1)["messages"]), HasSubstr("not today"));
 }
 
+TEST_F(CorvaleServerTest, TellsHooksHowEachTurnHasEnded) {
+  const TestModel model({TestModel::says({"Hi"}), TestModel::fails(400, "No such model")});
+  use(model);
+  settings.edit([](Json& document) {
+    document.member("ai").set("shell_hooks", {{"on_session_start", JsonArray{"cat >> told"}},
+                                              {"post_turn", JsonArray{"cat >> told"}}});
+  });
+  AgentConnection agent = connect();
+  const std::string session = *agent.new_session({.cwd = workdir}, 60s).answer.session_id;
+  EXPECT_EQ(say(agent, session, "Hello"), acp::StopReason::end_turn);
+  EXPECT_THROW(say(agent, session, "Again"), JsonRpcError);
+  const std::string of_session = R"("session":")" + session + R"(")";
+  EXPECT_EQ(read_file(files / "work/told"),
+            R"({"event":"on_session_start",)" + of_session + "}\n" + R"({"event":"post_turn",)" +
+                of_session + R"(,"status":"replied","turn":1})" + "\n" +
+                R"({"event":"post_turn",)" + of_session + R"(,"status":"error","turn":2})" + "\n");
+}
+
 TEST_F(CorvaleServerTest, EndsATurnThatIsCancelledAtAnyMoment) {
   const std::vector<TestModel::Answer> answers = {
       [](auto& connection) { TestModel::begin_stream(connection, ""); }, runs("touch never"),

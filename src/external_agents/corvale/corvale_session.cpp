@@ -6,6 +6,7 @@
 
 #include "agent/modes/agent_modes.h"
 #include "agent/modes/editable_transcript.h"
+#include "agent/workspace/hooks.h"
 #include "agent/workspace/local_workspace.h"
 #include "agent/workspace/shell.h"
 #include "base/crypto/random.h"
@@ -18,6 +19,7 @@
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
 #include "chat/live/engine_settings.h"
+#include "extensions/project_instructions.h"
 #include "external_agents/corvale/session_config.h"
 #include "external_agents/corvale/shell_approval.h"
 #include "settings/config/global_config.h"
@@ -33,6 +35,12 @@ std::filesystem::path make_directory(const std::filesystem::path& session) {
   // What users say is nobody else's concern.
   std::filesystem::permissions(session, std::filesystem::perms::owner_all);
   return session;
+}
+
+// As hooks are told how a turn has ended.
+std::string_view label_of(TerminalStatus status) {
+  if (status == TerminalStatus::completed) return "replied";
+  return status == TerminalStatus::aborted ? "stopped_refusal" : to_word(status);
 }
 
 std::string system_name() {
@@ -147,6 +155,7 @@ AgentMode CorvaleSession::mode() const {
   const auto transcript =
       std::ranges::find(mode.extensions, kEditableTranscript, &KernelExtension::id);
   if (transcript != mode.extensions.end()) *transcript = editable_transcript(prompt);
+  mode.extensions.push_back(project_instructions());
   mode.is_compacted = config_.compaction.enabled;
   mode.settings += write_json({{"prompt", prompt}, {"is_compacted", mode.is_compacted}});
   return mode;
@@ -155,12 +164,22 @@ AgentMode CorvaleSession::mode() const {
 // With what the shell of the model needs for its MCP servers, and the hooks that watch all shells.
 CorvaleConfig CorvaleSession::engine_config() const {
   CorvaleConfig config = config_;
-  apply_hooks(host_.settings.config()->chosen, config);
+  config.hooks = hooks();
+  // run_turn() has those of the session itself.
+  config.hooks.on_session_start.clear();
+  config.hooks.post_turn.clear();
   if (!servers_) return config;
   config.programs = servers_->programs();
   if (!config.shell_environment_policy) config.shell_environment_policy.emplace();
   config.shell_environment_policy->set["BRASK_CORVALE_MCP_CONFIG"] = servers_->list();
   return config;
+}
+
+// Those that the user has set, as they are now.
+HooksConfig CorvaleSession::hooks() const {
+  CorvaleConfig config = config_;
+  apply_hooks(host_.settings.config()->chosen, config);
+  return config.hooks;
 }
 
 void CorvaleSession::apply() {
@@ -234,9 +253,17 @@ acp::PromptResponse CorvaleSession::prompt(PromptContent said, std::uint64_t epo
 acp::PromptResponse CorvaleSession::run_turn(PromptContent said, std::uint64_t epoch) {
   using enum TerminalStatus;
   const SessionMeta before = kernel_->counters();
+  const HooksConfig hooks = this->hooks();
+  if (kernel_->history().active_context(config_.provider).items.empty()) {
+    run_hooks(hooks, HookEvent::on_session_start, workdir_, {{"session", id()}});
+  }
   log_.journal("user", {{"text", said.text}, {"images", said.images.size()}});
   said.text = news_for_model() + said.text;
   const TurnOutcome outcome = kernel_->run({std::move(said.text), std::move(said.images)}, epoch);
+  run_hooks(hooks, HookEvent::post_turn, workdir_,
+            {{"session", id()},
+             {"status", label_of(outcome.status)},
+             {"turn", kernel_->counters().turn}});
   const auto answer = [&](acp::StopReason reason) {
     return metered_response(reason, before, kernel_->counters(), config_.model);
   };

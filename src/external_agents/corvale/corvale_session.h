@@ -57,6 +57,7 @@ class CorvaleSession {
   std::string instructions() const;
   AgentMode mode() const;
   CorvaleConfig engine_config() const;
+  HooksConfig hooks() const;
   void apply();
   void refresh_access();
 

@@ -56,11 +56,10 @@ void CorvaleUpdates::take(const kernel::AttemptSuperseded& it) {
                          {"wait_s", retry.delay_s},
                          {"attempt", retry.attempt},
                          {"layer", retry.kind}});
-  const std::string status = retry.status ? fill_in("HTTP {}: ", *retry.status) : "";
   const std::string attempt = retry.most_attempts == 0
                                   ? fill_in("#{}", retry.attempt)
                                   : fill_in("{}/{}", retry.attempt, retry.most_attempts);
-  think(fill_in("\n[Brask Corvale] {}{}; retrying ({}) in {}s...\n", status, retry.error, attempt,
+  think(fill_in("\n[Brask Corvale] {}; retrying ({}) in {}s...\n", retry.error, attempt,
                 with_decimal(retry.delay_s)));
 }
 

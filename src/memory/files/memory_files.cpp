@@ -450,12 +450,13 @@ void MemoryFiles::leave_alone(const MemoryScopeLock& writing, const ScopeFiles& 
 
 MemoryFiles::ImportedRules MemoryFiles::import_rules(const MemoryScopeLock& writing,
                                                      JointChange& change) {
-  const bool project = writing.scope == MemoryScope::project;
-  const auto& folder = project ? roots_.project_workspace : roots_.assistant;
-  if ((!project && writing.scope != MemoryScope::assistant) || !folder) return {};
-  const std::string source = project ? "AGENTS.md" : "SOUL.md";
-  std::error_code error;
-  if (!std::filesystem::is_regular_file(*folder / source, error)) return {};
+  const bool assistant = writing.scope == MemoryScope::assistant;
+  // Nothing is taken into the other scopes, which may have some of a home directory from before.
+  const auto folder = assistant                               ? roots_.assistant
+                      : writing.scope == MemoryScope::project ? roots_.project_workspace
+                                                              : std::nullopt;
+  const std::string source = assistant ? "SOUL.md" : "AGENTS.md";
+  const auto text = folder ? read_memory_file(*folder / source) : std::nullopt;
 
   const auto forgotten = read_ledger(writing.root).forgotten;
   std::set<std::string> known(forgotten.begin(), forgotten.end());
@@ -465,18 +466,26 @@ MemoryFiles::ImportedRules MemoryFiles::import_rules(const MemoryScopeLock& writ
       std::string(to_word(writing.scope)) + "|" + scope_key(writing.root) + "|" + source + "|";
   std::vector<Fact> facts;
   ImportedRules result;
-  for (const std::string& rule : rules_in(read_memory_file(*folder / source).value_or(""))) {
+  std::set<std::string> standing;
+  for (const std::string& rule : rules_in(text.value_or(""))) {
     constexpr std::size_t kDigits = 16;
     MemoryEntry entry =
         new_entry(writing.scope, {.text = rule, .tags = {"imported"}, .source = source});
     entry.id = "ext_" + sha256_hex(prefix + rule, kDigits);
+    standing.insert(entry.id);
     if (known.insert(entry.id).second) {
       facts.push_back({std::move(entry), std::nullopt});
     } else {
       ++result.known;
     }
   }
-  const std::string file = project ? "topics/repo-rules.md" : "topics/assistant-soul.md";
+  const auto kept = left_alone(writing);
+  for (const auto* located : entries_of(there)) {
+    const std::string& id = located->entry.id;
+    if (located->entry.source != source || standing.contains(id) || kept.contains(id)) continue;
+    result.gone.insert(id);
+  }
+  const std::string file = assistant ? "topics/assistant-soul.md" : "topics/repo-rules.md";
   if (!facts.empty()) {
     const auto before = text_to_change(writing, file);
     change.write({{file, {before, with_facts(before.value_or(""), file, writing.scope, facts)}}});

@@ -40,6 +40,7 @@ class MemoryFiles {
   struct ImportedRules {
     std::size_t added = 0;
     std::size_t known = 0;
+    std::set<std::string> gone = {};  // ids of those that stand there no longer
   };
   ImportedRules import_rules(const MemoryScopeLock& lock, JointChange& change);
 

@@ -53,6 +53,7 @@ struct MemoryEntry {
   std::optional<std::string> superseded_at;
 
   bool superseded() const { return superseded_by || superseded_at; }
+  bool is_project_rule() const { return source == "AGENTS.md"; }
 
   // The hash of an entry's content is made of its JSON, so the order stays as it is.
   static void fields(auto& f, auto& it) {

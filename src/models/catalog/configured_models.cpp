@@ -7,20 +7,20 @@
 #include "base/json/first_member.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
+#include "models/custom_headers.h"
 #include "models/reasoning/reasoning_projection.h"
 
 namespace brask {
 
 namespace {
 
-std::map<std::string, std::string> parse_custom_headers(const Json& entry) {
-  std::map<std::string, std::string> headers;
-  if (const auto* members = first_member(entry, {"custom_headers", "customHeaders"}).object()) {
-    for (const auto& [name, value] : *members) {
-      if (const auto text = value.text()) headers.emplace(name, *text);
-    }
-  }
-  return headers;
+// Those of the entry, over `usual`.
+CustomHeaders parse_custom_headers(const Json& entry, CustomHeaders usual = {}) {
+  add_custom_headers(usual, entry);
+  const auto mode = first_text(entry, {"custom_headers_mode", "customHeadersMode"});
+  const bool replaces_ours = equal_ignoring_case(mode.value_or(""), "replace");
+  if (replaces_ours && !usual.empty()) keep_our_login_away(usual);
+  return usual;
 }
 
 std::optional<ProviderKind> kind_named(const std::optional<std::string>& name) {
@@ -145,7 +145,7 @@ std::optional<ParsedModel> parse_model(const Json& entry, const ParsedProviders&
       .request_url = request_url_of(entry),
       .api_key = own_or({"api_key", "apiKey"}, defaults.api_key),
       .api_key_env = own_or({"api_key_env", "apiKeyEnv"}, defaults.api_key_env),
-      .custom_headers = parse_custom_headers(entry),
+      .custom_headers = parse_custom_headers(entry, defaults.custom_headers),
       .skip_ssl_verify = first_boolean(entry, {"skip_ssl_verify", "skipSslVerify"})
                              .value_or(defaults.skip_ssl_verify),
       .context_window =
@@ -155,7 +155,6 @@ std::optional<ParsedModel> parse_model(const Json& entry, const ParsedProviders&
       .provider_label =
           first_text(entry["metadata"], {"providerName", "provider_name"}).value_or("")};
   if (model.provider_label.empty()) model.provider_label = provider_in_name(model);
-  model.custom_headers.insert(defaults.custom_headers.begin(), defaults.custom_headers.end());
   model.provider_identity = parse_identity(entry, model, known);
   model.thinking = described_model(entry, to_word(model.kind), model.model_name, model.base_url);
   return model;

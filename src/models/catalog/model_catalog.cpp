@@ -11,6 +11,17 @@
 
 namespace brask {
 
+namespace {
+
+// What the user has chosen by hand for that model; empty when he hasn't.
+std::string chosen_channel(const std::vector<AIModelConfig>& models, const std::string& id) {
+  const auto model = std::ranges::find(models, id, &AIModelConfig::id);
+  if (model == models.end() || !model->channel_routing) return "";
+  return model->channel_routing->manual_channel.value_or("");
+}
+
+}  // namespace
+
 ResolvedModelConfig resolved_config(const ParsedModel& model, const ParsedProxy& proxy) {
   std::optional<std::string> key = model.api_key;
   if (!key && model.api_key_env) key = environment_value(*model.api_key_env);
@@ -166,7 +177,16 @@ std::vector<ResolvedModelConfig> DaemonModelCatalog::fallbacks_of(
 ResolvedModelConfig DaemonModelCatalog::whole(const ParsedModel& model,
                                               const ConfiguredModels& configured) const {
   ResolvedModelConfig config = resolved(model, configured.proxy);
-  config.stand_ins = fallbacks_of(model.id, configured);
+  std::vector<ResolvedModelConfig> others = fallbacks_of(model.id, configured);
+  const std::string channel = chosen_channel(settings_.config()->ai.models, model.id);
+  const auto chosen = std::ranges::find(others, channel, &ResolvedModelConfig::catalog_model_id);
+  if (chosen != others.end()) {
+    // It is still the same model for everybody, which is reached in another way.
+    std::swap(config, *chosen);
+    config.catalog_model_id = model.id;
+    std::rotate(others.begin(), chosen, chosen + 1);
+  }
+  config.stand_ins = std::move(others);
   return config;
 }
 

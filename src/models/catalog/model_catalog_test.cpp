@@ -49,6 +49,11 @@ TEST(ConfiguredModels, ReadsEntriesAsLenientlyAsTheyAreWritten) {
           "metadata": {"provider_name": "Acme Inc", "providerInstanceId": "7"}})",
        R"({"key": "k", "variable": "ACME_KEY", "headers": {"A": "mine", "B": " b "},
           "unchecked": false, "label": "Acme Inc", "who": ["Acme Inc", "m", "g", "7"]})"},
+      {R"({"id": "m", "provider": "acme", "custom_headers": {"a": "mine"},
+          "custom_headers_mode": "Replace"})",
+       R"({"headers": {"a": "mine", "B": " b ", "Authorization": "", "x-api-key": "",
+          "x-goog-api-key": ""}})"},
+      {R"({"id": "m", "custom_headers_mode": "replace"})", R"({"headers": {}})"},
       {R"({"id": "m", "provider": "acme", "wire": "google", "base_url": "https://g.example"})",
        R"({"kind": "gemini", "url": "https://g.example"})"},
       {R"({"id": "m", "provider": "gemini"})",
@@ -176,6 +181,27 @@ TEST(DaemonModelCatalog, FollowsTheSettingsAndFallsBackToTheDefaultModel) {
 
   settings.set("ai.proxy.enabled", false, events);
   EXPECT_EQ(catalog.resolve_model("a")->proxy_url, "");  // also none of the environment's
+}
+
+TEST(DaemonModelCatalog, AsksTheChannelFirstThatTheUserHasChosen) {
+  const TemporaryDirectory files;
+  const EventBus events(64);
+  ConfigStore settings(files / "app.json");
+  const PublicCatalogService known(files / "catalog.json");
+  const DaemonModelCatalog catalog(settings, known);
+  const std::pair<const char*, const char*> cases[] = {{"null", "abc"}, {"\"c\"", "cab"}};
+  for (const auto& [channel, order] : cases) {
+    settings.set("ai.models",
+                 parse_json(R"([{"id": "a", "channel_routing": {"fallback_model_ids": ["b", "c"],
+                     "manual_channel": )" +
+                            std::string(channel) + R"(}}, {"id": "b"}, {"id": "c"}])"),
+                 events);
+    const auto model = catalog.resolve_model("a");
+    EXPECT_EQ(model->catalog_model_id, "a") << "whichever way it is reached";
+    std::string asked = model->model;
+    for (const auto& other : model->stand_ins) asked += other.model;
+    EXPECT_EQ(asked, order);
+  }
 }
 
 TEST(ResolvedModelConfig, LeavesNothingOfTheFormerModel) {

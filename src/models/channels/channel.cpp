@@ -7,6 +7,7 @@
 #include "base/json/record_code.h"
 #include "base/net/url.h"
 #include "base/text/ascii.h"
+#include "base/text/contains_any.h"
 #include "base/text/utf8.h"
 #include "models/providers/mask_secrets.h"
 #include "models/providers/provider_access.h"
@@ -36,23 +37,17 @@ bool is_web_address(std::string_view url) {
 }
 
 std::string listing_url(const ModelChannel& channel) {
-  std::string url = channel_base_url(channel.base_url);
-  for (const std::string_view ending :
-       {"/chat/completions", "/completions", "/models", "/messages"}) {
-    if (url.size() <= ending.size() || !url.ends_with(ending)) continue;
-    url.resize(url.size() - ending.size());
-    break;
-  }
-  if (!is_web_address(url)) {
+  if (!is_web_address(channel.address())) {
     throw ChannelError("invalid_channel",
                        "invalid_channel: base URL must be an absolute http(s) URL");
   }
-  const bool has_version = url.ends_with("/v1");
-  if (channel.protocol == ChannelProtocol::anthropic && !has_version) url += "/v1";
-  if (channel.protocol == ChannelProtocol::gemini && !has_version && !url.ends_with("/v1beta")) {
-    url += "/v1beta";
-  }
-  return url + "/models";
+  return channel.address_with_version() + "/models";
+}
+
+HttpClient client_for(const ParsedProxy& proxy) {
+  return HttpClient({.user_agent = "BraskChannelSync/1.2.0",
+                     .connect_timeout = std::chrono::seconds(2),
+                     .proxy = proxy_settings(proxy)});
 }
 
 HttpHeaders headers_of(const ModelChannel& channel) {
@@ -165,6 +160,33 @@ std::string ModelChannel::key() const {
   return "channel-" + digits.substr(0, 6);
 }
 
+std::string ModelChannel::address() const {
+  std::string url = channel_base_url(base_url);
+  for (const std::string_view ending :
+       {"/chat/completions", "/completions", "/models", "/messages"}) {
+    if (url.size() <= ending.size() || !url.ends_with(ending)) continue;
+    url.resize(url.size() - ending.size());
+    break;
+  }
+  return url;
+}
+
+std::string ModelChannel::address_with_version() const {
+  const std::string url = address();
+  const bool has_version = url.ends_with("/v1");
+  if (protocol == ChannelProtocol::anthropic && !has_version) return url + "/v1";
+  if (protocol == ChannelProtocol::gemini && !has_version && !url.ends_with("/v1beta")) {
+    return url + "/v1beta";
+  }
+  return url;
+}
+
+std::string ModelChannel::address_without_version() const {
+  std::string url = address();
+  if (url.ends_with("/v1")) url.resize(url.size() - 3);
+  return url;
+}
+
 std::vector<ChannelModel> list_channel_models(const ModelChannel& channel, const ParsedProxy& proxy,
                                               Duration limit) {
   if (!is_web_address(channel.base_url)) {
@@ -186,9 +208,7 @@ std::vector<ChannelModel> list_channel_models(const ModelChannel& channel, const
 
   std::optional<Fetched> answer;
   try {
-    const HttpClient client({.user_agent = "BraskChannelSync/1.2.0",
-                             .connect_timeout = std::chrono::seconds(2),
-                             .proxy = proxy_settings(used)});
+    const HttpClient client = client_for(used);
     answer = within(limit, [&] { return fetch(client, url, headers_of(channel)); });
   } catch (const HttpError& error) {
     const bool late = error.kind == HttpError::Kind::timeout;
@@ -214,6 +234,27 @@ std::vector<ChannelModel> list_channel_models(const ModelChannel& channel, const
     return read_models(listing);
   } catch (const Failure& failure) {
     throw ChannelError("json_parse_failed", failure.what(), status);
+  }
+}
+
+bool answers_responses(const ModelChannel& channel, const ParsedProxy& proxy) {
+  if (channel.address() == usual_base(ProviderKind::openai_responses)) return true;
+  const std::string url = channel.address() + "/responses";
+  HttpHeaders headers = {{"content-type", "application/json"}};
+  headers.emplace_back("authorization", "Bearer " + channel.api_key);
+  try {
+    const HttpClient client = client_for(is_loopback_url(url) ? ParsedProxy() : proxy);
+    // It lacks everything, so whoever knows such requests refuses it. Others know no such address,
+    // or show a web page there.
+    const auto head = within(std::chrono::seconds(10), [&] {
+      const HttpReply reply =
+          client.send({.url = url, .method = "POST", .headers = headers, .body = "{}"});
+      return wait_for(reply.head());
+    });
+    return head && head->status < 500 && head->status != 404 && head->status != 405 &&
+           !contains_any(to_lower(head->header("content-type").value_or("")), {"html"});
+  } catch (const HttpError&) {
+    return false;
   }
 }
 

@@ -52,6 +52,13 @@ struct ModelChannel {
 
   // What it goes by in the settings of other programs: letters, digits and single hyphens.
   std::string key() const;
+
+  // Its address without what people copy along, such as "/chat/completions". Programs differ in
+  // whether they add the version of the protocol by themselves: for them it is there or not. A
+  // service of OpenAI's format has it in its address or needs none.
+  std::string address() const;
+  std::string address_with_version() const;
+  std::string address_without_version() const;
 };
 
 // Without white space and slashes at the ends.
@@ -68,5 +75,8 @@ struct ChannelError : Failure {
 // Asks the service for its models. Throws ChannelError, without the key in its text.
 std::vector<ChannelModel> list_channel_models(const ModelChannel& channel, const ParsedProxy& proxy,
                                               Duration limit);
+
+// Asks whether the service takes requests of the Responses format. That costs nothing.
+bool answers_responses(const ModelChannel& channel, const ParsedProxy& proxy);
 
 }  // namespace brask

@@ -215,6 +215,12 @@ class ChannelSync {
         fail("invalid_target", "Unsupported channel sync target: '" + target + "'");
         continue;
       }
+      if (target == "codex" && !answers_responses(channel, proxy())) {
+        fail("unsupported_protocol",
+             "Codex uses the Responses API only, and there is no answer to it at " +
+                 channel.address() + "/responses");
+        continue;
+      }
       try {
         if (target == "brask") {
           settings_.update(

@@ -181,9 +181,12 @@ std::string with_channel_in_yaml(std::string_view before, const ModelChannel& ch
   }
   const char* const api = by_protocol(channel, {"openai-completions", "anthropic-messages",
                                                 "openai-completions", "google-generative-ai"});
+  const std::string address = channel.protocol == ChannelProtocol::anthropic
+                                  ? channel.address_without_version()
+                                  : channel.address_with_version();
   Lines block = {"  " + key + ":",
                  "    name: " + double_quoted(channel.name),
-                 "    baseUrl: " + double_quoted(channel_base_url(channel.base_url)),
+                 "    baseUrl: " + double_quoted(address),
                  "    apiKey: " + double_quoted(channel.api_key),
                  std::string("    api: ") + api,
                  "    models:"};
@@ -264,8 +267,8 @@ std::string with_channel_in_toml(std::string_view before, const ModelChannel& ch
   append_part(after, std::move(top), false);
   append_part(after,
               {"[" + table + "]", "name = " + double_quoted(channel.name),
-               "base_url = " + double_quoted(channel_base_url(channel.base_url)),
-               "wire_api = \"chat\"", "env_key = " + double_quoted(variable + "_API_KEY")},
+               "base_url = " + double_quoted(channel.address()), "wire_api = \"responses\"",
+               "env_key = " + double_quoted(variable + "_API_KEY")},
               true);
   append_part(after, std::move(rest), true);
   std::string text = joined(after);
@@ -281,7 +284,7 @@ std::string with_channel_in_claude_settings(std::string_view before, const Model
   Json settings = parse_object(before, "Claude Code settings");
   const std::string& model = first_model(channel).id;
   Json& environment = object_in(settings, "env", "Claude Code env");
-  environment.set("ANTHROPIC_BASE_URL", channel_base_url(channel.base_url));
+  environment.set("ANTHROPIC_BASE_URL", channel.address_without_version());
   environment.set("ANTHROPIC_AUTH_TOKEN", channel.api_key);
   environment.set("ANTHROPIC_MODEL", model);
   environment.set("ANTHROPIC_SMALL_FAST_MODEL",
@@ -309,7 +312,7 @@ std::string with_channel_in_opencode(std::string_view before, const ModelChannel
       object_in(providers, channel.key(), "opencode provider entry"),
       {{"npm", package},
        {"name", channel.name},
-       {"options", {{"baseURL", channel_base_url(channel.base_url)}, {"apiKey", channel.api_key}}},
+       {"options", {{"baseURL", channel.address_with_version()}, {"apiKey", channel.api_key}}},
        {"models", std::move(models)}});
   return write_json_pretty(config) + "\n";
 }
@@ -321,7 +324,7 @@ JsonArray with_channel_in_models(const JsonArray& before, const ModelChannel& ch
                   {"name", channel.name + " / " + model.id},
                   {"provider", by_protocol(channel, {"openai", "anthropic", "deepseek", "gemini"})},
                   {"model_name", model.id},
-                  {"base_url", channel.base_url},
+                  {"base_url", channel.address()},
                   {"api_key", channel.api_key},
                   {"enabled", true},
                   {"category", "general_chat"},

@@ -62,7 +62,7 @@ TEST(ChannelSettings, KeepWhatPeopleHaveWrittenInYaml) {
 TEST(ChannelSettings, KeepWhatPeopleHaveWrittenInToml) {
   const std::string table =
       "\n[model_providers.my-relay-1]\nname = \"My \\\"Relay\\\"\"\n"
-      "base_url = \"https://x.example/v1\"\nwire_api = \"chat\"\n"
+      "base_url = \"https://x.example/v1\"\nwire_api = \"responses\"\n"
       "env_key = \"BRASK_MY_RELAY_1_API_KEY\"\n";
   const std::string choice = "model = \"a\"\nmodel_provider = \"my-relay-1\"\n";
   const std::pair<std::string, std::string> cases[] = {
@@ -111,7 +111,7 @@ TEST(ChannelSettings, KeepWhatPeopleHaveWrittenInJson) {
   const Json claude = parse_json(
       with_channel_in_claude_settings(R"({"env": {"FOO": "1"}, "theme": "dark"})", relay()));
   EXPECT_EQ(claude, parse_json(R"({"env": {"FOO": "1", "ANTHROPIC_AUTH_TOKEN": "my-secret-key",
-      "ANTHROPIC_BASE_URL": "https://x.example/v1", "ANTHROPIC_MODEL": "a",
+      "ANTHROPIC_BASE_URL": "https://x.example", "ANTHROPIC_MODEL": "a",
       "ANTHROPIC_SMALL_FAST_MODEL": "b"}, "model": "a", "theme": "dark"})"));
   const Json opencode = parse_json(with_channel_in_opencode(
       R"({"provider": {"my-relay-1": {"options": {"timeout": 5}}, "other": 1}})", relay()));
@@ -121,6 +121,38 @@ TEST(ChannelSettings, KeepWhatPeopleHaveWrittenInJson) {
       "models": {"a": {"name": "A", "limit": {"context": 9, "output": 4}}, "b": {"name": "b"}}}}})"));
   EXPECT_EQ(failure_of([] { with_channel_in_opencode(R"({"provider": []})", relay()); }),
             "json_parse_failed: existing opencode provider must be an object");
+}
+
+// Whatever address passes the test has to work with each program, in the form that it wants.
+TEST(ModelChannel, HasAnAddressForEachProgram) {
+  using enum ChannelProtocol;
+  const std::tuple<ChannelProtocol, std::vector<const char*>, const char*, const char*> cases[] = {
+      {anthropic,
+       {"https://h", "https://h/v1/", "https://h/v1/messages", "https://h/v1/models"},
+       "https://h/v1",
+       "https://h"},
+      {openai,
+       {"https://h/v1", "https://h/v1/chat/completions", "https://h/v1/models"},
+       "https://h/v1",
+       "https://h"},
+      {gemini, {"https://h", "https://h/v1beta/models"}, "https://h/v1beta", "https://h"},
+  };
+  for (const auto& [protocol, written, opencode, claude] : cases) {
+    for (const char* address : written) {
+      ModelChannel channel = relay();
+      channel.protocol = protocol;
+      channel.base_url = address;
+      EXPECT_EQ(parse_json(with_channel_in_opencode(
+                    "", channel))["provider"]["my-relay-1"]["options"]["baseURL"],
+                opencode)
+          << address;
+      if (protocol == gemini) continue;
+      EXPECT_EQ(
+          parse_json(with_channel_in_claude_settings("", channel))["env"]["ANTHROPIC_BASE_URL"],
+          claude)
+          << address;
+    }
+  }
 }
 
 struct ChannelCommands : testing::Test {
@@ -243,6 +275,22 @@ TEST_F(ChannelCommands, GoOnWhenOneTargetCannotBeChanged) {
   EXPECT_THAT(
       answer("apply", parse_json(R"({"channel": {"id": "c1"}, "targets": ["claude-code"]})")),
       HasSubstr("select at least one model"));
+}
+
+// Codex refuses its whole file for a service that it can't speak with.
+TEST_F(ChannelCommands, LeaveCodexAloneWhereNobodyAnswersIt) {
+  TestServer service([](TestServer::Connection& connection) {
+    while (!connection.request().empty()) {
+      connection.send("HTTP/1.1 404 X\r\nContent-Length: 0\r\n\r\n");
+    }
+  });
+  const Json answered = parse_json(answer(
+      "apply", {{"channel", {{"id", "c1"}, {"baseUrl", service.url("/v1")}, {"apiKey", "k"}}},
+                {"selectedModelIds", JsonArray{"m"}},
+                {"targets", JsonArray{"codex", "omp"}}}));
+  EXPECT_EQ(answered["applied"].array()->size(), 1u);
+  EXPECT_THAT(write_json(answered["partialFailures"]), HasSubstr("Responses API"));
+  EXPECT_FALSE(std::filesystem::exists(files / "home/.codex"));
 }
 
 TEST_F(ChannelCommands, SayWhyAChannelDoesNotWork) {

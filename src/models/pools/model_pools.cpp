@@ -8,6 +8,8 @@
 #include "base/json/record_code.h"
 #include "base/log/log.h"
 #include "base/text/trim.h"
+#include "models/providers/provider_access.h"
+#include "models/wire/refused_keys.h"
 #include "settings/config/key_path.h"
 
 namespace brask {
@@ -180,6 +182,9 @@ std::vector<ModelPoolMemberStatus> ModelPools::status(std::string_view id) const
       if (!model.enabled) {
         status.status = disabled;
         status.reason = "Model configuration is disabled";
+      } else if (const auto answer = refused_key(member)) {
+        status.status = needs_attention;
+        status.reason = provider_message(*answer, configured->proxy).value_or(*answer);
       }
     } else if (!models.empty()) {
       status.status = missing;
@@ -193,6 +198,7 @@ std::vector<ModelPoolMemberStatus> ModelPools::status(std::string_view id) const
 
 void ModelPools::retry(const std::string& model_id, const EventBus& events) {
   retried_.lock()->insert(model_id);
+  forget_refused_key(model_id);
   events.emit("model_pool://status_changed", {{"modelId", model_id}, {"status", "available"}});
 }
 

@@ -34,9 +34,9 @@ struct ModelPoolBinding {
 // Changes with the id, the strategy and the members of a pool, but not with its name.
 std::string pool_fingerprint(const ModelPoolDefinition& pool);
 
-enum class ModelPoolHealthStatus { unverified, available, disabled, missing };
+enum class ModelPoolHealthStatus { unverified, available, needs_attention, disabled, missing };
 constexpr auto words(ModelPoolHealthStatus) {
-  return std::array{"unverified", "available", "disabled", "missing"};
+  return std::array{"unverified", "available", "needs_attention", "disabled", "missing"};
 }
 
 struct ModelPoolContextBudget {

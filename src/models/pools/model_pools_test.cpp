@@ -9,6 +9,7 @@
 #include "base/files/temporary_directory.h"
 #include "base/rpc/answer_of.h"
 #include "models/pools/pool_commands.h"
+#include "models/wire/refused_keys.h"
 
 namespace brask {
 namespace {
@@ -87,6 +88,17 @@ TEST_F(ModelPoolsTest, TellHowTheirMembersStand) {
             R"("status":"available"},{"modelId":"off","reason":"Model configuration is disabled",)"
             R"("status":"disabled"},{"modelId":"gone",)"
             R"("reason":"Model configuration not found: gone","status":"missing"}])");
+
+  // One that refuses its key is to be looked at until it is tried again.
+  const auto first = [&] {
+    const Json members = parse_json(answer("get_model_pool_status", R"({"id": "p"})"));
+    return write_json((*members.array())[0]["status"]) +
+           write_json((*members.array())[0]["reason"]);
+  };
+  note_refused_key("on", R"({"error": {"message": "This key is gone"}})");
+  EXPECT_EQ(first(), R"("needs_attention""This key is gone")");
+  pools.retry("on", events);
+  EXPECT_EQ(first(), R"("available"null)");
 }
 
 TEST(ModelPoolFingerprint, HoldsWhatMatters) {

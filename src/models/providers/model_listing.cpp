@@ -153,7 +153,7 @@ HttpHeaders headers_of(const ProviderAccess& access) {
   }
   for (const auto& [name, value] : access.custom_headers) {
     std::erase_if(headers, [&](const auto& it) { return equal_ignoring_case(it.first, name); });
-    headers.emplace_back(name, value);
+    if (!value.empty()) headers.emplace_back(name, value);
   }
   return headers;
 }

@@ -11,6 +11,7 @@
 #include "base/text/contains_any.h"
 #include "base/text/utf8.h"
 #include "base/text/without_slashes.h"
+#include "models/custom_headers.h"
 #include "models/wire/redact.h"
 
 namespace brask {
@@ -51,15 +52,6 @@ const Json& saved_model(const Json& request, const Json& saved_models) {
   const auto found =
       std::ranges::find_if(*models, [&](const Json& it) { return first_text(it, kIds) == id; });
   return found == models->end() ? kNone : *found;
-}
-
-void add_custom_headers(const Json& from, std::map<std::string, std::string>& headers) {
-  const JsonObject* members = first_member(from, {"custom_headers", "customHeaders"}).object();
-  if (!members) return;
-  for (const auto& [name, value] : *members) {
-    const std::string key(trim(name));
-    if (!key.empty() && value.text()) headers[key] = trim(*value.text());
-  }
 }
 
 // Where a redirect leads, if that is the same server.
@@ -128,10 +120,12 @@ ProviderAccess provider_access(const Json& request, const Json& saved_models,
       access.api_key = usual_api_key(access.kind, access.request_url.value_or(access.base_url));
     }
   }
-  if (is_same) add_custom_headers(saved, access.custom_headers);
-  add_custom_headers(request, access.custom_headers);
-  access.only_custom_headers = equal_ignoring_case(
-      text({"custom_headers_mode", "customHeadersMode"}).value_or(""), "replace");
+  if (is_same) add_custom_headers(access.custom_headers, saved);
+  add_custom_headers(access.custom_headers, request);
+  const auto mode = text({"custom_headers_mode", "customHeadersMode"});
+  access.only_custom_headers =
+      equal_ignoring_case(mode.value_or(""), "replace") && !access.custom_headers.empty();
+  if (access.only_custom_headers) keep_our_login_away(access.custom_headers);
   static const MemberNames kUnchecked = {"skip_ssl_verify", "skipSslVerify"};
   access.skip_ssl_verify = first_member(request, kUnchecked)
                                .boolean()

@@ -104,6 +104,7 @@ Json routing_status() {
           {"defaultMode", "manual"},
           {"ready", false},
           {"issue", "Smart mode is unavailable in this release"},
+          {"connected", nullptr},
           {"summaryEnabled", false},
           {"estimatedTokenBudgetSupported", true},
           {"routerProtocols", JsonArray{"openai_logprobs", "openai_router_extension"}}};

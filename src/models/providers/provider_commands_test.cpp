@@ -159,6 +159,30 @@ TEST_F(ProviderCommands, ListTheModelsOfAService) {
             "API base URL must be an absolute http(s) URL: 'ftp://x.example'");
 }
 
+TEST_F(ProviderCommands, SendNoKeyBesideHeadersThatReplaceOurs) {
+  Service service([](const std::string& request) -> Service::Answer {
+    if (request.starts_with("GET")) return {200, R"({"data": [{"id": "m"}]})"};
+    return {200,
+            "data: {\"choices\": [{\"delta\": {\"content\": \"OK\"}, \"finish_reason\": \"stop\"}]}"
+            "\n\ndata: [DONE]\n\n"};
+  });
+  Json request = {{"base_url", service.server.url("/v1")},
+                  {"api_key", "my-key"},
+                  {"model_name", "m"},
+                  {"custom_headers_mode", "replace"}};
+  for (const bool has_own : {true, false}) {
+    request.set("custom_headers", has_own ? Json{{"X-Login", "mine"}} : Json());
+    answer("list_ai_models_by_config", request);
+    EXPECT_EQ(result("test_ai_config_connection", {{"config", request}})["success"], Json(true));
+    const std::vector<std::string> requests = std::exchange(*service.requests.lock(), {});
+    EXPECT_EQ(requests.size(), 2u);
+    for (const std::string& sent : requests) {
+      EXPECT_THAT(sent, HasSubstr(has_own ? "X-Login: mine" : "my-key"));
+      if (has_own) EXPECT_THAT(sent, Not(HasSubstr("my-key")));
+    }
+  }
+}
+
 TEST_F(ProviderCommands, KeepAKeyWithTheServiceItWasMeantFor) {
   Service other([](const std::string&) -> Service::Answer { return {200, "[]"}; });
   Service service([&](const std::string&) -> Service::Answer { return {200, "[]"}; });
@@ -244,6 +268,15 @@ TEST_F(ProviderCommands, FindOutHowAModelThinks) {
                                                     {"custom_headers", {{"X", "my-long-key"}}}}),
       R"({"detected_via":"fallback","error_hint":"not with my••••ey body.key","model_id":"m",)"
       R"("supported_reasoning_efforts":[]})");
+  // Of the best-known models everybody knows it, also where such requests aren't understood.
+  for (const Json& format : {Json("anthropic"), Json()}) {
+    const char* const model = format.is_null() ? "gpt-5" : "claude-sonnet-4-5";
+    const Json found =
+        result("probe_model_reasoning_capabilities",
+               {{"model_id", model}, {"base_url", refusing.server.url("/v1")}, {"format", format}});
+    EXPECT_EQ(found["source"], "heuristic") << write_json(found);
+    EXPECT_GT(found["supported_reasoning_efforts"].array()->size(), 1u);
+  }
   EXPECT_EQ(
       answer(
           "probe_model_reasoning_capabilities",

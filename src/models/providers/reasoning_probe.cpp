@@ -63,24 +63,17 @@ const Json& saved_model(const std::string& model, const Json& settings) {
   return found == models->end() ? kNone : *found;
 }
 
-std::map<std::string, std::string> headers_in(const Json& request, const Json& saved) {
+// As written. Throws Failure when they can't be headers.
+const Json& headers_in(const Json& request, const Json& saved) {
   static const MemberNames kNames = {"custom_headers", "customHeaders"};
   const bool own = std::ranges::any_of(kNames, [&](auto name) { return request.find(name); });
   const Json& written = first_member(own ? request : saved, kNames);
-  std::map<std::string, std::string> headers;
-  const auto wrong = [] { return Failure("Invalid reasoning probe custom_headers"); };
-  if (written.is_null()) return headers;
-  if (!written.object()) throw wrong();
-  for (const auto& [name, value] : *written.object()) {
-    if (!value.text()) throw wrong();
-    headers.emplace(name, *value.text());
+  const auto is_text = [](const auto& header) { return header.value.text().has_value(); };
+  if (!written.is_null() &&
+      !(written.object() && std::ranges::all_of(*written.object(), is_text))) {
+    throw Failure("Invalid reasoning probe custom_headers");
   }
-  return headers;
-}
-
-std::string chat_url(std::string_view base_url, ProviderKind kind) {
-  static constexpr std::array kPaths = {"/responses", "/v1/messages", "/chat/completions", ""};
-  return address_below(base_url, kPaths[static_cast<std::size_t>(kind)]);
+  return written;
 }
 
 // The sentences in the error of a service, or all of it.
@@ -149,7 +142,7 @@ class LiveProbe {
     }
     for (const auto& [name, value] : access.custom_headers) {
       std::erase_if(headers_, [&](const auto& it) { return equal_ignoring_case(it.first, name); });
-      headers_.emplace_back(name, value);
+      if (!value.empty()) headers_.emplace_back(name, value);
     }
   }
 
@@ -327,11 +320,14 @@ ModelReasoningProbeResult probe_reasoning(const Json& request, const Json& setti
       base_url = first_text(saved, {"base_url", "baseUrl"});
     }
   }
-  if (!base_url) {
+  // What everybody knows of such a model, or thinks.
+  const auto projected = [&] {
     const std::string format = format_of(request).value_or(format_of(saved).value_or("openai"));
-    const auto described =
-        project_reasoning(described_model(saved.object() ? saved : request, format, model, ""),
-                          *known.current().catalog);
+    return project_reasoning(
+        described_model(saved.object() ? saved : request, format, model, base_url.value_or("")),
+        *known.current().catalog);
+  };
+  const auto catalogued = [&](const ReasoningCatalogProjection& described) {
     ModelReasoningProbeResult result = {.model_id = *model_id, .detected_via = "fallback"};
     for (const auto& preset : described.presets) {
       result.supported_reasoning_efforts.push_back(preset.id);
@@ -343,14 +339,20 @@ ModelReasoningProbeResult probe_reasoning(const Json& request, const Json& setti
       result.source = "heuristic";
     }
     return result;
-  }
+  };
+  if (!base_url) return catalogued(projected());
 
   const auto format = first_text(request, {"format"});
+  static const MemberNames kHeadersMode = {"custom_headers_mode", "customHeadersMode"};
+  const auto headers_mode = first_text(request, kHeadersMode);
   ProviderAccess access = provider_access(
-      {{"provider", format ? format : format_of(saved)}, {"base_url", *base_url}}, {}, {});
+      {{"provider", format ? format : format_of(saved)},
+       {"base_url", *base_url},
+       {"custom_headers", headers_in(request, saved)},
+       {"custom_headers_mode", headers_mode ? headers_mode : first_text(saved, kHeadersMode)}},
+      {}, {});
   access.api_key = deciding_text(request, {"api_key", "apiKey"});
   if (!access.api_key) access.api_key = deciding_text(saved, {"api_key", "apiKey"});
-  access.custom_headers = headers_in(request, saved);
   const ParsedProxy proxy = probe_proxy(settings, "Invalid AI proxy configuration");
   if (!is_loopback_url(*base_url)) access.proxy = proxy;
 
@@ -371,8 +373,16 @@ ModelReasoningProbeResult probe_reasoning(const Json& request, const Json& setti
             .detected_via = "fallback",
             .error_hint = "Both baseUrl and modelId are required to probe reasoning capabilities."};
   }
-  const std::string url = chat_url(*base_url, access.kind);
-  auto result = probe_live(*model_id, LiveProbe(url, model, access));
+  // The short requests are those of chat completions.
+  if (access.kind != ProviderKind::openai_chat) return catalogued(projected());
+  auto result = probe_live(*model_id,
+                           LiveProbe(address_below(*base_url, "/chat/completions"), model, access));
+  if (result.supported_reasoning_efforts.empty() && !result.default_thinking_enabled) {
+    // Everything was refused.
+    const auto described = projected();
+    const auto& presets = described.presets;
+    if (!presets.empty() && !presets[0].is_generic()) return catalogued(described);
+  }
   if (result.error_hint) result.error_hint = mask_secrets(*result.error_hint, access.secrets());
   return result;
 }

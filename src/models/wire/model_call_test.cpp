@@ -129,6 +129,9 @@ TEST(ModelCall, GivesUpWhereNothingWillChange) {
       {TestModel::fails(429, "Enough", "Retry-After: 1000000000\r\n"), "HTTP 429: Enough"},
       {TestModel::streams(TestModel::event(R"({"error":{"type":"invalid_request_error"}})")),
        R"(HTTP 200: {"error":{"type":"invalid_request_error"}})"},
+      {TestModel::fails(200, R"({"code": 1001, "msg": "token expired"})",
+                        "Content-Type: application/json\r\n"),
+       "HTTP 200: token expired"},
   };
   for (const auto& [answer, text] : cases) {
     TestModel model({answer});
@@ -139,6 +142,13 @@ TEST(ModelCall, GivesUpWhereNothingWillChange) {
   }
   TestModel elsewhere({TestModel::fails(404, "Nope")});
   EXPECT_THAT(error_of(elsewhere.config()).what(), HasSubstr("nothing at http://127.0.0.1"));
+  for (const bool stream : {true, false}) {
+    TestModel page({TestModel::fails(200, "<p>Welcome\n\n</p>", "Content-Type: text/html\r\n")});
+    auto wrong = page.config();
+    wrong.stream = stream;
+    EXPECT_THAT(error_of(wrong).what(), HasSubstr("answers with a web page"));
+    EXPECT_EQ(page.requests().size(), 1u);
+  }
   TestModel model({TestModel::fails(503)});
   auto config = model.config();
   config.request_max_retries = 1;
@@ -320,6 +330,23 @@ TEST(ModelCall, LeavesOutWhatAnEndpointRefuses) {
   config.model = "other-model";
   listener.call(config);
   EXPECT_NE(model.asked(3).find("stream_options"), nullptr);
+}
+
+// Behind a name of the user's own nobody can tell what a model takes.
+TEST(ModelCall, GivesTheLimitOfTheAnswerTheNameThatTheModelTakes) {
+  TestModel model(
+      {TestModel::fails(400, R"({"error":{"message":"Unsupported parameter: 'max_tokens')"
+                             R"( Use 'max_completion_tokens' instead."}})"),
+       TestModel::says({"Hi"})});
+  auto config = model.config();
+  config.max_output_tokens = 32;
+  Listener listener;
+  for (int call = 0; call < 2; ++call) listener.call(config);
+  ASSERT_EQ(model.requests().size(), 3u);
+  for (int request : {1, 2}) {
+    EXPECT_EQ(model.asked(request)["max_completion_tokens"], Json(32));
+    EXPECT_EQ(model.asked(request).find("max_tokens"), nullptr);
+  }
 }
 
 TEST(ModelCall, GoesOnAloneWhenTheServiceHasForgottenTheConversation) {

@@ -1,5 +1,6 @@
 #include "models/wire/model_exchange.h"
 
+#include "base/json/first_member.h"
 #include "base/net/event_stream.h"
 #include "base/net/url.h"
 #include "base/text/ascii.h"
@@ -8,6 +9,8 @@
 #include "models/wire/cut_character.h"
 #include "models/wire/endpoint.h"
 #include "models/wire/redact.h"
+#include "models/wire/refused_keys.h"
+#include "models/wire/rejected_member.h"
 #include "models/wire/reply_size.h"
 #include "models/wire/retry_after.h"
 
@@ -28,11 +31,11 @@ HttpSettings settings_of(const CorvaleConfig& config) {
           .proxy = proxy_of(config)};
 }
 
-// Takes the place of a header with the same name.
+// Takes the place of a header with the same name. An empty value leaves none.
 void set_header(HttpHeaders& headers, const std::string& name, const std::string& value) {
   if (name.empty()) return;
   std::erase_if(headers, [&](const auto& other) { return equal_ignoring_case(other.first, name); });
-  headers.emplace_back(name, value);
+  if (!is_blank(value)) headers.emplace_back(name, value);
 }
 
 // OpenCode's free models refuse requests that say whose they are.
@@ -95,10 +98,38 @@ AttemptError refusal(const HttpReply& reply, const HttpHead& head, const std::st
           std::nullopt, retry_after(head, said)};
 }
 
+// Takes out what the service has refused. False when there is none. The limit of the answer stays,
+// under its other name.
+bool leave_out(JsonObject& body, const std::string& name) {
+  const Json* const member = body.find(name);
+  if (!member) return false;
+  if (const char* other = other_limit_name(name)) body.set(other, Json(*member));
+  return body.erase(name);
+}
+
 bool is_event_stream(const HttpHead& head, bool wanted) {
   const std::string type = to_lower(head.header("content-type").value_or(""));
   if (type.find("event-stream") != std::string::npos) return true;
   return wanted && type.find("json") == std::string::npos;
+}
+
+bool is_web_page(const HttpHead& head) {
+  return to_lower(head.header("content-type").value_or("")).find("html") != std::string::npos;
+}
+
+// Most often the base address is wrong, and the page is the same each time.
+AttemptError web_page(const std::string& endpoint, const HttpHead& head) {
+  return {
+      Retry::never, static_cast<std::uint16_t>(head.status),
+      public_url(endpoint).value_or(endpoint) + " answers with a web page; is the base URL right?"};
+}
+
+// What gateways say in a form of their own when they refuse something with a good status.
+std::optional<std::string> refusal_in(const Json& reply) {
+  for (const char* member : {"choices", "candidates", "output", "content", "type", "object"}) {
+    if (reply.find(member)) return std::nullopt;
+  }
+  return reply["code"].is_null() ? std::nullopt : first_text(reply, {"msg", "message"});
 }
 
 Json parse_event(const ServerEvent& event) {
@@ -184,7 +215,7 @@ void ModelExchange::prepare(const ModelRequest& request,
     }
   }
   if (JsonObject* members = body_.object()) {
-    for (const std::string& name : rejected_.members) members->erase(name);
+    for (const std::string& name : rejected_.members) leave_out(*members, name);
   }
 }
 
@@ -206,6 +237,7 @@ ModelReply ModelExchange::attempt(WaitBudget& budget, Seconds pause) {
     const bool streamed = is_event_stream(answer.head, config_.stream);
     ModelReply reply = streamed ? read_stream(answer) : read_whole(answer);
     reply.elapsed_secs = Seconds(Clock::now() - start).count();
+    if (config_.catalog_model_id) forget_refused_key(*config_.catalog_model_id);
     return reply;
   } catch (const AttemptError& error) {
     if (error.status == 429 && error.retry == Retry::request) {
@@ -213,8 +245,11 @@ ModelReply ModelExchange::attempt(WaitBudget& budget, Seconds pause) {
     }
     auto code = error.code;
     if (code) code = without_secrets(*code, secrets_);
-    throw AttemptError(error.retry, error.status, without_secrets(error.message, secrets_),
-                       std::move(code), error.retry_after_s);
+    const std::string message = without_secrets(error.message, secrets_);
+    if (config_.catalog_model_id && (error.status == 401 || error.status == 403)) {
+      note_refused_key(*config_.catalog_model_id, message);
+    }
+    throw AttemptError(error.retry, error.status, message, std::move(code), error.retry_after_s);
   }
 }
 
@@ -261,7 +296,8 @@ bool ModelExchange::leave_out_rejected(const AttemptError& error) {
   if (error.status != 400 && error.status != 422) return false;
   const auto name = service_.rejected_member(error.message);
   JsonObject* const members = body_.object();
-  if (!name || !members || !members->erase(*name)) return false;
+  if (!name || !members || rejected_.members.contains(*name)) return false;
+  if (!leave_out(*members, *name)) return false;
   rejected_.members.insert(*name);
   return true;
 }
@@ -269,6 +305,10 @@ bool ModelExchange::leave_out_rejected(const AttemptError& error) {
 // Throws when a reply that began well says that something went wrong.
 void ModelExchange::check_for_error(const Json& event, const HttpHead& head) const {
   const auto error = service_.error_in(event);
+  if (const auto words = error ? std::nullopt : refusal_in(event)) {
+    const auto code = event["code"].natural().value_or(0);
+    throw AttemptError(code == 429 || code / 100 == 5 ? Retry::stream : Retry::never, 200, *words);
+  }
   if (!error) return;
   throw AttemptError(Retry::stream, 200, error->message, error->code,
                      retry_after(head, parse_if_possible(error->message)));
@@ -282,6 +322,7 @@ ModelReply ModelExchange::read_whole(const Answer& answer) const {
   } catch (const Failure& failure) {
     const auto* error = dynamic_cast<const HttpError*>(&failure);
     if (error && error->kind == HttpError::Kind::too_large) throw ReplySize::too_large();
+    if (is_web_page(answer.head)) throw web_page(endpoint_, answer.head);
     throw AttemptError::broken(std::string("could not read complete JSON reply: ") +
                                failure.what());
   }
@@ -309,7 +350,9 @@ ModelReply ModelExchange::read_stream(Answer& answer) const {
   const auto reply = service_.open_stream(watchdog, listen);
   EventStream events(answer.reply);
   Deadline last_words = kNever;
+  bool has_begun = false;
   const auto take = [&](const ServerEvent& event) {
+    has_begun = true;
     const Json data = parse_event(event);
     check_for_error(data, answer.head);
     reply->take(data);
@@ -333,6 +376,7 @@ ModelReply ModelExchange::read_stream(Answer& answer) const {
       take(*event);
     }
   }
+  if (!has_begun && !closed && is_web_page(answer.head)) throw web_page(endpoint_, answer.head);
   ModelReply whole = reply->finish(closed);
   // Some services send words with the end only.
   const std::string text = service_.digest(whole, true).text;

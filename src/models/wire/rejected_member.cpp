@@ -20,6 +20,8 @@ constexpr std::array kOptionalMembers = {"service_tier",    "stream_options",  "
                                          "enable_thinking", "reasoning_split", "thinking",
                                          "reasoning"};
 
+constexpr std::array kLimitNames = {"max_tokens", "max_completion_tokens"};
+
 constexpr std::array<std::string_view, 9> kRejections = {
     "invalid_value",     "literal_error",         "extra_forbidden",
     "unknown_parameter", "invalid_parameter",     "unsupported_value",
@@ -58,6 +60,15 @@ Member in_message(std::string_view message) {
   return known(before.empty() ? after : before);
 }
 
+// Who refuses one name for the limit of an answer, and tells the other, begins with the refused
+// one.
+Member refused_limit(std::string_view error) {
+  const std::size_t older = error.find(kLimitNames[0]);
+  const std::size_t newer = error.find(kLimitNames[1]);
+  if (older == error.npos || newer == error.npos) return std::nullopt;
+  return kLimitNames[older < newer ? 0 : 1];
+}
+
 Member in_error(const Json& error) {
   if (const auto text = error.text()) return in_message(*text);
   if (!error.object()) return std::nullopt;
@@ -81,7 +92,15 @@ Member in_error(const Json& error) {
 
 }  // namespace
 
+const char* other_limit_name(std::string_view name) {
+  for (const int at : {0, 1}) {
+    if (name == kLimitNames[at]) return kLimitNames[1 - at];
+  }
+  return nullptr;
+}
+
 Member rejected_optional_member(std::string_view text) {
+  if (auto limit = refused_limit(text)) return limit;
   Json reply;
   try {
     reply = parse_json(text);

@@ -18,10 +18,15 @@ TEST(RejectedMember, IsFoundInTheWordsOfEveryService) {
       {"`enable_thinking` must be a boolean", "enable_thinking"},
       {"extra inputs are not permitted: 'reasoning_split'", "reasoning_split"},
       {R"({"detail":"unknown field \"reasoning\""})", "reasoning"},
+      {R"({"error":{"code":"unsupported_parameter","param":"max_tokens","message":
+           "'max_tokens' is not supported with this model. Use 'max_completion_tokens' instead."}})",
+       "max_tokens"},
       // Something else is wrong, or nothing that can be left out.
       {R"({"error":{"param":"thinking","message":"Your balance is too low"}})", std::nullopt},
       {R"({"error":{"param":"messages","message":"unknown parameter thinking"}})", std::nullopt},
       {R"({"detail":[{"loc":["query","thinking"],"type":"enum"}]})", std::nullopt},
+      {R"({"error":{"param":"max_tokens","message":"max_tokens must be below 4096"}})",
+       std::nullopt},
       {"The model was thinking for too long", std::nullopt},
   };
   for (const auto& [error, member] : cases) {

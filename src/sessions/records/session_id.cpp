@@ -59,6 +59,8 @@ bool is_collab_session_id(std::string_view id) {
   return equal_ignoring_case(trim(id).substr(0, kPrefix.size()), kPrefix);
 }
 
+bool is_control_session_id(std::string_view id) { return id.starts_with("ctrl-"); }
+
 bool is_subagent_session_id(std::string_view id) {
   if (take_prefix(id, "brask-subagent-")) return is_hex(id, 32);
   // Older versions named the agent: "sub_explore_0f3c9a1e".

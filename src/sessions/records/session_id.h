@@ -18,6 +18,9 @@ std::string new_session_id();
 // Sessions of rooms: "collab_…".
 bool is_collab_session_id(std::string_view id);
 
+// The session with which the user steers the application itself: "ctrl-…".
+bool is_control_session_id(std::string_view id);
+
 // A session that an agent opened to get help with its own work.
 bool is_subagent_session_id(std::string_view id);
 

@@ -90,14 +90,14 @@ void put_card(DialogTurnData& turn, ModelRoundData round, bool legacy) {
 }
 
 void remove_cards(DialogTurnData& turn, const std::set<std::string>& ids) {
-  for (ModelRoundData& round : turn.model_rounds) {
-    std::erase_if(round.tool_items, [&](const ToolItemData& item) {
+  std::erase_if(turn.model_rounds, [&](ModelRoundData& round) {
+    const auto removed = std::erase_if(round.tool_items, [&](const ToolItemData& item) {
       return is_compaction_card(item) && ids.contains(item.id);
     });
-  }
-  std::erase_if(turn.model_rounds, [&](const ModelRoundData& round) {
-    return round.id.ends_with(kRound) &&
-           ids.contains(round.id.substr(0, round.id.size() - kRound.size()));
+    const bool had_nothing_else = removed > 0 && round.tool_items.empty() &&
+                                  round.text_items.empty() && round.thinking_items.empty();
+    return had_nothing_else || (round.id.ends_with(kRound) &&
+                                ids.contains(round.id.substr(0, round.id.size() - kRound.size())));
   });
 }
 
@@ -259,6 +259,7 @@ void EngineStory::show(SessionMetadata& session, std::vector<ViewTurn>& turns,
       turn.kind = DialogTurnKind::manual_compaction;
       turn.status = TurnStatus::completed;
       turn.end_time = round.end_time;
+      turn.finish_reason = "complete";
     }
     put_card(turn, std::move(round), !receipt);
     if (receipt) {

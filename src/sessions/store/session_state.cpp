@@ -56,7 +56,8 @@ void SessionStore::save_permission_mode(const std::string& session_id, const Ses
                                         std::optional<std::string_view> mode) {
   const auto path = state_file(session_id, scope);
   if (!path || (!mode && !fs::exists(*path))) return;
-  if (!scope.workspace_id && !scope.workspace_path && !find_directory(session_id, scope)) return;
+  const bool may_be_new = (scope.workspace_id || scope.workspace_path) && !was_deleted(session_id);
+  if (!may_be_new && !find_directory(session_id, scope)) return;
   const auto lock = metadata_.lock(path->parent_path().parent_path());
   write_permission_mode(*path, mode);
 }

@@ -238,6 +238,7 @@ void SessionStore::save_metadata(SessionMetadata session,
     const auto lock = metadata_.lock(directory);
     auto stored = metadata_.read(directory, session.session_id);
     is_new = !stored;
+    if (is_new && deletions_.has(session.session_id, session.created_at)) return;
     if (stored && fields) {
       merge_ui_metadata(*stored, session, *fields);
       session = *std::move(stored);
@@ -251,7 +252,6 @@ void SessionStore::save_metadata(SessionMetadata session,
         if (stored->relationship) session.relationship = stored->relationship;
       }
     }
-    if (is_new && was_deleted(session.session_id, session.created_at)) return;
     metadata_.write(directory, session);
   }
   if (is_new) emit_session_created(events, session);
@@ -263,14 +263,8 @@ std::vector<std::shared_ptr<void>> SessionStore::close(const std::string& sessio
   return closed;
 }
 
-void SessionStore::note_deletion(const std::string& session_id) {
-  deletions_.lock()->put(session_id, now());
-}
-
-bool SessionStore::was_deleted(const std::string& session_id, std::uint64_t began_at) {
-  const auto deletions = deletions_.lock();
-  const std::uint64_t* at = deletions->find(session_id);
-  return at && began_at <= *at;
+bool SessionStore::was_deleted(const std::string& session_id) const {
+  return !is_control_session_id(session_id) && deletions_.has(session_id);
 }
 
 void SessionStore::delete_session(const std::string& session_id, const SessionScope& scope,
@@ -279,7 +273,7 @@ void SessionStore::delete_session(const std::string& session_id, const SessionSc
   auto closed = close(session_id);
   // Else a new session of that id would go on with the old conversation.
   delete_engine_session(engine_sessions_ / session_id);
-  note_deletion(session_id);
+  deletions_.add(session_id);
   if (!directory) return;
   {
     const auto lock = metadata_.lock(*directory);
@@ -314,7 +308,7 @@ std::size_t SessionStore::delete_archived(const SessionScope& scope, const Event
     std::ranges::set_intersection(found, archived(), std::back_inserter(ids));
     // As long as the archive still shows them, what a crash has left can be deleted again.
     for (const std::string& id : ids) delete_engine_session(engine_sessions_ / id);
-    std::ranges::for_each(ids, [this](const std::string& id) { note_deletion(id); });
+    for (const std::string& id : ids) deletions_.add(id);
     metadata_.remove(directory, ids);
   }
   for (const std::string& id : ids) emit_session_deleted(events, id);
@@ -324,6 +318,7 @@ std::size_t SessionStore::delete_archived(const SessionScope& scope, const Event
 }
 
 void SessionStore::finish_deletions() {
+  deletions_.sweep();
   for (const fs::path& directory : directories_.all()) {
     try {
       metadata_.sweep(directory);

@@ -12,6 +12,7 @@
 #include "base/async/guarded.h"
 #include "base/rpc/event_bus.h"
 #include "sessions/store/compaction_cards.h"
+#include "sessions/store/deletion_notes.h"
 #include "sessions/store/metadata_files.h"
 #include "sessions/store/session_directories.h"
 #include "sessions/store/session_view.h"
@@ -38,7 +39,8 @@ class SessionStore {
   // Completes scopes from these workspaces, which have to outlive it, and lies below their roots.
   explicit SessionStore(const WorkspaceStore& workspaces)
       : directories_(workspaces),
-        engine_sessions_(workspaces.roots().user_root / "kernel_sessions") {}
+        engine_sessions_(workspaces.roots().user_root / "kernel_sessions"),
+        deletions_(workspaces.roots().user_root / "sessions" / "deleted") {}
 
   // The workspaces that sessions may belong to.
   const WorkspaceStore& workspaces() const { return directories_.workspaces(); }
@@ -103,6 +105,10 @@ class SessionStore {
   // With all that the engine keeps of it. It's no failure when there is no such session.
   void delete_session(const std::string& session_id, const SessionScope& scope,
                       const EventBus& events);
+
+  // Of a session that isn't there: whether it has been deleted, in whatever window, so that nothing
+  // said there may begin it anew. That is for the one with which the user steers the application.
+  bool was_deleted(const std::string& session_id) const;
 
   // Stores a turn as it is now, and keeps the metadata up to date. Makes the session if
   // there is none, but brings back none that was deleted since the turn began. A turn that has
@@ -214,11 +220,6 @@ class SessionStore {
   std::filesystem::path directory_to_save(const std::string& session_id, const SessionScope& scope);
 
   std::vector<std::shared_ptr<void>> close(const std::string& session_id) const;
-  // Notes that the session is being deleted, and whether something that began at that time went
-  // with it. A window may still save such things, as when the end of its last turn is told.
-  void note_deletion(const std::string& session_id);
-  bool was_deleted(const std::string& session_id, std::uint64_t began_at);
-
   std::optional<std::uint64_t> completion_of(const DialogTurnData& turn) const;
   std::optional<SessionMetadata> write_turn(const std::filesystem::path& directory,
                                             DialogTurnData& turn, const SessionScope& scope);
@@ -246,8 +247,7 @@ class SessionStore {
   HistoryRepair::IsAlive is_alive_ = [](const auto&, const auto&) { return false; };
   std::vector<CloseSession> closers_;
   Guarded<std::deque<Completion>> completions_;  // the latest ones
-  using Deletions = BoundedLruMap<std::string, std::uint64_t>;
-  Guarded<Deletions> deletions_{Deletions(1000)};  // when that was
+  const DeletionNotes deletions_;
   TurnOutlines outlines_;
   using Stories = BoundedLruMap<std::string, KnownStory>;
   Guarded<Stories> stories_{Stories(16)};

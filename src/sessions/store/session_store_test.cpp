@@ -86,6 +86,25 @@ TEST_F(SessionStoreTest, KeepsTheSessionsOfAWorkspaceAndAnIndexOfThem) {
             "Session not found: '" + plan.session_id + "'");
 }
 
+// Another window may still show it, and save what it knows of it.
+TEST_F(SessionStoreTest, BringsBackNoSessionThatAnotherProcessHasDeleted) {
+  SessionStore other{workspaces};
+  SessionMetadata plan = create(store, "Plan", scope);
+  other.delete_session(plan.session_id, {}, events);
+  EXPECT_TRUE(store.was_deleted(plan.session_id));
+  store.save_metadata(plan, std::nullopt, scope, events);
+  plan.created_at = 0;
+  store.save_metadata(plan, UiSessionMetadataFields{UiSessionMetadataField::session_name}, scope,
+                      events);
+  store.save_turn({.turn_id = "t", .session_id = plan.session_id, .timestamp = 1}, scope, events);
+  store.save_permission_mode(plan.session_id, scope, "ask");
+  EXPECT_FALSE(fs::exists(directory / plan.session_id));
+
+  store.create_session(scope, {.session_id = plan.session_id}, events);
+  store.save_turn({.turn_id = "t", .session_id = plan.session_id, .timestamp = 1}, scope, events);
+  EXPECT_EQ(store.load_turns(plan.session_id, scope).size(), 1u);
+}
+
 // What people paste into a chat gets into its title as well.
 TEST_F(SessionStoreTest, ShowsNothingOfAChatToOtherUsers) {
   const auto session = create(store, "my key is 123", scope);

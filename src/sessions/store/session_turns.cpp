@@ -41,6 +41,14 @@ bool is_wanted(const fs::path& directory, const DialogTurnData& turn, bool is_al
          find_stored_turn(directory, turn.session_id, turn.turn_id, turn.turn_index);
 }
 
+// A record may name anything as the parent, a room as well.
+bool can_name_session(const std::string& id) try {
+  validate_session_id(id);
+  return true;
+} catch (const Failure&) {
+  return false;
+}
+
 bool is_same(const DialogTurnData& a, const DialogTurnData& b) {
   return a.session_id == b.session_id && a.turn_id == b.turn_id && a.turn_index == b.turn_index;
 }
@@ -144,7 +152,8 @@ std::optional<SessionMetadata> SessionStore::write_turn(const fs::path& director
                                                         const SessionScope& scope) {
   const auto relationship = child_relationship(turn.user_message);
   if (!is_wanted(directory, turn, is_alive_(turn.session_id, turn.turn_id))) return std::nullopt;
-  if (was_deleted(turn.session_id, turn.timestamp) && !metadata_.read(directory, turn.session_id)) {
+  if (deletions_.has(turn.session_id, turn.timestamp) &&
+      !metadata_.read(directory, turn.session_id)) {
     return std::nullopt;
   }
   const auto completed_at = completion_of(turn);
@@ -370,8 +379,8 @@ void SessionStore::show_unsent_turn(const SessionMetadata& session,
 
 std::shared_ptr<const EngineStory> SessionStore::story_of(const SessionMetadata& session) {
   fs::path directory = engine_sessions_ / session.session_id;
-  if (const auto parent = session.parent_session_id(); parent && !fs::exists(directory)) {
-    validate_session_id(*parent);
+  const auto parent = session.parent_session_id();
+  if (parent && can_name_session(*parent) && !fs::exists(directory)) {
     directory = engine_sessions_ / *parent / "subagents" / session.session_id;
   }
   const auto stamp_of = [&](const char* file) { return json_file_stamp(directory / file); };
@@ -422,7 +431,9 @@ void SessionStore::settle_turns(const fs::path& directory, const std::string& se
     });
   };
   const auto running = external();
-  repair.settle_turns(session_id, turns, turns.back().turn.turn_index);
+  const std::uint64_t current = turns.back().turn.turn_index;
+  repair.settle_turns(session_id, turns, current);
+  repair.show_interrupted(session_id, turns, current);
   session = metadata_.read(directory, session_id);
   if (!session) return;
   if (miscounted) {

@@ -9,6 +9,7 @@
 #include "base/text/shortened.h"
 #include "base/text/trim.h"
 #include "sessions/store/compaction_cards.h"
+#include "sessions/store/turn_repair.h"
 
 namespace brask {
 
@@ -109,10 +110,18 @@ void read_whole_turns(std::vector<ViewTurn>& outlines) {
     if (outline.file.empty()) return;
     auto whole = read_view_turn(outline.file);
     if (!whole) return;
-    if (whole->turn.kind != outline.turn.kind) {  // the engine knew better
-      whole->turn.kind = outline.turn.kind;
-      whole->turn.status = outline.turn.status;
-      whole->turn.end_time = outline.turn.end_time;
+    DialogTurnData& turn = whole->turn;
+    const DialogTurnData& known = outline.turn;
+    if (turn.status == TurnStatus::inprogress && known.status == TurnStatus::cancelled) {
+      settle_interrupted_turn(turn, std::nullopt);  // which couldn't be written
+    }
+    const bool is_compaction = known.kind == DialogTurnKind::manual_compaction;
+    if (turn.kind != known.kind || (is_compaction && known.status == TurnStatus::completed)) {
+      // The engine knew better.
+      turn.kind = known.kind;
+      turn.status = known.status;
+      turn.end_time = known.end_time;
+      turn.finish_reason = known.finish_reason;
     }
     take_over_cards(whole->turn, outline.turn);
     outline = *std::move(whole);

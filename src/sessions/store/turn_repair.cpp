@@ -210,6 +210,23 @@ bool HistoryRepair::settle_turns(const std::string& session_id, std::vector<View
   return true;
 }
 
+void HistoryRepair::show_interrupted(const std::string& session_id, std::vector<ViewTurn>& turns,
+                                     std::uint64_t current) const {
+  if (!is_there(sessions / session_id / "session-revert.json")) return;
+  for (ViewTurn& view : turns) {
+    if (is_interrupted(view, session_id, current) && !is_at_work(view, session_id)) {
+      settle_interrupted_turn(view.turn, std::nullopt);
+    }
+  }
+}
+
+// Whether somebody is, in this process or another.
+bool HistoryRepair::is_at_work(const ViewTurn& view, const std::string& session_id) const {
+  const auto& writer = view.persistence_writer;
+  return is_alive(session_id, view.turn.turn_id) ||
+         (writer && writer != writer_id && is_session_locked(turn_writers, *writer));
+}
+
 void HistoryRepair::settle(ViewTurn& view, const std::string& session_id,
                            std::uint64_t current) const {
   const std::string turn_id = view.turn.turn_id;
@@ -223,8 +240,7 @@ void HistoryRepair::settle(ViewTurn& view, const std::string& session_id,
   if (!file || file->schema_version > 2) return;
   ViewTurn now{std::move(file->turn), view.file, std::move(file->persistence_writer)};
   if (now.turn.turn_id != turn_id || now.turn.turn_index != turn_index) return;
-  const auto& writer = now.persistence_writer;
-  if (writer && writer != writer_id && is_session_locked(turn_writers, *writer)) return;
+  if (is_at_work(now, session_id)) return;
   view = std::move(now);
   if (!is_interrupted(view, session_id, current)) return;
 

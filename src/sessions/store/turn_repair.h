@@ -53,11 +53,17 @@ struct HistoryRepair {
   bool settle_turns(const std::string& session_id, std::vector<ViewTurn>& turns,
                     std::uint64_t current) const;
 
+  // While turns are being taken back: for those who look at the others, none of them still runs
+  // that nobody is at work on.
+  void show_interrupted(const std::string& session_id, std::vector<ViewTurn>& turns,
+                        std::uint64_t current) const;
+
  private:
   // Whether nobody has written the file since this process began.
   bool is_older(const std::filesystem::path& file) const;
   bool is_interrupted(const ViewTurn& view, const std::string& session_id,
                       std::uint64_t current) const;
+  bool is_at_work(const ViewTurn& view, const std::string& session_id) const;
   void settle(ViewTurn& view, const std::string& session_id, std::uint64_t current) const;
 };
 

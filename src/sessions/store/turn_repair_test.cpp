@@ -159,6 +159,9 @@ TEST(TurnRepair, LeavesTurnsAloneThatSomebodyIsAtWorkOn) {
   const fs::path journal = it.repair.sessions / "s" / "session-revert.json";
   replace_file(journal, "{}");
   EXPECT_EQ(it.settle(4), "left alone");
+  auto shown = read_session_turn_files(it.repair.sessions, "s");
+  it.repair.show_interrupted("s", shown, 4);
+  EXPECT_EQ(shown[0].turn.status, TurnStatus::cancelled);
   fs::remove(journal);
 
   // The engine knows how it ended.

@@ -1,0 +1,24 @@
+// The headers that the user adds to requests for a model. Their names are told apart without regard
+// to case. An empty one keeps our own header of that name away.
+#pragma once
+
+#include <map>
+#include <string>
+#include <string_view>
+
+#include "base/json/json.h"
+
+namespace brask {
+
+using CustomHeaders = std::map<std::string, std::string>;
+
+// Takes the place of one with the same name.
+void set_custom_header(CustomHeaders& headers, std::string_view name, std::string_view value);
+
+// Adds what an entry of the settings has.
+void add_custom_headers(CustomHeaders& headers, const Json& entry);
+
+// For a user who wants his headers instead of ours: no key is sent that isn't in them.
+void keep_our_login_away(CustomHeaders& headers);
+
+}  // namespace brask

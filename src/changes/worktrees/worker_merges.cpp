@@ -216,6 +216,18 @@ std::vector<std::string> open_conflicts(const std::string& worktree) {
   return files;
 }
 
+// Brings what only a working tree has to the project, as far as git can. Names the rest.
+std::string take_from_tree(const NotedWorktree& noted, const std::string& root) {
+  if (!filled(noted.path) || is_gone(noted)) return "";
+  const std::string tree = WorkerWorktrees::verify(noted).path;
+  if (has_uncommitted_files(tree)) {
+    throw Failure("The worker's working tree has changes that aren't committed: " + tree);
+  }
+  auto left = uncommittable_files(tree);
+  take_submodules(tree, root, *filled(noted.branch), left);
+  return tell_left(tree, left);
+}
+
 bool is_merged(const std::string& project, const std::string& branch, const std::string& target) {
   return has_commit(project, target, "refs/heads/" + branch);
 }
@@ -319,7 +331,6 @@ bool WorkerWorktrees::commit_all(const std::string& worktree, const std::string&
   if (path.empty() || !fs::is_directory(path, error)) {
     throw Failure("Worktree directory does not exist: " + worktree);
   }
-  if (git(path, {"status", "--porcelain"}).empty()) return false;
   if (const auto files = open_conflicts(path); !files.empty()) {
     throw Failure("Conflicts aren't resolved in " + joined(files, ", "));
   }
@@ -493,16 +504,22 @@ std::string WorkerWorktrees::release(const NotedWorktree& noted, const std::stri
   if (branch_exists(root, *branch) && !is_merged(root, *branch, target_ref)) {
     throw Failure(fill_in("Branch {} has commits that aren't merged", *branch));
   }
-  if (filled(noted.path) && !is_gone(noted)) {
-    const std::string tree = verify(noted).path;
-    if (has_uncommitted_files(tree)) {
-      throw Failure("The worker's working tree has changes that aren't committed: " + tree);
-    }
-    auto left = uncommittable_files(tree);
-    take_submodules(tree, root, *branch, left);
-    if (!left.empty()) return tell_left(tree, left);
-  }
+  if (std::string left = take_from_tree(noted, root); !left.empty()) return left;
   discard(noted);
+  return "";
+}
+
+std::string WorkerWorktrees::leave_branch(const NotedWorktree& noted) {
+  const auto project = filled(noted.project), branch = filled(noted.branch);
+  if (!project || !branch) throw Failure(kUnverified);
+  const std::string root = root_of(*project);
+  if (is_merged(root, *branch, "HEAD")) return release(noted, "HEAD");
+  if (std::string left = take_from_tree(noted, root); !left.empty() || is_gone(noted)) return left;
+  WorkerWorktree tree = verify(noted);
+  const auto turn = lock(tree.root);
+  checked_branch(noted, tree);
+  tree.branch.clear();
+  remove_held(tree);
   return "";
 }
 

@@ -134,8 +134,12 @@ std::string root_of(const std::string& project) {
 
 // Links to repositories that git knows as no submodules, and that weren't there when the worker
 // began. An agent's own "git add" makes them, and what they link to exists nowhere else.
-void remove_empty_links(const std::string& worktree) {
-  const std::string start = start_of(worktree, branch_name(current_ref(worktree))).commit;
+std::vector<std::string> empty_links(const std::string& worktree) {
+  std::string start = start_of(worktree, branch_name(current_ref(worktree))).commit;
+  if (start.empty()) {  // an agent's own branch; the working tree remembers where it began
+    const Output moves = try_git(worktree, {"log", "--walk-reflogs", "--format=%H", "HEAD", "--"});
+    if (const auto all = split_lines(moves.text); !all.empty()) start = all.back();
+  }
   const Output modules = try_git(worktree, {"config", "--file", ".gitmodules", "-z", "--get-regexp",
                                             "^submodule\\..*\\.path$"});
   std::vector<std::string> known;
@@ -143,8 +147,7 @@ void remove_empty_links(const std::string& worktree) {
     take_until('\n', record);
     known.emplace_back(record);
   }
-  std::vector<std::string> arguments = {"rm", "--cached", "--quiet", "--"};
-  const std::size_t none = arguments.size();
+  std::vector<std::string> found;
   const std::string links = git(worktree, {"diff-index", "--cached", "--diff-filter=A", "-z",
                                            start.empty() ? "HEAD" : start});
   const auto records = split_records(links);
@@ -152,9 +155,15 @@ void remove_empty_links(const std::string& worktree) {
     // ":000000 160000 {ids} A", and the path
     if (!records[at].starts_with(":000000 160000 ")) continue;
     const std::string path(records[at + 1]);
-    if (std::ranges::find(known, path) == known.end()) arguments.push_back(":(top,literal)" + path);
+    if (std::ranges::find(known, path) == known.end()) found.push_back(path);
   }
-  if (arguments.size() > none) git(worktree, std::move(arguments), true);
+  return found;
+}
+void remove_empty_links(const std::string& worktree) {
+  std::vector<std::string> arguments = {"rm", "--cached", "--quiet", "--"};
+  const auto links = empty_links(worktree);
+  for (const std::string& path : links) arguments.push_back(":(top,literal)" + path);
+  if (!links.empty()) git(worktree, std::move(arguments), true);
 }
 
 // Brings commits that only a tree's submodules have to those of the project. Names the submodules
@@ -214,6 +223,18 @@ std::vector<std::string> open_conflicts(const std::string& worktree) {
     return std::ranges::any_of(names, [&](std::string_view it) { return to_utf8(it) == file; });
   });
   return files;
+}
+
+// Brings what only a working tree has to the project, as far as git can. Names the rest.
+std::string take_from_tree(const NotedWorktree& noted, const std::string& root) {
+  if (!filled(noted.path) || is_gone(noted)) return "";
+  const std::string tree = WorkerWorktrees::verify(noted).path;
+  if (has_uncommitted_files(tree)) {
+    throw Failure("The worker's working tree has changes that aren't committed: " + tree);
+  }
+  auto left = uncommittable_files(tree);
+  take_submodules(tree, root, *filled(noted.branch), left);
+  return tell_left(tree, left);
 }
 
 bool is_merged(const std::string& project, const std::string& branch, const std::string& target) {
@@ -319,7 +340,6 @@ bool WorkerWorktrees::commit_all(const std::string& worktree, const std::string&
   if (path.empty() || !fs::is_directory(path, error)) {
     throw Failure("Worktree directory does not exist: " + worktree);
   }
-  if (git(path, {"status", "--porcelain"}).empty()) return false;
   if (const auto files = open_conflicts(path); !files.empty()) {
     throw Failure("Conflicts aren't resolved in " + joined(files, ", "));
   }
@@ -493,16 +513,22 @@ std::string WorkerWorktrees::release(const NotedWorktree& noted, const std::stri
   if (branch_exists(root, *branch) && !is_merged(root, *branch, target_ref)) {
     throw Failure(fill_in("Branch {} has commits that aren't merged", *branch));
   }
-  if (filled(noted.path) && !is_gone(noted)) {
-    const std::string tree = verify(noted).path;
-    if (has_uncommitted_files(tree)) {
-      throw Failure("The worker's working tree has changes that aren't committed: " + tree);
-    }
-    auto left = uncommittable_files(tree);
-    take_submodules(tree, root, *branch, left);
-    if (!left.empty()) return tell_left(tree, left);
-  }
+  if (std::string left = take_from_tree(noted, root); !left.empty()) return left;
   discard(noted);
+  return "";
+}
+
+std::string WorkerWorktrees::leave_branch(const NotedWorktree& noted) {
+  const auto project = filled(noted.project), branch = filled(noted.branch);
+  if (!project || !branch) throw Failure(kUnverified);
+  const std::string root = root_of(*project);
+  if (is_merged(root, *branch, "HEAD")) return release(noted, "HEAD");
+  if (std::string left = take_from_tree(noted, root); !left.empty() || is_gone(noted)) return left;
+  WorkerWorktree tree = verify(noted);
+  const auto turn = lock(tree.root);
+  checked_branch(noted, tree);
+  tree.branch.clear();
+  remove_held(tree);
   return "";
 }
 
@@ -512,7 +538,12 @@ WorktreeDifferences worker_differences(const NotedWorktree& noted) {
   const std::string target =
       target_of(*project, filled(noted.branch).value_or(""), commit_of(*path, "HEAD"));
   auto all = worktree_differences(*path, target.empty() ? commit_of(*project, "HEAD") : target);
-  if (const std::string left = tell_left(*path, uncommittable_files(*path)); !left.empty()) {
+  auto names = uncommittable_files(*path);
+  for (const std::string& link : empty_links(*path)) {
+    const std::string name = to_utf8(link);
+    if (std::ranges::find(names, name) == names.end()) names.push_back(name);
+  }
+  if (const std::string left = tell_left(*path, names); !left.empty()) {
     all.statistics += (all.statistics.empty() ? "" : "\n") + left;
   }
   return all;

@@ -99,8 +99,11 @@ class WorkerWorktrees {
   // those of the project, on a branch of that name. What only the working tree has keeps it, and
   // comes back as a sentence for the user.
   std::string release(const NotedWorktree& noted, const std::string& target_ref);
-  // The same for one that was being made for that worker when a crash came: nobody has noted it, or
-  // worked there.
+  // Removes only the working tree, unless it has what the branch lacks: that comes back as above. A
+  // branch that is merged goes as well.
+  std::string leave_branch(const NotedWorktree& noted);
+  // Like discard(), for one that was being made for that worker when a crash came: nobody has noted
+  // it, or worked there.
   void forget_unused(const std::string& project, const std::string& worker_id);
 
  private:

@@ -250,9 +250,18 @@ TEST(WorkerMerges, LoseNothingThatGitDoesNotKeep) {
               testing::EndsWith(": app, empty, .env"));
   EXPECT_EQ(in(it.work / "library", {"show", mended + ":l"}), "mended");
 
-  // The next one isn't kept waiting by the submodule.
+  // The next one isn't kept waiting by the submodule, and has committed all there is himself.
   const auto next = it.work_on("b", "2\n");
+  const fs::path second = *next.path;
+  in(second, {"switch", "-qc", "own"});
+  in(second, {"init", "-q", "tool"});
+  in(second / "tool", {"commit", "-q", "--allow-empty", "-m", "Tool"});
+  in(second, {"add", "tool"});
+  in(second, {"commit", "-qm", "All"});
+  EXPECT_THAT(worker_differences(next).statistics, testing::EndsWith(": tool"));
+  EXPECT_TRUE(it.worktrees.commit_all(second, "Rest"));
   EXPECT_EQ(it.worktrees.merge(next, it.worktrees.review(next)).kind, MergeOutcome::Kind::merged);
+  EXPECT_FALSE(fs::exists(it.work / "tool"));
   for (const char* const name : {"app", "empty", ".env"}) fs::remove_all(tree / name);
   EXPECT_EQ(it.worktrees.release(noted, seen.target_ref), "");
   EXPECT_FALSE(fs::exists(tree));

@@ -190,6 +190,35 @@ TEST(Chief, AcceptsWhatTheUserHasDoneHimself) {
   }
 }
 
+// Only what was still being done when its mission is given up goes without a word.
+TEST(Chief, KeepsWhatWasDeliveredForAMissionThatIsGivenUp) {
+  TestChief it;
+  const auto end = [&](const std::string& run) {
+    it.chief.end_worktree(it.store.read(ledger::find_worker, run).value());
+  };
+  it.chief.dispatch(it.write_task("One", {"a"}));
+  const ApprovalItem delivered = it.work("a", "one\n");
+  it.chief.dispatch(it.write_task("Two", {"b"}));
+  const WorkerRunRecord half = it.workers.back().run;
+  ASSERT_TRUE(it.chief.begin_worker(half.id));
+  const auto tree = it.worktrees.create({.place = it.project.path(), .worker_id = half.id});
+  it.store.read(ledger::attach_worker_worktree, half.id, tree.id, tree.path, tree.branch);
+  std::ofstream(tree.path + "/b") << "half\n";
+
+  for (const std::string& mission : {delivered.mission_id, half.mission_id}) {
+    for (const std::string& run :
+         it.chief.cancel_mission(mission, std::nullopt).cancelled_worker_ids) {
+      end(run);
+      end(run);  // as a daemon does that finds the run later
+    }
+  }
+  const std::string branch = delivered.branch.value();
+  EXPECT_EQ(it.leftovers(), branch + "\nmain");
+  EXPECT_EQ(it.project.git({"show", branch + ":a"}), "one");
+  EXPECT_FALSE(std::filesystem::exists(delivered.worktree_path.value()));
+  EXPECT_FALSE(std::filesystem::exists(tree.path));
+}
+
 TEST(Chief, DoesNotCallRefusedWhatADeadDaemonHasMerged) {
   TestChief it;
   it.chief.dispatch(it.write_task("One", {"a"}));

@@ -109,6 +109,9 @@ class SuperAgentCoordinator {
 
   // The working tree of a run, beside the project of its mission.
   NotedWorktree worktree_of(const WorkerRunRecord& run);
+  // Removes the working tree of a run that was stopped. What somebody has delivered there stays on
+  // its branch, since only rejecting it gives it up.
+  void end_worktree(const WorkerRunRecord& run);
 
  private:
   struct Resolution;

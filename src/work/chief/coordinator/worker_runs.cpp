@@ -104,6 +104,15 @@ NotedWorktree SuperAgentCoordinator::worktree_of(const WorkerRunRecord& run) {
           .branch = run.branch};
 }
 
+void SuperAgentCoordinator::end_worktree(const WorkerRunRecord& run) {
+  if (!run.uses_worktree || !filled(run.worktree_path)) return;
+  const NotedWorktree tree = worktree_of(run);
+  if (!store_.read(ledger::has_delivery, *run.worktree_path)) return worktrees_.discard(tree);
+  if (const std::string left = worktrees_.leave_branch(tree); !left.empty()) {
+    log_warning("chief", left);
+  }
+}
+
 ApprovalItem SuperAgentCoordinator::record_handoff(
     WorkerHandoff handoff, const std::optional<std::string>& assistant_root) {
   WorkerRunRecord run = needed(store_, handoff.worker_id);
@@ -329,11 +338,10 @@ void SuperAgentCoordinator::tidy_worktrees() {
     std::error_code error;
     if (!std::filesystem::exists(*run.worktree_path, error)) continue;
     try {
-      const NotedWorktree tree = worktree_of(run);
       if (run.status == WorkerRunStatus::stopped) {
-        worktrees_.discard(tree);
+        end_worktree(run);
       } else {
-        worktrees_.release(tree, "HEAD");
+        worktrees_.release(worktree_of(run), "HEAD");
       }
     } catch (const std::exception& failure) {
       log_warning("chief",

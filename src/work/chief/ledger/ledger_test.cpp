@@ -501,12 +501,16 @@ TEST(WorkerClaims, KeepWritersApart) {
 // It fails then, and says why.
 TEST(WorkerClaims, LetAWriterBeginWhoseProjectIsGone) {
   TestLedger test;
-  auto mission = test.mission("m");
-  mission.workspace_path = test.directory / "moved";
-  auto run = test.run("w", "m");
-  run.uses_worktree = true;
-  test.add(mission, {run});
-  EXPECT_THAT(claim_runnable_workers(test.store), SizeIs(1));
+  // Another worker may have gone on writing in its old place.
+  std::filesystem::create_directories(test.directory / "written again" / ".brask-worktrees");
+  for (const char* place : {"moved", "written again"}) {
+    auto mission = test.mission(place);
+    mission.workspace_path = test.directory / place;
+    auto run = test.run(std::string("w ") + place, place);
+    run.uses_worktree = true;
+    test.add(mission, {run});
+    EXPECT_THAT(claim_runnable_workers(test.store), SizeIs(1)) << place;
+  }
 }
 
 TEST(Overview, ShowsWhatIsOpenAndTheLatestOfTheRest) {

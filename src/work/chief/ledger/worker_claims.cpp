@@ -111,6 +111,17 @@ class Writers {
   std::uint64_t count_ = 0;
 };
 
+// Whether a project was moved or deleted. Whoever still wrote there may have left a folder in its
+// place.
+bool is_gone(const std::filesystem::path& project) {
+  std::error_code error;
+  if (!std::filesystem::exists(project, error)) return !error;
+  for (std::filesystem::path at = project;; at = at.parent_path()) {
+    if (std::filesystem::exists(at / ".git", error) || error) return false;
+    if (!at.has_relative_path()) return true;
+  }
+}
+
 // The workspaces that matter to writers who could begin. None when there are no such writers.
 std::set<std::string> workspaces_of_writers(Database& database) {
   std::set<std::string> workspaces;
@@ -152,9 +163,7 @@ std::vector<ClaimedWorker> claim_workers(Database& database, const std::string& 
     if (!it.run.uses_worktree) return true;
     if (writers.count() >= limit) return false;
     // Nobody would ever see why it waits. So it begins, and fails with the reason.
-    std::error_code error;
-    const bool is_gone = it.workspace_path && !std::filesystem::exists(*it.workspace_path, error);
-    if (is_gone && !error) return true;
+    if (it.workspace_path && is_gone(*it.workspace_path)) return true;
     try {
       return writers.admit(it.run, it.workspace_path);
     } catch (const Failure& failure) {

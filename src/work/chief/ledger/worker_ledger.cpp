@@ -86,6 +86,15 @@ bool is_runtime_live(Database& database, const std::string& id) {
       .has_value();
 }
 
+bool has_delivery(Database& database, const std::string& worktree_path) {
+  return database
+      .number(
+          "SELECT 1 FROM worker_runs WHERE worktree_path = ? AND json_valid(handoff_json) AND "
+          "handoff_json ->> '$.outcome' = 'succeeded' LIMIT 1",
+          worktree_path)
+      .has_value();
+}
+
 void clear_runtime_live(Database& database, const std::string& id, const std::string& epoch) {
   database.run(
       "UPDATE worker_runs SET runtime_live = 0 WHERE id = ? AND execution_epoch = ? AND "

@@ -35,6 +35,8 @@ bool settle_active_worker(Database& database, const WorkerRunRecord& run,
 // Whether an agent may still be at work for the run, here or in another process, whatever its
 // status is.
 bool is_runtime_live(Database& database, const std::string& id);
+// Whether a worker has finished his task in that working tree, whoever has worked there since.
+bool has_delivery(Database& database, const std::string& worktree_path);
 void clear_runtime_live(Database& database, const std::string& id, const std::string& epoch);
 
 // Another run takes the place of an old one, also for those who wait for it.

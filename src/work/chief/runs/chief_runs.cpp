@@ -254,7 +254,7 @@ void ChiefRuns::tear_down(const std::vector<std::string>& ids) {
       if (const auto run = store_.read(ledger::find_worker, id)) {
         // Where another daemon's agent still works, that one removes the tree after him.
         if (run->status == WorkerRunStatus::stopped && !store_.read(ledger::is_runtime_live, id)) {
-          discard(*run);
+          chief_.end_worktree(*run);
         }
       }
     } catch (const std::exception& failure) {

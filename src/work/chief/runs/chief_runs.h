@@ -76,7 +76,6 @@ class ChiefRuns : public OtherWorkers {
                      const std::optional<NotedWorktree>& tree,
                      const std::optional<WorkspaceInfoDto>& lead);
   void save_changes(const WorkerRunRecord& run, const NotedWorktree& tree, WorkerHandoff& handoff);
-  void discard(const WorkerRunRecord& run);
 
   void run_delegation(const ledger::ClaimedDelegation& claimed, Live& live);
   bool delegation_goes_on(const DelegationRecord& delegation);

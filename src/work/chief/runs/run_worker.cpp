@@ -172,7 +172,7 @@ void ChiefRuns::settle_worker(const WorkerRunRecord& run, const TurnResult& resu
                               const std::optional<WorkspaceInfoDto>& lead) {
   const auto now = store_.read(ledger::find_worker, run.id);
   if (!now || !is_live(now->status)) {
-    if (now && now->status == WorkerRunStatus::stopped) discard(*now);
+    if (now && now->status == WorkerRunStatus::stopped) chief_.end_worktree(*now);
     return;
   }
   WorkerHandoff handoff{.worker_id = run.id,
@@ -228,11 +228,6 @@ ApprovalItem ChiefRuns::record_handoff(WorkerHandoff handoff) {
   const auto lead = sessions_.workspaces().find_assistant_workspace(
       run ? run->lead_assistant_id : handoff.lead_assistant_id);
   return chief_.record_handoff(std::move(handoff), lead ? filled(lead->root_path) : std::nullopt);
-}
-
-// Only for a run that somebody has stopped.
-void ChiefRuns::discard(const WorkerRunRecord& run) {
-  if (run.uses_worktree && filled(run.worktree_path)) worktrees_.discard(chief_.worktree_of(run));
 }
 
 }  // namespace brask

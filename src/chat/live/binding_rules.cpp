@@ -3,6 +3,7 @@
 #include "chat/live/session_parts.h"
 #include "sessions/records/session_metadata.h"
 #include "settings/config/config_store.h"
+#include "settings/config/global_config.h"
 #include "workspaces/catalog/workspace_store.h"
 
 namespace brask {

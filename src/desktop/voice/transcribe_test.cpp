@@ -9,6 +9,7 @@
 #include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/net/test_server.h"
+#include "settings/config/global_config.h"
 
 namespace brask {
 namespace {

@@ -73,7 +73,6 @@ TEST_F(SystemCommandsTest, FindsPrograms) {
 }
 
 TEST_F(SystemCommandsTest, RunsWhatItFinds) {
-  const std::string home = std::getenv("HOME");
   const auto program = files_ / ".local/bin/only-here";
   std::filesystem::create_directories(program.parent_path());
   std::ofstream(program) << "#!/bin/sh\necho here";
@@ -83,7 +82,6 @@ TEST_F(SystemCommandsTest, RunsWhatItFinds) {
               testing::HasSubstr("\"exists\":true"));
   EXPECT_THAT(call("run_system_command", R"({"command":"only-here"})"),
               testing::HasSubstr("\"stdout\":\"here\\n\""));
-  ::setenv("HOME", home.c_str(), 1);
 }
 
 TEST_F(SystemCommandsTest, FallsBackToManagedRuntimes) {

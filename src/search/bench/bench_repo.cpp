@@ -3,6 +3,8 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <iterator>
 #include <span>
 #include <unordered_set>
 #include <utility>
@@ -31,17 +33,22 @@ BenchFiles list_files(const BuildConfig& build) {
   const GitBase* const source = git_base_of(reader->manifest());
   if (!source) throw bad_index("no base snapshot for " + build.repo_path.string());
   const bool with_ignored = build.corpus_mode == protocol::CorpusModeConfig::no_ignore;
-  GitCommitDiff changes =
-      probe_worktree(build.repo_path, source->head_commit, with_ignored).changes;
-  for (auto* paths : {&changes.added, &changes.modified}) {
+  WorktreeProbe now = probe_worktree(build.repo_path, source->head_commit, with_ignored);
+  for (auto* paths : {&now.changes.added, &now.changes.modified}) {
     for (std::string& path : *paths) known.insert(std::move(path));
   }
+  // It looks into the files themselves where no index can have them.
+  std::ranges::move(untold_paths(build.repo_path).apart, std::back_inserter(now.apart));
 
   BenchFiles files;
   const std::string& root = build.repo_path.native();
   for (const auto& file : scan_paths(std::span(&build.repo_path, 1), files_of(build))) {
-    const bool is_searched = known.contains(repo_relative_path(file.path, root));
-    (is_searched ? files.searched : files.others).emplace_back(*path_within(root, file.path));
+    const std::string_view below = *path_within(root, file.path);
+    const bool is_searched = known.contains(repo_relative_path(file.path, root)) ||
+                             std::ranges::any_of(now.apart, [&](const std::string& place) {
+                               return path_within(place, below).has_value();
+                             });
+    (is_searched ? files.searched : files.others).emplace_back(below);
   }
   return files;
 }

@@ -64,7 +64,7 @@ TEST(Bench, FindsTheSameInEveryWay) {
   const BenchReport report = run_benchmarks(config);
   EXPECT_EQ(find_faults(report), "");
   EXPECT_THAT(report.builds, SizeIs(1));
-  EXPECT_THAT(corpus.counts(report), AllOf(SizeIs(8), Each(7u)));
+  EXPECT_THAT(corpus.counts(report), AllOf(SizeIs(8), Each(8u)));
   EXPECT_THAT(*read_file(*config.raw_output), HasSubstr("quarrix_worktree_build"));
 
   // The index is used again.
@@ -80,7 +80,7 @@ TEST(Bench, SearchesWhatPeopleAskFor) {
   config.bench_iter = 3;
   const BenchReport trace = run_benchmarks(config);
   EXPECT_EQ(find_faults(trace), "");
-  EXPECT_THAT(corpus.counts(trace), ElementsAre(7, 0, 7, 7, 0, 7));
+  EXPECT_THAT(corpus.counts(trace), ElementsAre(8, 0, 8, 8, 0, 8));
 
   config.corpus_mode = CorpusArg::no_ignore;
   config.patterns = {"a word"};
@@ -88,7 +88,7 @@ TEST(Bench, SearchesWhatPeopleAskFor) {
   config.cold_hook = "echo >> " + (corpus.suite / "hooks").string();
   const BenchReport all = run_benchmarks(config);
   EXPECT_EQ(find_faults(all), "");
-  EXPECT_THAT(corpus.counts(all), Each(8u));
+  EXPECT_THAT(corpus.counts(all), Each(9u));
   EXPECT_EQ(read_file(corpus.suite / "hooks"), std::string(8, '\n'));
 
   config.repo = corpus / "sub";

@@ -53,7 +53,7 @@ TEST(GitWorkspace, NeedsAWorkingTreeWithACommit) {
   };
   expect_refused(unborn.path(), "revision");
   expect_refused(repository / "bare", "bare repository");
-  expect_refused(repository / ".git", "bare repository");
+  expect_refused(repository / ".git", "work tree");
   expect_refused(repository / "missing", "No such file");
   expect_refused("/", "not a git repository");
   std::ofstream(repository / ".git/config") << "[core";

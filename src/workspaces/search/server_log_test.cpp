@@ -4,11 +4,13 @@
 
 #include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
+#include "base/log/log.h"
 
 namespace brask {
 namespace {
 
 TEST(ServerLog, TellsEachFaultOnceAndByItsLevel) {
+  set_log_level(LogLevel::info);
   const TemporaryDirectory files;
   const auto file = files / "daemon-state.log";
   ServerLog log(file);

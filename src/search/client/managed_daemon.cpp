@@ -165,15 +165,17 @@ void end_server(const fs::path& state_file, Duration patience) {
   } catch (const Failure&) {
     // It may be ending by itself.
   }
+  bool is_killed = false;  // it has no arguments any more then, but may still be there for a while
   for (const Deadline deadline = after(is_ending ? kLongestEnd : 0s); is_alive(process);
        sleep_for(5ms)) {
-    if (Clock::now() < deadline) continue;
+    if (is_killed || Clock::now() < deadline) continue;
     // Only its address may have told that it is there, and the process be anybody.
     if (!is_server_of(process, state_file)) {
       throw AppError(AppError::Kind::protocol,
                      "the daemon of " + state_file.parent_path().string() + " doesn't end");
     }
     ::kill(process, SIGKILL);
+    is_killed = true;
   }
 }
 

@@ -163,6 +163,8 @@ TEST(PermissionRules, LetAgentsReadThatMayDoNoMore) {
       {R"({"toolCallId":"1","kind":"execute","rawInput":{"command":"ls","cwd":"evil"}})", "no"},
       {R"({"toolCallId":"1","kind":"execute","rawInput":{"command":"ls","cmd":"rm x"}})", "no"},
       {R"({"toolCallId":"1","kind":"execute","rawInput":{"command":"ls","args":["x"]}})", "no"},
+      {R"({"toolCallId":"1","kind":"execute","rawInput":{"cmd":["/bin/sh","-c","ls"]}})", "yes"},
+      {R"({"toolCallId":"1","kind":"execute","rawInput":{"cmd":["/x/sh","-c","ls"]}})", "no"},
       {R"({"toolCallId":"1","kind":"execute","rawInput":{"cmd":"ls","env":{"A":"b"}}})", "no"},
       {R"({"toolCallId":"1","kind":"execute","rawInput":{"cmd":"ls","directory":"evil"}})", "no"},
       {R"({"toolCallId":"1","kind":"execute","title":"read_file"})", "no"},

@@ -30,11 +30,22 @@ acp::PermissionResponse select(const acp::PermissionRequest& request,
 constexpr std::string_view kDirectories[] = {
     "cwd", "Cwd", "workdir", "workingDirectory", "working_directory", "directory", "dir"};
 
+constexpr std::string_view kShells[] = {"sh", "bash", "dash", "zsh", "ksh"};
+constexpr std::string_view kShellPlaces[] = {"", "/bin", "/usr/bin", "/usr/local/bin",
+                                             "/opt/homebrew/bin"};
+
+constexpr auto contains = [](const auto& list, std::string_view text) {
+  return std::ranges::find(list, text) != std::ranges::end(list);
+};
+
 // A command may be given as its words, which are often those of a shell that runs a line.
 std::optional<std::string> line_of(const Json& command) {
   const JsonArray* words = command.array();
   if (!words || words->empty()) return trimmed_text(command);
-  if (words->size() == 3 && ((*words)[1] == "-c" || (*words)[1] == "-lc")) {
+  const std::filesystem::path program((*words)[0].text().value_or(""));
+  const bool is_shell = contains(kShells, program.filename().native()) &&
+                        contains(kShellPlaces, program.parent_path().native());
+  if (is_shell && words->size() == 3 && ((*words)[1] == "-c" || (*words)[1] == "-lc")) {
     return trimmed_text((*words)[2]);
   }
   std::string line;
@@ -174,9 +185,7 @@ AskedCall asked_call(const acp::ToolCallUpdate& call) {
   const JsonObject* const members = input.object();
   asked.is_known &= members || input.is_null();
   for (const auto& [name, value] : members ? *members : JsonObject()) {
-    const auto is_in = [&](const auto& names) {
-      return std::ranges::find(names, std::string_view(name)) != std::end(names);
-    };
+    const auto is_in = [&](const auto& names) { return contains(names, std::string_view(name)); };
     const auto text = value.text();
     if (is_in(kFiles)) {
       const auto listed = texts_in(value);

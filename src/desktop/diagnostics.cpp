@@ -25,6 +25,12 @@ namespace {
 
 namespace fs = std::filesystem;
 
+Json hidden(const JsonObject& variables) {
+  JsonObject masked;
+  for (const auto& variable : variables) masked.set(variable.name, kRedacted);
+  return masked;
+}
+
 Json with_masks(const Json& value, const std::vector<std::string>& secrets) {
   if (const auto text = value.text()) return mask_secrets(*text, secrets, false);
   if (const JsonArray* items = value.array()) {
@@ -34,7 +40,12 @@ Json with_masks(const Json& value, const std::vector<std::string>& secrets) {
   }
   if (const JsonObject* members = value.object()) {
     JsonObject masked;
-    for (const auto& [name, member] : *members) masked.set(name, with_masks(member, secrets));
+    for (const auto& [name, member] : *members) {
+      // What a variable is called doesn't say whether it's a secret.
+      const JsonObject* const variables =
+          std::string_view(name) == "env" ? member.object() : nullptr;
+      masked.set(name, variables ? hidden(*variables) : with_masks(member, secrets));
+    }
     return masked;
   }
   return value;

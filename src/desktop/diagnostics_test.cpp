@@ -18,6 +18,7 @@ TEST(Diagnostics, HoldNoSecrets) {
       JsonArray{
           {{"name", "m"}, {"api_key", "sk-1"}, {"custom_headers", {{"X-Gate", "open-sesame-42"}}}}},
       events);
+  config.set("acp_clients.x.env", {{"GATE", "open"}}, events);
   config.set("ai.proxy.url", "http://me:hidden-for-ever@proxy:1", events);
   Router router;
   add_diagnostics_commands(router, files.path(), config, [] {
@@ -30,6 +31,7 @@ TEST(Diagnostics, HoldNoSecrets) {
       bundle["configSnapshot"]["ai"]["models"],
       Json(JsonArray{
           {{"name", "m"}, {"api_key", "[REDACTED]"}, {"custom_headers", {{"X-Gate", "••••"}}}}}));
+  EXPECT_EQ(bundle["configSnapshot"]["acp_clients"]["x"]["env"]["GATE"], Json("[REDACTED]"));
   EXPECT_EQ(bundle["configSnapshot"]["ai"]["proxy"]["url"], Json("http://me:••••@proxy:1"));
 
   const auto append = [&](const char* params) {

@@ -37,12 +37,14 @@ std::optional<PermissionEffect> ruled_effect(const OutsideRules& rules,
   }
   auto effect = stricter(rules.effect("Read", reads), rules.effect("Write", changes));
   effect = stricter(effect, rules.effect("Edit", changes));
-  if (!asked.command) {
+  if (asked.runs.empty()) {
     const std::string name(tool.empty() ? call.title.value_or("") : tool);
     return stricter(effect, rules.effect(name, {CustomIntent{name, ""}}));
   }
-  const std::vector<PermissionIntent> runs = {
-      ExecShellIntent{.command = *asked.command, .workdir = asked.directory}};
+  std::vector<PermissionIntent> runs;
+  for (const auto& [command, directory] : asked.runs) {
+    runs.push_back(ExecShellIntent{.command = command, .workdir = directory});
+  }
   effect = stricter(effect, rules.effect(tool.empty() ? "ExecCommand" : tool, runs));
   return is_allowed ? stricter(effect, rules.effect_of_shown(runs)) : effect;
 }

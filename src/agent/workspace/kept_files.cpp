@@ -164,6 +164,7 @@ Found kept_file_of(const RoughCommand& rough, const path& directory, const KeptF
   if (git && !compares_files) {
     // To find out takes a while.
     if (kept.may_lie_below && !kept.may_lie_below(git->directory)) return std::nullopt;
+    if (rough.gets_more && git->may_show_text()) return kNobodyKnows;
     const auto shown = git->files_shown();
     const auto found = std::ranges::find_if(shown.files, kept.hold);
     if (found != shown.files.end()) return *found;

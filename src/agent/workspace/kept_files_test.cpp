@@ -77,6 +77,7 @@ TEST(KeptFiles, AreFoundInWhatGitShows) {
   repository.commit();
   for (const auto& [line, file] : std::vector<std::pair<std::string, const char*>>{
            {"git log -p", "src/a.key"},
+           {"git rev-parse HEAD~2:src/a.key | xargs git cat-file -p", "?"},
            {"git show --oneline HEAD~1", "src/a.key"},
            {"git diff HEAD~2 -- s*", "src/a.key"},
            {"git -C src log -p", "src/a.key"},

@@ -130,6 +130,9 @@ TEST(RunGit, StartsNoProgramOfASubmoduleToLook) {
   repository.git({"-C", inner, "commit", "-q", "-m", "x"});
   repository.commit();
   repository.git({"-C", inner, "config", "filter.x.clean", "touch '" + ran + "'; cat"});
+  for (const std::string& place : {inner, repository.path().string()}) {
+    repository.git({"-C", place, "config", "core.fsmonitor", "touch '" + ran + "'; false"});
+  }
   std::filesystem::last_write_time(inner + "/file", std::filesystem::file_time_type());
   EXPECT_EQ(git_text(repository.path(), {"status", "--porcelain"}, {.foreign_filters = false}), "");
   EXPECT_FALSE(std::filesystem::exists(ran));

@@ -128,8 +128,7 @@ void take_filters(const std::filesystem::path& directory, GitSettings& settings,
   const auto git = git_directories(directory);
   if (!git || depth > kDeepest) return;
   const auto ask = [&](std::vector<std::string> arguments) {
-    return run(git_command(git->top, std::move(arguments), {.changes = true, .shell_path = false}))
-        .text;
+    return run(git_command(git->top, std::move(arguments), {.shell_path = false})).text;
   };
   // To find renamed files git looks into old ones, which it may lack.
   if (depth == 0 && settings_say(git->shared / "config", {"promisor", "partialclone"})) {

@@ -59,9 +59,9 @@ void look_at(WorktreeSummary& summary) {
   if (summary.missing || (summary.is_main && summary.head.empty())) return;
   summary.has_unpublished_commits = !summary.branch && has_loose_commits(summary.path);
   // One of ours may go by itself, so all that would be lost with it counts.
-  summary.dirty = summary.has_unpublished_commits || has_changes(summary.path) ||
-                  (summary.lifecycle != WorktreeLifecycle::external && !summary.is_main &&
-                   !ignored_files(summary.path).empty());
+  const bool is_ours = summary.lifecycle != WorktreeLifecycle::external && !summary.is_main;
+  summary.dirty = summary.has_unpublished_commits || has_changes(summary.path, is_ours) ||
+                  (is_ours && !ignored_files(summary.path).empty());
 }
 
 // A disk that doesn't answer holds up nobody for longer.

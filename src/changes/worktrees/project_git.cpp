@@ -17,8 +17,13 @@ Failure worktree_failure(const char* code, const std::string& message) {
 }
 
 Output project_git(const std::string& directory, std::vector<std::string> arguments, bool changes) {
+  return project_git(directory, std::move(arguments), GitOptions{.changes = changes});
+}
+
+Output project_git(const std::string& directory, std::vector<std::string> arguments,
+                   const GitOptions& options) {
   try {
-    return run_git(directory, std::move(arguments), {.changes = changes});
+    return run_git(directory, std::move(arguments), options);
   } catch (const std::exception& error) {
     throw worktree_failure("git_failed", std::string("Failed to spawn git: ") + error.what());
   }

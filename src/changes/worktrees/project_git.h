@@ -15,6 +15,8 @@ Failure worktree_failure(const char* code, const std::string& message);
 
 // However git ends.
 Output project_git(const std::string& directory, std::vector<std::string> arguments,
+                   const GitOptions& options);
+Output project_git(const std::string& directory, std::vector<std::string> arguments,
                    bool changes = false);
 
 // The top of the working tree that a path is in.

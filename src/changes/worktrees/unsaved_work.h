@@ -11,8 +11,9 @@ namespace brask {
 // Whether a working tree has commits that no branch and no tag holds.
 bool has_loose_commits(const std::string& worktree);
 
-// Whether it differs from its commit, also in files that git was told to take for unchanged.
-bool has_changes(const std::string& worktree);
+// Whether it differs from its commit, also in files that git was told to take for unchanged. Who
+// asks unbidden, for a project that anybody may have set up, does without its `filters`.
+bool has_changes(const std::string& worktree, bool filters = true);
 
 // The files that git ignores, such as ".env", and directories of nothing else. What programs make
 // anew by themselves doesn't count: "node_modules", and directories that are marked as a cache.

@@ -176,6 +176,17 @@ TEST_F(WorktreeCommandsTest, BelongToARenamedProject) {
   EXPECT_EQ(worktrees_.unbind(project_root(renamed), "s", nullptr), path);
 }
 
+// Anybody may have set up a project that was unpacked.
+TEST_F(WorktreeCommandsTest, StartNoProgramOfTheProjectToListThem) {
+  repository_.write("a", "1");
+  repository_.write(".gitattributes", "a filter=x");
+  repository_.commit();
+  repository_.git({"config", "filter.x.clean", "touch '" + (files_ / "ran").string() + "'; cat"});
+  std::filesystem::last_write_time(repository_ / "a", std::filesystem::file_time_type());
+  EXPECT_EQ(call("worktree_list").array()->size(), 1u);
+  EXPECT_FALSE(std::filesystem::exists(files_ / "ran"));
+}
+
 // Whatever git has been told not to speak of.
 TEST_F(WorktreeCommandsTest, KeepFilesThatGitPassesOver) {
   repository_.write(".gitignore", ".env\nnode_modules\nvendor/\n");

@@ -8,6 +8,7 @@
 #include "agent/tool_effects.h"
 #include "agent/workspace/command_words.h"
 #include "agent/workspace/file_search.h"
+#include "agent/workspace/written_path.h"
 #include "base/net/url.h"
 #include "base/text/ascii.h"
 #include "base/text/escaped.h"
@@ -32,10 +33,12 @@ struct ResourceName {
   std::string operator()(const auto& of_path) const { return of_path.path; }
 };
 
-// A path as tools take it, who leave out white space, and on other machines "\\" for "/".
+// A path as tools take it, who leave out white space, know where "~" is, and on other machines have
+// "/" for "\\".
 std::string as_taken(std::string file, const WorkingDirectory& root) {
   if (root.is_remote) std::ranges::replace(file, '\\', '/');
-  return std::string(trim(file));
+  file = trim(file);
+  return root.is_remote ? file : written_path({}, file).native();
 }
 
 std::optional<std::string> path_of(const PermissionIntent& intent, const WorkingDirectory& root) {
@@ -51,12 +54,13 @@ struct SeenPath {
   path file;
 };
 
-SeenPath as_written(const std::string& file, const WorkingDirectory& root) {
-  return {path(root.text).lexically_normal(), (path(root.text) / file).lexically_normal()};
+// Or begins with "~", which only the machine itself knows.
+std::string whole_path(std::string_view file, const WorkingDirectory& root) {
+  return begins_at_home(file) ? path(file) : path(root.text) / file;
 }
 
-std::string whole_path(std::string_view file, const WorkingDirectory& root) {
-  return path(root.text) / file;
+SeenPath as_written(const std::string& file, const WorkingDirectory& root) {
+  return {path(root.text).lexically_normal(), path(whole_path(file, root)).lexically_normal()};
 }
 
 SeenPath without_links(const std::string& file, RealPaths& paths) {
@@ -68,8 +72,6 @@ bool means_all(std::string_view pattern) { return is_blank(pattern) || trim(patt
 // A pattern that means nothing but the text.
 std::string pattern_of(std::string_view text) { return escaped(text, "*?[]{}\\"); }
 
-bool is_in_home(std::string_view pattern) { return pattern == "~" || pattern.starts_with("~/"); }
-
 // How a pattern begins: with the name of a directory or file, which may be reached by links.
 std::string_view named_part(std::string_view pattern) {
   const std::size_t sign = pattern.find_first_of("*?[{\\");
@@ -78,8 +80,7 @@ std::string_view named_part(std::string_view pattern) {
 }
 
 std::string whole_named_part(std::string_view pattern, const WorkingDirectory& root) {
-  const std::string_view name = named_part(pattern);
-  return is_in_home(name) ? std::string(name) : whole_path(name, root);
+  return whole_path(named_part(pattern), root);
 }
 
 // All that has to be known of a file, and of a pattern that may allow it. One that forbids needs
@@ -91,7 +92,7 @@ std::vector<std::string> places(const std::string& file, const WorkingDirectory&
 // The pattern for a path, laid out as paths are.
 std::string path_pattern(std::string_view pattern, RealPaths& paths) {
   std::string text(pattern);
-  if (is_in_home(text)) text.replace(0, 1, pattern_of(paths.of("~").native()));
+  if (begins_at_home(text)) text.replace(0, 1, pattern_of(paths.of("~").native()));
   while (text.starts_with("./")) text.erase(0, 2);
   if (text.starts_with("..")) {
     text = (path(pattern_of(paths.root().text)) / text).lexically_normal();

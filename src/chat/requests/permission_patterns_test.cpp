@@ -137,8 +137,9 @@ TEST_F(PermissionPatternsTest, NoLinkLeadsRoundARule) {
   const auto other = std::make_shared<OtherMachine>(root, directory / "home");
   const std::vector<PermissionRule> rules = {{"*", "*", allow}, {"Read", "~/.ssh/**", deny}};
   const std::string whole = directory / "home/.ssh/id";
-  for (const std::string& file : {std::string("docs/id"), std::string("src/../docs/id"),
-                                  std::string("src/out/home/keys/id"), whole}) {
+  for (const std::string& file :
+       {std::string("docs/id"), std::string("src/../docs/id"), std::string("src/out/home/keys/id"),
+        std::string("~/.ssh/id"), whole}) {
     RealPaths there(other);
     other->asked = 0;
     EXPECT_EQ(effect_of(rules, "Read", {ReadPathIntent{file}, ReadPathIntent{"a"}}, there), deny)

@@ -65,6 +65,8 @@ TEST_F(SessionPermissionsTest, AlwaysAllowsWhatWasShown) {
   EXPECT_EQ(write("src/a", PermissionReply::always), "asks");
   EXPECT_EQ(write("src/b"), "approved");
   EXPECT_EQ(write("src/../../escaped"), "asks");
+  EXPECT_EQ(write("new", PermissionReply::always), "asks");
+  EXPECT_EQ(write("~/new"), "asks");
   EXPECT_EQ(authorize("Delete", {DeletePathIntent{"src/b"}}), "asks");
 
   const auto fetch = [&](const std::string& url, PermissionReply reply = PermissionReply::reject) {

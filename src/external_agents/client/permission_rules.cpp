@@ -4,6 +4,7 @@
 #include <array>
 #include <filesystem>
 
+#include "agent/workspace/written_path.h"
 #include "base/json/first_member.h"
 #include "base/json/texts_in.h"
 #include "base/text/ascii.h"
@@ -25,16 +26,26 @@ acp::PermissionResponse select(const acp::PermissionRequest& request,
   return {acp::PermissionCancelled()};
 }
 
-std::string directory_of(const acp::ToolCallUpdate& call) {
-  if (!call.raw_input) return "";
-  return first_text(*call.raw_input, {"cwd", "Cwd", "workdir", "workingDirectory"}).value_or("");
-}
+// Where commands run. In calls of other tools the last ones name what is read.
+constexpr std::string_view kDirectories[] = {
+    "cwd", "Cwd", "workdir", "workingDirectory", "working_directory", "directory", "dir"};
+
+constexpr std::string_view kShells[] = {"sh", "bash", "dash", "zsh", "ksh"};
+constexpr std::string_view kShellPlaces[] = {"", "/bin", "/usr/bin", "/usr/local/bin",
+                                             "/opt/homebrew/bin"};
+
+constexpr auto contains = [](const auto& list, std::string_view text) {
+  return std::ranges::find(list, text) != std::ranges::end(list);
+};
 
 // A command may be given as its words, which are often those of a shell that runs a line.
 std::optional<std::string> line_of(const Json& command) {
   const JsonArray* words = command.array();
   if (!words || words->empty()) return trimmed_text(command);
-  if (words->size() == 3 && ((*words)[1] == "-c" || (*words)[1] == "-lc")) {
+  const std::filesystem::path program((*words)[0].text().value_or(""));
+  const bool is_shell = contains(kShells, program.filename().native()) &&
+                        contains(kShellPlaces, program.parent_path().native());
+  if (is_shell && words->size() == 3 && ((*words)[1] == "-c" || (*words)[1] == "-lc")) {
     return trimmed_text((*words)[2]);
   }
   std::string line;
@@ -42,19 +53,50 @@ std::optional<std::string> line_of(const Json& command) {
   return line;
 }
 
-std::optional<std::string> command_of(const acp::ToolCallUpdate& call) {
-  for (const char* name : {"command", "cmd", "commandLine", "CommandLine"}) {
-    if (!call.raw_input) break;
-    if (auto command = line_of((*call.raw_input)[name])) return command;
+// A command with its environment before it and the words that go with it behind, in each of the
+// ways in which agents hand these over.
+std::vector<std::string> lines_of(const Json& input, std::string_view name) {
+  const auto command = line_of(input[name]);
+  if (!command) return {};
+  std::string plain;
+  for (const auto& [variable, value] :
+       input["env"].object() ? *input["env"].object() : JsonObject()) {
+    plain.append(std::string_view(variable)) += "=" + shell_quote(value.text().value_or("")) + " ";
   }
+  std::string quoted = plain += *command;
+  for (const std::string& word : texts_in(input["args"])) {
+    plain += " " + word;
+    quoted += " " + shell_quote(word);
+  }
+  if (plain == quoted) return {plain};
+  return {plain, quoted};
+}
+
+// Models may add members that the tool doesn't have, so whatever names a command or a directory
+// may be what counts.
+std::vector<AskedCall::Run> runs_in(const acp::ToolCallUpdate& call) {
+  const Json input = call.raw_input.value_or(Json());
+  std::vector<std::string> directories;
+  for (const std::string_view name : kDirectories) {
+    if (auto directory = trimmed_text(input[name])) directories.push_back(*std::move(directory));
+  }
+  if (directories.empty()) directories.emplace_back();
+  std::vector<AskedCall::Run> runs;
+  for (const char* name : {"command", "cmd", "commandLine", "CommandLine"}) {
+    for (const std::string& line : lines_of(input, name)) {
+      for (const std::string& directory : directories) runs.push_back({line, directory});
+    }
+  }
+  if (!runs.empty()) return runs;
   for (const acp::ToolContent& item : call.content.value_or(std::vector<acp::ToolContent>())) {
     const auto* block = item.as<acp::ToolText>();
     const auto* text = block ? block->content.as<acp::TextContent>() : nullptr;
     const std::string_view line = text ? trim(text->text) : "";
     if (!line.starts_with("$ ")) continue;
-    if (const auto command = trim(line.substr(2)); !command.empty()) return std::string(command);
+    const auto command = trim(line.substr(2));
+    if (!command.empty()) return {{std::string(command), directories.front()}};
   }
-  return std::nullopt;
+  return {};
 }
 
 // Members that name what is read or searched, also by patterns.
@@ -89,23 +131,50 @@ constexpr std::string_view kFiles[] = {"path",
                                        "file_pattern",
                                        "filePattern"};
 // Texts that only say how, or what for.
-constexpr std::string_view kWords[] = {
-    "pattern",        "Pattern",          "query",       "Query",      "regex",
-    "search_pattern", "searchPattern",    "output_mode", "type",       "description",
-    "explanation",    "prompt",           "title",       "cwd",        "Cwd",
-    "workdir",        "workingDirectory", "name",        "tool",       "toolName",
-    "tool_name",      "ToolName",         "ServerName",  "serverName", "sessionId",
-    "jobId",          "workerId",         "itemId",      "id"};
+constexpr std::string_view kWords[] = {"pattern",
+                                       "Pattern",
+                                       "query",
+                                       "Query",
+                                       "regex",
+                                       "search_pattern",
+                                       "searchPattern",
+                                       "output_mode",
+                                       "type",
+                                       "description",
+                                       "explanation",
+                                       "prompt",
+                                       "title",
+                                       "cwd",
+                                       "Cwd",
+                                       "workdir",
+                                       "workingDirectory",
+                                       "working_directory",
+                                       "name",
+                                       "tool",
+                                       "toolName",
+                                       "tool_name",
+                                       "ToolName",
+                                       "ServerName",
+                                       "serverName",
+                                       "sessionId",
+                                       "jobId",
+                                       "workerId",
+                                       "itemId",
+                                       "id"};
 constexpr std::string_view kSearched[] = {"pattern", "Pattern",        "query",        "Query",
                                           "regex",   "search_pattern", "searchPattern"};
 
 }  // namespace
 
 AskedCall asked_call(const acp::ToolCallUpdate& call) {
-  AskedCall asked{.command = command_of(call), .directory = directory_of(call)};
+  const Json input = call.raw_input.value_or(Json());
+  const std::filesystem::path directory =
+      first_text(input, {"cwd", "Cwd", "workdir", "workingDirectory", "working_directory"})
+          .value_or("");
+  AskedCall asked{.runs = runs_in(call)};
   const auto add = [&](std::string_view file) {
     asked.is_known &= file.find("://") == file.npos;
-    asked.files.push_back(std::filesystem::path(asked.directory) / file);
+    asked.files.push_back(begins_at_home(file) ? std::filesystem::path(file) : directory / file);
   };
   for (const auto& location : call.locations.value_or(std::vector<acp::ToolLocation>())) {
     add(location.path);
@@ -113,13 +182,10 @@ AskedCall asked_call(const acp::ToolCallUpdate& call) {
   for (const auto& item : call.content.value_or(std::vector<acp::ToolContent>())) {
     if (const auto* diff = item.as<acp::ToolDiff>()) add(diff->path);
   }
-  const Json input = call.raw_input.value_or(Json());
   const JsonObject* const members = input.object();
   asked.is_known &= members || input.is_null();
   for (const auto& [name, value] : members ? *members : JsonObject()) {
-    const auto is_in = [&](const auto& names) {
-      return std::ranges::find(names, std::string_view(name)) != std::end(names);
-    };
+    const auto is_in = [&](const auto& names) { return contains(names, std::string_view(name)); };
     const auto text = value.text();
     if (is_in(kFiles)) {
       const auto listed = texts_in(value);
@@ -168,7 +234,11 @@ bool asks_to_read(const acp::ToolCallUpdate& call, const MayRead& may) {
     shown.raw_input->object()->erase("command");
   }
   const AskedCall asked = asked_call(shown);
-  if (asked.command) return may.run && may.run(*asked.command, asked.directory);
+  if (!asked.runs.empty()) {
+    return may.run && std::ranges::all_of(asked.runs, [&](const AskedCall::Run& run) {
+             return may.run(run.command, run.directory);
+           });
+  }
   const std::string title = to_lower(trim(call.title.value_or("")));
   const bool is_reading_tool =
       !is({ToolKind::execute}) && std::ranges::find(kReading, title) != kReading.end();

@@ -28,8 +28,11 @@ struct MayRead {
 
 // What a call is about, as far as the agent says.
 struct AskedCall {
-  std::optional<std::string> command;
-  std::string directory;  // where it works, unless that is the workspace
+  struct Run {
+    std::string command;
+    std::string directory;  // unless that is the workspace
+  };
+  std::vector<Run> runs = {};  // one of them, if any
   std::vector<std::string> files = {};
   bool searches = false;
   bool is_known = true;  // all that it says is known to be harmless for who only reads

@@ -12,6 +12,7 @@
 #include "rooms/protocol/room_clock.h"
 #include "rooms/protocol/room_ids.h"
 #include "rooms/store/room_error.h"
+#include "rooms/store/room_view.h"
 
 namespace brask {
 
@@ -122,6 +123,19 @@ struct MetaRow {
   static void columns(auto& f, auto& it) {
     RoomMetaRecord::columns(f, it.meta);
     f("id", it.id);
+  }
+};
+
+struct EventRow {
+  TimelineItem item;
+  std::vector<std::string> prev_heads;
+  std::string envelope;
+
+  static void columns(auto& f, auto& it) {
+    TimelineItem::columns(f, it.item);
+    f("decrypted_payload_json", it.item.payload);
+    f("prev_heads_json", it.prev_heads);
+    f("raw_envelope_json", it.envelope);
   }
 };
 
@@ -288,13 +302,7 @@ std::optional<SignedRoomEnvelope> RoomJournal::insert_event(const SignedRoomEnve
                         ", incoming=" + envelope.event_id + ")");
   }
   here.hlc = place_of(envelope);
-  database.run(
-      "INSERT INTO events (event_id, room_id, epoch, sender_device_id, sender_seq, hlc, "
-      "prev_heads_json, raw_envelope_json, decrypted_payload_json, kind, thread_id, "
-      "schema_version, received_at) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
-      here.event_id, here.room_id, here.epoch, here.sender_device_id, here.sender_seq, here.hlc,
-      column_value(here.prev_heads), raw, write_record(payload), payload.kind, payload.thread_id(),
-      payload.schema_version, unix_seconds());
+  insert_row(database, "events", EventRow{TimelineItem::of(here, payload), here.prev_heads, raw});
   return here;
 }
 

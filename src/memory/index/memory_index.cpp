@@ -11,6 +11,7 @@
 
 #include "base/crypto/hash.h"
 #include "base/files/json_file.h"
+#include "base/sqlite/schema.h"
 #include "base/text/ascii.h"
 #include "base/text/joined.h"
 #include "base/text/lines.h"
@@ -154,24 +155,9 @@ void bind_filter(Query& query, int place, const MemoryFilter& filter) {
   query.bind(place, filter.limit);
 }
 
-bool has_column(Database& database, std::string_view name) {
-  return database.number("SELECT 1 FROM pragma_table_info('entries') WHERE name = ?", name)
-      .has_value();
-}
-
 std::optional<std::uint64_t> inode_of(const std::filesystem::path& path) {
   struct stat file {};
   return stat(path.c_str(), &file) == 0 ? std::optional<std::uint64_t>(file.st_ino) : std::nullopt;
-}
-
-// Another process may do the same at the same time.
-void add_column(Database& database, const std::string& name) {
-  if (has_column(database, name)) return;
-  try {
-    database.run_script("ALTER TABLE entries ADD COLUMN " + name + " TEXT NOT NULL DEFAULT ''");
-  } catch (const SqliteError&) {
-    if (!has_column(database, name)) throw;
-  }
 }
 
 // Terms with fewer characters aren't in the index of words.
@@ -236,8 +222,8 @@ void MemoryIndex::put_aside(const std::filesystem::path& path, const std::string
 void MemoryIndex::make_tables() {
   Database& database = *database_;
   database.run_script(std::string(kTables));
-  add_column(database, "scope_key");
-  add_column(database, "file_path");
+  add_column(database, "entries", "scope_key", "TEXT NOT NULL DEFAULT ''");
+  add_column(database, "entries", "file_path", "TEXT NOT NULL DEFAULT ''");
   database.run_script(std::string(kUpkeep));
   constexpr std::string_view kSet = "INSERT OR REPLACE INTO meta(key, value) VALUES(?, ?)";
   const auto built =

@@ -6,12 +6,13 @@
 #include "base/crypto/random.h"
 #include "base/devices/protocol_text.h"
 #include "base/json/record_code.h"
+#include "base/sqlite/columns.h"
+#include "base/sqlite/schema.h"
 #include "base/text/ascii.h"
 #include "base/text/filled.h"
 #include "base/text/without_slashes.h"
 #include "base/time/wall_clock.h"
 #include "rooms/protocol/mounted_agent.h"
-#include "rooms/store/add_column.h"
 #include "rooms/store/room_error.h"
 
 namespace brask {
@@ -23,6 +24,8 @@ template struct RecordCode<TavelThreadHopsRecord>;
 namespace {
 
 using enum RoomError::Kind;
+
+constexpr std::uint32_t kUsualHops = 6, kMostHops = 50;
 
 // Secrets are sealed: bearer_token and both columns signing_secret.
 constexpr const char* kSchema = R"(
@@ -64,22 +67,49 @@ CREATE TABLE IF NOT EXISTS tavel_thread_hops (
   updated_at INTEGER NOT NULL DEFAULT 0, PRIMARY KEY (room_id, thread_key));
 )";
 
-constexpr std::string_view kEndpoints =
-    "SELECT endpoint_slug, display_name, role_preset, workspace_hint, branch_hint, max_hops, "
-    "bearer_token, signing_secret, enabled, updated_at FROM tavel_endpoints ";
-constexpr std::string_view kSubscriptions =
-    "SELECT endpoint_slug, event_type, callback_url, subscription_id, refresh_before, status, "
-    "last_error, updated_at, signing_secret, protocol_mode, room_filter FROM tavel_subscriptions ";
-constexpr std::string_view kTasks =
-    "SELECT task_id, endpoint_slug, room_id, thread_key, event_id, room_agent_id, status, "
-    "created_at FROM tavel_tasks ";
+struct BridgeConfigRow {
+  TavelBridgeConfig config;
+  std::int64_t updated_at = 0;
+  int id = 1;  // there is only one
+
+  static void columns(auto& f, auto& it) {
+    TavelBridgeConfig::columns(f, it.config);
+    f("updated_at", it.updated_at);
+    f("id", it.id);
+  }
+};
+
+struct SubscriptionRow {
+  TavelSubscriptionRecord subscription;
+  std::string protocol_mode = "legacy";  // or "mcp2"
+
+  static void columns(auto& f, auto& it) {
+    TavelSubscriptionRecord::columns(f, it.subscription);
+    f("protocol_mode", it.protocol_mode);
+  }
+};
+
+struct NewTavelTask {
+  const TavelTaskRecord& task;
+  std::string sender_device_id, sender_name, sender_role, body;
+
+  static void columns(auto& f, auto& it) {
+    TavelTaskRecord::columns(f, it.task);
+    f("trigger_sender_device_id", it.sender_device_id);
+    f("trigger_sender_name", it.sender_name);
+    f("trigger_sender_role", it.sender_role);
+    f("trigger_body_markdown", it.body);
+    f("updated_at", it.task.created_at);
+  }
+};
+
+const std::string kEndpoints =
+    "SELECT " + columns_of<TavelEndpointRecord>() + " FROM tavel_endpoints ";
+const std::string kSubscriptions =
+    "SELECT " + columns_of<SubscriptionRow>() + " FROM tavel_subscriptions ";
+const std::string kTasks = "SELECT " + columns_of<TavelTaskRecord>() + " FROM tavel_tasks ";
 
 std::string slug_in(const std::string& text) { return to_lower(trim(text)); }
-
-template <class Number>
-Number within_limits(std::int64_t number, std::int64_t least, std::int64_t most) {
-  return static_cast<Number>(std::clamp(number, least, most));
-}
 
 // Nothing when it was sealed with a key that is gone, or is damaged.
 std::optional<std::string> secret_in(const std::string& stored, const ColumnSeal& seal,
@@ -92,74 +122,49 @@ std::optional<std::string> secret_in(const std::string& stored, const ColumnSeal
 }
 
 TavelEndpointRecord endpoint_in(Query& row, const ColumnSeal& seal) {
-  const auto token = secret_in(row.text(6), seal, "tavel_endpoints.bearer_token");
-  const auto secret = secret_in(row.text(7), seal, "tavel_endpoints.signing_secret");
-  return {.endpoint_slug = row.text(0),
-          .display_name = row.text(1),
-          .role_preset = row.text(2),
-          .workspace_hint = row.text(3),
-          .branch_hint = row.text(4),
-          .max_hops = within_limits<std::uint32_t>(row.integer(5), 1, 50),
-          .bearer_token = token.value_or(""),
-          .signing_secret = secret.value_or(""),
-          .enabled = token && secret && row.integer(8) != 0,
-          .updated_at = row.integer(9)};
+  auto it = read_row<TavelEndpointRecord>(row);
+  const auto token = secret_in(it.bearer_token, seal, "tavel_endpoints.bearer_token");
+  const auto secret = secret_in(it.signing_secret, seal, "tavel_endpoints.signing_secret");
+  it.max_hops = std::clamp(it.max_hops, 1U, kMostHops);
+  it.bearer_token = token.value_or("");
+  it.signing_secret = secret.value_or("");
+  it.enabled = it.enabled && token && secret;
+  return it;
 }
 
 TavelSubscriptionRecord subscription_in(Query& row, const ColumnSeal& seal) {
-  const auto sealed = row.optional_text(8);
-  const auto secret =
-      sealed ? secret_in(*sealed, seal, "tavel_subscriptions.signing_secret") : std::nullopt;
-  const bool is_readable = !sealed || secret;
-  return {.endpoint_slug = row.text(0),
-          .event_type = row.text(1),
-          .callback_url = row.text(2),
-          .subscription_id = row.text(3),
-          .refresh_before = row.optional_integer(4),
-          .status = is_readable ? row.text(5) : "error",
-          .last_error = is_readable ? row.optional_text(6)
-                                    : "its signing secret can't be read: it has to subscribe again",
-          .updated_at = row.integer(7),
-          .signing_secret = secret,
-          .is_mcp2 = row.text(9) == "mcp2",
-          .room_filter = row.optional_text(10)};
-}
-
-std::optional<TavelTaskRecord> task_in(Query& row) {
-  if (!row.next()) return std::nullopt;
-  return TavelTaskRecord{row.text(0), row.text(1), row.text(2), row.text(3),
-                         row.text(4), row.text(5), row.text(6), row.integer(7)};
+  auto [it, protocol_mode] = read_row<SubscriptionRow>(row);
+  it.is_mcp2 = protocol_mode == "mcp2";
+  if (it.signing_secret) {
+    it.signing_secret = secret_in(*it.signing_secret, seal, "tavel_subscriptions.signing_secret");
+    if (!it.signing_secret) {
+      it.status = "error";
+      it.last_error = "its signing secret can't be read: it has to subscribe again";
+    }
+  }
+  return it;
 }
 
 std::optional<TavelEndpointRecord> find_endpoint(Database& database, const ColumnSeal& seal,
                                                  const std::string& slug) {
-  Query row(database, std::string(kEndpoints) + "WHERE endpoint_slug = ?", slug);
+  Query row(database, kEndpoints + "WHERE endpoint_slug = ?", slug);
   return row.next() ? std::optional(endpoint_in(row, seal)) : std::nullopt;
 }
 
 TavelThreadHopsRecord find_hops(Database& database, const std::string& room_id,
                                 const std::string& thread_key) {
   Query row(database,
-            "SELECT hop_count, last_human_event_id, last_counted_event_id, tripped, updated_at "
-            "FROM tavel_thread_hops WHERE room_id = ? AND thread_key = ?",
+            "SELECT " + columns_of<TavelThreadHopsRecord>() +
+                " FROM tavel_thread_hops WHERE room_id = ? AND thread_key = ?",
             room_id, thread_key);
-  TavelThreadHopsRecord hops{.room_id = room_id, .thread_key = thread_key};
-  if (!row.next()) return hops;
-  hops.hop_count = within_limits<std::uint32_t>(row.integer(0), 0, INT32_MAX);
-  hops.last_human_event_id = row.optional_text(1);
-  hops.last_counted_event_id = row.optional_text(2);
-  hops.tripped = row.integer(3) != 0;
-  hops.updated_at = row.integer(4);
-  return hops;
+  return one_row<TavelThreadHopsRecord>(row).value_or(
+      TavelThreadHopsRecord{.room_id = room_id, .thread_key = thread_key});
 }
 
 void save_hops(Database& database, const TavelThreadHopsRecord& hops) {
-  database.run(
-      "INSERT OR REPLACE INTO tavel_thread_hops (room_id, thread_key, hop_count, "
-      "last_human_event_id, last_counted_event_id, tripped, updated_at) "
-      "VALUES (?, ?, ?, ?, ?, ?, ?)",
-      hops.room_id, hops.thread_key, hops.hop_count, hops.last_human_event_id,
-      hops.last_counted_event_id, int{hops.tripped}, hops.updated_at);
+  insert_row(database, "tavel_thread_hops", hops,
+             "ON CONFLICT(room_id, thread_key) DO UPDATE SET " +
+                 replacing_all_but<TavelThreadHopsRecord>({"room_id", "thread_key"}));
 }
 
 }  // namespace
@@ -232,12 +237,9 @@ auto TavelBridgeStore::in(auto work) {
 
 TavelBridgeConfig TavelBridgeStore::config() {
   return in([](Database& database) {
-    Query row(
-        database,
-        "SELECT bind_port, auto_start, public_base_url FROM tavel_bridge_config WHERE id = 1");
-    if (!row.next()) return TavelBridgeConfig();
-    return TavelBridgeConfig{within_limits<std::uint16_t>(row.integer(0), 0, UINT16_MAX),
-                             row.integer(1) != 0, row.optional_text(2)};
+    Query row(database, "SELECT " + columns_of<TavelBridgeConfig>() +
+                            " FROM tavel_bridge_config WHERE id = 1");
+    return one_row<TavelBridgeConfig>(row).value_or(TavelBridgeConfig());
   });
 }
 
@@ -245,11 +247,11 @@ void TavelBridgeStore::save(const TavelBridgeConfig& config) {
   auto url = filled(config.public_base_url);
   if (url) url = std::string(without_slashes_at_end(*url));
   if (url && url->empty()) url.reset();
+  BridgeConfigRow row{config, unix_seconds()};
+  row.config.public_base_url = url;
   in([&](Database& database) {
-    database.run(
-        "INSERT OR REPLACE INTO tavel_bridge_config "
-        "(id, bind_port, auto_start, public_base_url, updated_at) VALUES (1, ?, ?, ?, ?)",
-        config.bind_port, int{config.auto_start}, url, unix_seconds());
+    insert_row(database, "tavel_bridge_config", row,
+               "ON CONFLICT(id) DO UPDATE SET " + replacing_all_but<BridgeConfigRow>({"id"}));
   });
 }
 
@@ -259,11 +261,8 @@ std::optional<TavelEndpointRecord> TavelBridgeStore::endpoint(const std::string&
 
 std::vector<TavelEndpointRecord> TavelBridgeStore::endpoints() {
   return in([&](Database& database) {
-    std::vector<TavelEndpointRecord> all;
-    for (Query row(database, std::string(kEndpoints) + "ORDER BY endpoint_slug"); row.next();) {
-      all.push_back(endpoint_in(row, seal_));
-    }
-    return all;
+    Query rows(database, kEndpoints + "ORDER BY endpoint_slug");
+    return all_rows(rows, [&](Query& row) { return endpoint_in(row, seal_); });
   });
 }
 
@@ -275,7 +274,6 @@ std::size_t TavelBridgeStore::endpoint_count() {
 }
 
 TavelEndpointRecord TavelBridgeStore::upsert_endpoint(const UpsertTavelEndpointInput& input) {
-  constexpr std::uint32_t kUsualHops = 6, kMostHops = 50;
   if (!MountedAgentInfo::validate_endpoint_slug(input.endpoint_slug)) {
     throw RoomError(invalid_state, "invalid endpoint_slug '" + input.endpoint_slug +
                                        "': must match [a-z0-9][a-z0-9_-]{0,47}");
@@ -320,23 +318,18 @@ TavelEndpointRecord TavelBridgeStore::upsert_endpoint(const UpsertTavelEndpointI
     endpoint.enabled =
         is_wanted && !endpoint.bearer_token.empty() && !endpoint.signing_secret.empty();
     endpoint.updated_at = unix_seconds();
-    // Replacing the row would take its subscriptions along.
-    database.run(
-        "INSERT INTO tavel_endpoints (endpoint_slug, display_name, role_preset, workspace_hint, "
-        "branch_hint, max_hops, bearer_token, signing_secret, enabled, updated_at) "
-        "VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT(endpoint_slug) DO UPDATE SET "
-        "display_name = excluded.display_name, role_preset = excluded.role_preset, "
-        "workspace_hint = excluded.workspace_hint, branch_hint = excluded.branch_hint, "
-        "max_hops = excluded.max_hops, "
-        "bearer_token = CASE WHEN excluded.bearer_token <> '' THEN excluded.bearer_token "
-        "ELSE tavel_endpoints.bearer_token END, "
-        "signing_secret = CASE WHEN excluded.signing_secret <> '' THEN excluded.signing_secret "
-        "ELSE tavel_endpoints.signing_secret END, enabled = excluded.enabled, "
-        "updated_at = excluded.updated_at",
-        endpoint.endpoint_slug, endpoint.display_name, endpoint.role_preset,
-        endpoint.workspace_hint, endpoint.branch_hint, endpoint.max_hops,
-        seal_.seal(endpoint.bearer_token), seal_.seal(endpoint.signing_secret), int{is_wanted},
-        endpoint.updated_at);
+    TavelEndpointRecord stored = endpoint;
+    stored.bearer_token = seal_.seal(endpoint.bearer_token);
+    stored.signing_secret = seal_.seal(endpoint.signing_secret);
+    stored.enabled = is_wanted;
+    insert_row(database, "tavel_endpoints", stored,
+               "ON CONFLICT(endpoint_slug) DO UPDATE SET " +
+                   replacing_all_but<TavelEndpointRecord>(
+                       {"endpoint_slug", "bearer_token", "signing_secret"}) +
+                   ", bearer_token = CASE WHEN excluded.bearer_token <> '' "
+                   "THEN excluded.bearer_token ELSE tavel_endpoints.bearer_token END, "
+                   "signing_secret = CASE WHEN excluded.signing_secret <> '' "
+                   "THEN excluded.signing_secret ELSE tavel_endpoints.signing_secret END");
     return endpoint;
   });
 }
@@ -349,7 +342,7 @@ bool TavelBridgeStore::delete_endpoint(const std::string& slug) {
 
 std::optional<TavelSubscriptionRecord> TavelBridgeStore::subscription(const std::string& slug) {
   return in([&](Database& database) {
-    Query row(database, std::string(kSubscriptions) + "WHERE endpoint_slug = ? AND event_type = ?",
+    Query row(database, kSubscriptions + "WHERE endpoint_slug = ? AND event_type = ?",
               slug_in(slug), kMentionedEvent);
     return row.next() ? std::optional(subscription_in(row, seal_)) : std::nullopt;
   });
@@ -357,26 +350,23 @@ std::optional<TavelSubscriptionRecord> TavelBridgeStore::subscription(const std:
 
 std::vector<TavelSubscriptionRecord> TavelBridgeStore::subscriptions() {
   return in([&](Database& database) {
-    std::vector<TavelSubscriptionRecord> all;
-    for (Query row(database, std::string(kSubscriptions) + "WHERE event_type = ?", kMentionedEvent);
-         row.next();) {
-      all.push_back(subscription_in(row, seal_));
-    }
-    return all;
+    Query rows(database, kSubscriptions + "WHERE event_type = ?", kMentionedEvent);
+    return all_rows(rows, [&](Query& row) { return subscription_in(row, seal_); });
   });
 }
 
-void TavelBridgeStore::save(const TavelSubscriptionRecord& it) {
-  const auto secret = filled(it.signing_secret);
+void TavelBridgeStore::save(const TavelSubscriptionRecord& subscription) {
+  SubscriptionRow row{subscription, subscription.is_mcp2 ? "mcp2" : "legacy"};
+  TavelSubscriptionRecord& it = row.subscription;
+  it.endpoint_slug = slug_in(it.endpoint_slug);
+  it.updated_at = unix_seconds();
+  it.signing_secret = filled(it.signing_secret);
+  if (it.signing_secret) it.signing_secret = seal_.seal(*it.signing_secret);
+  it.room_filter = filled(it.room_filter);
   in([&](Database& database) {
-    database.run(
-        "INSERT OR REPLACE INTO tavel_subscriptions (endpoint_slug, event_type, callback_url, "
-        "subscription_id, refresh_before, status, last_error, updated_at, signing_secret, "
-        "protocol_mode, room_filter) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
-        slug_in(it.endpoint_slug), it.event_type, it.callback_url, it.subscription_id,
-        it.refresh_before, it.status, it.last_error, unix_seconds(),
-        secret ? std::optional(seal_.seal(*secret)) : std::nullopt, it.is_mcp2 ? "mcp2" : "legacy",
-        filled(it.room_filter));
+    insert_row(database, "tavel_subscriptions", row,
+               "ON CONFLICT(endpoint_slug, event_type) DO UPDATE SET " +
+                   replacing_all_but<SubscriptionRow>({"endpoint_slug", "event_type"}));
   });
 }
 
@@ -415,31 +405,26 @@ std::optional<TavelTaskRecord> TavelBridgeStore::create_task(TavelTaskRecord tas
   task.endpoint_slug = slug_in(task.endpoint_slug);
   task.created_at = unix_seconds();
   const bool is_new = in([&](Database& database) {
-    return database.run(
-               "INSERT OR IGNORE INTO tavel_tasks (task_id, endpoint_slug, room_id, thread_key, "
-               "event_id, room_agent_id, trigger_sender_device_id, trigger_sender_name, "
-               "trigger_sender_role, trigger_body_markdown, status, created_at, updated_at) "
-               "VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?12, ?12)",
-               task.task_id, task.endpoint_slug, task.room_id, task.thread_key, task.event_id,
-               task.room_agent_id, sender_device_id, sender_name, sender_role, body, task.status,
-               task.created_at) > 0;
+    const NewTavelTask row{task, std::string(sender_device_id), std::string(sender_name),
+                           std::string(sender_role), std::string(body)};
+    return insert_row(database, "tavel_tasks", row, "ON CONFLICT DO NOTHING") > 0;
   });
   return is_new ? std::optional(std::move(task)) : std::nullopt;
 }
 
 std::optional<TavelTaskRecord> TavelBridgeStore::task(const std::string& task_id) {
   return in([&](Database& database) {
-    Query row(database, std::string(kTasks) + "WHERE task_id = ?", task_id);
-    return task_in(row);
+    Query row(database, kTasks + "WHERE task_id = ?", task_id);
+    return one_row<TavelTaskRecord>(row);
   });
 }
 
 std::optional<TavelTaskRecord> TavelBridgeStore::task_of(const std::string& slug,
                                                          const std::string& event_id) {
   return in([&](Database& database) {
-    Query row(database, std::string(kTasks) + "WHERE event_id = ? AND endpoint_slug = ?", event_id,
+    Query row(database, kTasks + "WHERE event_id = ? AND endpoint_slug = ?", event_id,
               slug_in(slug));
-    return task_in(row);
+    return one_row<TavelTaskRecord>(row);
   });
 }
 

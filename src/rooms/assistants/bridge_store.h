@@ -22,6 +22,12 @@ struct TavelBridgeConfig {
   std::uint16_t bind_port = 18793;
   bool auto_start = false;
   std::optional<std::string> public_base_url;
+
+  static void columns(auto& f, auto& it) {
+    f("bind_port", it.bind_port);
+    f("auto_start", it.auto_start);
+    f("public_base_url", it.public_base_url);
+  }
 };
 
 // One assistant, and how it and we know each other. Where the keys can't be read any more they are
@@ -49,6 +55,18 @@ struct TavelEndpointRecord {
     f("signingSecret", it.signing_secret);
     f("enabled", it.enabled);
     f("updatedAt", it.updated_at);
+  }
+  static void columns(auto& f, auto& it) {
+    f("endpoint_slug", it.endpoint_slug);
+    f("display_name", it.display_name);
+    f("role_preset", it.role_preset);
+    f("workspace_hint", it.workspace_hint);
+    f("branch_hint", it.branch_hint);
+    f("max_hops", it.max_hops);
+    f("bearer_token", it.bearer_token);
+    f("signing_secret", it.signing_secret);
+    f("enabled", it.enabled);
+    f("updated_at", it.updated_at);
   }
 };
 
@@ -100,6 +118,19 @@ struct TavelSubscriptionRecord {
   SubscriptionLiveness liveness_at(std::int64_t now) const;
   // As the user sees it.
   Json view(std::int64_t now) const;
+
+  static void columns(auto& f, auto& it) {
+    f("endpoint_slug", it.endpoint_slug);
+    f("event_type", it.event_type);
+    f("callback_url", it.callback_url);
+    f("subscription_id", it.subscription_id);
+    f("refresh_before", it.refresh_before);
+    f("status", it.status);
+    f("last_error", it.last_error);
+    f("updated_at", it.updated_at);
+    f("signing_secret", it.signing_secret);
+    f("room_filter", it.room_filter);
+  }
 };
 
 struct TavelTaskRecord {
@@ -111,6 +142,17 @@ struct TavelTaskRecord {
   std::string room_agent_id;
   std::string status = "pending";
   std::int64_t created_at = 0;
+
+  static void columns(auto& f, auto& it) {
+    f("task_id", it.task_id);
+    f("endpoint_slug", it.endpoint_slug);
+    f("room_id", it.room_id);
+    f("thread_key", it.thread_key);
+    f("event_id", it.event_id);
+    f("room_agent_id", it.room_agent_id);
+    f("status", it.status);
+    f("created_at", it.created_at);
+  }
 };
 
 // How often assistants have handed a thread to each other since a human has last said something.
@@ -131,6 +173,15 @@ struct TavelThreadHopsRecord {
     f("lastCountedEventId", it.last_counted_event_id, null_when_absent);
     f("tripped", it.tripped);
     f("updatedAt", it.updated_at);
+  }
+  static void columns(auto& f, auto& it) {
+    f("room_id", it.room_id);
+    f("thread_key", it.thread_key);
+    f("hop_count", it.hop_count);
+    f("last_human_event_id", it.last_human_event_id);
+    f("last_counted_event_id", it.last_counted_event_id);
+    f("tripped", it.tripped);
+    f("updated_at", it.updated_at);
   }
 };
 

@@ -1,6 +1,7 @@
 #include "rooms/messages/mounted_agents.h"
 
 #include "base/files/is_within.h"
+#include "base/sqlite/columns.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -50,16 +51,20 @@ void settle(MountedAgentInfo& agent, const std::string& device_id) {
   }
 }
 
+struct AgentGrant {
+  MountedAgentInfo agent;
+  std::int64_t updated_at = 0;
+
+  static void columns(auto& f, auto& it) {
+    MountedAgentInfo::columns(f, it.agent);
+    f("updated_at", it.updated_at);
+  }
+};
+
 void save_agent(RoomJournal& room, const MountedAgentInfo& agent) {
-  room.database.run(
-      "INSERT OR REPLACE INTO local_agent_grants (room_agent_id, principal_id, assistant_id, "
-      "display_name, engine_type, role_tags_json, access_tier, offline_access_tier, priority, "
-      "allow_project_memory_read, role_preset, endpoint_slug, updated_at) "
-      "VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
-      agent.room_agent_id, agent.principal_id, agent.assistant_id, agent.display_name,
-      agent.engine_type, write_json(JsonArray(agent.role_tags.begin(), agent.role_tags.end())),
-      to_word(agent.access_tier), to_word(agent.offline_access_tier), agent.priority,
-      int{agent.allow_project_memory_read}, agent.role_preset, agent.endpoint_slug, unix_seconds());
+  insert_row(room.database, "local_agent_grants", AgentGrant{agent, unix_seconds()},
+             "ON CONFLICT(room_agent_id) DO UPDATE SET " +
+                 replacing_all_but<AgentGrant>({"room_agent_id"}));
 }
 
 // Work under other terms than the present ones ends.

@@ -5,13 +5,14 @@
 #include "base/crypto/encoding.h"
 #include "base/crypto/mac.h"
 #include "base/crypto/random.h"
-#include "base/json/elements.h"
+#include "base/sqlite/columns.h"
+#include "base/sqlite/schema.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
 #include "rooms/protocol/room_clock.h"
 #include "rooms/protocol/room_ids.h"
-#include "rooms/store/add_column.h"
 #include "rooms/store/room_error.h"
+#include "rooms/store/room_view.h"
 
 namespace brask {
 
@@ -103,33 +104,44 @@ CREATE TEMP VIEW waiting_envelopes AS SELECT * FROM (
   FROM main.deferred_envelopes) WHERE typeof(sender) = 'text' AND seq IS NOT NULL;
 )";
 
-constexpr std::string_view kMemberColumns =
-    "SELECT device_id, principal_id, x25519_pub, display_name, role_json, active, joined_epoch, "
-    "removed_epoch, mounted_agents_json FROM members ";
-constexpr std::string_view kAgentColumns =
-    "SELECT room_agent_id, principal_id, assistant_id, display_name, engine_type, role_tags_json, "
-    "access_tier, offline_access_tier, priority, allow_project_memory_read, role_preset, "
-    "endpoint_slug FROM local_agent_grants ";
+// role_json is a JSON text, where other columns have a bare word.
+struct MemberRow {
+  MemberRecord member;
+  Json role;
 
-// Nothing of what can't be read.
-template <class T>
-std::vector<T> list_in(const std::string& text, auto read) {
-  std::vector<T> list;
-  try {
-    const Json items = parse_json(text);
-    for (const Json& item : elements(items)) list.push_back(read(item));
-  } catch (const std::exception&) {
-    return {};
+  static void columns(auto& f, auto& it) {
+    MemberRecord::columns(f, it.member);
+    f("role_json", it.role);
   }
-  return list;
-}
-std::vector<std::string> texts_from(const std::string& text) {
-  return list_in<std::string>(text,
-                              [](const Json& item) { return std::string(item.text().value()); });
-}
-std::string texts_to(const std::vector<std::string>& texts) {
-  return write_json(JsonArray(texts.begin(), texts.end()));
-}
+};
+
+// The one row of room_meta.
+struct MetaRow {
+  const RoomMetaRecord& meta;
+  int id = 1;
+
+  static void columns(auto& f, auto& it) {
+    RoomMetaRecord::columns(f, it.meta);
+    f("id", it.id);
+  }
+};
+
+struct EventRow {
+  TimelineItem item;
+  std::vector<std::string> prev_heads;
+  std::string envelope;
+
+  static void columns(auto& f, auto& it) {
+    TimelineItem::columns(f, it.item);
+    f("decrypted_payload_json", it.item.payload);
+    f("prev_heads_json", it.prev_heads);
+    f("raw_envelope_json", it.envelope);
+  }
+};
+
+const std::string kMembers = "SELECT " + columns_of<MemberRow>() + " FROM members ";
+const std::string kAgents =
+    "SELECT " + columns_of<MountedAgentInfo>() + " FROM local_agent_grants ";
 
 // Clocks may be wrong, but not by more than a day.
 HlcTimestamp latest_credible() {
@@ -138,40 +150,12 @@ HlcTimestamp latest_credible() {
 }
 
 MemberRecord member_in(Query& row) {
-  const std::string role = row.text(4);
-  MemberRecord member{.device_id = row.text(0),
-                      .principal_id = row.text(1),
-                      .x25519_pub = row.text(2),
-                      .display_name = row.text(3),
-                      .active = row.integer(5) != 0,
-                      .joined_epoch = at_least(1, row.integer(6)),
-                      .mounted_agents = list_in<MountedAgentInfo>(row.text(8), [](const Json& it) {
-                        return from_json<MountedAgentInfo>(it);
-                      })};
-  if (role.size() > 2) {
-    member.role =
-        from_word<MemberRole>(role.substr(1, role.size() - 2)).value_or(MemberRole::member);
-  }
-  if (const auto removed = row.optional_integer(7)) member.removed_epoch = at_least(1, *removed);
+  auto [member, role] = read_row<MemberRow>(row);
+  member.role = from_word<MemberRole>(role.text().value_or("")).value_or(MemberRole::member);
+  member.joined_epoch = std::max<std::uint64_t>(member.joined_epoch, 1);
+  if (member.removed_epoch)
+    member.removed_epoch = std::max<std::uint64_t>(*member.removed_epoch, 1);
   return member;
-}
-
-MountedAgentInfo agent_in(Query& row) {
-  const auto tier = [](const std::string& word) {
-    return from_word<RoomAccessTier>(word).value_or(RoomAccessTier::observe);
-  };
-  return {.room_agent_id = row.text(0),
-          .principal_id = row.text(1),
-          .assistant_id = row.text(2),
-          .display_name = row.text(3),
-          .engine_type = row.text(4),
-          .role_tags = texts_from(row.text(5)),
-          .access_tier = tier(row.text(6)),
-          .offline_access_tier = tier(row.text(7)),
-          .priority = static_cast<std::uint32_t>(at_least(0, row.integer(8))),
-          .allow_project_memory_read = row.integer(9) != 0,
-          .role_preset = row.optional_text(10),
-          .endpoint_slug = row.optional_text(11)};
 }
 
 }  // namespace
@@ -212,34 +196,11 @@ void RoomJournal::add_missing_columns() {
 }
 
 std::optional<RoomMetaRecord> RoomJournal::find_meta() {
-  Query row(database,
-            "SELECT room_id, name, description, project_slug, current_epoch, routing_key_b64u, "
-            "routing_generation, relay_urls_json, git_collab_json, status, inviter_device_id, "
-            "inviter_x25519, last_spool_seq, relay_generation, created_at, updated_at "
-            "FROM room_meta WHERE id = 1");
-  if (!row.next()) return std::nullopt;
-  RoomMetaRecord meta{
-      .room_id = row.text(0),
-      .name = row.text(1),
-      .description = row.text(2),
-      .project_slug = row.optional_text(3),
-      .current_epoch = at_least(0, row.integer(4)),
-      .routing_key_b64u = seal.open(row.text(5), "room_meta.routing_key_b64u"),
-      .routing_generation = at_least(1, row.integer(6)),
-      .relay_urls = texts_from(row.text(7)),
-      .status = from_word<RoomLifecycleStatus>(row.text(9)).value_or(RoomLifecycleStatus::left),
-      .inviter_device_id = row.optional_text(10),
-      .inviter_x25519 = row.optional_text(11),
-      .last_spool_seq = at_least(0, row.integer(12)),
-      .relay_generation = row.optional_text(13),
-      .created_at = row.integer(14),
-      .updated_at = row.integer(15)};
-  if (const auto git = row.optional_text(8)) {
-    try {
-      meta.git_collab = parse_record<GitCollabMetadata>(*git);
-    } catch (const JsonError&) {
-      // The rest of the room is still there.
-    }
+  Query row(database, "SELECT " + columns_of<RoomMetaRecord>() + " FROM room_meta WHERE id = 1");
+  auto meta = one_row<RoomMetaRecord>(row);
+  if (meta) {
+    meta->routing_key_b64u = seal.open(meta->routing_key_b64u, "room_meta.routing_key_b64u");
+    meta->routing_generation = std::max<std::uint64_t>(meta->routing_generation, 1);
   }
   return meta;
 }
@@ -251,65 +212,41 @@ RoomMetaRecord RoomJournal::meta() {
 }
 
 void RoomJournal::save(const RoomMetaRecord& meta) {
-  const auto git = meta.git_collab ? std::optional(write_record(*meta.git_collab)) : std::nullopt;
-  database.run(
-      "INSERT INTO room_meta (id, room_id, name, description, project_slug, current_epoch, "
-      "routing_key_b64u, routing_generation, relay_urls_json, git_collab_json, status, "
-      "inviter_device_id, inviter_x25519, last_spool_seq, relay_generation, created_at, "
-      "updated_at) "
-      "VALUES (1, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?) "
-      "ON CONFLICT(id) DO UPDATE SET room_id = excluded.room_id, name = excluded.name, "
-      "description = excluded.description, project_slug = excluded.project_slug, "
-      "current_epoch = excluded.current_epoch, routing_key_b64u = excluded.routing_key_b64u, "
-      "routing_generation = excluded.routing_generation, "
-      "relay_urls_json = excluded.relay_urls_json, git_collab_json = excluded.git_collab_json, "
-      "status = excluded.status, inviter_device_id = excluded.inviter_device_id, "
-      "inviter_x25519 = excluded.inviter_x25519, last_spool_seq = excluded.last_spool_seq, "
-      "relay_generation = excluded.relay_generation, updated_at = excluded.updated_at",
-      meta.room_id, meta.name, meta.description, meta.project_slug, meta.current_epoch,
-      seal.seal(meta.routing_key_b64u), std::max<std::uint64_t>(meta.routing_generation, 1),
-      texts_to(meta.relay_urls), git, to_word(meta.status), meta.inviter_device_id,
-      meta.inviter_x25519, meta.last_spool_seq, meta.relay_generation, meta.created_at,
-      meta.updated_at);
+  RoomMetaRecord stored = meta;
+  stored.routing_key_b64u = seal.seal(meta.routing_key_b64u);
+  stored.routing_generation = std::max<std::uint64_t>(meta.routing_generation, 1);
+  insert_row(database, "room_meta", MetaRow{stored},
+             "ON CONFLICT(id) DO UPDATE SET " + replacing_all_but<RoomMetaRecord>({"created_at"}));
 }
 
 std::optional<MemberRecord> RoomJournal::member(const std::string& device_id) {
-  Query row(database, std::string(kMemberColumns) + "WHERE device_id = ?", device_id);
+  Query row(database, kMembers + "WHERE device_id = ?", device_id);
   return row.next() ? std::optional(member_in(row)) : std::nullopt;
 }
 
 std::vector<MemberRecord> RoomJournal::members() {
-  std::vector<MemberRecord> members;
-  for (Query row(database, std::string(kMemberColumns) +
-                               "ORDER BY active DESC, joined_epoch ASC, device_id ASC");
-       row.next();) {
-    members.push_back(member_in(row));
-  }
-  return members;
+  Query rows(database, kMembers + "ORDER BY active DESC, joined_epoch ASC, device_id ASC");
+  return all_rows(rows, member_in);
 }
 
 void RoomJournal::save(const MemberRecord& member) {
   // What a member says of himself goes to everybody with the keys, which have to get through.
   constexpr std::size_t kLongestName = 200, kMostOfAgents = 32 * 1024;
-  std::string agents = write_json(to_json(member.mounted_agents));
-  if (agents.size() > kMostOfAgents) agents = "[]";
+  MemberRow row{member, to_word(member.role)};
+  row.member.display_name = first_characters(member.display_name, kLongestName);
+  if (column_value(member.mounted_agents).size() > kMostOfAgents) row.member.mounted_agents.clear();
   // Who comes back begins anew; otherwise the earliest epoch that anybody knows is right.
-  database.run(
-      "INSERT INTO members (device_id, principal_id, x25519_pub, display_name, role_json, active, "
-      "joined_epoch, removed_epoch, mounted_agents_json) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?) "
-      "ON CONFLICT(device_id) DO UPDATE SET principal_id = excluded.principal_id, "
-      "x25519_pub = CASE WHEN excluded.x25519_pub <> '' THEN excluded.x25519_pub "
-      "ELSE members.x25519_pub END, "
-      "display_name = CASE WHEN excluded.display_name <> '' THEN excluded.display_name "
-      "ELSE members.display_name END, role_json = excluded.role_json, "
-      "joined_epoch = CASE WHEN members.active = 0 AND excluded.active = 1 "
-      "THEN excluded.joined_epoch ELSE MIN(members.joined_epoch, excluded.joined_epoch) END, "
-      "active = excluded.active, removed_epoch = excluded.removed_epoch, "
-      "mounted_agents_json = excluded.mounted_agents_json",
-      member.device_id, member.principal_id, member.x25519_pub,
-      first_characters(member.display_name, kLongestName),
-      "\"" + std::string(to_word(member.role)) + "\"", int{member.active}, member.joined_epoch,
-      member.removed_epoch, agents);
+  insert_row(
+      database, "members", row,
+      "ON CONFLICT(device_id) DO UPDATE SET " +
+          replacing_all_but<MemberRow>(
+              {"device_id", "x25519_pub", "display_name", "joined_epoch"}) +
+          ", x25519_pub = CASE WHEN excluded.x25519_pub <> '' THEN excluded.x25519_pub "
+          "ELSE members.x25519_pub END, "
+          "display_name = CASE WHEN excluded.display_name <> '' THEN excluded.display_name "
+          "ELSE members.display_name END, "
+          "joined_epoch = CASE WHEN members.active = 0 AND excluded.active = 1 "
+          "THEN excluded.joined_epoch ELSE MIN(members.joined_epoch, excluded.joined_epoch) END");
 }
 
 std::optional<std::string> RoomJournal::find_epoch_key(std::uint64_t epoch) {
@@ -365,13 +302,7 @@ std::optional<SignedRoomEnvelope> RoomJournal::insert_event(const SignedRoomEnve
                         ", incoming=" + envelope.event_id + ")");
   }
   here.hlc = place_of(envelope);
-  database.run(
-      "INSERT INTO events (event_id, room_id, epoch, sender_device_id, sender_seq, hlc, "
-      "prev_heads_json, raw_envelope_json, decrypted_payload_json, kind, thread_id, "
-      "schema_version, received_at) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
-      here.event_id, here.room_id, here.epoch, here.sender_device_id, here.sender_seq, here.hlc,
-      texts_to(here.prev_heads), raw, write_record(payload), payload.kind, payload.thread_id(),
-      payload.schema_version, unix_seconds());
+  insert_row(database, "events", EventRow{TimelineItem::of(here, payload), here.prev_heads, raw});
   return here;
 }
 
@@ -460,17 +391,13 @@ SignedRoomEnvelope RoomJournal::author(std::uint64_t epoch, const RoomEventPaylo
 }
 
 std::vector<MountedAgentInfo> RoomJournal::local_agents() {
-  std::vector<MountedAgentInfo> agents;
-  for (Query row(database, std::string(kAgentColumns) + "ORDER BY priority ASC, room_agent_id ASC");
-       row.next();) {
-    agents.push_back(agent_in(row));
-  }
-  return agents;
+  Query rows(database, kAgents + "ORDER BY priority ASC, room_agent_id ASC");
+  return all_rows<MountedAgentInfo>(rows);
 }
 
 std::optional<MountedAgentInfo> RoomJournal::local_agent(const std::string& room_agent_id) {
-  Query row(database, std::string(kAgentColumns) + "WHERE room_agent_id = ?", room_agent_id);
-  return row.next() ? std::optional(agent_in(row)) : std::nullopt;
+  Query row(database, kAgents + "WHERE room_agent_id = ?", room_agent_id);
+  return one_row<MountedAgentInfo>(row);
 }
 
 }  // namespace brask

@@ -14,6 +14,9 @@ namespace brask {
 
 enum class RoomLifecycleStatus { pending_join, active, left };
 constexpr auto words(RoomLifecycleStatus) { return std::array{"pending_join", "active", "left"}; }
+constexpr RoomLifecycleStatus unknown_word(RoomLifecycleStatus) {
+  return RoomLifecycleStatus::left;
+}
 
 struct RoomMetaRecord {
   std::string room_id;
@@ -32,6 +35,25 @@ struct RoomMetaRecord {
   std::optional<std::string> relay_generation;
   std::int64_t created_at = 0;
   std::int64_t updated_at = 0;
+
+  static void columns(auto& f, auto& it) {
+    f("room_id", it.room_id);
+    f("name", it.name);
+    f("description", it.description);
+    f("project_slug", it.project_slug);
+    f("current_epoch", it.current_epoch);
+    f("routing_key_b64u", it.routing_key_b64u);
+    f("routing_generation", it.routing_generation);
+    f("relay_urls_json", it.relay_urls);
+    f("git_collab_json", it.git_collab);
+    f("status", it.status);
+    f("inviter_device_id", it.inviter_device_id);
+    f("inviter_x25519", it.inviter_x25519);
+    f("last_spool_seq", it.last_spool_seq);
+    f("relay_generation", it.relay_generation);
+    f("created_at", it.created_at);
+    f("updated_at", it.updated_at);
+  }
 };
 
 struct MemberRecord {
@@ -59,6 +81,16 @@ struct MemberRecord {
     f("joinedEpoch", it.joined_epoch);
     f("removedEpoch", it.removed_epoch, null_when_absent);
     f("mountedAgents", it.mounted_agents);
+  }
+  static void columns(auto& f, auto& it) {
+    f("device_id", it.device_id);
+    f("principal_id", it.principal_id);
+    f("x25519_pub", it.x25519_pub);
+    f("display_name", it.display_name);
+    f("active", it.active);
+    f("joined_epoch", it.joined_epoch);
+    f("removed_epoch", it.removed_epoch);
+    f("mounted_agents_json", it.mounted_agents);
   }
 };
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/json/record_code.h"
+#include "base/sqlite/columns.h"
 #include "base/time/wall_clock.h"
 #include "rooms/store/room_sync.h"
 
@@ -31,14 +32,6 @@ std::vector<TopicSummary> list_topics(RoomJournal& room) {
     if (row.next()) topic.latest_event_id = row.text(0);
   }
   return topics;
-}
-
-RoomEventPayload payload_in(Query& row, const TimelineItem& item) {
-  try {
-    return parse_record<RoomEventPayload>(row.text(9));
-  } catch (const JsonError&) {
-    return {item.schema_version, item.kind, {{"degraded", true}}};
-  }
 }
 
 }  // namespace
@@ -79,8 +72,7 @@ std::vector<TimelineItem> list_timeline(RoomJournal& room, const std::optional<s
                                         std::uint64_t limit) {
   constexpr std::uint64_t kMost = 500;
   std::string sql =
-      "SELECT event_id, room_id, epoch, sender_device_id, sender_seq, hlc, kind, thread_id, "
-      "schema_version, decrypted_payload_json, received_at FROM events ";
+      "SELECT decrypted_payload_json, " + columns_of<TimelineItem>() + " FROM events ";
   if (thread) {
     sql += *thread == kMainThread ? "WHERE thread_id IS NULL OR thread_id = ?2 "
                                   : "WHERE thread_id = ?2 ";
@@ -91,17 +83,10 @@ std::vector<TimelineItem> list_timeline(RoomJournal& room, const std::optional<s
   for (Query row(room.database, sql + "ORDER BY hlc DESC, event_id DESC LIMIT ?1",
                  std::clamp<std::uint64_t>(limit, 1, kMost), thread);
        row.next();) {
-    TimelineItem item{.event_id = row.text(0),
-                      .room_id = row.text(1),
-                      .epoch = at_least(0, row.integer(2)),
-                      .sender_device_id = row.text(3),
-                      .sender_seq = at_least(0, row.integer(4)),
-                      .hlc = row.text(5),
-                      .kind = row.text(6),
-                      .thread_id = row.optional_text(7),
-                      .schema_version = static_cast<std::uint32_t>(at_least(1, row.integer(8))),
-                      .received_at = row.integer(10)};
-    item.payload = payload_in(row, item);
+    auto item = read_row<TimelineItem>(row, 1);
+    item.schema_version = std::max(item.schema_version, 1U);
+    item.payload = column_as<std::optional<RoomEventPayload>>(row, 0).value_or(
+        RoomEventPayload{item.schema_version, item.kind, {{"degraded", true}}});
     item.degraded = !item.payload.is_understood();
     items.push_back(std::move(item));
   }

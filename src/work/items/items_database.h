@@ -41,8 +41,8 @@ class ItemsDatabase : public Database {
   std::optional<ItemEvent> event(const std::string& id);
   std::optional<ItemEvent> comment(const std::string& item_id, const std::string& request_id);
 
-  // The item's own members but for its id and number.
-  void insert(const BraskItem& item);
+  // Gives the item the next number.
+  void insert(BraskItem item);
   // Writes down what has changed in an item, at a new version. Throws ItemVersionConflict when it
   // isn't at the expected version, which is the one that was read if nobody says otherwise.
   void save(BraskItem& item, std::optional<std::int64_t> expected_version, const std::string& time);

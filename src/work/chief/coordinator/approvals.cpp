@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "base/crypto/random.h"
+#include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/joined.h"
@@ -289,6 +290,7 @@ void SuperAgentCoordinator::return_conflict(Resolution& it, const MergeOutcome& 
     next.status = Status::pending;
     next.decision_note.reset();
     next.git_result.reset();
+    next.claim_cleanup.reset();
     next.resolved_at.reset();
     next.created_at = now;
     it.finished.follow_up = std::move(next);

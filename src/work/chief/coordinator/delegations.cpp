@@ -1,4 +1,5 @@
 // How assistants fare who work on a mission alone.
+#include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "work/chief/coordinator/super_agent_coordinator.h"

@@ -4,6 +4,7 @@
 
 #include "base/crypto/random.h"
 #include "base/git/run_git.h"
+#include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/joined.h"

@@ -7,6 +7,7 @@
 
 #include "base/crypto/hash.h"
 #include "base/crypto/random.h"
+#include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/joined.h"

@@ -4,6 +4,8 @@
 #include <set>
 
 #include "base/crypto/random.h"
+#include "base/log/log.h"
+#include "base/sqlite/columns.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/joined.h"
@@ -307,12 +309,12 @@ void SuperAgentCoordinator::tidy_worktrees() {
   const auto runs = [&](const std::string& wanted, const auto&... values) {
     return store_.read([&](Database& database) {
       Query rows(database,
-                 "SELECT " + ledger::kWorkerColumns +
+                 "SELECT " + columns_of<WorkerRunRecord>() +
                      " FROM worker_runs AS w WHERE uses_worktree = 1 AND "
                      "runtime_live = 0 AND " +
                      wanted,
                  values...);
-      return ledger::all_rows(rows, ledger::read_worker);
+      return readable_rows<WorkerRunRecord>(rows);
     });
   };
   // Or while it was being made. Git may have gone on then, so it's looked for more than once. Most

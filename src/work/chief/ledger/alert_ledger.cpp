@@ -1,12 +1,13 @@
 #include "work/chief/ledger/alert_ledger.h"
 
+#include "base/sqlite/columns.h"
 #include "work/chief/records/ledger_time.h"
 
 namespace brask::ledger {
 
 namespace {
 
-const std::string kSelect = "SELECT " + kAlertColumns + " FROM proactive_alerts ";
+const std::string kSelect = "SELECT " + columns_of<ProactiveAlert>() + " FROM proactive_alerts ";
 
 bool is_current(Database& database, const AlertSubject& subject) {
   switch (subject.kind) {
@@ -35,15 +36,15 @@ std::vector<ProactiveAlert> list_alerts(Database& database,
                                         const std::optional<ProactiveAlertStatus>& status) {
   if (!status) {
     Query rows(database, kSelect + "ORDER BY created_at DESC LIMIT 100");
-    return all_rows(rows, read_alert);
+    return readable_rows<ProactiveAlert>(rows);
   }
   Query rows(database, kSelect + "WHERE status = ? ORDER BY created_at DESC", to_word(*status));
-  return all_rows(rows, read_alert);
+  return readable_rows<ProactiveAlert>(rows);
 }
 
 std::optional<ProactiveAlert> find_alert(Database& database, const std::string& id) {
   Query row(database, kSelect + "WHERE id = ?", id);
-  return one_row(row, read_alert);
+  return one_row<ProactiveAlert>(row);
 }
 
 bool set_alert_status(Database& database, const std::string& id, ProactiveAlertStatus status,
@@ -55,32 +56,18 @@ bool set_alert_status(Database& database, const std::string& id, ProactiveAlertS
 std::optional<ProactiveAlert> raise_alert(Database& database, const ProactiveAlert& alert,
                                           const AlertSubject& subject) {
   if (!is_current(database, subject)) return std::nullopt;
-  Query known(database, "SELECT status, cooldown_until FROM proactive_alerts WHERE dedup_key = ?",
-              alert.dedup_key);
-  if (known.next()) {
-    const auto status = word_or(known.text(0), ProactiveAlertStatus::active);
-    if (status == ProactiveAlertStatus::active) return std::nullopt;
-    if (status != ProactiveAlertStatus::applied && known.text(1) > alert.created_at) {
+  ProactiveAlert raised = alert;
+  Query known(database, kSelect + "WHERE dedup_key = ?", alert.dedup_key);
+  if (const auto old = one_row<ProactiveAlert>(known)) {
+    if (old->status == ProactiveAlertStatus::active) return std::nullopt;
+    if (old->status != ProactiveAlertStatus::applied && old->cooldown_until > alert.created_at) {
       return std::nullopt;
     }
+    raised.id = old->id;
   }
-  Query stored(database,
-               "INSERT INTO proactive_alerts (" + kAlertColumns +
-                   ") VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?) "
-                   "ON CONFLICT(dedup_key) DO UPDATE SET severity = excluded.severity, title = "
-                   "excluded.title, summary = excluded.summary, related_assistant_ids_json = "
-                   "excluded.related_assistant_ids_json, related_item_ids_json = "
-                   "excluded.related_item_ids_json, requires_user_approval = "
-                   "excluded.requires_user_approval, draft_action_json = "
-                   "excluded.draft_action_json, status = excluded.status, created_at = "
-                   "excluded.created_at, cooldown_until = excluded.cooldown_until RETURNING id",
-               alert.id, to_word(alert.kind), alert.dedup_key, alert.severity, alert.title,
-               alert.summary, texts_json(alert.related_assistant_ids),
-               texts_json(alert.related_item_ids), alert.requires_user_approval,
-               alert.draft_action ? std::optional(write_json(*alert.draft_action)) : std::nullopt,
-               to_word(alert.status), alert.created_at, alert.cooldown_until);
-  ProactiveAlert raised = alert;
-  while (stored.next()) raised.id = stored.text(0);
+  insert_row(database, "proactive_alerts", alert,
+             "ON CONFLICT(dedup_key) DO UPDATE SET " +
+                 replacing_all_but<ProactiveAlert>({"id", "kind", "dedup_key"}));
   return raised;
 }
 
@@ -94,14 +81,8 @@ bool dismiss_stalled_alert(Database& database, const std::string& key, const std
 }
 
 void upsert_active_thread(Database& database, const ActiveThreadEntry& thread) {
-  database.run(
-      "INSERT INTO active_threads (" + kThreadColumns +
-          ") VALUES (?, ?, ?, ?, ?, ?, ?) ON CONFLICT(id) DO UPDATE SET title = "
-          "excluded.title, assistant_ids_json = excluded.assistant_ids_json, item_ids_json "
-          "= excluded.item_ids_json, status = excluded.status, conflict_note = "
-          "excluded.conflict_note, updated_at = excluded.updated_at",
-      thread.id, thread.title, texts_json(thread.assistant_ids), texts_json(thread.item_ids),
-      to_word(thread.status), thread.conflict_note, thread.updated_at);
+  insert_row(database, "active_threads", thread,
+             "ON CONFLICT(id) DO UPDATE SET " + replacing_all_but<ActiveThreadEntry>({"id"}));
 }
 
 bool resolve_active_thread(Database& database, const std::string& id) {
@@ -113,9 +94,9 @@ bool resolve_active_thread(Database& database, const std::string& id) {
 
 std::vector<ActiveThreadEntry> list_open_threads(Database& database) {
   Query rows(database,
-             "SELECT " + kThreadColumns +
+             "SELECT " + columns_of<ActiveThreadEntry>() +
                  " FROM active_threads WHERE status != 'resolved' ORDER BY updated_at DESC");
-  return all_rows(rows, read_thread);
+  return readable_rows<ActiveThreadEntry>(rows);
 }
 
 }  // namespace brask::ledger

@@ -1,7 +1,8 @@
 // What the Chief has noticed, in his database: alerts, and the threads that belong to conflicts.
 #pragma once
 
-#include "work/chief/ledger/ledger_rows.h"
+#include "base/sqlite/database.h"
+#include "work/chief/records/overview.h"
 
 namespace brask::ledger {
 

@@ -1,5 +1,6 @@
 #include "work/chief/ledger/approval_ledger.h"
 
+#include "base/sqlite/columns.h"
 #include "work/chief/ledger/mission_ledger.h"
 #include "work/chief/ledger/worker_ledger.h"
 #include "work/chief/records/ledger_time.h"
@@ -8,7 +9,7 @@ namespace brask::ledger {
 
 namespace {
 
-const std::string kSelect = "SELECT " + kApprovalColumns + " FROM approval_queue ";
+const std::string kSelect = "SELECT " + columns_of<ApprovalItem>() + " FROM approval_queue ";
 
 Failure lost(const std::string& id) { return Failure("Approval is no longer applying: " + id); }
 
@@ -16,17 +17,17 @@ Failure lost(const std::string& id) { return Failure("Approval is no longer appl
 
 std::optional<ApprovalItem> find_approval(Database& database, const std::string& id) {
   Query row(database, kSelect + "WHERE id = ?", id);
-  return one_row(row, read_approval);
+  return one_row<ApprovalItem>(row);
 }
 
 std::vector<ApprovalItem> list_approvals(Database& database,
                                          const std::optional<ApprovalStatus>& status) {
   if (!status) {
     Query rows(database, kSelect + "ORDER BY created_at DESC LIMIT 100");
-    return all_rows(rows, read_approval);
+    return readable_rows<ApprovalItem>(rows);
   }
   Query rows(database, kSelect + "WHERE status = ? ORDER BY created_at", to_word(*status));
-  return all_rows(rows, read_approval);
+  return readable_rows<ApprovalItem>(rows);
 }
 
 std::optional<ApprovalItem> claim_approval(Database& database, const std::string& id,
@@ -63,7 +64,7 @@ void finish_approval(Database& database, const FinishedApproval& finished) {
       "diff_stats = ?, review_snapshot_json = ?, resolved_at = ?, operation_epoch = NULL "
       "WHERE id = ? AND status = 'applying'",
       to_word(it.status), it.decision_note, it.git_result, it.claim_cleanup, it.diff_stats,
-      it.merge_review ? std::optional(write_record(*it.merge_review)) : std::nullopt,
+      column_value(it.merge_review),
       it.status == ApprovalStatus::pending ? std::nullopt : std::optional(now), it.id);
   if (changed == 0) throw lost(it.id);
   if (finished.worker_status && it.worker_id) {
@@ -77,7 +78,7 @@ void finish_approval(Database& database, const FinishedApproval& finished) {
                    next->retry_round, next->mission_id);
     }
   }
-  if (finished.follow_up) insert_approval(database, *finished.follow_up);
+  if (finished.follow_up) insert_row(database, "approval_queue", *finished.follow_up);
   refresh_mission(database, it.mission_id);
 }
 

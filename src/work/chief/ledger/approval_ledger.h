@@ -2,7 +2,8 @@
 // and then finished, so that nobody carries it out twice, and a crash meanwhile is known.
 #pragma once
 
-#include "work/chief/ledger/ledger_rows.h"
+#include "base/sqlite/database.h"
+#include "work/chief/records/overview.h"
 
 namespace brask::ledger {
 

@@ -1,6 +1,7 @@
 #include "work/chief/ledger/delegation_ledger.h"
 
 #include "base/crypto/random.h"
+#include "base/sqlite/columns.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "work/chief/ledger/alert_ledger.h"
@@ -12,7 +13,7 @@ namespace brask::ledger {
 
 namespace {
 
-const std::string kSelect = "SELECT " + kDelegationColumns + " FROM delegations AS d ";
+const std::string kSelect = "SELECT " + columns_of<DelegationRecord>() + " FROM delegations ";
 constexpr const char* kLive = "status IN ('starting', 'running', 'waiting')";
 
 // Both after the delegation itself has changed.
@@ -77,7 +78,7 @@ bool is_due(Database& database, const Group& group) {
 
 std::optional<DelegationRecord> find_delegation(Database& database, const std::string& id) {
   Query row(database, kSelect + "WHERE delegation_id = ?", id);
-  return one_row(row, read_delegation);
+  return one_row<DelegationRecord>(row);
 }
 
 std::vector<DelegationRecord> list_delegations(Database& database, bool include_finished) {
@@ -87,23 +88,24 @@ std::vector<DelegationRecord> list_delegations(Database& database, bool include_
                                              : "WHERE status IN ('queued', 'starting', 'running', "
                                                "'waiting', 'interrupted') ") +
                            "ORDER BY updated_at DESC");
-  return all_rows(rows, read_delegation);
+  return readable_rows<DelegationRecord>(rows);
 }
 
 std::vector<ClaimedDelegation> claim_runnable_delegations(Database& database,
                                                           const std::string& epoch) {
-  Query rows(database, "SELECT " + kDelegationColumns +
-                           ", m.workspace_path FROM delegations AS d JOIN missions AS m ON m.id = "
+  Query rows(database, "SELECT m.workspace_path, d.mandate_json, " +
+                           columns_of<DelegationRecord>("d") +
+                           " FROM delegations AS d JOIN missions AS m ON m.id = "
                            "d.mission_id WHERE d.status = 'queued' AND m.status NOT IN "
                            "('completed', 'failed', 'cancelled') AND " +
                            kMissionMayBegin + " ORDER BY d.created_at, d.rowid");
-  std::vector<ClaimedDelegation> claimed = all_rows(rows, [](Query& row) {
+  std::vector<ClaimedDelegation> claimed = readable_rows(rows, [](Query& row) {
     try {
-      WorkerMandate mandate = parse_worker_mandate(row.text(kDelegationMandate));
-      return ClaimedDelegation{read_delegation(row), row.optional_text(kDelegationColumnCount),
+      WorkerMandate mandate = parse_worker_mandate(row.text(1));
+      return ClaimedDelegation{read_row<DelegationRecord>(row, 2), row.optional_text(0),
                                std::move(mandate)};
     } catch (const Failure& failure) {
-      throw Failure(fill_in("Not claiming delegation {} with invalid mandate: {}", row.text(0),
+      throw Failure(fill_in("Not claiming delegation {} with invalid mandate: {}", row.text(2),
                             failure.chain()));
     }
   });
@@ -234,10 +236,10 @@ std::optional<ChiefDelivery> claim_chief_delivery(Database& database, const std:
         delivery, id);
   }
   Query results(database,
-                "SELECT " + kDelegationColumns + kInGroup +
+                "SELECT " + columns_of<DelegationRecord>("d") + kInGroup +
                     "AND d.status IN ('completed', 'failed') ORDER BY d.rowid",
                 group->id, target.session_id, target.workspace_id);
-  return ChiefDelivery{delivery, target, all_rows(results, read_delegation)};
+  return ChiefDelivery{delivery, target, readable_rows<DelegationRecord>(results)};
 }
 
 void settle_chief_delivery(Database& database, const std::string& id) {
@@ -253,7 +255,7 @@ std::vector<std::string> list_open_chief_deliveries(Database& database) {
               "'failed') AND json_type(" +
                   kMandate +
                   ", '$.chiefDelivery') = 'object' ORDER BY d.updated_at DESC LIMIT 200");
-  auto open = all_rows(ended, [](Query& row) { return row.text(0); });
+  auto open = readable_rows(ended, [](Query& row) { return row.text(0); });
   std::erase_if(open, [&](const std::string& id) {
     const auto group = find_group(database, id);
     return !group || (!group->open_delivery && !is_due(database, *group));

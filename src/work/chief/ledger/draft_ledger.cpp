@@ -1,33 +1,38 @@
 #include "work/chief/ledger/draft_ledger.h"
 
+#include "base/sqlite/columns.h"
 #include "work/chief/records/ledger_time.h"
 
 namespace brask::ledger {
 
 namespace {
 
-const std::string kSelect = "SELECT " + kDraftColumns + " FROM workflow_drafts ";
+const std::string kSelect =
+    "SELECT " + columns_of<WorkflowDraftRecord>() + " FROM workflow_drafts ";
+
+struct StoredDraft {
+  const WorkflowDraftRecord& draft;
+  const std::optional<ChiefDeliveryTarget>& delivery;
+
+  static void columns(auto& f, auto& it) {
+    WorkflowDraftRecord::columns(f, it.draft);
+    f("chief_delivery_json", it.delivery);
+  }
+};
 
 }  // namespace
 
 void save_workflow_draft(Database& database, const WorkflowDraftRecord& draft,
                          const std::optional<ChiefDeliveryTarget>& delivery) {
-  const auto changed = database.run(
-      "INSERT INTO workflow_drafts AS old (" + kDraftColumns +
-          ", chief_delivery_json) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?) "
-          "ON CONFLICT(id) DO UPDATE SET title = excluded.title, summary = excluded.summary, "
-          "source = excluded.source, status = excluded.status, workspace_path = "
-          "excluded.workspace_path, project_workspace_id = excluded.project_workspace_id, "
-          "steps_json = excluded.steps_json, launched_workflow_id = excluded.launched_workflow_id, "
-          "updated_at = excluded.updated_at, chief_delivery_json = CASE WHEN old.status = 'draft' "
+  const auto changed = insert_row(
+      database, "workflow_drafts AS old", StoredDraft{draft, delivery},
+      "ON CONFLICT(id) DO UPDATE SET " +
+          replacing_all_but<WorkflowDraftRecord>({"id", "created_at"}) +
+          ", chief_delivery_json = CASE WHEN old.status = 'draft' "
           "THEN COALESCE(excluded.chief_delivery_json, old.chief_delivery_json) ELSE "
           "excluded.chief_delivery_json END WHERE old.status != 'draft' OR old.chief_delivery_json "
           "IS NULL OR excluded.chief_delivery_json IS NULL OR old.chief_delivery_json = "
-          "excluded.chief_delivery_json",
-      draft.id, draft.title, draft.summary, draft.source, to_word(draft.status),
-      draft.workspace_path, draft.project_workspace_id, records_json(draft.steps),
-      draft.launched_workflow_id, draft.created_at, draft.updated_at,
-      delivery ? std::optional(write_record(*delivery)) : std::nullopt);
+          "excluded.chief_delivery_json");
   if (changed == 0) {
     throw Failure("Cannot rebind an active workflow draft to another Chief session");
   }
@@ -35,12 +40,12 @@ void save_workflow_draft(Database& database, const WorkflowDraftRecord& draft,
 
 std::optional<WorkflowDraftRecord> find_workflow_draft(Database& database, const std::string& id) {
   Query row(database, kSelect + "WHERE id = ?", id);
-  return one_row(row, read_workflow_draft);
+  return one_row<WorkflowDraftRecord>(row);
 }
 
 std::vector<WorkflowDraftRecord> list_open_drafts(Database& database) {
   Query rows(database, kSelect + "WHERE status = 'draft' ORDER BY updated_at DESC LIMIT 64");
-  return all_rows(rows, read_workflow_draft);
+  return readable_rows<WorkflowDraftRecord>(rows);
 }
 
 bool discard_workflow_draft(Database& database, const std::string& id) {

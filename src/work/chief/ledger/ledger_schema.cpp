@@ -1,17 +1,15 @@
 #include "work/chief/ledger/ledger_schema.h"
 
-#include <cstdint>
 #include <string>
 
 #include "base/log/log.h"
-#include "base/sqlite/write_ahead.h"
+#include "base/sqlite/schema.h"
 
 namespace brask {
 
 namespace {
 
-// What made each version from the one before. A new file goes through all of them.
-constexpr const char* kSteps[] = {
+constexpr const char* kVersions[] = {
     R"(
   CREATE TABLE IF NOT EXISTS chief_config (
     id TEXT PRIMARY KEY,
@@ -149,12 +147,10 @@ constexpr const char* kSteps[] = {
     session_id TEXT NOT NULL,
     watermark_seq INTEGER NOT NULL DEFAULT 0,
     updated_at TEXT NOT NULL,
-    PRIMARY KEY (assistant_id, session_id));
-  PRAGMA user_version = 1;)",
+    PRIMARY KEY (assistant_id, session_id));)",
     R"(
   ALTER TABLE chief_config ADD COLUMN engine TEXT NOT NULL DEFAULT 'Standard';
-  ALTER TABLE chief_config ADD COLUMN model_id TEXT;
-  PRAGMA user_version = 2;)",
+  ALTER TABLE chief_config ADD COLUMN model_id TEXT;)",
     R"(
   ALTER TABLE worker_runs ADD COLUMN superseded_by TEXT;
   ALTER TABLE worker_runs ADD COLUMN execution_epoch TEXT;
@@ -163,8 +159,7 @@ constexpr const char* kSteps[] = {
   ALTER TABLE approval_queue ADD COLUMN operation_epoch TEXT;
   ALTER TABLE approval_queue ADD COLUMN git_result TEXT;
   ALTER TABLE approval_queue ADD COLUMN claim_cleanup TEXT;
-  ALTER TABLE global_timeline ADD COLUMN source_session_id TEXT;
-  PRAGMA user_version = 3;)",
+  ALTER TABLE global_timeline ADD COLUMN source_session_id TEXT;)",
     R"(
   CREATE TABLE delegations (
     delegation_id TEXT PRIMARY KEY,
@@ -183,20 +178,17 @@ constexpr const char* kSteps[] = {
     updated_at TEXT NOT NULL,
     execution_epoch TEXT NOT NULL,
     mandate_json TEXT NOT NULL,
-    UNIQUE (session_id, turn_id));
-  PRAGMA user_version = 4;)",
+    UNIQUE (session_id, turn_id));)",
     R"(
   ALTER TABLE missions ADD COLUMN workflow_id TEXT;
   ALTER TABLE missions ADD COLUMN depends_on_json TEXT NOT NULL DEFAULT '[]';
   ALTER TABLE missions ADD COLUMN artifacts_json TEXT NOT NULL DEFAULT '[]';
-  CREATE INDEX missions_workflow_idx ON missions(workflow_id);
-  PRAGMA user_version = 5;)",
+  CREATE INDEX missions_workflow_idx ON missions(workflow_id);)",
     R"(
   ALTER TABLE assistant_profiles ADD COLUMN model_id TEXT;
   ALTER TABLE assistant_profiles ADD COLUMN persona_summary TEXT NOT NULL DEFAULT '';
   ALTER TABLE assistant_profiles ADD COLUMN active_focus_json TEXT NOT NULL DEFAULT '[]';
-  ALTER TABLE assistant_profiles ADD COLUMN last_active_at TEXT;
-  PRAGMA user_version = 6;)",
+  ALTER TABLE assistant_profiles ADD COLUMN last_active_at TEXT;)",
     R"(
   CREATE TABLE workflow_drafts (
     id TEXT PRIMARY KEY,
@@ -210,21 +202,14 @@ constexpr const char* kSteps[] = {
     launched_workflow_id TEXT,
     created_at TEXT NOT NULL,
     updated_at TEXT NOT NULL);
-  CREATE INDEX workflow_drafts_status_idx ON workflow_drafts(status, updated_at);
-  PRAGMA user_version = 7;)",
+  CREATE INDEX workflow_drafts_status_idx ON workflow_drafts(status, updated_at);)",
     R"(
-  ALTER TABLE delegations ADD COLUMN reused_session INTEGER NOT NULL DEFAULT 0;
-  PRAGMA user_version = 8;)",
+  ALTER TABLE delegations ADD COLUMN reused_session INTEGER NOT NULL DEFAULT 0;)",
     R"(
-  ALTER TABLE delegations ADD COLUMN progress_json TEXT;
-  PRAGMA user_version = 9;)",
+  ALTER TABLE delegations ADD COLUMN progress_json TEXT;)",
     R"(
-  ALTER TABLE workflow_drafts ADD COLUMN chief_delivery_json TEXT;
-  PRAGMA user_version = 10;)"};
+  ALTER TABLE workflow_drafts ADD COLUMN chief_delivery_json TEXT;)"};
 
-constexpr std::int64_t kVersion = std::size(kSteps);
-
-// They do no harm to programs that don't know them.
 constexpr const char* kIndexes = R"(
   CREATE INDEX IF NOT EXISTS missions_updated_idx ON missions(updated_at);
   CREATE INDEX IF NOT EXISTS missions_status_idx ON missions(status, updated_at);
@@ -270,20 +255,7 @@ bool has(Database& database, const char* name) {
 
 void migrate_super_agent_ledger(Database& database) {
   database.run("PRAGMA foreign_keys = ON");
-  const auto version = [&] { return database.number("PRAGMA user_version").value_or(0); };
-  if (version() < kVersion) {
-    if (version() == 0) write_ahead(database, "Brask Super-Agent");
-    Transaction change(database);
-    // Somebody else may have done it meanwhile.
-    for (auto step = version(); step < kVersion; ++step) database.run_script(kSteps[step]);
-    change.commit();
-  }
-  if (version() > kVersion) return;
-  if (!has(database, "worker_runs_superseded_idx")) {
-    Transaction change(database);
-    database.run_script(kIndexes);
-    change.commit();
-  }
+  if (!bring_up_to_date(database, {"Brask Super-Agent", kVersions, kIndexes})) return;
   if (has(database, "global_timeline_fts")) return;
   try {
     Transaction change(database);

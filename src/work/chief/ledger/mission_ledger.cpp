@@ -3,6 +3,7 @@
 #include <map>
 #include <set>
 
+#include "base/sqlite/columns.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "work/chief/ledger/mission_state.h"
@@ -13,7 +14,7 @@ namespace brask::ledger {
 
 namespace {
 
-const std::string kSelectMissions = "SELECT " + kMissionColumns + " FROM missions ";
+const std::string kSelectMissions = "SELECT " + columns_of<MissionRecord>() + " FROM missions ";
 const std::string kClosed = "('completed', 'failed', 'cancelled')";
 
 std::vector<std::string> ids_of(Query& query) {
@@ -29,40 +30,40 @@ void set_status(Database& database, const std::string& id, MissionStatus status,
       to_word(status), time, id);
 }
 
+struct NewDelegation {
+  const DelegationRecord& delegation;
+  const std::string& epoch;
+
+  static void columns(auto& f, auto& it) {
+    DelegationRecord::columns(f, it.delegation);
+    f("execution_epoch", it.epoch);
+  }
+};
+
 }  // namespace
 
 void insert_mission(Database& database, const MissionRecord& mission,
                     const std::vector<WorkerRunRecord>& workers,
                     const std::optional<DelegationStart>& start) {
-  database.run("INSERT INTO missions (" + kMissionColumns +
-                   ") VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
-               mission.id, mission.lead_assistant_id, mission.delegated_by_chief, mission.item_id,
-               mission.workspace_path, mission.title, mission.summary, to_word(mission.kind),
-               to_word(mission.status), mission.retry_count, mission.max_retries,
-               mission.created_at, mission.updated_at, mission.workflow_id,
-               texts_json(mission.depends_on_mission_ids), records_json(mission.artifacts));
-  for (const WorkerRunRecord& run : workers) insert_worker(database, run);
+  insert_row(database, "missions", mission);
+  for (const WorkerRunRecord& run : workers) insert_row(database, "worker_runs", run);
   if (!start) return;
-  const DelegationRecord& it = start->delegation;
-  database.run(
-      "INSERT INTO delegations (delegation_id, mission_id, target_assistant_id, "
-      "project_workspace_id, status, title, summary, created_at, updated_at, execution_epoch, "
-      "mandate_json) VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?8, ?9, ?10)",
-      it.delegation_id, it.mission_id, it.target_assistant_id, it.project_workspace_id,
-      to_word(it.status), it.title, it.summary, it.created_at, start->epoch,
-      write_record(start->mandate));
+  insert_row(database, "delegations", NewDelegation{start->delegation, start->epoch});
+  // DelegationRecord has only a part of the mandate.
+  database.run("UPDATE delegations SET mandate_json = ? WHERE delegation_id = ?",
+               write_record(start->mandate), start->delegation.delegation_id);
 }
 
 std::optional<MissionRecord> find_mission(Database& database, const std::string& id) {
   Query row(database, kSelectMissions + "WHERE id = ?", id);
-  return one_row(row, read_mission);
+  return one_row<MissionRecord>(row);
 }
 
 std::vector<MissionRecord> list_missions(Database& database, bool include_closed) {
   Query rows(database,
              kSelectMissions + "WHERE ? OR status NOT IN " + kClosed + " ORDER BY updated_at DESC",
              include_closed);
-  return all_rows(rows, read_mission);
+  return readable_rows<MissionRecord>(rows);
 }
 
 void refresh_mission(Database& database, const std::string& id) {
@@ -75,8 +76,8 @@ void refresh_mission(Database& database, const std::string& id) {
              id);
   while (runs.next()) {
     facts.runs.push_back({.id = runs.text(0),
-                          .status = word_or(runs.text(1), WorkerRunStatus::queued),
-                          .depends_on = texts_of(runs.text(2)),
+                          .status = column_as<WorkerRunStatus>(runs, 1),
+                          .depends_on = column_as<std::vector<std::string>>(runs, 2),
                           .has_open_approval = runs.integer(3) != 0});
   }
   Query delegation(database, "SELECT status FROM delegations WHERE mission_id = ?", id);
@@ -125,7 +126,7 @@ WorkerRunRecord reinforce_mission(Database& database, WorkerRunRecord run) {
         run.mission_id);
     run.depends_on = ids_of(first);
   }
-  insert_worker(database, run);
+  insert_row(database, "worker_runs", run);
   refresh_mission(database, run.mission_id);
   return run;
 }
@@ -213,7 +214,7 @@ std::vector<MissionRecord> cancel_downstream_missions(Database& database,
                       "(SELECT 1 FROM json_each(CASE WHEN json_valid(depends_on_json) THEN "
                       "depends_on_json ELSE '[]' END) WHERE value = ?)",
                   id);
-    for (MissionRecord& mission : all_rows(waiting, read_mission)) {
+    for (MissionRecord& mission : readable_rows<MissionRecord>(waiting)) {
       if (!seen.insert(mission.id).second) continue;
       mission.status = MissionStatus::cancelled;
       mission.updated_at = now;
@@ -234,7 +235,7 @@ std::vector<MissionRecord> cancel_downstream_missions(Database& database,
 }
 
 Reconciled reconcile_with_living(Database& database, const std::vector<std::string>& epochs) {
-  const std::string now = ledger_time(), living = texts_json(epochs);
+  const std::string now = ledger_time(), living = column_value(epochs);
   const auto is_dead = [](const std::string& column) {
     return "(" + column + " IS NULL OR " + column + " NOT IN (SELECT value FROM json_each(?1)))";
   };
@@ -242,11 +243,11 @@ Reconciled reconcile_with_living(Database& database, const std::vector<std::stri
   std::set<std::string> missions;
 
   Query lost(database,
-             "SELECT " + kWorkerColumns +
-                 " FROM worker_runs AS w WHERE status IN ('starting', 'running', 'waiting') AND " +
+             "SELECT " + columns_of<WorkerRunRecord>() +
+                 " FROM worker_runs WHERE status IN ('starting', 'running', 'waiting') AND " +
                  is_dead("execution_epoch"),
              living);
-  result.interrupted = all_rows(lost, read_worker);
+  result.interrupted = readable_rows<WorkerRunRecord>(lost);
   for (WorkerRunRecord& run : result.interrupted) {
     run.status = WorkerRunStatus::interrupted;
     run.updated_at = now;
@@ -259,11 +260,11 @@ Reconciled reconcile_with_living(Database& database, const std::vector<std::stri
                living);
 
   Query approvals(database,
-                  "SELECT " + kApprovalColumns +
+                  "SELECT " + columns_of<ApprovalItem>() +
                       " FROM approval_queue WHERE status = 'applying' AND " +
                       is_dead("operation_epoch"),
                   living);
-  result.unfinished = all_rows(approvals, read_approval);
+  result.unfinished = readable_rows<ApprovalItem>(approvals);
   for (ApprovalItem& approval : result.unfinished) {
     approval.status = ApprovalStatus::needs_review;
     missions.insert(approval.mission_id);
@@ -275,12 +276,12 @@ Reconciled reconcile_with_living(Database& database, const std::vector<std::stri
   }
 
   Query delegations(database,
-                    "SELECT " + kDelegationColumns +
-                        " FROM delegations AS d WHERE status IN ('starting', 'running', "
+                    "SELECT " + columns_of<DelegationRecord>() +
+                        " FROM delegations WHERE status IN ('starting', 'running', "
                         "'waiting') AND " +
                         is_dead("execution_epoch"),
                     living);
-  result.delegations = all_rows(delegations, read_delegation);
+  result.delegations = readable_rows<DelegationRecord>(delegations);
   for (const DelegationRecord& it : result.delegations) {
     missions.insert(it.mission_id);
     database.run(

@@ -1,7 +1,8 @@
 // Missions in the Chief's database: from their beginning until they are over, or given up.
 #pragma once
 
-#include "work/chief/ledger/ledger_rows.h"
+#include "base/sqlite/database.h"
+#include "work/chief/records/overview.h"
 
 namespace brask::ledger {
 

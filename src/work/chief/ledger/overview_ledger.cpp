@@ -5,6 +5,7 @@
 #include <set>
 
 #include "base/json/elements.h"
+#include "base/sqlite/columns.h"
 #include "work/chief/ledger/alert_ledger.h"
 #include "work/chief/ledger/approval_ledger.h"
 #include "work/chief/ledger/profile_ledger.h"
@@ -43,7 +44,7 @@ void follow_dependencies(Database& database, Ranks& ranks, const std::string& ta
     if (!done.insert(id).second) continue;
     row.bind_all(id);
     if (!row.next()) continue;
-    for (const std::string& needed : texts_of(row.text(0))) {
+    for (const std::string& needed : column_as<std::vector<std::string>>(row, 0)) {
       see(ranks, needed, rank);
       if (!done.contains(needed)) rest.emplace_back(rank, needed);
     }
@@ -75,6 +76,11 @@ void add_named(const Json& action, std::set<std::string>& ids) {
   for (const Json& each : elements(action)) add_named(each, ids);
 }
 
+// For json_each().
+std::string id_list(const std::set<std::string>& ids) {
+  return column_value(std::vector(ids.begin(), ids.end()));
+}
+
 std::string referenced_ids(const OverviewRuns& runs) {
   std::set<std::string> ids;
   for (const ProactiveAlert& alert : runs.active_alerts) {
@@ -83,14 +89,13 @@ std::string referenced_ids(const OverviewRuns& runs) {
     add_named(*alert.draft_action, ids);
     for (const char* list :
          {"workerIds", "upstreamMissionIds", "cancelledMissionIds", "approvalIds"}) {
-      for (const std::string& id : texts_of(write_json((*alert.draft_action)[list])))
-        ids.insert(id);
+      for (std::string& id : texts_in((*alert.draft_action)[list])) ids.insert(std::move(id));
     }
   }
   for (const ActiveThreadEntry& thread : runs.active_threads) {
     ids.insert(thread.item_ids.begin(), thread.item_ids.end());
   }
-  return texts_json({ids.begin(), ids.end()});
+  return id_list(ids);
 }
 
 struct Visible {
@@ -137,7 +142,7 @@ Visible find_visible(Database& database, const OverviewRuns& runs) {
   see_all(
       seen.delegations,
       Query(database, "SELECT delegation_id FROM delegations WHERE mission_id" + in_named, named));
-  const std::string of_approvals = texts_json({missions.begin(), missions.end()});
+  const std::string of_approvals = id_list(missions);
   see_all(seen.delegations,
           Query(database, "SELECT delegation_id FROM delegations WHERE mission_id" + in_named,
                 of_approvals));
@@ -163,14 +168,15 @@ Visible find_visible(Database& database, const OverviewRuns& runs) {
   return seen;
 }
 
-template <class Read>
-auto read_ranked(Database& database, const Ranks& ranks, const std::string& columns,
-                 const std::string& table, const std::string& key, const Read& read) {
-  std::vector<std::pair<std::invoke_result_t<const Read&, Query&>, std::uint32_t>> rows;
-  Query row(database, "SELECT " + columns + " FROM " + table + " WHERE " + key + " = ?");
+template <class Record>
+auto read_ranked(Database& database, const Ranks& ranks, const std::string& table,
+                 const std::string& key) {
+  std::vector<std::pair<Record, std::uint32_t>> rows;
+  Query row(database,
+            "SELECT " + columns_of<Record>() + " FROM " + table + " WHERE " + key + " = ?");
   for (const auto& [id, rank] : ranks) {
     row.bind_all(id);
-    for (auto& record : all_rows(row, read)) rows.emplace_back(std::move(record), rank);
+    for (auto& record : readable_rows<Record>(row)) rows.emplace_back(std::move(record), rank);
   }
   return rows;
 }
@@ -247,12 +253,10 @@ OverviewRuns read_overview(Database& database, const std::optional<std::string>&
   } else {
     seen = find_visible(database, runs);
   }
-  auto missions =
-      read_ranked(database, seen.missions, kMissionColumns, "missions", "id", read_mission);
-  auto workers =
-      read_ranked(database, seen.workers, kWorkerColumns, "worker_runs AS w", "id", read_worker);
-  auto delegations = read_ranked(database, seen.delegations, kDelegationColumns, "delegations AS d",
-                                 "delegation_id", read_delegation);
+  auto missions = read_ranked<MissionRecord>(database, seen.missions, "missions", "id");
+  auto workers = read_ranked<WorkerRunRecord>(database, seen.workers, "worker_runs", "id");
+  auto delegations =
+      read_ranked<DelegationRecord>(database, seen.delegations, "delegations", "delegation_id");
 
   std::uint32_t window = kWindow;
   if (!mission_id) {

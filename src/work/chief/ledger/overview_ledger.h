@@ -1,7 +1,8 @@
 // All that is worth showing of the Chief's database at once.
 #pragma once
 
-#include "work/chief/ledger/ledger_rows.h"
+#include "base/sqlite/database.h"
+#include "work/chief/records/overview.h"
 
 namespace brask::ledger {
 

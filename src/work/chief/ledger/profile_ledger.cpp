@@ -2,35 +2,22 @@
 
 #include <algorithm>
 
+#include "base/sqlite/columns.h"
 #include "base/text/filled.h"
 #include "work/chief/records/ledger_time.h"
 
 namespace brask::ledger {
 
 ChiefConfig read_chief_config(Database& database) {
-  const auto read = [&]() -> std::optional<ChiefConfig> {
-    Query row(database,
-              "SELECT id, display_name, engine, model_id, proactive_enabled, patrol_cooldown_secs, "
-              "stall_threshold_secs, max_concurrent_write_workers, max_retry_rounds, updated_at "
-              "FROM chief_config WHERE id = ?",
+  const auto read = [&] {
+    Query row(database, "SELECT " + columns_of<ChiefConfig>() + " FROM chief_config WHERE id = ?",
               kChiefId);
-    return one_row(row, [](Query& it) {
-      const auto least = [&](int column, std::int64_t floor) {
-        return static_cast<std::uint64_t>(std::max(it.integer(column), floor));
-      };
-      ChiefConfig config;
-      config.chief_id = it.text(0);
-      config.display_name = it.text(1);
-      config.engine = it.text(2);
-      config.model_id = it.optional_text(3);
-      config.proactive_enabled = it.integer(4) != 0;
-      config.patrol_cooldown_secs = it.integer(5);
-      config.stall_threshold_secs = it.integer(6);
-      config.max_concurrent_write_workers = least(7, 1);
-      config.max_retry_rounds = static_cast<std::uint32_t>(least(8, 0));
-      config.updated_at = it.text(9);
-      return config;
-    });
+    auto config = one_row<ChiefConfig>(row);
+    if (config) {
+      config->max_concurrent_write_workers =
+          std::max<std::uint64_t>(config->max_concurrent_write_workers, 1);
+    }
+    return config;
   };
   if (auto config = read()) return *std::move(config);
   database.run(
@@ -41,36 +28,31 @@ ChiefConfig read_chief_config(Database& database) {
   throw Failure("Chief config missing after initialization");
 }
 
-void save_chief_config(Database& database, const ChiefConfig& config) {
-  database.run(
-      "INSERT INTO chief_config (id, display_name, engine, model_id, proactive_enabled, "
-      "patrol_cooldown_secs, stall_threshold_secs, max_concurrent_write_workers, max_retry_rounds, "
-      "updated_at) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT(id) DO UPDATE SET "
-      "display_name = excluded.display_name, engine = excluded.engine, model_id = "
-      "excluded.model_id, proactive_enabled = excluded.proactive_enabled, patrol_cooldown_secs = "
-      "excluded.patrol_cooldown_secs, stall_threshold_secs = excluded.stall_threshold_secs, "
-      "max_concurrent_write_workers = excluded.max_concurrent_write_workers, max_retry_rounds = "
-      "excluded.max_retry_rounds, updated_at = excluded.updated_at",
-      config.chief_id, config.display_name, filled(config.engine).value_or("Standard"),
-      filled(config.model_id), config.proactive_enabled,
-      std::max<std::int64_t>(config.patrol_cooldown_secs, 30),
-      std::max<std::int64_t>(config.stall_threshold_secs, 60),
-      std::max<std::uint64_t>(config.max_concurrent_write_workers, 1), config.max_retry_rounds,
-      config.updated_at);
+void save_chief_config(Database& database, const ChiefConfig& wanted) {
+  ChiefConfig config = wanted;
+  config.engine = filled(wanted.engine).value_or("Standard");
+  config.model_id = filled(wanted.model_id);
+  config.patrol_cooldown_secs = std::max<std::int64_t>(wanted.patrol_cooldown_secs, 30);
+  config.stall_threshold_secs = std::max<std::int64_t>(wanted.stall_threshold_secs, 60);
+  config.max_concurrent_write_workers =
+      std::max<std::uint64_t>(wanted.max_concurrent_write_workers, 1);
+  insert_row(database, "chief_config", config,
+             "ON CONFLICT(id) DO UPDATE SET " + replacing_all_but<ChiefConfig>({"id"}));
 }
 
 std::optional<AssistantProfileCard> find_assistant_profile(Database& database,
                                                            const std::string& assistant_id) {
   Query row(database,
-            "SELECT " + kProfileColumns + " FROM assistant_profiles WHERE assistant_id = ?",
+            "SELECT " + columns_of<AssistantProfileCard>() +
+                " FROM assistant_profiles WHERE assistant_id = ?",
             assistant_id);
-  return one_row(row, read_profile);
+  return one_row<AssistantProfileCard>(row);
 }
 
 std::vector<AssistantProfileCard> list_assistant_profiles(Database& database) {
-  Query rows(database,
-             "SELECT " + kProfileColumns + " FROM assistant_profiles ORDER BY assistant_id");
-  return all_rows(rows, read_profile);
+  Query rows(database, "SELECT " + columns_of<AssistantProfileCard>() +
+                           " FROM assistant_profiles ORDER BY assistant_id");
+  return readable_rows<AssistantProfileCard>(rows);
 }
 
 EditedProfile edit_assistant_profile(Database& database, const std::string& assistant_id,
@@ -90,12 +72,9 @@ EditedProfile edit_assistant_profile(Database& database, const std::string& assi
   if (outcome == HandoffOutcome::succeeded) ++it.total_completed;
   if (outcome == HandoffOutcome::failed) ++it.total_failed;
   if (outcome == HandoffOutcome::rejected) ++it.total_rejected;
-  database.run("INSERT OR REPLACE INTO assistant_profiles (" + kProfileColumns +
-                   ") VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
-               it.assistant_id, it.display_name, it.engine, texts_json(it.specialties),
-               texts_json(it.preferred_worker_engines), it.total_completed, it.total_failed,
-               it.total_rejected, texts_json(it.recent_pitfalls), it.notes, it.updated_at,
-               it.model_id, it.persona_summary, texts_json(it.active_focus), it.last_active_at);
+  insert_row(database, "assistant_profiles", it,
+             "ON CONFLICT(assistant_id) DO UPDATE SET " +
+                 replacing_all_but<AssistantProfileCard>({"assistant_id"}));
   return edited;
 }
 

@@ -3,7 +3,8 @@
 
 #include <functional>
 
-#include "work/chief/ledger/ledger_rows.h"
+#include "base/sqlite/database.h"
+#include "work/chief/records/overview.h"
 
 namespace brask::ledger {
 

@@ -6,6 +6,7 @@
 
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
+#include "base/sqlite/columns.h"
 #include "base/text/ascii.h"
 #include "base/text/filled.h"
 #include "base/text/joined.h"
@@ -18,12 +19,27 @@ namespace {
 
 static_assert(std::endian::native == std::endian::little);  // so numbers lie in the file as here
 
-const std::string kSelect = "SELECT " + kTimelineColumns + " FROM global_timeline AS t ";
+const std::string kSelect =
+    "SELECT " + columns_of<GlobalTimelineEntry>() + " FROM global_timeline ";
 constexpr std::uint64_t kMostEntries = 200, kMostHits = 100;
 
 std::string content_hash(const GlobalTimelineEntry& entry) {
   return to_hex(sha256(entry.title + "\n" + entry.summary + "\n" + joined(entry.tags, ",")));
 }
+
+struct NewTimelineEntry {
+  const GlobalTimelineEntry& entry;
+  std::string tags_text;
+  std::string content_hash;
+  std::optional<std::string> session_id;
+
+  static void columns(auto& f, auto& it) {
+    GlobalTimelineEntry::columns(f, it.entry);
+    f("tags_text", it.tags_text);
+    f("content_hash", it.content_hash);
+    f("source_session_id", it.session_id);
+  }
+};
 
 std::span<const std::byte> bytes_of(const std::vector<float>& vector) {
   return std::as_bytes(std::span(vector));
@@ -35,16 +51,17 @@ std::vector<ScoredEntry> search_phrase(Database& database, std::string_view phra
   for (const char c : phrase) quoted += c == '"' ? "\"\"" : std::string(1, c);
   try {
     Query rows(database,
-               "SELECT " + kTimelineColumns +
-                   ", bm25(global_timeline_fts, 8.0, 4.0, 3.0) AS place FROM global_timeline_fts "
+               "SELECT bm25(global_timeline_fts, 8.0, 4.0, 3.0) AS place, " +
+                   columns_of<GlobalTimelineEntry>("t") +
+                   " FROM global_timeline_fts "
                    "JOIN global_timeline AS t ON t.rowid = global_timeline_fts.rowid WHERE "
                    "global_timeline_fts MATCH ? AND (? OR t.status = 'active') "
                    "ORDER BY place, t.created_at DESC LIMIT ?",
                quoted + "\"", include_superseded, limit);
-    return all_rows(rows, [](Query& row) {
-      const double quality =
-          std::max(-row.real(kTimelineColumnCount), 0.0);  // less is better there
-      return ScoredEntry{read_timeline(row), static_cast<float>((quality + 1e-3) / (quality + 1))};
+    return readable_rows(rows, [](Query& row) {
+      const double quality = std::max(-row.real(0), 0.0);  // less is better there
+      return ScoredEntry{read_row<GlobalTimelineEntry>(row, 1),
+                         static_cast<float>((quality + 1e-3) / (quality + 1))};
     });
   } catch (const SqliteError&) {
     return {};  // SQLite can't do it here; words are found without it
@@ -81,13 +98,8 @@ std::vector<ScoredEntry> search_words(Database& database, std::string_view query
 
 void insert_timeline_entry(Database& database, const GlobalTimelineEntry& it,
                            const std::optional<std::string>& session_id) {
-  database.run(
-      "INSERT INTO global_timeline (id, assistant_id, track, category, title, summary, tags_json, "
-      "tags_text, item_id, status, superseded_by, content_hash, created_at, updated_at, "
-      "source_session_id) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
-      it.id, it.assistant_id, to_word(it.track), to_word(it.category), it.title, it.summary,
-      texts_json(it.tags), joined(it.tags, " "), it.item_id, to_word(it.status), it.superseded_by,
-      content_hash(it), it.created_at, it.updated_at, session_id);
+  insert_row(database, "global_timeline",
+             NewTimelineEntry{it, joined(it.tags, " "), content_hash(it), session_id});
 }
 
 std::vector<GlobalTimelineEntry> list_timeline(Database& database, bool include_superseded,
@@ -96,7 +108,7 @@ std::vector<GlobalTimelineEntry> list_timeline(Database& database, bool include_
              kSelect + (include_superseded ? "" : "WHERE status = 'active' ") +
                  "ORDER BY created_at DESC LIMIT ?",
              std::clamp<std::uint64_t>(limit, 1, kMostEntries));
-  return all_rows(rows, read_timeline);
+  return readable_rows<GlobalTimelineEntry>(rows);
 }
 
 std::vector<GlobalTimelineEntry> list_timeline_for_assistant(Database& database,
@@ -106,7 +118,7 @@ std::vector<GlobalTimelineEntry> list_timeline_for_assistant(Database& database,
       database,
       kSelect + "WHERE assistant_id = ? AND status = 'active' ORDER BY created_at DESC LIMIT ?",
       assistant_id, limit);
-  return all_rows(rows, read_timeline);
+  return readable_rows<GlobalTimelineEntry>(rows);
 }
 
 std::int64_t find_distill_watermark(Database& database, const std::string& assistant_id,
@@ -125,7 +137,7 @@ std::uint64_t forget_distilled(Database& database, const std::string& assistant_
   Query rows(database, kSelect + "WHERE assistant_id = ? AND source_session_id = ?", assistant_id,
              session_id);
   std::uint64_t forgotten = 0;
-  for (const GlobalTimelineEntry& entry : all_rows(rows, read_timeline)) {
+  for (const GlobalTimelineEntry& entry : readable_rows<GlobalTimelineEntry>(rows)) {
     if (known.contains({entry.title, entry.summary})) continue;
     database.run("DELETE FROM global_timeline WHERE id = ?", entry.id);
     ++forgotten;
@@ -199,16 +211,15 @@ std::vector<ScoredEntry> search_timeline(Database& database, const std::string& 
 
 std::vector<std::pair<GlobalTimelineEntry, std::string>> entries_needing_vectors(
     Database& database, const std::string& fingerprint, std::uint64_t limit) {
-  Query rows(
-      database,
-      "SELECT " + kTimelineColumns +
-          ", t.content_hash FROM global_timeline AS t LEFT JOIN global_timeline_vectors AS v "
-          "ON v.entry_id = t.id AND v.model_fingerprint = ? WHERE t.status = 'active' AND "
-          "(v.content_hash IS NULL OR v.content_hash != t.content_hash) "
-          "ORDER BY t.created_at DESC LIMIT ?",
-      fingerprint, limit);
-  return all_rows(rows, [](Query& row) {
-    return std::pair(read_timeline(row), row.text(kTimelineColumnCount));
+  Query rows(database,
+             "SELECT t.content_hash, " + columns_of<GlobalTimelineEntry>("t") +
+                 " FROM global_timeline AS t LEFT JOIN global_timeline_vectors AS v "
+                 "ON v.entry_id = t.id AND v.model_fingerprint = ? WHERE t.status = 'active' AND "
+                 "(v.content_hash IS NULL OR v.content_hash != t.content_hash) "
+                 "ORDER BY t.created_at DESC LIMIT ?",
+             fingerprint, limit);
+  return readable_rows(rows, [](Query& row) {
+    return std::pair(read_row<GlobalTimelineEntry>(row, 1), row.text(0));
   });
 }
 
@@ -235,7 +246,7 @@ std::map<std::string, std::vector<float>> load_vectors(Database& database,
   Query rows(database,
              "SELECT v.entry_id, v.vector FROM json_each(?) AS wanted JOIN global_timeline_vectors "
              "AS v ON v.entry_id = wanted.value AND v.model_fingerprint = ?",
-             texts_json(entries), fingerprint);
+             column_value(entries), fingerprint);
   while (rows.next()) {
     const auto bytes = rows.bytes(1);
     std::vector<float> vector(bytes.size() / sizeof(float));

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <set>
 
+#include "base/log/log.h"
+#include "base/sqlite/columns.h"
 #include "base/text/fill_in.h"
 #include "base/text/in_quotes.h"
 #include "work/chief/ledger/mission_ledger.h"
@@ -12,10 +14,6 @@
 namespace brask {
 
 namespace {
-
-using ledger::kWorkerColumnCount;
-using ledger::kWorkerColumns;
-using ledger::kWorkerMandate;
 
 // What git says of workspaces; nothing where it can't tell.
 using Repositories = std::map<std::string, std::optional<ScopeRepository>>;
@@ -145,16 +143,17 @@ std::vector<ClaimedWorker> claim_workers(Database& database, const std::string& 
                                          kChiefId)
                                  .value_or(4),
                              1));
-  Query rows(database, "SELECT " + kWorkerColumns + ", m.workspace_path" + kRuns + "WHERE " +
-                           kMayBegin + " ORDER BY w.started_at, w.rowid");
-  std::vector<ClaimedWorker> candidates = ledger::all_rows(rows, [](Query& row) {
+  Query rows(database, "SELECT m.workspace_path, w.mandate_json, " +
+                           columns_of<WorkerRunRecord>("w") + kRuns + "WHERE " + kMayBegin +
+                           " ORDER BY w.started_at, w.rowid");
+  std::vector<ClaimedWorker> candidates = readable_rows(rows, [](Query& row) {
     try {
-      parse_worker_mandate(row.text(kWorkerMandate));
+      parse_worker_mandate(row.text(1));
     } catch (const Failure& failure) {
       throw Failure(
-          fill_in("Not claiming worker {} with invalid mandate: {}", row.text(0), failure.chain()));
+          fill_in("Not claiming worker {} with invalid mandate: {}", row.text(2), failure.chain()));
     }
-    return ClaimedWorker{ledger::read_worker(row), row.optional_text(kWorkerColumnCount)};
+    return ClaimedWorker{read_row<WorkerRunRecord>(row, 2), row.optional_text(0)};
   });
   if (candidates.empty()) return {};
 
@@ -233,7 +232,7 @@ std::map<std::string, WriteConflict> find_write_conflicts(SuperAgentStore& store
                "w.mandate_json" +
                    kRuns + "WHERE w.uses_worktree = 1 AND m.workspace_path IS NOT NULL AND (" +
                    kIsLive + " OR " + kMayBegin + ") ORDER BY w.id");
-    return ledger::all_rows(rows, [](Query& row) {
+    return readable_rows(rows, [](Query& row) {
       return Writer{{row.text(0), row.text(1), row.optional_text(2)}, row.text(3), row.text(4)};
     });
   });

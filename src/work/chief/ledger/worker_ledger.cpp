@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/sqlite/columns.h"
 #include "base/text/fill_in.h"
 #include "work/chief/ledger/alert_ledger.h"
 #include "work/chief/ledger/mission_ledger.h"
@@ -11,14 +12,14 @@ namespace brask::ledger {
 
 namespace {
 
-const std::string kSelect = "SELECT " + kWorkerColumns + " FROM worker_runs AS w ";
+const std::string kSelect = "SELECT " + columns_of<WorkerRunRecord>() + " FROM worker_runs ";
 constexpr const char* kOrder = " ORDER BY layer, started_at";
 
 }  // namespace
 
 std::optional<WorkerRunRecord> find_worker(Database& database, const std::string& id) {
   Query row(database, kSelect + "WHERE id = ?", id);
-  return one_row(row, read_worker);
+  return one_row<WorkerRunRecord>(row);
 }
 
 std::vector<WorkerRunRecord> list_workers(Database& database, bool include_finished) {
@@ -28,13 +29,13 @@ std::vector<WorkerRunRecord> list_workers(Database& database, bool include_finis
                                              : "WHERE status IN ('queued', 'starting', 'running', "
                                                "'waiting', 'ready_for_approval', 'interrupted')") +
                            kOrder);
-  return all_rows(rows, read_worker);
+  return readable_rows<WorkerRunRecord>(rows);
 }
 
 std::vector<WorkerRunRecord> list_workers_for_mission(Database& database,
                                                       const std::string& mission_id) {
   Query rows(database, kSelect + "WHERE mission_id = ?" + kOrder, mission_id);
-  return all_rows(rows, read_worker);
+  return readable_rows<WorkerRunRecord>(rows);
 }
 
 bool mark_worker_running(Database& database, const std::string& id, const std::string& epoch) {
@@ -73,10 +74,10 @@ bool settle_active_worker(Database& database, const WorkerRunRecord& run,
   const auto changed = database.run(
       "UPDATE worker_runs SET status = ?, handoff_json = ?, retry_round = ?, updated_at = ?, "
       "finished_at = ? WHERE id = ? AND status IN ('starting', 'running', 'waiting')",
-      to_word(run.status), run.handoff ? std::optional(write_record(*run.handoff)) : std::nullopt,
-      run.retry_round, run.updated_at, run.finished_at, run.id);
+      to_word(run.status), column_value(run.handoff), run.retry_round, run.updated_at,
+      run.finished_at, run.id);
   if (changed == 0) return false;
-  if (approval) insert_approval(database, *approval);
+  if (approval) insert_row(database, "approval_queue", *approval);
   refresh_mission(database, run.mission_id);
   return true;
 }
@@ -103,7 +104,7 @@ void clear_runtime_live(Database& database, const std::string& id, const std::st
 }
 
 void supersede_worker(Database& database, const std::string& old_id, const WorkerRunRecord& next) {
-  insert_worker(database, next);
+  insert_row(database, "worker_runs", next);
   database.run(
       "UPDATE worker_runs SET status = 'stopped', superseded_by = ?1, updated_at = ?2, "
       "finished_at = ?2 WHERE id = ?3",
@@ -115,7 +116,7 @@ void supersede_worker(Database& database, const std::string& old_id, const Worke
     }
     std::ranges::replace(waiting.depends_on, old_id, next.id);
     database.run("UPDATE worker_runs SET depends_on_json = ? WHERE id = ?",
-                 texts_json(waiting.depends_on), waiting.id);
+                 column_value(waiting.depends_on), waiting.id);
   }
 }
 

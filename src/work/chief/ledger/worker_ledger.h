@@ -1,7 +1,8 @@
 // Runs of workers in the Chief's database.
 #pragma once
 
-#include "work/chief/ledger/ledger_rows.h"
+#include "base/sqlite/database.h"
+#include "work/chief/records/overview.h"
 
 namespace brask::ledger {
 

@@ -30,7 +30,7 @@ constexpr auto words(ProactiveAlertStatus) {
 
 struct ProactiveAlert {
   std::string id;
-  ProactiveAlertKind kind{};
+  ProactiveAlertKind kind = ProactiveAlertKind::cross_domain_suggestion;
   std::string dedup_key;  // one situation has one alert
   std::string severity;
   std::string title;
@@ -57,6 +57,21 @@ struct ProactiveAlert {
     f("status", it.status);
     f("createdAt", it.created_at);
     f("cooldownUntil", it.cooldown_until);
+  }
+  static void columns(auto& f, auto& it) {
+    f("id", it.id);
+    f("kind", it.kind);
+    f("dedup_key", it.dedup_key);
+    f("severity", it.severity);
+    f("title", it.title);
+    f("summary", it.summary);
+    f("related_assistant_ids_json", it.related_assistant_ids);
+    f("related_item_ids_json", it.related_item_ids);
+    f("requires_user_approval", it.requires_user_approval);
+    f("draft_action_json", it.draft_action);
+    f("status", it.status);
+    f("created_at", it.created_at);
+    f("cooldown_until", it.cooldown_until);
   }
 };
 
@@ -98,6 +113,15 @@ struct ActiveThreadEntry {
     f("status", it.status);
     f("conflictNote", it.conflict_note);
     f("updatedAt", it.updated_at);
+  }
+  static void columns(auto& f, auto& it) {
+    f("id", it.id);
+    f("title", it.title);
+    f("assistant_ids_json", it.assistant_ids);
+    f("item_ids_json", it.item_ids);
+    f("status", it.status);
+    f("conflict_note", it.conflict_note);
+    f("updated_at", it.updated_at);
   }
 };
 
@@ -146,6 +170,20 @@ struct GlobalTimelineEntry {
     f("supersededBy", it.superseded_by);
     f("createdAt", it.created_at);
     f("updatedAt", it.updated_at);
+  }
+  static void columns(auto& f, auto& it) {
+    f("id", it.id);
+    f("assistant_id", it.assistant_id);
+    f("track", it.track);
+    f("category", it.category);
+    f("title", it.title);
+    f("summary", it.summary);
+    f("tags_json", it.tags);
+    f("item_id", it.item_id);
+    f("status", it.status);
+    f("superseded_by", it.superseded_by);
+    f("created_at", it.created_at);
+    f("updated_at", it.updated_at);
   }
 };
 

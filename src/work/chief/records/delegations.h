@@ -88,6 +88,25 @@ struct DelegationRecord {
     f("createdAt", it.created_at);
     f("updatedAt", it.updated_at);
   }
+  static void columns(auto& f, auto& it) {
+    f("delegation_id", it.delegation_id);
+    f("mission_id", it.mission_id);
+    f("target_assistant_id", it.target_assistant_id);
+    f("target_workspace_id", it.target_workspace_id);
+    f("project_workspace_id", it.project_workspace_id);
+    f("session_id", it.session_id);
+    f("turn_id", it.turn_id);
+    f("engine", it.engine);
+    f("status", it.status, required);
+    f("title", it.title);
+    f("summary", it.summary);
+    f("last_report", it.last_report);
+    f("created_at", it.created_at);
+    f("updated_at", it.updated_at);
+    f("reused_session", it.reused_session);
+    f("mandate_json", it.execution, required);
+    f("progress_json", it.progress, required);
+  }
 };
 
 // Is refused when the options aren't any more what the user has seen.

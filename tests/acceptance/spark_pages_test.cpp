@@ -158,6 +158,30 @@ TEST_F(SparkPagesTest, AnswerClicksAndAgents) {
             Json("tea\nmilk"));
 }
 
+TEST_F(SparkPagesTest, WorkForWhoImportsThem) {
+  const std::string bundle = files_ / "tea.spark";
+  result("brask_spark_create",
+         {{"id", "tea"}, {"name", "Tea"}, {"source", {{"html", "<p id=cups></p>"}, {"ui_js", R"(
+      await app.storage.set('cups', 2);
+      document.getElementById('cups').textContent = await app.storage.get('cups');)"}}}});
+  EXPECT_EQ(in_page("tea", "return until(() => byId('cups').textContent);"), Json("2"));
+  result("brask_spark_bundle_export", {{"sparkId", "tea"},
+                                       {"archivePath", bundle},
+                                       {"name", "Tea"},
+                                       {"version", "1.0.0"},
+                                       {"entry", "source/index.html"}});
+  result("brask_spark_delete", {{"sparkId", "tea"}});
+  const Json review = result("brask_spark_bundle_inspect", {{"archivePath", bundle}})["result"];
+  result("brask_spark_bundle_import",
+         {{"reviewId", review["reviewId"]}, {"approved", JsonArray()}});
+  // Its page may load nothing from elsewhere.
+  EXPECT_EQ(in_page("tea", R"(
+      byId('cups').textContent = '';
+      page.location.reload();
+      return until(() => byId('cups')?.textContent);)"),
+            Json("2"));
+}
+
 TEST_F(SparkPagesTest, NeverWriteOverWhatTheyCouldNotRead) {
   const auto notes = [&](const char* operation) {
     return result("brask_spark_storage", {{"sparkId", "builtin-brask-notes"},

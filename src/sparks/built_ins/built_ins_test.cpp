@@ -71,6 +71,30 @@ TEST_F(BuiltInsTest, WhatTheUserHasChangedIsHis) {
   EXPECT_FALSE(load_customization(directory)->available_builtin_update);
 }
 
+// As older versions have noted it.
+TEST_F(BuiltInsTest, WhatOnlyMayReadMoreIsNotTheUsersOwn) {
+  const std::pair<void (*)(SparkRecord&), bool> kChanges[] = {
+      {[](SparkRecord& it) { grant_reading(it.permissions, "/home/me/Notes"); }, true},
+      {[](SparkRecord& it) { it.icon = "star"; }, false},
+      {[](SparkRecord& it) {
+         it.name = "Mine";
+         begin_next_version(it, &it.source, false);
+       },
+       false}};
+  for (const auto& [change, is_updated] : kChanges) {
+    std::filesystem::remove_all(directory);
+    notes.html = "<p>old</p>";
+    install_built_in(store, notes);
+    SparkRecord spark = store.load(id);
+    change(spark);
+    store.save(spark);
+    notes.html = "<p>new</p>";
+    EXPECT_EQ(install_built_in(store, notes), is_updated);
+    EXPECT_EQ(load_customization(directory)->local_override, !is_updated);
+    EXPECT_EQ(store.load(id).permissions, spark.permissions);
+  }
+}
+
 TEST_F(BuiltInsTest, ASparkOfTheSameNameIsNotReplaced) {
   install_built_in(store, notes);
   const SparkRecord ours = store.load(id);

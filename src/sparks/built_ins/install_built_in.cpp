@@ -9,6 +9,7 @@
 #include "sparks/built_ins/built_ins.h"
 #include "sparks/page/compile_page.h"
 #include "sparks/store/customization.h"
+#include "sparks/store/spark_drafts.h"
 #include "sparks/store/spark_files.h"
 
 namespace brask {
@@ -66,6 +67,17 @@ bool is_of_others(const SparkStore& store, const BuiltInSpark& built_in) {
   const SparkSource source = store.load(std::string(built_in.id)).source;
   return source.html != built_in.html || source.css != built_in.css ||
          source.ui_js != built_in.ui_js || source.worker_js != built_in.worker_js;
+}
+
+// Older versions took a Spark for the user's own as soon as he had let it read a folder. All else
+// that he can change begins a version, but for the icon.
+bool is_as_installed(const SparkStore& store, const BuiltInSpark& built_in) {
+  const SparkRecord spark = store.load(std::string(built_in.id));
+  SparkSource source = spark.source;
+  read_sources(source, store.directory(spark.id));
+  return store.versions(spark.id) == std::vector{spark.version} && spark.runtime &&
+         spark.runtime->content_hash == source_hash(source) &&
+         spark.icon == parse_record<SparkRecord>(built_in.metadata).icon;
 }
 
 void offer_update(const SparkStore& store, const BuiltInSpark& built_in, const std::string& hash,
@@ -168,7 +180,12 @@ bool install_built_in(const SparkStore& store, const BuiltInSpark& built_in) {
   const bool is_ours =
       state ? state->origin.kind == SparkOriginKind::builtin : !is_of_others(store, built_in);
   if (!is_ours) return false;
-  const bool is_users = state && state->local_override && holds_spark(directory);
+  bool is_users = state && state->local_override && holds_spark(directory);
+  if (is_users && state->declined_builtin_updates.empty() && is_as_installed(store, built_in)) {
+    is_users = state->local_override = false;
+    state->available_builtin_update.reset();
+    save_customization(directory, *state);
+  }
   if (is_users) {
     offer_update(store, built_in, hash, *state);
   } else {

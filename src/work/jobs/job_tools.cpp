@@ -17,7 +17,7 @@ constexpr const char* kAdvice =
 Current Brask Session ID: `{}`
 
 - A shell command that is likely to take more than 15 to 20 seconds (builds, remote syncs, test suites, benchmarks, long crawls) must not block the turn through `ExecCommand` or synchronous `sleep` polling. Call `job_start` with `sessionId="{}"`, a concise `title`, the shell `command`, optional `cwd` and optional `onCompletePrompt`, then end the turn with a short status note. Brask wakes this session automatically on completion.
-- Inspect a deferred tool once with `GetToolSpec` before calling it through `CallDeferredTool` instead of guessing argument names. Before running Pellwick `workflow_run` scripts consult `workflow_guide` instead of guessing helper methods.
+- Inspect a deferred tool once with `GetToolSpec` before calling it through `CallDeferredTool` instead of guessing argument names. Where Pellwick's `workflow_run` is among your tools, consult `workflow_guide` before running scripts with it instead of guessing helper methods.
 - Never dump large raw base64 payloads into terminal output or chat replies: write binary and image artefacts to workspace files and refer to their paths.)";
 
 const Json kText = {{"type", "string"}};

@@ -357,8 +357,7 @@ Command CommandTarget::terminal(const std::string& directory) const {
       directory.empty() ? "" : "cd -- " + shell_quote(directory) + " || exit 1; ";
   const bool is_chosen = container && !container->shell.empty();
   const std::string shell = is_chosen ? shell_quote(container->shell) : "\"${SHELL:-sh}\"";
-  const std::string script = enter + "exec " + shell + " -l";
-  return start("exec sh -c " + shell_quote(script), true);
+  return start(enter + "exec " + shell + " -l", true);
 }
 
 Command CommandTarget::start(const std::string& script, bool terminal) const {
@@ -367,7 +366,7 @@ Command CommandTarget::start(const std::string& script, bool terminal) const {
     return tool(container->program, container_arguments(*container, script, terminal));
   }
   // The user's own shell there may be of any kind.
-  std::string there = terminal ? script : "exec sh -c " + shell_quote(in_one_line(script));
+  std::string there = "exec sh -c " + shell_quote(in_one_line(script));
   if (container) {
     there = shell_quote(container->program);
     for (const std::string& argument :

@@ -85,9 +85,21 @@ TEST(SshCommands, GoThroughAnyShell) {
   const std::string script = "a='it'\\''s'\nprintf '%s\\t' \"$a\" 1!2 `echo 3`\necho \"\\\"x\\\"\"";
   const std::string there = CommandTarget::of({.host = "a"}, {}).command(script).arguments.back();
   EXPECT_EQ(there.find_first_of("\n!"), there.npos);
+  const TemporaryDirectory files;
+  const std::string directory = files / "it's new!";
+  std::filesystem::create_directory(directory);
+  const std::string terminal =
+      CommandTarget::of({.host = "a"}, {}).terminal(directory).arguments.back();
   for (const char* shell : {"sh", "bash", "zsh", "tcsh", "fish"}) {
     if (!find_program(shell, split_search_path(own_search_path()))) continue;
     EXPECT_EQ(run({.program = shell, .arguments = {"-c", there}}).text, "it's\t1!2\t3\t\"x\"\n")
+        << shell;
+    EXPECT_EQ(run({.program = shell,
+                   .arguments = {"-c", terminal},
+                   .environment = {{"SHELL", "/bin/sh"}},
+                   .input = "pwd\n"})
+                  .text,
+              directory + "\n")
         << shell;
   }
 }

@@ -3,10 +3,13 @@
 
 #include "agent/history/common_items.h"
 #include "base/json/elements.h"
+#include "models/wire/own_call_ids.h"
 
 namespace brask {
 
 namespace {
+
+std::string call_id_of(const Json& item) { return short_call_id(text_or(item["call_id"])); }
 
 Json chat_part(const Json& part) {
   if (part["type"] != "input_image") return {{"type", "text"}, {"text", part["text"]}};
@@ -33,7 +36,7 @@ Json* last_of_assistant(WireItems& messages) {
 
 void add_call(WireItems& messages, const Json& item) {
   Json call = {
-      {"id", text_or(item["call_id"])},
+      {"id", call_id_of(item)},
       {"type", "function"},
       {"function",
        {{"name", text_or(item["name"])}, {"arguments", text_or(item["arguments"], "{}")}}}};
@@ -95,7 +98,7 @@ WireItems common_to_chat(const WireItems& items) {
     switch (kind_of(item)) {
       case CommonKind::result:
         messages.push_back({{"role", "tool"},
-                            {"tool_call_id", text_or(item["call_id"])},
+                            {"tool_call_id", call_id_of(item)},
                             {"content", text_of_content(item["output"])}});
         break;
       case CommonKind::call:

@@ -7,6 +7,7 @@
 #include "base/json/elements.h"
 #include "base/json/first_member.h"
 #include "models/wire/image_part.h"
+#include "models/wire/own_call_ids.h"
 
 namespace brask {
 
@@ -137,9 +138,13 @@ WireItems common_from_gemini(const WireItems& contents) {
 
 WireItems common_to_gemini(const WireItems& items) {
   WireItems contents;
+  OwnCallIds ids;
   std::map<std::string, std::string> names;  // of the tools, by the ids of calls
   for (const Json& item : items) {
-    const std::string id = text_or(item["call_id"]);
+    Json own_id = text_or(item["call_id"]);
+    if (kind_of(item) == CommonKind::call) ids.made(own_id);
+    if (kind_of(item) == CommonKind::result) ids.answered(own_id);
+    const std::string id = text_or(own_id);
     switch (kind_of(item)) {
       case CommonKind::call: {
         const std::string name = text_or(item["name"]);

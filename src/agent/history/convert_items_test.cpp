@@ -103,6 +103,27 @@ TEST(ConvertItems, MakesTheBestOfWhatOthersCantRead) {
              {"type":"tool_use","id":"Read__a_1_9ffef2248db1","name":"Read","input":{}}]},
            {"role":"user","content":[
              {"type":"tool_result","tool_use_id":"Read__a_1_9ffef2248db1","content":"x"}]}])"},
+      {anthropic, openai_chat,
+       R"([{"role":"assistant","content":[{"type":"tool_use","name":"Ls","input":{},
+             "id":"a_name_that_is_longer_than_services_like_it"}]},
+           {"role":"user","content":[{"type":"tool_result","content":"x",
+             "tool_use_id":"a_name_that_is_longer_than_services_like_it"}]}])",
+       R"([{"role":"assistant","content":"","tool_calls":[
+             {"id":"a_name_that_is_longer_th_b2278d82a128","type":"function",
+              "function":{"name":"Ls","arguments":"{}"}}]},
+           {"role":"tool","tool_call_id":"a_name_that_is_longer_th_b2278d82a128","content":"x"}])"},
+      // Each result names the tool of its own call, though these have one id.
+      {openai_chat, gemini,
+       R"([{"role":"assistant","content":null,"tool_calls":[
+             {"id":"c","function":{"name":"Read","arguments":"{}"}},
+             {"id":"c","function":{"name":"Ls","arguments":"{}"}}]},
+           {"role":"tool","tool_call_id":"c","content":"x"},
+           {"role":"tool","tool_call_id":"c","content":"y"}])",
+       R"([{"role":"model","parts":[{"functionCall":{"name":"Read","args":{},"id":"c"}},
+             {"functionCall":{"name":"Ls","args":{},"id":"c_2"}}]},
+           {"role":"user","parts":[
+             {"functionResponse":{"name":"Read","response":{"output":"x"},"id":"c"}},
+             {"functionResponse":{"name":"Ls","response":{"output":"y"},"id":"c_2"}}]}])"},
       // Only some can fetch an image.
       {openai_chat, gemini,
        R"([{"role":"user","content":[

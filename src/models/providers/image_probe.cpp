@@ -85,6 +85,29 @@ bool is_web_address(const std::string& url) {
          url.substr(host + 3, url.find_first_of("/?#", host + 3) - host - 3).find('@') == url.npos;
 }
 
+// An address without a scheme is one of HTTP.
+bool is_proxy_address(std::string_view text) {
+  constexpr std::array kSchemes = {"http", "https", "socks4", "socks4a", "socks5", "socks5h"};
+  const std::string url(trim(text));
+  const auto parts = split_url(url.find("://") == url.npos ? "http://" + url : url);
+  return parts && std::ranges::find(kSchemes, parts->scheme) != kSchemes.end();
+}
+
+ParsedProxy proxy_for(const std::string& url, const Json& settings) {
+  constexpr const char* kFault = "Invalid HTTP proxy configuration";
+  ParsedProxy proxy;
+  try {
+    proxy = probe_proxy(settings, kFault);
+  } catch (const Failure& failure) {
+    throw ImageFailure("config", failure.what());
+  }
+  const std::string address = proxy.url.value_or("");
+  if (!is_blank(address) && !is_loopback_url(url) && !is_proxy_address(address)) {
+    throw ImageFailure("config", kFault);
+  }
+  return proxy;
+}
+
 // Says which of the user's settings is at fault.
 HttpHeaders headers_of(const ImageServiceConfig& service) {
   const auto check = [](const std::string& name, const std::string& value, const char* fault) {
@@ -264,12 +287,7 @@ Image generate(const Json& request, const Json& settings) {
   if (!is_web_address(url)) {
     throw ImageFailure("config", "Expected an absolute HTTP(S) image service URL");
   }
-  ParsedProxy proxy;
-  try {
-    proxy = probe_proxy(settings, "Invalid HTTP proxy configuration");
-  } catch (const Failure& failure) {
-    throw ImageFailure("config", failure.what());
-  }
+  const ParsedProxy proxy = proxy_for(url, settings);
   // Without a proxy of its own it uses none at all.
   const auto client = [&](bool check_certificates) {
     return HttpClient({.check_certificates = check_certificates,

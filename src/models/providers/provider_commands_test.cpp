@@ -359,6 +359,15 @@ TEST_F(ProviderCommands, TryAnImageService) {
                                                {"model", "painter"},
                                                {"customHeaders", {{"A: b", "c"}}}})["message"],
       "Invalid custom header name");
+  for (const char* proxy : {"http://:port", "ftp://proxy.invalid", "a b:c"}) {
+    write_json_text(files / "app.json",
+                    write_json({{"ai", {{"proxy", {{"enabled", true}, {"url", proxy}}}}}}));
+    const Json tried = result(
+        "test_image_generation_service",
+        {{"dialect", "openai_images"}, {"baseUrl", "http://art.invalid"}, {"model", "painter"}});
+    EXPECT_EQ(tried["error_kind"], "config");
+    EXPECT_EQ(tried["message"], "Invalid HTTP proxy configuration") << proxy;
+  }
   EXPECT_THAT(service.requests.lock()->at(0), HasSubstr(R"("size":"8x9")"));
   EXPECT_THAT(service.requests.lock()->at(1), HasSubstr(R"("size":"8*9")"));
 }

@@ -7,6 +7,7 @@
 #include "base/text/trim.h"
 #include "models/wire/chat_dialect.h"
 #include "models/wire/chat_images.h"
+#include "models/wire/own_call_ids.h"
 
 namespace brask {
 
@@ -76,6 +77,20 @@ bool prepare_reply(JsonObject& message, const ChatDialect& dialect, ShortIds& id
   return true;
 }
 
+// Of the calls in one reply; ids may come again in the next. Gateways keep notes of their own in
+// long ids, and want them back.
+void give_own_ids(Json& message, const ChatDialect& dialect, OwnCallIds& ids) {
+  if (JsonArray* calls = message.array("tool_calls")) {
+    const bool is_strict =
+        dialect.host.ends_with("openai.com") || dialect.host.ends_with("openai.azure.com");
+    ids = OwnCallIds(is_strict ? OwnCallIds::Form::brief : OwnCallIds::Form::any);
+    for (Json& call : *calls) {
+      if (std::as_const(call)["id"].text()) ids.made(call.member("id"));
+    }
+  }
+  if (std::as_const(message)["tool_call_id"].text()) ids.answered(message.member("tool_call_id"));
+}
+
 void append_message(JsonArray& messages, Json item, const ChatDialect& dialect, ShortIds& ids) {
   const auto role = std::as_const(item)["role"].text().value_or("");
   if (role == "assistant") {
@@ -143,7 +158,9 @@ Json chat_request(const ModelRequest& request) {
     messages.push_back({{"role", "system"}, {"content", request.instructions}});
   }
   ShortIds ids;
+  OwnCallIds own_ids;
   for (Json& item : with_sendable_images(request.input)) {
+    give_own_ids(item, dialect, own_ids);
     append_message(messages, std::move(item), dialect, ids);
   }
   if (dialect.mark_for_cache && !messages.empty()) {

@@ -78,6 +78,20 @@ JsonArray contents_of(const WireItems& conversation) {
   return contents;
 }
 
+// The newer models want a signature at the first call of each reply. One that another account or
+// model has written has none, and the service takes this word for it.
+void sign_calls(JsonArray& contents) {
+  for (Json& content : contents) {
+    JsonArray* const parts = content.array("parts");
+    if (!parts) continue;
+    const auto call = std::ranges::find_if(
+        *parts, [](const Json& part) { return part.find("functionCall") != nullptr; });
+    if (call != parts->end() && !std::as_const(*call).find("thoughtSignature")) {
+      call->set("thoughtSignature", "skip_thought_signature_validator");
+    }
+  }
+}
+
 // Without what the service refuses to read.
 Json sendable_schema(const Json& schema) {
   if (const JsonArray* items = schema.array()) {
@@ -112,7 +126,9 @@ JsonArray format_tools(const std::vector<Json>& tools) {
 
 Json gemini_request(const ModelRequest& request) {
   const CorvaleConfig& config = request.config;
-  JsonObject body = {{"contents", contents_of(request.input)}};
+  JsonArray contents = contents_of(request.input);
+  if (base_model(config.model).starts_with("gemini-3")) sign_calls(contents);
+  JsonObject body = {{"contents", std::move(contents)}};
   if (!is_blank(request.instructions)) {
     const Json part = {{"text", request.instructions}};
     body.set("systemInstruction", {{"parts", JsonArray{part}}});

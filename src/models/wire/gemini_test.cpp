@@ -69,6 +69,24 @@ TEST(Gemini, SendsAConversationWithCallsAndThoughts) {
                  interrupted + "]}]}"));
 }
 
+// As after a move to another account in the middle of a turn.
+TEST(Gemini, SendsCallsThatNobodyHasSigned) {
+  const WireItems input = items(R"([{"role":"user","parts":[{"text":"Go"}]},
+    {"role":"model","parts":[{"text":"Hm"},{"functionCall":{"name":"a","args":{}}},
+      {"functionCall":{"name":"b","args":{}}}]}])");
+  const std::vector<Json> no_tools;
+  for (const auto& [model, signature] : {std::pair<const char*, Json>{"gemini-2.5-pro", nullptr},
+                                         {"gemini-3-pro", "skip_thought_signature_validator"}}) {
+    CorvaleConfig config;
+    config.model = model;
+    const Json body =
+        kGemini.body({.config = config, .instructions = "", .input = input, .tools = no_tools});
+    const JsonArray& parts = *(*body["contents"].array())[1]["parts"].array();
+    EXPECT_EQ(parts[1]["thoughtSignature"], signature) << model;
+    EXPECT_EQ(parts[2]["thoughtSignature"], Json()) << model;
+  }
+}
+
 TEST(Gemini, ThinksAsMuchAsTheModelCan) {
   struct Case {
     const char* model;

@@ -1,6 +1,8 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "base/failure_of.h"
+#include "base/json/elements.h"
 #include "models/wire/chat_reply.h"
 
 namespace brask {
@@ -322,6 +324,39 @@ TEST(OpenAiChat, AnswersACallThoughAnEarlierOneHadItsId) {
   EXPECT_EQ(conversation[4], kChat.tool_result("call_0", "interrupted"));
   EXPECT_EQ(conversation[5], kChat.tool_result("call_1", "interrupted"));
   EXPECT_EQ(kChat.pair_calls(conversation, "interrupted"), 0u);
+}
+
+// A gateway that calls its calls as their tools, and one that keeps notes in their ids.
+TEST(OpenAiChat, GivesTheCallsOfOneReplyIdsOfTheirOwn) {
+  const std::string noted = "call_" + std::string(80, 'x');
+  const WireItems conversation = items(
+      R"([{"role":"assistant","content":"","tool_calls":[{"id":"Read"},{"id":"Read"}]},
+          {"role":"tool","tool_call_id":"Read","content":"a"},
+          {"role":"tool","tool_call_id":"Read","content":"b"},
+          {"role":"assistant","content":"","tool_calls":[{"id":"Read"},{"id":")" +
+      noted + R"("}]},
+          {"role":"tool","tool_call_id":"Read","content":"c"},
+          {"role":"tool","tool_call_id":")" +
+      noted + R"(","content":"d"}])");
+  const auto ids_for = [&](const char* address) {
+    CorvaleConfig config;
+    config.api_base = address;
+    std::vector<std::string> ids;
+    const Json body = body_of(config, conversation);
+    for (const Json& message : *body["messages"].array()) {
+      for (const Json& call : elements(message["tool_calls"])) {
+        ids.emplace_back(*call["id"].text());
+      }
+      if (const auto id = message["tool_call_id"].text()) ids.emplace_back(*id);
+    }
+    return ids;
+  };
+  EXPECT_THAT(
+      ids_for("https://gateway.example/v1"),
+      testing::ElementsAre("Read", "Read_2", "Read", "Read_2", "Read", noted, "Read", noted));
+  const auto ids = ids_for("https://api.openai.com/v1");
+  EXPECT_LE(ids.at(5).size(), 40u);
+  EXPECT_EQ(ids.at(5), ids.at(7));
 }
 
 }  // namespace

@@ -9,7 +9,7 @@ namespace {
 
 JsonArray input_of(const WireItems& conversation) {
   JsonArray input;
-  OwnCallIds ids;
+  OwnCallIds ids(OwnCallIds::Form::brief);
   for (const Json& item : conversation) {
     const Json& type = item["type"];
     // Without the seal the service can't read what it thought.

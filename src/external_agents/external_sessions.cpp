@@ -353,9 +353,10 @@ void ExternalSessions::run(const std::shared_ptr<Chat>& chat, const AgentPlace& 
       .progress =
           [&] {
             const auto now = Clock::now();
-            if (now < next_save) return;
+            if (now < next_save) return next_save;
             save_progress(stream.turn(), place.scope);
             next_save = after(std::max<Duration>(kOften, kMostOfTime * (Clock::now() - now)));
+            return kNever;
           }};
 
   const auto end_tools = [&] {

@@ -381,6 +381,13 @@ TEST_F(ExternalSessionsTest, DoesNothingThatTheUserForbids) {
   }
 }
 
+TEST_F(ExternalSessionsTest, StoresWhatWasSaidBeforeALongSilence) {
+  const auto turn = begin("t1", "say half\nsleep 600");
+  while (!history().back().ends_with("inprogress: half")) sleep_for(50ms);
+  sessions->cancel("chat", "t1");
+  EXPECT_EQ(end(turn), "cancelled: ");
+}
+
 TEST_F(ExternalSessionsTest, PassesOverWhatNobodyUnderstands) {
   EXPECT_EQ(ask("babble\nsay on"), "completed: on");
 }

@@ -257,6 +257,7 @@ bool ExternalSessions::start(const std::string& session_id, const std::string& c
   // From here on the turn runs, whoever is cancelled meanwhile.
   const CancelShield shield;
   chat->agent->prefer(prompt.overrides);
+  chat->agent->expect_turn(prompt.turn_id, admitted->previous);
   if (prompt.permission) {
     parts_.permissions.give_turn_mode(session_id, prompt.turn_id, *prompt.permission);
   }

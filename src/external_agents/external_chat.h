@@ -21,6 +21,7 @@ struct ExternalSessions::Admitted {
   DialogTurnData turn;
   bool has_place = true;  // else it gets one when it's known what the agent has to add before it
   bool is_first = false;
+  std::string previous = {};  // the id of the turn before
 };
 
 struct ExternalSessions::Ended {

@@ -62,7 +62,8 @@ std::optional<ExternalSessions::Admitted> ExternalSessions::admit(Chat& chat,
   Admitted admitted{.turn = start_turn(session, prompt.turn_id, where.index, chat.agent->client_id,
                                        prompt.shown, std::move(told)),
                     .has_place = !fields.has_history_gap() || !fields.binding().session_id,
-                    .is_first = !fields.has_history()};
+                    .is_first = !fields.has_history(),
+                    .previous = metadata->last_turn ? metadata->last_turn->turn_id : ""};
   const auto& shown = admitted.turn.user_message.metadata;
   const JsonArray* images = shown ? (*shown)["images"].array() : nullptr;
   const bool only_images = where.index == 0 && is_blank(prompt.shown) && images && !images->empty();

@@ -5,33 +5,12 @@
 #include "base/json/record_code.h"
 #include "base/text/filled.h"
 #include "external_agents/prompt_blocks.h"
+#include "external_agents/scope_fields.h"
 #include "sessions/records/session_id.h"
 
 namespace brask {
 
 namespace {
-
-// Which workspace the caller means.
-struct ScopeFields {
-  std::optional<std::string> workspace_id;
-  std::optional<std::string> workspace_path;
-  std::optional<std::string> remote_connection_id;
-  std::optional<std::string> remote_ssh_host;
-
-  static void fields(auto& f, auto& it) {
-    f("workspaceId", it.workspace_id, alias("workspace_id"));
-    f("workspacePath", it.workspace_path, alias("workspace_path"));
-    f("remoteConnectionId", it.remote_connection_id, alias("remote_connection_id"));
-    f("remoteSshHost", it.remote_ssh_host, alias("remote_ssh_host"));
-  }
-
-  SessionScope scope() const {
-    return {.workspace_id = filled(workspace_id),
-            .workspace_path = filled(workspace_path),
-            .remote_connection_id = filled(remote_connection_id),
-            .remote_ssh_host = filled(remote_ssh_host)};
-  }
-};
 
 struct CreateAcpFlowSessionRequest {
   std::string client_id;

@@ -257,6 +257,7 @@ bool ExternalSessions::start(const std::string& session_id, const std::string& c
   // From here on the turn runs, whoever is cancelled meanwhile.
   const CancelShield shield;
   chat->agent->prefer(prompt.overrides);
+  chat->agent->expect_turn(prompt.turn_id, admitted->previous);
   if (prompt.permission) {
     parts_.permissions.give_turn_mode(session_id, prompt.turn_id, *prompt.permission);
   }
@@ -353,9 +354,10 @@ void ExternalSessions::run(const std::shared_ptr<Chat>& chat, const AgentPlace& 
       .progress =
           [&] {
             const auto now = Clock::now();
-            if (now < next_save) return;
+            if (now < next_save) return next_save;
             save_progress(stream.turn(), place.scope);
             next_save = after(std::max<Duration>(kOften, kMostOfTime * (Clock::now() - now)));
+            return kNever;
           }};
 
   const auto end_tools = [&] {

@@ -48,7 +48,10 @@ class ExternalSessionsTest : public testing::Test {
   void start() {
     sessions.reset();
     store.emplace(workspaces);
-    sessions.emplace(ExternalParts{
+    sessions.emplace(parts());
+  }
+  ExternalParts parts() {
+    return {
         .store = *store,
         .journals = journals,
         .idle = idle,
@@ -77,7 +80,7 @@ class ExternalSessionsTest : public testing::Test {
         .context = {[this](const auto&, const auto&, const auto&) -> std::optional<std::string> {
           if (before_sending) std::exchange(before_sending, nullptr)();
           return std::nullopt;
-        }}});
+        }}};
   }
 
   AgentTransport launch() {
@@ -101,13 +104,17 @@ class ExternalSessionsTest : public testing::Test {
   }
 
   std::shared_ptr<WatchedTurn> begin(const std::string& turn, const std::string& text) {
+    return begin(*sessions, turn, text);
+  }
+  std::shared_ptr<WatchedTurn> begin(ExternalSessions& there, const std::string& turn,
+                                     const std::string& text) {
     const auto result = std::make_shared<WatchedTurn>();
     AgentPrompt prompt{.turn_id = turn,
                        .text = text,
                        .shown = text,
                        .blocks = {acp::TextContent{text}},
                        .result = result};
-    EXPECT_TRUE(sessions->start(session, client, scope, std::move(prompt)));
+    EXPECT_TRUE(there.start(session, client, scope, std::move(prompt)));
     return result;
   }
   static std::string end(const std::shared_ptr<WatchedTurn>& turn) {
@@ -381,6 +388,23 @@ TEST_F(ExternalSessionsTest, DoesNothingThatTheUserForbids) {
   }
 }
 
+TEST_F(ExternalSessionsTest, KnowsWhatWasSaidInAnotherWindow) {
+  EXPECT_EQ(ask("say one"), "completed: one");
+  ExternalSessions other(parts());
+  EXPECT_EQ(end(begin(other, "there", "say two")), "completed: two");
+  forget_diary();
+  EXPECT_EQ(ask("history"), "completed: say one | say two");
+  EXPECT_EQ(ask("say on"), "completed: on");
+  EXPECT_EQ(asked_of_agent(), "initialize\nsession/resume\nsession/prompt\nsession/prompt\n");
+}
+
+TEST_F(ExternalSessionsTest, StoresWhatWasSaidBeforeALongSilence) {
+  const auto turn = begin("t1", "say half\nsleep 600");
+  while (!history().back().ends_with("inprogress: half")) sleep_for(50ms);
+  sessions->cancel("chat", "t1");
+  EXPECT_EQ(end(turn), "cancelled: ");
+}
+
 TEST_F(ExternalSessionsTest, PassesOverWhatNobodyUnderstands) {
   EXPECT_EQ(ask("babble\nsay on"), "completed: on");
 }
@@ -432,7 +456,6 @@ TEST_F(ExternalSessionsTest, GoesOnWithEveryAgentThatHasRested) {
     const bool is_told = ask("context").find("prior_conversation_history") != std::string::npos;
     EXPECT_EQ(is_told ? "yes" : "no", std::string(it.told));
     const auto now = sessions->agent(session, "stub", scope, true)->options().get();
-    if (options == std::vector<std::string>{"--curt"}) continue;  // it offers nothing any more
     EXPECT_EQ(now->current_model_id, "vendor/big");
     EXPECT_EQ(confirmed_thought(*now), "high");
   }

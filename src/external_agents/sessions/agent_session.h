@@ -125,6 +125,10 @@ class AgentSession {
   // How the agent is to be started the next time, for what nothing else is known.
   void prefer(const AcpSessionLaunchOverrides& overrides);
 
+  // A turn is to begin behind the one that was stored last. When another window's agent has run
+  // that one, this agent finds its session again before it goes on.
+  void expect_turn(const std::string& turn_id, const std::string& previous);
+
   // Says something to the turn that runs there: `ask` sends the request, if the turn still takes
   // it. Nothing when it doesn't, or the agent can't be spoken to.
   using Steer = std::function<std::optional<JsonRpcPeer::Request>(
@@ -184,12 +188,14 @@ class AgentSession {
   void connect(const AgentPlace& place);
   void sign_in_as_machine();
   void open_remote(const AgentPlace& place);
+  void note_last_turn(const SessionMetadata& session);
   acp::OpenResponse ask_for_session(Way way, const Stored& stored, const AgentPlace& place);
   void set_up(Way way, const Stored& stored, const AgentPlace& place, acp::OpenResponse answer);
   Corrections begin_with_preferences(const Stored& stored);
   void begin_with_model(const Stored& stored, Corrections& corrections);
   void begin_with_thought(const Stored& stored, const std::string& level, Corrections& corrections);
   void choose_again(const Stored& stored, Corrections& corrections);
+  void choose_unheard(const Stored& stored, Corrections& corrections);
   void replace_refused_wish(const SessionScope& scope);
   void record_binding(Way way, const Stored& stored, const Corrections& corrections,
                       const SessionScope& scope);
@@ -234,6 +240,11 @@ class AgentSession {
   SessionReplay replay_;
 
   Guarded<AcpSessionLaunchOverrides> overrides_;
+  struct Known {
+    std::string last_turn;     // that the agent has run, or found in its session
+    bool is_outdated = false;  // there were others since
+  };
+  Guarded<Known> known_;
   Watched<std::optional<AcpSessionOptions>> options_;
   // The same connection, for those who can't wait for the lock.
   struct Line {

@@ -78,6 +78,7 @@ struct AgentSession::Stored {
   // What the agent has confirmed at last.
   std::optional<std::string> model = {};
   std::optional<std::string> thought = {};
+  std::optional<AcpSessionOptions> offer = {};  // among which that was chosen
 };
 
 // What turned out not to be possible any more, to be stored as it is now.
@@ -178,9 +179,27 @@ void AgentSession::open(const AgentPlace& place) {
   if (refused_wish_) throw AgentFailure(*refused_wish_);
 }
 
+void AgentSession::expect_turn(const std::string& turn_id, const std::string& previous) {
+  const auto known = known_.lock();
+  known->is_outdated |= known->last_turn != previous;
+  known->last_turn = turn_id;
+}
+
+// What the agent finds in its session now. Of a turn that runs in another window it finds a part.
+void AgentSession::note_last_turn(const SessionMetadata& session) {
+  const auto known = known_.lock();
+  known->is_outdated = false;
+  if (session.custom(kPendingTurn).object()) return;  // the one that is about to begin
+  const auto& last = session.last_turn;
+  const bool is_at_work = last && last->status == TurnStatus::inprogress;
+  if (is_at_work && last->turn_id == known->last_turn) return;
+  known->last_turn = last && !is_at_work ? last->turn_id : "";
+}
+
 void AgentSession::open_to_choose(const AgentPlace& place) {
   touch();
   follow_account(place);
+  if (!remote_id_.empty() && known_.lock()->is_outdated) end_connection("continued_elsewhere");
   if (!remote_id_.empty() && connection_->is_open()) {
     const auto metadata = host_->store.find_metadata(id, place.scope);
     // Turns have been taken back that this agent remembers.
@@ -201,6 +220,7 @@ void AgentSession::open_remote(const AgentPlace& place) {
   Stored stored;
   if (const auto metadata = host_->store.find_metadata(id, place.scope)) {
     const AgentFields fields(*metadata);
+    note_last_turn(*metadata);
     stored.exists = true;
     stored.binding = fields.binding();
     stored.has_history = fields.has_history();
@@ -213,6 +233,12 @@ void AgentSession::open_remote(const AgentPlace& place) {
       const AcpSessionLaunchOverrides had = fields.launch_overrides();
       stored.model = had.model_id;
       stored.thought = had.thought_level;
+      try {
+        stored.offer = fields.options();
+      } catch (const JsonError& error) {
+        log_warning(kLog,
+                    fill_in("Nobody knows what the agent of {} offered: {}", id, error.what()));
+      }
     }
   }
   const bool reattach = stored.binding.restore_required;
@@ -343,6 +369,10 @@ acp::OpenResponse AgentSession::ask_for_session(Way way, const Stored& stored,
 void AgentSession::set_up(Way way, const Stored& stored, const AgentPlace& place,
                           acp::OpenResponse answer) {
   refused_wish_.reset();
+  if (!answer.models && answer.config_options.empty()) {  // what it told before may be wrong by now
+    models_.reset();
+    config_options_.clear();
+  }
   remote_id_ = *answer.session_id;
   directory_ = place.at.root.text;
   line_.lock()->remote_id = remote_id_;
@@ -376,8 +406,10 @@ void AgentSession::set_up(Way way, const Stored& stored, const AgentPlace& place
   Corrections corrections;
   if (way == Way::create) {
     corrections = begin_with_preferences(stored);
-  } else {
+  } else if (models_ || !config_options_.empty()) {
     choose_again(stored, corrections);
+  } else {
+    choose_unheard(stored, corrections);
   }
   if (prefers_options() && !has_models(offered())) {
     throw AgentFailure(
@@ -420,6 +452,19 @@ void AgentSession::choose_again(const Stored& stored, Corrections& corrections) 
       control_of(*stored.thought, chosen)) {
     begin_with_thought(stored, *stored.thought, corrections);
   }
+}
+
+// Others don't say what can be chosen there.
+void AgentSession::choose_unheard(const Stored& stored, Corrections& corrections) {
+  if (!stored.offer) return;
+  ToldOptions told = told_before(*stored.offer);
+  models_ = std::move(told.models);
+  config_options_ = std::move(told.options);
+  choose_again(stored, corrections);
+  const auto model = offered().current_model_id;
+  if (!model || !is_blank(*model)) return;
+  models_.reset();  // it doesn't take that any more
+  config_options_.clear();
 }
 
 // Something else takes the place of what the agent has refused, so the session is the chat's now.

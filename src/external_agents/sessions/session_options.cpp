@@ -144,6 +144,31 @@ AcpSessionOptions session_options(const std::optional<acp::ModelState>& models,
   return it;
 }
 
+ToldOptions told_before(const AcpSessionOptions& known) {
+  ToldOptions told;
+  if (!known.model_config_id && !known.available_models.empty()) {
+    told.models.emplace();
+    for (const AcpSessionModelOption& model : known.available_models) {
+      told.models->available.push_back({model.id, model.name, model.description});
+    }
+  }
+  for (const AcpSessionConfigOption& option : known.config_options) {
+    const bool is_unknown = option.id == known.model_config_id || is_thought_control(option);
+    acp::ConfigOption& it =
+        told.options.emplace_back(acp::ConfigOption{.id = option.id,
+                                                    .name = option.name,
+                                                    .kind = option.kind,
+                                                    .current = is_unknown ? "" : option.current,
+                                                    .description = option.description,
+                                                    .category = option.category});
+    for (const AcpSessionConfigSelectOption& choice : option.options) {
+      it.options.push_back(
+          {.name = choice.name, .value = choice.value, .description = choice.description});
+    }
+  }
+  return told;
+}
+
 std::vector<AcpAvailableCommand> available_commands(
     const std::vector<acp::AvailableCommand>& commands) {
   std::vector<AcpAvailableCommand> all;

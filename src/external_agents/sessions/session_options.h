@@ -128,6 +128,14 @@ struct AcpSessionOptions {
 AcpSessionOptions session_options(const std::optional<acp::ModelState>& models,
                                   const std::vector<acp::ConfigOption>& options,
                                   bool prefer_options = false);
+// The other way round, for an agent that loads a session without a word of what it offers there.
+// Nobody knows then which model it works with, and how hard that thinks: both are blank.
+struct ToldOptions {
+  std::optional<acp::ModelState> models;
+  std::vector<acp::ConfigOption> options;
+};
+ToldOptions told_before(const AcpSessionOptions& known);
+
 std::vector<AcpAvailableCommand> available_commands(
     const std::vector<acp::AvailableCommand>& commands);
 

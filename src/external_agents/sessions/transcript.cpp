@@ -27,8 +27,7 @@ void end_round(ModelRoundData& round, std::string_view status, std::uint64_t now
 void end_turn(DialogTurnData& turn, std::uint64_t now) {
   turn.end_time = now;
   turn.duration_ms = since(turn.start_time, now);
-  turn.has_final_response =
-      !turn.model_rounds.empty() && !turn.model_rounds.back().text_items.empty();
+  turn.has_final_response = has_final_text(turn);
 }
 
 void settle(DialogTurnData& turn, std::uint64_t now) {

@@ -256,6 +256,7 @@ RepairOutcome repair_history(SessionStore& store, const SessionScope& scope,
     const bool merged = before.status != TurnStatus::inprogress &&
                         !told.turn.model_rounds.empty() &&
                         merge_rounds(whole, told.turn.model_rounds);
+    if (merged) whole.has_final_response = has_final_text(whole);
     match.clean = match.clean && merged;
     if (merged && to_json(whole) != to_json(before)) store.save_external_turn(whole, scope);
   }

@@ -46,20 +46,20 @@ TEST(HistoryRepair, CompletesWhatIsStoredWithWhatTheAgentKnows) {
   const struct {
     std::vector<std::string> stored, told;
     RepairOutcome outcome;
-    std::string result;  // all turns afterwards
+    std::string result;  // all turns afterwards; "!" stands behind a final answer
   } cases[] = {
-      {{"A", "B!be"}, {"A>a", "B>better"}, settled, "A: B:better "},
+      {{"A", "B!be"}, {"A>a", "B>better"}, settled, "A: B:better! "},
       {{"A", "B!be"}, {"A>a", "B>other"}, inconclusive, "A: B:be "},
       {{"A", "B"}, {"A>a", "B>b", "C>c"}, settled, "A: B: C:c "},
       {{"A", "B", "C?"}, {"A>a", "B>b", "D>d"}, inconclusive, "A: B: C: "},
       // The same was said again: nobody can tell which turn is the one that is stored.
       {{"A", "B"}, {"A>a", "B>b", "B>c"}, unrepairable, "A: B: "},
       // Two prompts that the agent has got as one.
-      {{"A", "B!"}, {"A", "B>b", "C>c"}, settled, "A: B:b C:c "},
+      {{"A", "B!"}, {"A", "B>b", "C>c"}, settled, "A: B:b! C:c "},
       {{"A!", "B"}, {"A", "B>b"}, inconclusive, "A: B: "},
       {{"A"}, {}, inconclusive, "A: "},
       // It has forgotten the beginning.
-      {{"A", "B!"}, {"B>b"}, inconclusive, "A: B:b "},
+      {{"A", "B!"}, {"B>b"}, inconclusive, "A: B:b! "},
   };
   for (const auto& [stored, told, outcome, result] : cases) {
     const TemporaryDirectory files;
@@ -83,7 +83,7 @@ TEST(HistoryRepair, CompletesWhatIsStoredWithWhatTheAgentKnows) {
       for (const auto& round : turn.model_rounds) {
         for (const auto& item : round.text_items) now += item.content;
       }
-      now += ' ';
+      now += turn.has_final_response == true ? "! " : " ";
     }
     EXPECT_EQ(now, result) << shown;
     const auto metadata = store.find_metadata("chat", scope);

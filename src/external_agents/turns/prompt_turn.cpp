@@ -136,7 +136,8 @@ acp::PromptResponse PromptTurn::hear(JsonRpcPeer::Request& request, Deadline dea
   };
   for (;;) {
     auto won = wait_any(at(stopped), is_stopped, session.updates(), running.errands,
-                        AnswerAfterUpdates{request, session.updates()}, at(deadline), at(silent));
+                        AnswerAfterUpdates{request, session.updates()}, at(deadline), at(silent),
+                        at(next_progress));
     switch (won.index()) {
       case 0:
         lose(
@@ -156,17 +157,20 @@ acp::PromptResponse PromptTurn::hear(JsonRpcPeer::Request& request, Deadline dea
         lose("The ACP connection closed before the agent confirmed the turn outcome.");
       case 3:
         std::get<3>(won).value()(stream);
-        progress();
+        next_progress = progress();
         break;
       case 4:
         return read(std::get<4>(won));
       case 5:
         lose("The ACP prompt timed out before the agent confirmed the turn outcome.");
-      default:
+      case 6:
         silent = kNever;
         log_warning(kLog, fill_in("ACP prompt has received no events after 45s: client_id={}, "
                                   "session_id={}, remote_session_id={}",
                                   session.client_id, session.id, session.remote_id()));
+        break;
+      default:
+        next_progress = progress();
     }
   }
 }
@@ -180,7 +184,7 @@ void PromptTurn::take_update(const Json& params) {
   session.apply(update->update);
   keep_news(update->update);
   stream.take(update->update);
-  progress();
+  next_progress = progress();
 }
 
 // What the session offers is stored as it comes: the turn may never end.

@@ -28,9 +28,11 @@ struct PromptTurn {
   std::function<std::vector<std::string>()> context;
   // The agent has got the prompt, with all that.
   std::function<void()> sent;
-  // The turn has come on, so that it is worth storing.
-  std::function<void()> progress;
+  // The turn has come on, so that it is worth storing. Gives the moment to call this again, if it
+  // was stored a moment ago.
+  std::function<Deadline()> progress;
 
+  Deadline next_progress = kNever;
   Deadline next_usage = {};  // when it's worth storing how full the context is
 
   bool lacks_model = false;  // as Antigravity's agent may say in the middle of a turn

@@ -45,6 +45,10 @@ void begin_anew_with_external_agent(SessionMetadata& session, bool has_turns) {
   session.custom_metadata = std::move(custom);
 }
 
+bool has_final_text(const DialogTurnData& turn) {
+  return !turn.model_rounds.empty() && !turn.model_rounds.back().text_items.empty();
+}
+
 std::optional<DialogTurnData> unsent_turn(const SessionMetadata& session) {
   const Json& pending = session.custom("acpPendingTurn");
   if (!pending.object()) return std::nullopt;

@@ -17,6 +17,9 @@ void begin_anew_with_external_agent(SessionMetadata& session, bool has_turns);
 // Why a turn has ended that its agent has never heard of.
 inline constexpr std::string_view kNotSent = "acp_not_sent";
 
+// Whether the agent has said something at last, and not only used tools.
+bool has_final_text(const DialogTurnData& turn);
+
 // The turn that has yet to get its place among the others, as it is when its daemon is gone: it has
 // failed. Nothing when there is none, or it can't be read.
 std::optional<DialogTurnData> unsent_turn(const SessionMetadata& session);

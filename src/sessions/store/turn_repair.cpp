@@ -8,6 +8,7 @@
 #include "base/files/json_file.h"
 #include "base/log/log.h"
 #include "base/time/wall_clock.h"
+#include "sessions/records/external_binding.h"
 #include "sessions/store/session_write_lock.h"
 
 namespace brask {
@@ -83,8 +84,7 @@ void interrupt_external_turn(DialogTurnData& turn) {
   turn.finish_reason = "interrupted_by_restart";
   turn.end_time = now;
   turn.duration_ms = now - std::min(now, turn.start_time);
-  turn.has_final_response =
-      !turn.model_rounds.empty() && !turn.model_rounds.back().text_items.empty();
+  turn.has_final_response = has_final_text(turn);
 }
 
 }  // namespace

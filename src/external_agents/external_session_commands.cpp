@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "base/json/path_text.h"
 #include "base/json/record_code.h"
 #include "base/text/filled.h"
 #include "external_agents/prompt_blocks.h"
@@ -27,7 +28,7 @@ struct ScopeFields {
 
   SessionScope scope() const {
     return {.workspace_id = filled(workspace_id),
-            .workspace_path = filled(workspace_path),
+            .workspace_path = path_text(workspace_path),
             .remote_connection_id = filled(remote_connection_id),
             .remote_ssh_host = filled(remote_ssh_host)};
   }

@@ -2,6 +2,7 @@
 
 #include "agent/modes/agent_modes.h"
 #include "base/json/first_member.h"
+#include "base/json/path_text.h"
 #include "base/text/filled.h"
 #include "base/text/trim.h"
 #include "chat/kernel_requests.h"
@@ -50,7 +51,7 @@ OpenSessionRequest kernel_request(const Call& call) {
   OpenSessionRequest open{
       .session_id = std::string(trim(request.session_id)),
       .scope = {.workspace_id = filled(request.workspace_id),
-                .workspace_path = filled(request.workspace_path),
+                .workspace_path = path_text(request.workspace_path),
                 .remote_connection_id = filled(request.remote_connection_id),
                 .remote_ssh_host = first_text(call.params(), {"remoteSshHost", "remote_ssh_host"})},
       .service_tier = filled(request.service_tier),

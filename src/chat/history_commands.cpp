@@ -4,6 +4,7 @@
 #include "agent/modes/agent_modes.h"
 #include "base/files/atomic_write_json.h"
 #include "base/json/first_member.h"
+#include "base/json/path_text.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "chat/dialog_commands.h"
@@ -58,7 +59,7 @@ Json update_mode(Call& call, LiveSessions& sessions) {
 
 void add_history_commands(Router& router, LiveSessions& sessions, const SessionStore& store) {
   router.add("brask_kernel_list_presets", [](Call& call) {
-    const auto workspace = first_text(call.params(), {"workspacePath", "workspace_path"});
+    const auto workspace = first_path(call.params(), {"workspacePath", "workspace_path"});
     return to_json(agent_mode_infos(workspace));
   });
   router.add("brask_kernel_switch_preset", kTellsChat, [&](Call& call) {

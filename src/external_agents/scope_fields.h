@@ -4,6 +4,7 @@
 #include <optional>
 #include <string>
 
+#include "base/json/path_text.h"
 #include "base/json/record.h"
 #include "base/text/filled.h"
 #include "sessions/store/session_scope.h"
@@ -25,7 +26,7 @@ struct ScopeFields {
 
   SessionScope scope() const {
     return {.workspace_id = filled(workspace_id),
-            .workspace_path = filled(workspace_path),
+            .workspace_path = path_text(workspace_path),
             .remote_connection_id = filled(remote_connection_id),
             .remote_ssh_host = filled(remote_ssh_host)};
   }

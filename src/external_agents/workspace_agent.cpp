@@ -28,7 +28,7 @@ std::optional<SessionExecutionTarget> execution_target(const Json& value) {
     throw Failure(std::string("Invalid executionTarget for ACP session: ") + error.what());
   }
   std::error_code ignored;
-  if (!std::filesystem::is_directory(trim(target.root_path), ignored)) {
+  if (!std::filesystem::is_directory(target.root_path, ignored)) {
     throw Failure("Execution target directory does not exist: '" + target.root_path + "'");
   }
   return target;

@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "base/json/first_member.h"
+#include "base/json/path_text.h"
 #include "base/log/log.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
@@ -32,7 +33,7 @@ const Json& required_value(const Call& call, const std::string& name, const char
 }
 
 void check_worktree(const Json& target) {
-  const auto root = trimmed_text(first_member(target, {"rootPath", "root_path"}));
+  const auto root = path_text(first_member(target, {"rootPath", "root_path"}));
   std::error_code ignored;
   if (root && !std::filesystem::is_directory(*root, ignored)) {
     throw Failure("Execution target worktree directory does not exist: '" + *root + "'");

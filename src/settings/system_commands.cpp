@@ -5,6 +5,7 @@
 #include <system_error>
 #include <vector>
 
+#include "base/json/path_text.h"
 #include "base/json/record_code.h"
 #include "base/process/run.h"
 #include "base/text/trim.h"
@@ -58,7 +59,7 @@ Json run_system_command(const RunCommandRequest& request) {
   Command command{.program = std::string(trim(request.command)), .arguments = request.args};
   if (command.program.empty()) throw Failure("Command must not be empty");
   if (const auto found = ProgramProbe().find(command.program)) command.program = *found;
-  command.directory = trim(request.cwd.value_or(""));
+  command.directory = path_text(request.cwd).value_or("");
   for (const auto& [key, value] : request.env.value_or(std::vector<EnvVar>())) {
     command.environment[key] = value;
   }

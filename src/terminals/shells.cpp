@@ -9,6 +9,7 @@
 #include "base/crypto/hash.h"
 #include "base/failure.h"
 #include "base/files/canonical_text.h"
+#include "base/json/path_text.h"
 #include "base/process/find_program.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
@@ -184,10 +185,10 @@ Shell resolve_shell(const std::optional<std::string>& id, const std::optional<st
 }
 
 fs::path resolve_working_directory(const std::optional<std::string>& asked) {
-  if (const std::string wanted = trimmed(asked); !wanted.empty()) {
-    if (!directory_exists(wanted))
-      throw Failure("Working directory does not exist: '" + wanted + "'");
-    return wanted;
+  if (const auto wanted = path_text(asked)) {
+    if (!directory_exists(*wanted))
+      throw Failure("Working directory does not exist: '" + *wanted + "'");
+    return *wanted;
   }
   std::error_code error;
   if (const fs::path ours = fs::current_path(error); !error && directory_exists(ours)) return ours;

@@ -6,6 +6,7 @@
 
 #include "base/crypto/random.h"
 #include "base/failure.h"
+#include "base/json/path_text.h"
 #include "base/text/ascii.h"
 #include "base/text/filled.h"
 #include "base/text/trim.h"
@@ -121,7 +122,7 @@ void Terminals::lead_to_other_machine(TerminalSession::Plan& plan,
 std::string Terminals::directory_for(const CreateSessionRequest& request) const {
   if (!filled(request.cwd)) {
     if (request.host_workspace_target) {
-      const auto root = filled(request.host_workspace_target->root_path);
+      const auto root = path_text(std::optional(request.host_workspace_target->root_path));
       if (root && is_directory(*root)) return *root;
     }
     if (const auto id = filled(request.workspace_id)) {

@@ -10,9 +10,11 @@
 
 namespace brask {
 
+inline std::optional<std::string> path_text(const std::optional<std::string>& path) {
+  return is_blank(path.value_or("")) ? std::nullopt : path;
+}
 inline std::optional<std::string> path_text(const Json& value) {
-  const auto text = value.text();
-  return text && !is_blank(*text) ? std::optional(std::string(*text)) : std::nullopt;
+  return path_text(std::optional(std::string(value.text().value_or(""))));
 }
 
 // The first that is a text decides, even when it is blank.

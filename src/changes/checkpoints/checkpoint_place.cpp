@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "base/failure.h"
+#include "base/json/path_text.h"
 #include "base/text/filled.h"
 #include "changes/checkpoints/checkpoint_store.h"
 #include "settings/workspace_keys.h"
@@ -26,7 +27,7 @@ CheckpointPlace local(const WorkspaceInfoDto& workspace) {
 
 RequestedWorkspace::RequestedWorkspace(const std::optional<std::string>& id,
                                        const std::optional<std::string>& path)
-    : id(filled(id)), path(filled(path)) {}
+    : id(filled(id)), path(path_text(path)) {}
 
 void refuse_remote_workspace(const WorkspaceStore& workspaces, const RequestedWorkspace& wanted) {
   auto found = named_workspace(workspaces, wanted.id, wanted.path);

@@ -26,4 +26,9 @@ inline bool is_behind_link(const std::filesystem::path& workspace, const std::st
   return std::filesystem::weakly_canonical(folder, error) != folder;
 }
 
+// Whether anything has exactly this path in the workspace.
+inline bool is_there_itself(const std::filesystem::path& workspace, const std::string& path) {
+  return is_there(workspace / path) && !is_behind_link(workspace, path);
+}
+
 }  // namespace brask

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/json/first_member.h"
+#include "base/json/path_text.h"
 #include "base/json/record_code.h"
 #include "base/json/texts_in.h"
 #include "base/text/lines.h"
@@ -52,7 +53,7 @@ GitChangedFileStatus status_of(std::string_view letter) {
 Json diff_text(const PanelGit& git, const Json& params) {
   const Json& options = git_options(params);
   std::vector<std::string> paths = texts_in(options["files"]);
-  if (auto path = filled_deciding_text(options, {"filePath", "file_path"});
+  if (auto path = deciding_path(options, {"filePath", "file_path"});
       path && std::ranges::find(paths, *path) == paths.end()) {
     paths.push_back(*std::move(path));
   }
@@ -79,7 +80,7 @@ std::vector<GitChangedFile> changed_files(const PanelGit& git, const Json& param
 }
 
 Json file_content(const PanelGit& git, const Json& params) {
-  auto path = filled_deciding_text(params, {"filePath", "file_path"});
+  auto path = deciding_path(params, {"filePath", "file_path"});
   if (!path) throw Failure("Missing 'filePath' parameter");
   if (path->starts_with("./")) path->erase(0, 2);
   const std::string commit = operand(params, "commit").value_or("HEAD");

@@ -4,6 +4,7 @@
 #include <chrono>
 
 #include "base/json/first_member.h"
+#include "base/json/path_text.h"
 #include "changes/git/commit_graph.h"
 #include "changes/git/differences.h"
 #include "changes/git/git_actions.h"
@@ -18,9 +19,8 @@ namespace {
 
 PanelGit git_for(const std::string& command, const Json& params, const FileRouting& routing) {
   const auto id = filled_deciding_text(params, {"workspaceId", "workspace_id"});
-  const auto path =
-      filled_deciding_text(params, {"repositoryPath", "repository_path", "repoPath", "repo_path",
-                                    "workspacePath", "workspace_path", "path"});
+  const auto path = deciding_path(params, {"repositoryPath", "repository_path", "repoPath",
+                                           "repo_path", "workspacePath", "workspace_path", "path"});
   if (path) {
     return PanelGit(routing.local_path(command, {{"path", *path}, {"workspaceId", id}}));
   }

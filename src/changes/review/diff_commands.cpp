@@ -2,6 +2,7 @@
 
 #include <cerrno>
 
+#include "base/json/path_text.h"
 #include "base/json/record_code.h"
 #include "base/text/apply_patch.h"
 #include "base/text/fill_in.h"
@@ -42,7 +43,7 @@ LineDiffOptions read_options(const Json& value) {
 std::string read_side(const FileRouting& routing, const Json& params, const char* side,
                       MemberNames content, MemberNames path) {
   if (const auto text = deciding_text(params, content)) return std::string(*text);
-  const auto file = filled_deciding_text(params, path);
+  const auto file = deciding_path(params, path);
   if (!file) {
     throw Failure(fill_in("Missing '{}' or '{}' parameter", *content.begin(), *path.begin()));
   }

@@ -10,6 +10,7 @@
 #include "base/files/atomic_write_json.h"
 #include "base/files/read_file.h"
 #include "base/json/first_member.h"
+#include "base/json/path_text.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
@@ -26,9 +27,8 @@ namespace fs = std::filesystem;
 std::string ReviewScope::key() const { return readable_key(workspace_id); }
 
 std::string review_id_of_path(const std::string& path) {
-  const std::string_view trimmed = trim(path);
-  if (trimmed.empty()) return "";
-  std::string id = canonical_workspace_root_norm(trimmed);
+  if (is_blank(path)) return "";
+  std::string id = canonical_workspace_root_norm(path);
   if (id.starts_with("//?/")) id.erase(0, 4);
   while (id.size() > 1 && id.ends_with('/') && !id.ends_with(":/")) id.pop_back();
   return id;
@@ -37,7 +37,7 @@ std::string review_id_of_path(const std::string& path) {
 ReviewScope ReviewStore::scope_of(const Json& request) {
   const auto text = [&](MemberNames names) { return filled_deciding_text(request, names); };
   return scope_of({.workspace_id = text({"workspaceId", "workspace_id"}),
-                   .workspace_path = text({"workspacePath", "workspace_path"}),
+                   .workspace_path = deciding_path(request, {"workspacePath", "workspace_path"}),
                    .remote_connection_id = text({"remoteConnectionId", "remote_connection_id"}),
                    .remote_ssh_host = text({"remoteSshHost", "remote_ssh_host"})},
                   text({"sessionId", "session_id"}).value_or(""));

@@ -16,6 +16,7 @@
 #include "base/git/run_git.h"
 #include "base/text/numbers.h"
 #include "base/text/utf8.h"
+#include "changes/checkpoints/on_disk.h"
 #include "changes/checkpoints/portable_path.h"
 
 namespace brask {
@@ -152,6 +153,11 @@ class Planner {
     }
   }
 
+  // What a link in the place of a folder leads to has another path.
+  Kind kind_here(const std::string& path) const {
+    return is_behind_link(workspace_, path) ? Kind::none : kind_of(workspace_ / path);
+  }
+
   static bool is_in_any(std::string_view path, const FilePaths& folders) {
     for (std::size_t end = path.find('/'); end != path.npos; end = path.find('/', end + 1)) {
       if (folders.contains(path.substr(0, end))) return true;
@@ -165,7 +171,7 @@ class Planner {
     std::string names;
     for (const auto& [path, it] : differences_) {
       if (it.then != Kind::none || (it.now != Kind::file && it.now != Kind::link)) continue;
-      if (kind_of(workspace_ / path) != it.now) {
+      if (kind_here(path) != it.now) {
         files_.settled.insert(path);
         continue;
       }
@@ -202,7 +208,7 @@ class Planner {
         files_.settled.insert(path);
         continue;
       }
-      const Kind here = kind_of(workspace_ / path);
+      const Kind here = kind_here(path);
       // One that is in no checkpoint of now nobody could bring back.
       if (it.now == Kind::none && (here == Kind::file || here == Kind::link)) continue;
       FileChange change{.path = workspace_ / path,
@@ -252,14 +258,14 @@ class Planner {
 
   bool is_as_then(const std::string& path, const Difference& it) const {
     const fs::path file = workspace_ / path;
-    if (kind_of(file) != Kind::file || can_run(file) != it.is_program) return false;
+    if (kind_here(path) != Kind::file || can_run(file) != it.is_program) return false;
     return it.was ? digest_of(file) == it.was->sha256
                   : read_file(file) == read_file(checked_out_ / path);
   }
 
   // Whether a file is still what the checkpoint of now has.
   std::function<bool(const fs::path&)> is_as_now(const std::string& path) const {
-    if (kind_of(workspace_ / path) != Kind::file) return {};
+    if (kind_here(path) != Kind::file) return {};
     const CheckpointFileRecord* is = differences_.at(path).is;
     return [known = is && is->sha256 ? *is->sha256 : digest_of(workspace_ / path)](
                const fs::path& old) { return digest_of(old) == known; };

@@ -38,15 +38,16 @@ class Planner {
     std::map<std::size_t, FilePaths> by_moment;
     for (const auto& [path, file] : files_) {
       const fs::path place = work_.workspace / path;
-      if (file.found && digest_at(place) == file.found->before) continue;
+      const bool is_here = is_there_itself(work_.workspace, path);
+      if (file.found && (is_here ? digest_at(place) : "") == file.found->before) continue;
       if (file.is_others_between || file.is_others_since) {
         plan_.refusals.emplace(
             path, fill_in(file.is_others_between ? "File '{}' changed between captured turns"
                                                  : kChangedSince,
                           path));
         // One that comes back with the lines of others has those of the turns as well.
-        if (file.is_others_between || is_there(place)) plan_.left.insert(path);
-        if (is_there(place)) continue;
+        if (file.is_others_between || is_here) plan_.left.insert(path);
+        if (is_here) continue;
       }
       if (file.found && take_from_records(path, *file.found)) continue;
       if (file.moment) {
@@ -59,8 +60,10 @@ class Planner {
       if (digest_at(file) != edit.before) plan_.left.insert(to_utf8(file));
     }
     for (auto& [moment, paths] : by_moment) take_from_checkpoint(moment, std::move(paths));
+    keep_what_has_moved();
     keep_what_links_name();
     make_room();
+    keep_what_has_moved();
     // First what goes, the inner files before the outer: others may take the place.
     for (auto it = changes_.rbegin(); it != changes_.rend(); ++it) {
       if (it->second.content) continue;
@@ -79,7 +82,8 @@ class Planner {
   bool take_from_records(const std::string& path, const TurnStep& found) {
     const fs::path place = work_.workspace / path;
     FileChange change{.path = place};
-    if (is_there(place) && !is_folder(place)) {
+    const bool is_here = is_there_itself(work_.workspace, path);
+    if (is_here && !is_folder(place)) {
       change.is_expected = [known = digest_at(place)](const fs::path& old) {
         return digest_at(old) == known;
       };
@@ -93,7 +97,7 @@ class Planner {
       if (content == kept->second.end()) return false;
       change.content = [blob = content->blob] { return read_file(blob).value(); };
       if (!change.is_expected) change.executable = content->is_executable;
-    } else if (!is_there(place)) {
+    } else if (!is_here) {
       return true;
     }
     changes_.emplace(path, std::move(change));
@@ -113,7 +117,7 @@ class Planner {
       if (file.found) {
         const std::string held = change.content ? sha256_hex(change.content()) : "";
         if (held != file.found->before) continue;
-        if (is_there(change.path)) change.executable.reset();
+        if (is_there_itself(work_.workspace, path)) change.executable.reset();
       }
       paths.erase(path);
       changes_.insert_or_assign(path, std::move(change));
@@ -138,11 +142,35 @@ class Planner {
     return change != changes_.end() && !change->second.content;
   }
 
+  // What was moved goes only when it's back in its old place, which others may have taken.
+  void keep_what_has_moved() {
+    for (const auto& [path, file] : files_) {
+      std::error_code error;
+      if (file.moved_from.empty() || !goes(path) || fs::is_empty(work_.workspace / path, error)) {
+        continue;
+      }
+      const bool is_back = std::ranges::any_of(file.moved_from, [&](const std::string& old) {
+        const auto known = files_.find(old);
+        return known != files_.end() && known->second.moment <= file.moved_at &&
+               (changes_.contains(old) || !plan_.left.contains(old));
+      });
+      if (!is_back) leave(path);
+    }
+  }
+
   // A link that stays would lead nowhere.
   void keep_what_links_name() {
     if (work_.moments.empty() ||
         std::ranges::none_of(changes_, [](const auto& it) { return !it.second.content; })) {
       return;
+    }
+    // Nor do the files go that have moved behind a link.
+    for (const auto& [path, file] : files_) {
+      if (is_reachable(path)) continue;
+      std::error_code error;
+      const fs::path moved = fs::canonical(work_.workspace / path, error);
+      const std::string target = moved.lexically_relative(work_.workspace);
+      if (!error && goes(target)) leave(target);
     }
     FilePaths links;
     const CheckpointSnapshot& now = work_.moments.back();

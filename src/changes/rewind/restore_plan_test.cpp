@@ -254,9 +254,14 @@ TEST_F(Restore, BringsBackOrNamesWhatCommandsHaveDone) {
             "src/a=1 src/b=1"},
            {"mkdir src; echo 1 > src/a; echo 1 > src/b", many + "echo 2 > src/a; rm src/b",
             "src/a=1 src/b=1"},
-           {"mkdir src; echo 1 > src/a", "mv src lib; ln -s lib src", "lib/a=1", "lib/a"},
+           {"mkdir src; echo 1 > src/a", "mv src lib; ln -s lib src", "lib/a=1", "lib/a src/a"},
            {"mkdir src; echo 1 > src/a; git add .; git commit -qm 1", "mv src lib; ln -s lib src",
-            "lib/a=1", "lib/a"},
+            "lib/a=1", "lib/a src/a"},
+           {"mkdir src; echo 1 > src/a; git add .; git commit -qm 1",
+            "mv src lib; ln -s lib src; git add .; git commit -qm 2", "src/a=1"},
+           {"mkdir src lib; echo 1 > src/a; echo 1 > lib/b",
+            "mv src/a lib; rmdir src; ln -s lib src", "lib/a=1 lib/b=1", "lib/a src/a"},
+           {"mkdir src; echo 1 > src/a", "mv src/a .; rmdir src; ln -s . src", "a=1", "a src/a"},
            {"mkdir src; echo 1 > src/a", "mv src lib", "src/a=1"},
            {"mkdir web; echo 1 > web/a", "git init -q web; echo 2 > web/a", "web/a=1"},
            {"mkdir web; echo 1 > web/a", "rm -r web; git init -q web; echo 2 > web/b",
@@ -302,6 +307,48 @@ TEST_F(Restore, BringsBackOrNamesWhatCommandsHaveDone) {
     EXPECT_EQ(files, it.after) << it.command;
     EXPECT_EQ(left, it.left) << it.command;
   }
+}
+
+// Both of these hold what another chat has written, and one also what a command has added to it.
+TEST_F(Restore, NamesWhatACommandHasChangedBesideAnotherChat) {
+  for (const char* name : {"edited", "shared"}) work.write(name, "one\n");
+  work.commit();
+  const auto then = capture("then");
+  std::map<std::string, std::vector<TurnStep>> others;
+  for (const std::string name : {"edited", "shared"}) {
+    work.write(name, "two\n");
+    const auto now = change_time(work / name) + kClockTick;
+    others[name].push_back(
+        {.begun_at_ms = now, .before = "one", .after = digest_of(state_on_disk(work / name))});
+  }
+  sleep_for(std::chrono::milliseconds(20));
+  work.write("shared", "two\nthree\n");
+  RetiredWork done = since(then);
+  done.others = others;
+  const RestorePlan plan = plan_restore(done);
+  EXPECT_THAT(plan.left, testing::ElementsAre("shared"));
+  EXPECT_TRUE(plan.changes.empty());
+}
+
+// Else nobody would have the text any more that the user had there before.
+TEST_F(Restore, KeepsWhatWasMovedWhenItsPlaceIsTaken) {
+  for (const char* name : {"free", "taken"}) work.write(name, std::string(name) + " before\n");
+  const auto then = capture("then");
+  sleep_for(std::chrono::milliseconds(20));
+  fs::create_directory(work / "new");
+  for (const char* name : {"free", "taken"}) fs::rename(work / name, work / "new" / name);
+  const auto after = capture("after");
+  sleep_for(std::chrono::milliseconds(20));
+  work.write("taken", "by the user\n");
+  const RestorePlan plan = plan_restore({.workspace = work.path(),
+                                         .moments = {then, after, capture("now")},
+                                         .unseen = {{then.captured_at_ms, after.captured_at_ms}}});
+  EXPECT_THAT(plan.left, testing::ElementsAre("new/taken", "taken"));
+  apply(plan);
+  EXPECT_THAT(files_of(work.path()),
+              testing::ElementsAre(testing::Pair("free", "free before\n"),
+                                   testing::Pair("new/taken", "taken before\n"),
+                                   testing::Pair("taken", "by the user\n")));
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 #include <system_error>
+#include <tuple>
 
 #include "base/files/change_time.h"
 #include "base/files/is_within.h"
@@ -45,7 +46,7 @@ class Finder {
     for (const auto& [path, edits] : work_.edits) {
       RetiredFile file = edited(path, edits);
       // What others have added is in the last version that there was.
-      if (file.is_others_between && !is_there_itself(path)) {
+      if (file.is_others_between && !is_there_itself(work_.workspace, path)) {
         file.found = &edits.back();
         if (file.moment) file.moment = moment_before(edits.back().begun_at_ms);
       }
@@ -56,11 +57,16 @@ class Finder {
       const std::size_t next = at.front() + 1;
       RetiredFile file{
           .moment = at.front(),
-          .is_others_between = next < last() && is_others_between(path, next, last() - 1),
+          .is_others_between = shared_.contains(path) ||
+                               (next < last() && is_others_between(path, next, last() - 1)),
           .is_others_since = next < last() && is_others_between(path, last() - 1, last()),
           .odd_mode = differences(at.front()).find(path)->second.odd_mode};
-      if (file.is_others_between && !is_there_itself(path)) file.moment = at.back();
+      if (file.is_others_between && !is_there_itself(work_.workspace, path))
+        file.moment = at.back();
       files.emplace(path, std::move(file));
+    }
+    for (const auto& [path, moved] : moved_) {
+      std::tie(files.at(path).moved_at, files.at(path).moved_from) = moved;
     }
     return files;
   }
@@ -84,7 +90,27 @@ class Finder {
   bool is_on_others_record(const std::string& path, std::uint64_t begin, std::uint64_t end) const {
     const auto found = work_.others.find(path);
     return found != work_.others.end() &&
-           std::ranges::any_of(found->second, [&](auto it) { return begin <= it && it <= end; });
+           std::ranges::any_of(found->second, [&](const TurnStep& it) {
+             return begin <= it.begun_at_ms && it.begun_at_ms <= end;
+           });
+  }
+
+  // Whether a file that others have edited between a moment and the next was also changed before
+  // or after these edits, while an unseen tool ran.
+  bool is_changed_beside(const std::string& path, std::size_t at) const {
+    const auto is_unseen = [&](std::uint64_t changed) {
+      return changed > time(at) && ran_unseen(changed, changed);
+    };
+    const std::vector<TurnStep>& steps = work_.others.at(path);
+    std::uint64_t last = 0;
+    for (const TurnStep& it : steps) {
+      if (it.begun_at_ms < time(at) || it.begun_at_ms > time(at + 1)) continue;
+      last = std::max(last, it.begun_at_ms);
+      const bool is_known = std::ranges::count(steps, it.before, &TurnStep::after) > 0;
+      if (!is_known && is_unseen(it.found_at_ms)) return true;
+    }
+    const std::uint64_t changed = changed_at(path, at + 1).value_or(0);
+    return changed > last && is_unseen(changed);
   }
 
   const Differences& differences(std::size_t at) {
@@ -124,29 +150,32 @@ class Finder {
 
   void find_unseen(std::size_t at) {
     if (!ran_unseen(time(at), time(at + 1))) return;
-    std::set<std::pair<std::string, fs::path>> gone;  // their contents and names
-    std::vector<std::string> old;
+    std::multimap<std::string_view, std::string_view> before;  // contents and paths
     for (const auto& [path, change] : differences(at)) {
-      if (is_on_others_record(path, time(at), time(at + 1))) continue;
+      if (!change.is_new) before.emplace(change.content, path);
+    }
+    for (const auto& [path, change] : differences(at)) {
+      if (is_on_others_record(path, time(at), time(at + 1))) {
+        if (!is_changed_beside(path, at)) continue;
+        shared_.insert(path);
+      }
+      std::vector<std::string> old_places;
+      if (change.is_new) {
+        const auto [first, end] = before.equal_range(change.content);
+        for (auto it = first; it != end; ++it) old_places.emplace_back(it->second);
+      }
+      // Files don't tell that their folder was moved.
       const auto changed = changed_at(path, at + 1);
-      if ((change.is_gone && !is_there_itself(path)) || !changed ||
-          ran_unseen(*changed, *changed)) {
+      const bool is_in_moved_folder = changed && *changed < time(at) &&
+                                      std::ranges::any_of(old_places, [&](const fs::path& it) {
+                                        return it.filename() == fs::path(path).filename();
+                                      });
+      if ((change.is_gone && !is_there_itself(work_.workspace, path)) || !changed ||
+          ran_unseen(*changed, *changed) || is_in_moved_folder) {
         unseen_[path].push_back(at);
-        if (change.is_gone) gone.emplace(change.content, fs::path(path).filename());
-      } else if (change.is_new && *changed < time(at)) {
-        old.push_back(path);
+        if (!old_places.empty()) moved_.try_emplace(path, at, std::move(old_places));
       }
     }
-    // Files don't tell that their folder was moved.
-    for (const std::string& path : old) {
-      const std::string& content = differences(at).find(path)->second.content;
-      if (gone.contains({content, fs::path(path).filename()})) unseen_[path].push_back(at);
-    }
-  }
-
-  // And not where a link leads that has taken the place of its folder.
-  bool is_there_itself(const std::string& path) const {
-    return is_there(work_.workspace / path) && !is_behind_link(work_.workspace, path);
   }
 
   // Whether somebody else has changed the file from one moment to another.
@@ -170,7 +199,7 @@ class Finder {
 
   RetiredFile edited(const std::string& path, const std::vector<TurnStep>& edits) {
     const TurnStep& first = edits.front();
-    RetiredFile file{.found = &first};
+    RetiredFile file{.found = &first, .is_others_between = shared_.contains(path)};
     const auto unseen = unseen_.find(path);
     if (!work_.moments.empty()) {
       const std::size_t own = moment_before(first.begun_at_ms);
@@ -178,7 +207,7 @@ class Finder {
       // A command may have been there first.
       if (unseen != unseen_.end() && unseen->second.front() < own) {
         file.moment = unseen->second.front();
-        file.is_others_between = is_others_between(path, *file.moment + 1, own);
+        file.is_others_between |= is_others_between(path, *file.moment + 1, own);
         file.found = nullptr;
         // Somebody else may have written right before the edit.
         file.is_others_between |= first.found_at_ms + kClockTick >= time(own) &&
@@ -211,6 +240,9 @@ class Finder {
   const RetiredWork& work_;
   std::vector<std::optional<Differences>> differences_;     // by the moment before
   std::map<std::string, std::vector<std::size_t>> unseen_;  // the moments before such changes
+  // Where new files may have come from.
+  std::map<std::string, std::pair<std::size_t, std::vector<std::string>>> moved_;
+  std::set<std::string> shared_;  // those that others have edited between the same moments
 };
 
 // Whether the file, or anything in the folder, was written or replaced after that moment.
@@ -273,7 +305,7 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
   const auto add_edit = [&](const std::string& session, const std::string& path,
                             const TurnStep& step) {
     if (session != session_id) {
-      others[path].push_back(step.begun_at_ms);
+      others[path].push_back(step);
     } else if (step.begun_at_ms >= since && cut.takes(step.turn_id, step.turn_index)) {
       edits[path].push_back(step);
     }

@@ -37,9 +37,9 @@ struct RetiredWork {
     bool is_watched = false;
   };
   std::vector<Span> unseen = {};
-  // The edits of the turns by their files, in order; and when other chats have edited files.
+  // The edits of the turns by their files, in order; and those of other chats.
   std::map<std::string, std::vector<TurnStep>> edits = {};
-  std::map<std::string, std::vector<std::uint64_t>> others = {};
+  std::map<std::string, std::vector<TurnStep>> others = {};
   std::map<std::string, std::vector<KeptContent>> kept = {};
   // The first edits of files elsewhere, which only the user takes back.
   std::map<std::string, TurnStep> elsewhere = {};
@@ -68,11 +68,16 @@ struct RetiredFile {
   bool is_others_between = false;
   bool is_others_since = false;
   std::string odd_mode = {};  // git's for a link or a submodule, if it was or is one
+  // Files that held the same before this one was there, at the moment `moved_at`: it may be one of
+  // them.
+  std::vector<std::string> moved_from = {};
+  std::size_t moved_at = 0;
 };
 
 // By their paths from the top of the workspace. An edit counts, and so does what has changed
 // between two moments while a tool ran that tells of no file. What another chat has on record is
-// not theirs, and neither is what was last changed while no such tool ran.
+// not theirs, unless the file was also changed beside those edits while such a tool ran; and
+// neither is what was last changed while none ran.
 std::map<std::string, RetiredFile> files_changed_by(const RetiredWork& work);
 
 // Files that may have changed while those tools ran, or since, and of which there is no checkpoint.

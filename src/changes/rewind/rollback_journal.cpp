@@ -151,7 +151,13 @@ RollbackJournal journal_of(const RollbackPlan& plan) {
     if (!seen.insert(change.path).second) {
       throw Failure("Conflicting rollback records for '" + change.path.string() + "'");
     }
-    const auto status = status_of(change.path);
+    // What a link leads to isn't there any more once the link has gone.
+    bool is_behind_change = false;
+    for (fs::path parent = change.path.parent_path(); parent.has_relative_path();
+         parent = parent.parent_path()) {
+      is_behind_change |= seen.contains(parent);
+    }
+    const auto status = is_behind_change ? std::nullopt : status_of(change.path);
     const bool fits =
         !status || S_ISREG(status->st_mode) ||
         (change.replaces_others && (S_ISDIR(status->st_mode) || S_ISLNK(status->st_mode)));

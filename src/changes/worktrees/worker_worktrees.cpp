@@ -125,14 +125,13 @@ WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish) {
     throw Failure("Repository root path is required to create an isolated worktree");
   }
   WorkerWorktree made;
-  made.root =
-      canonical_text(git_for("Target directory is not a Git repository",
-                             std::string(trim(wish.place)), {"rev-parse", "--show-toplevel"}));
+  made.root = canonical_text(git_for("Target directory is not a Git repository", wish.place,
+                                     {"rev-parse", "--show-toplevel"}));
   const auto turn = lock(made.root);
   const std::string base = wish.base_ref.value_or("HEAD");
   made.base_commit = git_for(fill_in("Cannot resolve base ref '{}'", base), made.root,
                              {"rev-parse", "--verify", "--end-of-options", base + "^{commit}"});
-  const fs::path inside = fs::path(canonical_text(trim(wish.place))).lexically_relative(made.root);
+  const fs::path inside = fs::path(canonical_text(wish.place)).lexically_relative(made.root);
   if (inside != ".") {
     git_for(
         fill_in("Git doesn't have the folder '{}' in {}", inside.string(), base), made.root,

@@ -5,6 +5,7 @@
 
 #include "base/crypto/random.h"
 #include "base/json/first_member.h"
+#include "base/json/path_text.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "base/time/rfc3339.h"
@@ -153,7 +154,7 @@ BraskTurnQueuePrompt read_prompt(const Call& call, SessionStore& sessions) {
       .origin = call.optional_deciding_text("origin"),
       .composer_draft = read_draft(request),
       .workspace_id = filled_deciding_text(request, kWorkspaceNames),
-      .workspace_path = filled_deciding_text(request, {"workspacePath", "workspace_path"}),
+      .workspace_path = deciding_path(request, {"workspacePath", "workspace_path"}),
       .remote_connection_id = filled_deciding_text(request, kConnectionNames),
       .remote_ssh_host = filled_deciding_text(request, kHostNames),
       .requires_remote_workspace = names_other_machine(request)};

@@ -40,7 +40,7 @@ AgentTransport start_program(Command command, const std::string& complaint) {
 
 // All are told with each session where to work. Antigravity's looks for skills where it begins.
 std::string start_directory(const AgentLaunch& launch, const AcpClientConfig& config) {
-  const std::string project(trim(launch.place.root.text));
+  const std::string& project = launch.place.root.text;
   return is_antigravity(launch.client_id, config.command) && !project.empty() ? project
                                                                               : kNobodysDirectory;
 }

@@ -1,7 +1,7 @@
 #include "sessions/place/work_place.h"
 
 #include "base/files/is_within.h"
-#include "base/json/first_member.h"
+#include "base/json/path_text.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "workspaces/catalog/workspace_record.h"
@@ -23,6 +23,12 @@ Text first_of(std::initializer_list<Text> texts) {
   }
   return std::nullopt;
 }
+Text first_path_of(std::initializer_list<Text> paths) {
+  for (const Text& path : paths) {
+    if (path_text(path)) return path;
+  }
+  return std::nullopt;
+}
 
 bool is_directory(const std::string& path) {
   std::error_code error;
@@ -33,7 +39,7 @@ bool is_directory(const std::string& path) {
 // members.
 Text execution_root(const SessionMetadata& session) {
   const auto root_of = [](const Json& target) {
-    return first_text(target, {"rootPath", "root_path"});
+    return first_path(target, {"rootPath", "root_path"});
   };
   const Text root = root_of(session.execution_target.value_or(Json()));
   return root ? root : root_of(session.custom("executionTarget"));
@@ -57,7 +63,7 @@ WorkPlace work_place(const WorkspaceStore& workspaces, const FileRouting& files,
   auto own = workspaces.find_workspace_any(id.value_or(""));
   const auto own_root = [&] { return own ? Text(own->root_path) : Text(); };
 
-  Text asked = filled(scope.workspace_path);
+  Text asked = path_text(scope.workspace_path);
   const bool fits = asked && own && fits_workspace(workspaces, *own, *asked);
   if (own && filled(scope.workspace_id) && !fits) asked.reset();
   Text connection = first_of({scope.remote_connection_id, stored.remote_connection_id});
@@ -66,18 +72,19 @@ WorkPlace work_place(const WorkspaceStore& workspaces, const FileRouting& files,
   // A chat whose working tree is gone goes on in the project itself.
   const bool has_lost_tree = target && !is_remote && !is_directory(*target);
   const auto unless_lost = [&](const Text& path) {
-    return has_lost_tree && filled(path) == target ? Text() : path;
+    return has_lost_tree && path == target ? Text() : path;
   };
-  Text root = first_of({unless_lost(asked), scope.workspace_id ? own_root() : Text(),
-                        unless_lost(stored.workspace_path), scope.project_workspace_path,
-                        stored.project_workspace_path, own_root()});
+  Text root = first_path_of({unless_lost(asked), scope.workspace_id ? own_root() : Text(),
+                             unless_lost(stored.workspace_path), scope.project_workspace_path,
+                             stored.project_workspace_path, own_root()});
   std::optional<FileOwner> known;  // the workspace that an id names
   for (const Text& named : {scope.workspace_id, stored.workspace_id}) {
     if (!known && filled(named) && (!root || !connection)) known = files.find_workspace(*named);
   }
   if (!root && known) root = known->root;
   if (id && !own && !is_remote && !files.find_workspace(*id)) {
-    const Text named = first_of({asked, is_stored ? target : Text(), is_stored ? root : Text()});
+    const Text named =
+        first_path_of({asked, is_stored ? target : Text(), is_stored ? root : Text()});
     if (!named || !is_directory(*named)) throw Failure(fill_in("Workspace not found: '{}'", *id));
   }
   if (!root && !is_remote && !target) {
@@ -129,14 +136,14 @@ std::optional<std::filesystem::path> session_root(const WorkspaceStore& workspac
                                                   const SessionMetadata& session) {
   const auto workspace =
       named_workspace(workspaces, session.workspace_id,
-                      first_of({session.workspace_path, session.project_workspace_path}));
+                      first_path_of({session.workspace_path, session.project_workspace_path}));
   const Text target = execution_root(session);
   if (target && is_directory(*target)) {
     const auto project = workspace ? project_of_workspace(workspaces, workspace->id) : std::nullopt;
     return project ? folder_in_tree(*target, project->root) : std::filesystem::path(*target);
   }
-  const Text root = first_of({session.workspace_path, session.project_workspace_path,
-                              workspace ? Text(workspace->root_path) : Text()});
+  const Text root = first_path_of({session.workspace_path, session.project_workspace_path,
+                                   workspace ? Text(workspace->root_path) : Text()});
   return root ? std::optional<std::filesystem::path>(*root) : std::nullopt;
 }
 

@@ -23,6 +23,7 @@ TEST(WorkPlace, IsTheWorkspaceThatIsMeantAndNeverAnotherMachines) {
     return open_workspace_path(workspaces, files / name).id;
   };
   const std::string a = open("a");
+  open("a ");
   open("active");
   replace_file(files / "workspace_ext_state.json",
                R"({"remoteWorkspaces": {"r": {"rootPath": "/srv/app", "connectionId": "c:"},
@@ -57,9 +58,11 @@ TEST(WorkPlace, IsTheWorkspaceThatIsMeantAndNeverAnotherMachines) {
   EXPECT_EQ(place({.workspace_path = "/srv/same/src"}), "Ambiguous filesystem");
   EXPECT_EQ(place({.workspace_path = files / "a"}, {.workspace_id = a}), "a");
   EXPECT_EQ(place({.workspace_path = files / "a"}), "a");
+  const std::string other = files / "a ";
+  EXPECT_EQ(place({.workspace_path = other}), "a ");
+  EXPECT_EQ(place({}, {.workspace_id = a, .execution_target = Json{{"rootPath", other}}}), "a ");
   EXPECT_EQ(place({.workspace_path = files / "b"}), "f:b");
-  close_workspace(workspaces, std::nullopt);
-  close_workspace(workspaces, std::nullopt);
+  for (int opened = 3; opened > 0; --opened) close_workspace(workspaces, std::nullopt);
   EXPECT_EQ(place({}), "scratch");
 }
 

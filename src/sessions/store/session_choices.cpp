@@ -33,7 +33,7 @@ bool belongs_to(const SessionMetadata& session, const SessionScope& scope) {
   // Here all working trees of a project are one place, and so is what links lead to.
   const auto place = [&](const Text& path) -> Text {
     if (!path) return std::nullopt;
-    const std::string plain(directory_without_slashes(trim(*path)));
+    const std::string plain(directory_without_slashes(*path));
     const bool is_here = !is_elsewhere && !scope.is_remote() && plain.starts_with('/');
     return is_here ? to_utf8(main_directory(plain).native()) : plain;
   };

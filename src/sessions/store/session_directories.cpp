@@ -31,7 +31,7 @@ bool directory_exists(const fs::path& path) {
 
 // A workspace's path as a key of the registry.
 std::string path_key(const SessionScope& scope) {
-  const std::string_view given = trim(*scope.workspace_path);
+  const std::string_view given = *scope.workspace_path;
   std::string path(given.substr(0, given.find_last_not_of("/\\") + 1));
   if (path.empty() && given.starts_with('/')) path = "/";
   if (!scope.remote_connection_id && !scope.remote_ssh_host) return "local:" + path;
@@ -194,7 +194,7 @@ SessionDirectories::Place SessionDirectories::place_of(const SessionScope& scope
       !remote && scope.project_workspace_path ? scope.project_workspace_path : scope.workspace_path;
   std::vector<fs::path> places;  // the first is the present one, the others are older
   if (path && !is_blank(*path)) {
-    const std::string workspace(trim(*path));
+    const std::string& workspace = *path;
     if (remote) {
       const auto& connection = scope.remote_connection_id;
       const std::string host = is_remote_host(scope.remote_ssh_host)

@@ -1,16 +1,17 @@
 #include "sessions/store/session_scope.h"
 
+#include "base/json/path_text.h"
 #include "base/text/ascii.h"
 
 namespace brask {
 
 SessionScope SessionScope::of(const Call& call) {
   return {.workspace_id = call.optional_deciding_text("workspace_id", "workspaceId"),
-          .workspace_path = call.optional_deciding_text("workspace_path", "workspacePath"),
+          .workspace_path = deciding_path(call.params(), {"workspace_path", "workspacePath"}),
           .project_workspace_id =
               call.optional_deciding_text("project_workspace_id", "projectWorkspaceId"),
           .project_workspace_path =
-              call.optional_deciding_text("project_workspace_path", "projectWorkspacePath"),
+              deciding_path(call.params(), {"project_workspace_path", "projectWorkspacePath"}),
           .remote_connection_id =
               call.optional_deciding_text("remote_connection_id", "remoteConnectionId"),
           .remote_ssh_host = call.optional_deciding_text("remote_ssh_host", "remoteSshHost")};

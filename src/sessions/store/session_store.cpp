@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "agent/turn/session_meta.h"
+#include "base/json/path_text.h"
 #include "base/log/log.h"
 #include "base/text/filled.h"
 #include "base/text/trim.h"
@@ -227,7 +228,7 @@ void SessionStore::save_metadata(SessionMetadata session,
     if (!member) member = filled(text);
   };
   fill_in(scope.workspace_id, session.workspace_id);
-  fill_in(scope.workspace_path, session.workspace_path);
+  if (!scope.workspace_path) scope.workspace_path = path_text(session.workspace_path);
   fill_in(scope.remote_connection_id, session.remote_connection_id);
   fill_in(scope.remote_ssh_host, session.remote_ssh_host);
   scope = directories_.complete(std::move(scope));

@@ -5,6 +5,7 @@
 
 #include "agent/workspace/command_safety.h"
 #include "base/files/is_within.h"
+#include "base/json/path_text.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
@@ -99,7 +100,7 @@ Json start_job(BackgroundJobs& jobs, const JobCaller& caller, const Json& argume
   }
   job.shell = shell_label(request.shell);
   job.workspace_path = project_path(caller, request.workspace_path);
-  const auto directory = filled(request.cwd);
+  const auto directory = path_text(request.cwd);
   job.directory = directory ? caller.workspace / *directory : caller.workspace;
   std::error_code error;
   if (!std::filesystem::is_directory(job.directory, error)) {

@@ -1,5 +1,6 @@
 #include "work/schedules/scheduled_prompt.h"
 
+#include "base/json/path_text.h"
 #include "base/text/filled.h"
 #include "workspaces/catalog/chat_agent.h"
 
@@ -12,8 +13,8 @@ AddressedPrompt address(const ScheduledPrompt& prompt, SessionStore& sessions,
       .prompt = {.turn_id = prompt.run_id,
                  .input = {prompt.text},
                  .scope = {.workspace_id = filled(workspace.workspace_id),
-                           .workspace_path = filled(workspace.workspace_path),
-                           .project_workspace_path = filled(workspace.project_workspace_path),
+                           .workspace_path = path_text(std::optional(workspace.workspace_path)),
+                           .project_workspace_path = path_text(workspace.project_workspace_path),
                            .remote_connection_id = filled(workspace.remote_connection_id),
                            .remote_ssh_host = filled(workspace.remote_ssh_host)},
                  .permission = DaemonPermissionMode::full_access}};

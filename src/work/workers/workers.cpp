@@ -7,6 +7,7 @@
 
 #include "agent/modes/agent_modes.h"
 #include "base/crypto/random.h"
+#include "base/json/path_text.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
@@ -71,7 +72,7 @@ WorkerSummaryView Workers::start(const WorkerStartRequest& request, bool begins_
   view.item_id = filled(request.item_id);
   view.workspace_id = filled(request.workspace_id);
   view.worktree_path =
-      filled(request.worktree_path ? request.worktree_path : request.workspace_root);
+      path_text(request.worktree_path ? request.worktree_path : request.workspace_root);
   if (!view.worktree_path && view.workspace_id) {
     const auto workspace = workspaces_.find_workspace_any(*view.workspace_id);
     // The root of one on another machine only looks like a directory of ours.

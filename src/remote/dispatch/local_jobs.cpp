@@ -288,9 +288,11 @@ Json LocalJobs::answer(const DispatchJob& job, const std::string& request_id,
 Json LocalJobs::append(const DispatchJob& job, const std::string& message_id,
                        const UserInput& message) {
   const Json receipt = {{"accepted", true}, {"messageId", message_id}};
-  std::string errand;
-  if (const auto turns = latest_turns_.lock(); turns->contains(job.job_id)) {
-    errand = turns->at(job.job_id).id;
+  std::string errand;  // none as long as the session doesn't have what was said before
+  {
+    const auto turns = latest_turns_.lock();
+    const auto latest = turns->find(job.job_id);
+    if (latest != turns->end() && latest->second.is_said->get()) errand = latest->second.id;
   }
   const bool is_heard =
       has_come_before(jobs_.log(job.job_id), "append_message", "messageId", message_id) ||

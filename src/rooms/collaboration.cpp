@@ -135,6 +135,7 @@ void Collaboration::start() {
     mentions.close();
   };
   role_.start(begin, end);
+  if (!role_.is_mine()) bridge.wait_for_other();
 }
 
 }  // namespace brask

@@ -362,6 +362,33 @@ TEST_F(ChatTest, JobsThatAreToAskNobodyWaitForNobody) {
   }
 }
 
+// The agent takes one turn at a time.
+TEST_F(ChatTest, JobsHearOneThingAfterTheOther) {
+  const Json agent{{"command", "python3"},
+                   {"args", JsonArray{STAND_INS "/agent/agent.py", "--without", "steering"}}};
+  daemon->result("set_config", {{"path", "acp_clients"}, {"value", {{"stub", agent}}}});
+  Json job = local_job(workspace);
+  job.object()->erase("model");
+  job.set("agentType", "acp:stub");
+  job.set("prompt", "sleep 1");
+  daemon->result("dispatch_submit", job);
+  const auto heard = [&] { return daemon->event("agentic://dialog-turn-started")["userInput"]; };
+  EXPECT_EQ(heard(), "sleep 1");
+  const Json id{{"jobId", "here"}};
+  const auto say = [&](const char* command, const char* words, const std::string& text) {
+    Json said = id;
+    said.set(words, text);
+    said.set("turnId", text);
+    return daemon->call(command, said);
+  };
+  say("dispatch_append", "content", "say 1");
+  say("dispatch_continue", "prompt", "say 2");
+  say("dispatch_append", "content", "say 3");
+  say("dispatch_continue", "prompt", "say 4");
+  for (const char* text : {"say 1", "say 2", "say 3", "say 4"}) EXPECT_EQ(heard(), text);
+  while (daemon->result("dispatch_status", id)["state"] != "succeeded") continue;
+}
+
 // One window has a job that the user looks after in another.
 TEST_F(ChatTest, JobsObeyAnotherWindow) {
   RunningDaemon other({{"BRASK_DATA_DIR", files / "data"}, {"BRASK_HOME_DIR", files / "home"}});

@@ -72,20 +72,22 @@ std::optional<Errand> Errands::active_in(const std::string& session_id) const {
   return turn ? errand_of(*turn) : std::nullopt;
 }
 
-// Waits as long as somebody else's turn runs in a session that takes one at a time.
-void Errands::begin(Conversation& conversation, const ConversationPrompt& prompt,
-                    const ErrandListener& listener) const {
-  constexpr auto kTryAgain = std::chrono::seconds(1);
-  for (bool waits = false;;) {
-    try {
-      conversation.start(prompt);
-      if (!waits) listener.accepted();
-      return;
-    } catch (const ConversationBusy&) {
-      if (!std::exchange(waits, true)) listener.accepted();
-    }
-    sleep_for(kTryAgain);
+// Whether the turn has begun. Some sessions take one at a time: it waits in the queue then.
+bool Errands::begin(Conversation& conversation, const Live& live,
+                    const ConversationPrompt& prompt) {
+  queue_.drain(live.session_id);  // what has waited longer goes first
+  try {
+    conversation.start(prompt);
+    return true;
+  } catch (const ConversationBusy&) {
   }
+  BraskTurnQueuePrompt waiting = queued(live.session_id, live.errand, prompt.input);
+  waiting.id = live.errand.id;
+  waiting.shown_text = prompt.shown_text;
+  waiting.metadata = prompt.metadata;
+  queue_.add_if(std::move(waiting), [] { return true; });
+  queue_.drain(live.session_id);  // the other turn may be over by now
+  return false;
 }
 
 TurnResult Errands::run(const std::string& session_id, ConversationPrompt prompt,
@@ -103,9 +105,11 @@ TurnResult Errands::run(const std::string& session_id, ConversationPrompt prompt
       prompt.result = first;
       prompt.is_passing = true;
       const ConversationPrompt said = std::move(prompt);
-      begin(*conversation, said, listener);
+      if (begin(*conversation, *live, said)) {
+        live->change([&](State& state) { state.turns.push_back({id, first}); });
+      }
     }
-    live->change([&](State& state) { state.turns.push_back({id, first}); });
+    listener.accepted();
     return follow(*live, listener);
   } catch (const Cancelled&) {
     const CancelShield shield;
@@ -121,7 +125,7 @@ TurnResult Errands::run(const std::string& session_id, ConversationPrompt prompt
 
 TurnResult Errands::follow(Live& live, const ErrandListener& listener) {
   const std::string& id = live.errand.id;
-  TurnResult last;
+  std::optional<TurnResult> last;  // nothing as long as the first turn waits in the queue
   for (bool waits = false;;) {
     auto news = live.state.changes();
     const State now = live.state.get();
@@ -130,7 +134,7 @@ TurnResult Errands::follow(Live& live, const ErrandListener& listener) {
       const Turn& turn = now.turns.front();
       const auto next = wait_any(turn.result->until(has_ended), news);
       if (const auto* const result = std::get_if<0>(&next)) {
-        last = **result;
+        last = *result;
         live.change([&](State& state) {
           std::erase_if(state.turns, [&](const Turn& it) { return it.result == turn.result; });
         });
@@ -142,10 +146,10 @@ TurnResult Errands::follow(Live& live, const ErrandListener& listener) {
     const std::vector<std::string> jobs = jobs_.expected(id);
     if (jobs.empty() && !queue_.has_prompts_of(id) && now.arriving == 0) {
       live.state.update([&](State& state) { state.is_over = state.version == now.version; });
-      if (live.state.get().is_over) return last;
-      continue;
+      if (!live.state.get().is_over) continue;
+      return last.value_or(TurnResult{TurnResult::End::cancelled, "It was taken out of the queue"});
     }
-    if (!std::exchange(waits, true)) listener.waits(last, jobs);
+    if (last && !std::exchange(waits, true)) listener.waits(*last, jobs);
     wait_any(news, at(after(kLookAgain)));
   }
 }

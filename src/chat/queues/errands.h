@@ -49,10 +49,10 @@ class Errands {
 
   // Begins with that turn, and returns when nothing is left of all that it has begun, with the
   // words and the outcome of the last turn. Nothing else that goes on in the session counts. One
-  // that doesn't exist yet is made; a busy one is waited for. When the caller is cancelled, so is
-  // all that belongs to the errand, and it has ended (or had ten seconds to do so) when this throws
-  // Cancelled. Throws Failure when the turn can't begin, and MachineUnreachable when that may
-  // change.
+  // that doesn't exist yet is made; for a busy one the turn waits in the queue. When the caller is
+  // cancelled, so is all that belongs to the errand, and it has ended (or had ten seconds to do so)
+  // when this throws Cancelled. Throws Failure when the turn can't begin, and MachineUnreachable
+  // when that may change.
   TurnResult run(const std::string& session_id, ConversationPrompt prompt,
                  const ErrandListener& listener = {});
 
@@ -93,8 +93,7 @@ class Errands {
 
   LiveErrand find_live(const std::string& id) const;
   void note_turn(const std::string& turn_id, const Errand& errand);
-  void begin(Conversation& conversation, const ConversationPrompt& prompt,
-             const ErrandListener& listener) const;
+  bool begin(Conversation& conversation, const Live& live, const ConversationPrompt& prompt);
   TurnResult follow(Live& live, const ErrandListener& listener);
   void stop(Live& live);
   static BraskTurnQueuePrompt queued(const std::string& session_id, const Errand& errand,

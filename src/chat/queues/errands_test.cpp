@@ -121,14 +121,37 @@ TEST_F(ErrandsTest, TakeAllThatTheyHaveBegunWithThem) {
   }
 }
 
-TEST_F(ErrandsTest, WaitForABusySession) {
-  *chat->active.lock() = "busy";
-  Watched<bool> accepted;
-  auto errand = begin({.accepted = [&] { accepted.set(true); }});
-  wait_for(accepted.until(true));
+TEST_F(ErrandsTest, WaitInLineForABusySession) {
+  const auto begin_later = [&] {
+    *chat->active.lock() = "busy";
+    Watched<bool> accepted;
+    auto errand = begin({.accepted = [&] { accepted.set(true); }});
+    wait_for(accepted.until(true));
+    return errand;
+  };
+  queue.add_if({.id = "u", .session_id = "s", .content = "Before", .mode = "queue"},
+               [] { return true; });
+  auto errand = begin_later();
+  ASSERT_TRUE(errands.tell("t", {"After"}));
   EXPECT_THAT(chat->turns.get(), IsEmpty());
   chat->active.lock()->reset();
-  chat->end(1, {End::completed, "Done"});
+  std::size_t turns = 0;
+  for (const char* text : {"Before", "Build it", "After"}) {
+    queue.drain("s");
+    EXPECT_EQ(chat->turn(++turns).input.text, text);
+    EXPECT_EQ(chat->turn(turns).permission.has_value(), turns > 1);
+    chat->end(turns, {End::completed, text});
+  }
+  EXPECT_EQ(errand.join().text, "After");
+
+  // Whoever takes it out of the queue has cancelled it. It may begin again.
+  errand = begin_later();
+  EXPECT_TRUE(queue.cancel("t"));
+  EXPECT_EQ(errand.join().end, End::cancelled);
+  errand = begin_later();
+  chat->active.lock()->reset();
+  queue.drain("s");
+  chat->end(++turns, {End::completed, "Done"});
   EXPECT_EQ(errand.join().text, "Done");
 }
 

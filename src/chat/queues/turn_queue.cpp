@@ -32,12 +32,13 @@ Errand errand_of(const BraskTurnQueuePrompt& prompt) {
 
 void TurnQueue::start(Conversation& conversation, const BraskTurnQueuePrompt& prompt) {
   if (prompt.requires_remote_workspace && !leads_elsewhere(prompt.scope())) refuse_remote();
-  ConversationPrompt turn{
-      .turn_id = prompt.id,
-      .input = input_of(prompt),
-      .shown_text = prompt.display_text(),
-      .scope = prompt.scope(),
-      .metadata = prompt.origin ? std::optional(Json({{"origin", *prompt.origin}})) : std::nullopt};
+  ConversationPrompt turn{.turn_id = prompt.id,
+                          .input = input_of(prompt),
+                          .shown_text = prompt.display_text(),
+                          .scope = prompt.scope(),
+                          .metadata = prompt.origin
+                                          ? std::optional(Json({{"origin", *prompt.origin}}))
+                                          : prompt.metadata};
   turn.takes_stored_model = true;
   if (prompt.terms) prompt.terms->apply_to(turn);
   if (!prompt.errand) return conversation.start(std::move(turn));

@@ -56,7 +56,7 @@ void BraskTurnQueuePrompt::set_errand(const Errand& it) {
 }
 
 std::string BraskTurnQueuePrompt::display_text() const {
-  if (!is_delivery()) return content;
+  if (!is_delivery()) return shown_text.value_or(content);
   const auto draft = composer_draft ? (*composer_draft)["value"].text() : std::nullopt;
   return draft && !is_blank(*draft) ? std::string(*draft) : std::string(kDeliveryLabel);
 }
@@ -74,10 +74,10 @@ BraskTurnQueuePrompt BraskTurnQueuePrompt::public_view() const {
   view.errand.reset();
   view.is_awaited = false;
   view.terms.reset();
-  if (is_delivery()) {
-    view.content = display_text();
-    view.delivery_ids.reset();
-  }
+  view.metadata.reset();
+  view.content = display_text();
+  view.shown_text.reset();
+  if (is_delivery()) view.delivery_ids.reset();
   return view;
 }
 
@@ -125,6 +125,10 @@ std::string BraskTurnQueueFile::insert(BraskTurnQueuePrompt prompt) {
       return other.id;
     }
   }
+  // An errand that is begun again has the same id.
+  std::erase_if(prompts, [&](const auto& it) {
+    return it.id == prompt.id && (it.is_awaited || !it.is_active());
+  });
   prompts.push_back(std::move(prompt));
   return prompts.back().id;
 }

@@ -30,6 +30,8 @@ struct BraskTurnQueuePrompt {
   std::optional<Json> delivery_ids;
   std::optional<Json> composer_draft;  // what the application had in its input field
   std::vector<Json> image_contexts;
+  std::optional<std::string> shown_text;  // in place of the content, to the user
+  std::optional<Json> metadata;           // of the message
   std::optional<std::string> workspace_id;
   std::optional<std::string> workspace_path;
   std::optional<std::string> remote_connection_id;
@@ -54,6 +56,7 @@ struct BraskTurnQueuePrompt {
     f("imageContexts", it.image_contexts, omit_if(it.image_contexts.empty()));
     f("isAwaited", it.is_awaited, omit_if(!it.is_awaited));
     f("keptBy", it.kept_by);
+    f("metadata", it.metadata);
     f("mode", it.mode, required);
     f("origin", it.origin);
     f("reason", it.reason);
@@ -62,6 +65,7 @@ struct BraskTurnQueuePrompt {
     f("requiresRemoteWorkspace", it.requires_remote_workspace,
       omit_if(!it.requires_remote_workspace));
     f("sessionId", it.session_id, required);
+    f("shownText", it.shown_text);
     f("status", it.status, required);
     f("terms", it.terms);
     f("workspaceId", it.workspace_id);

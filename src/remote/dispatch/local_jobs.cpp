@@ -137,7 +137,8 @@ std::shared_ptr<WorkspacePort> LocalJobs::workspace_of(const DispatchJob& job) c
 
 void LocalJobs::start(const DispatchJob& job, const std::string& turn_id, UserInput input,
                       FileLock running) {
-  (*latest_turns_.lock())[job.job_id] = turn_id;
+  const Turn turn{turn_id, std::make_shared<Watched<bool>>()};
+  const Turn before = std::exchange((*latest_turns_.lock())[job.job_id], turn);
   ConversationPrompt prompt{.turn_id = turn_id,
                             .input = std::move(input),
                             .scope = scope_of(job),
@@ -153,18 +154,20 @@ void LocalJobs::start(const DispatchJob& job, const std::string& turn_id, UserIn
     const auto run = it++;
     if (run->task.finished()) ended.splice(ended.end(), *runs, run);
   }
-  runs->push_back({job.job_id, spawn([this, job, prompt = std::move(prompt),
+  runs->push_back({job.job_id, spawn([this, job, prompt = std::move(prompt), before, turn,
                                       running = std::move(running)]() mutable {
-                     run(job, std::move(prompt));
+                     run(job, std::move(prompt), before, turn);
                    })});
 }
 
-void LocalJobs::run(const DispatchJob& job, ConversationPrompt prompt) {
-  const std::string turn_id = prompt.turn_id;
+void LocalJobs::run(const DispatchJob& job, ConversationPrompt prompt, const Turn& before,
+                    const Turn& turn) {
+  const std::shared_ptr<void> ended(nullptr, [&](void*) { turn.is_said->set(true); });
   const auto tell = [&](const char* state, const std::optional<std::string>& message = {}) {
-    tell_of_turn(job.job_id, turn_id, state, message);
+    tell_of_turn(job.job_id, turn.id, state, message);
   };
   try {
+    if (before.is_said) wait_for(before.is_said->until(true));
     constexpr std::size_t kLongestName = 60;
     if (!sessions_.find_metadata(job.session_id, prompt.scope)) {
       sessions_.create_session(prompt.scope,
@@ -175,8 +178,12 @@ void LocalJobs::run(const DispatchJob& job, ConversationPrompt prompt) {
                                 .model_name = prompt.model.value_or("")},
                                events_);
     }
+    const auto accepted = [&] {
+      tell("running");
+      turn.is_said->set(true);
+    };
     const TurnResult result =
-        errands_.run(job.session_id, std::move(prompt), {.accepted = [&] { tell("running"); }});
+        errands_.run(job.session_id, std::move(prompt), {.accepted = accepted});
     switch (result.end) {
       case TurnResult::End::completed:
         return tell("succeeded");
@@ -200,7 +207,7 @@ void LocalJobs::tell_of_turn(const std::string& job_id, const std::string& turn_
   const auto is_latest = [&] {
     const auto turns = latest_turns_.lock();
     const auto latest = turns->find(job_id);
-    return latest != turns->end() && latest->second == turn_id;
+    return latest != turns->end() && latest->second.id == turn_id;
   };
   if (!is_latest()) return;
   tell(job_id, state, message);
@@ -281,9 +288,11 @@ Json LocalJobs::answer(const DispatchJob& job, const std::string& request_id,
 Json LocalJobs::append(const DispatchJob& job, const std::string& message_id,
                        const UserInput& message) {
   const Json receipt = {{"accepted", true}, {"messageId", message_id}};
-  std::string errand;
-  if (const auto turns = latest_turns_.lock(); turns->contains(job.job_id)) {
-    errand = turns->at(job.job_id);
+  std::string errand;  // none as long as the session doesn't have what was said before
+  {
+    const auto turns = latest_turns_.lock();
+    const auto latest = turns->find(job.job_id);
+    if (latest != turns->end() && latest->second.is_said->get()) errand = latest->second.id;
   }
   const bool is_heard =
       has_come_before(jobs_.log(job.job_id), "append_message", "messageId", message_id) ||

@@ -4,10 +4,12 @@
 
 #include <list>
 #include <map>
+#include <memory>
 #include <string>
 
 #include "base/async/fair_mutex.h"
 #include "base/async/task.h"
+#include "base/async/watched.h"
 #include "chat/live/live_sessions.h"
 #include "chat/queues/errands.h"
 #include "remote/dispatch/job_store.h"
@@ -65,6 +67,10 @@ class LocalJobs {
     std::string job_id;
     Task<> task;
   };
+  struct Turn {
+    std::string id;
+    std::shared_ptr<Watched<bool>> is_said;  // the session has it, or never will
+  };
 
   // Where a new job is to work. Throws Failure when its session belongs to another project.
   WorkPlace place_of(const DispatchJob& job) const;
@@ -74,7 +80,8 @@ class LocalJobs {
   void tell(const std::string& job_id, const std::string& state,
             const std::optional<std::string>& message = {});
 
-  void run(const DispatchJob& job, ConversationPrompt prompt);
+  // What was said to the job before goes first.
+  void run(const DispatchJob& job, ConversationPrompt prompt, const Turn& before, const Turn& turn);
   // Unless the user has cancelled the job meanwhile, or begun another turn.
   void tell_of_turn(const std::string& job_id, const std::string& turn_id, const std::string& state,
                     const std::optional<std::string>& message = {});
@@ -85,7 +92,7 @@ class LocalJobs {
   Errands& errands_;
   const EventBus events_;
   KeyedMutex<std::string> changing_;  // the state of a job, and which turn decides on it
-  Guarded<std::map<std::string, std::string>> latest_turns_;  // by job, until it ends
+  Guarded<std::map<std::string, Turn>> latest_turns_;  // by job, until it ends
   Guarded<std::list<Run>> runs_;
   Task<> recovering_;
 };

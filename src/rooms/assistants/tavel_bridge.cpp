@@ -1,7 +1,10 @@
 #include "rooms/assistants/tavel_bridge.h"
 
+#include "base/files/read_file.h"
+#include "base/files/replace_file.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
+#include "base/text/numbers.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
@@ -81,6 +84,10 @@ Json TavelBridge::start(std::optional<std::uint16_t> port) {
     config.bind_port = *port;
     store.save(config);
   }
+  return listen(wanted);
+}
+
+Json TavelBridge::listen(std::uint16_t wanted) {
   bool is_new = false;
   {
     const auto held = mutex_.lock();
@@ -99,6 +106,7 @@ Json TavelBridge::start(std::optional<std::uint16_t> port) {
         *last_error_.lock() = why;
         throw Failure(why);
       }
+      note([&] { replace_file(running(), std::to_string(server_->port())); });
       is_new = true;
       last_error_.lock()->reset();
       log(LogLevel::info, kLog, "collab_tavel_bridge: listening on " + server_->url());
@@ -114,6 +122,7 @@ Json TavelBridge::stop() {
     const auto held = mutex_.lock();
     const bool is_running = server_.has_value();
     finish_server();
+    note([&] { std::filesystem::remove(running()); });
     if (is_running) log(LogLevel::info, kLog, "collab_tavel_bridge: HTTP server stopped");
   }
   Json now = status();
@@ -125,6 +134,12 @@ void TavelBridge::auto_start() {
   if (!store.exists()) return;
   tasks_.start([this] {
     try {
+      const auto port = parse_number<std::uint16_t>(read_file(running()).value_or(""));
+      if (port && *takes_over_.lock()) {
+        listen(*port);
+        return;
+      }
+      note([&] { std::filesystem::remove(running()); });  // of a daemon that has died
       if (store.config().auto_start) start({});
     } catch (const Failure& failure) {
       log_warning(kLog, std::string("collab_tavel_bridge: auto-start failed: ") + failure.what());

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <filesystem>
 #include <functional>
 #include <optional>
 #include <string>
@@ -41,8 +42,10 @@ class TavelBridge {
   Json start(std::optional<std::uint16_t> port);
   Json stop();
   Json status();
-  // In the background, if the user wants that.
+  // In the background, if the user wants that, or it ran in the daemon that had it until now.
   void auto_start();
+  // Another daemon has it.
+  void wait_for_other() { *takes_over_.lock() = true; }
   void close();
 
   // Where it listens, or would.
@@ -59,7 +62,7 @@ class TavelBridge {
   static void note(auto work) {
     try {
       work();
-    } catch (const RoomError& error) {
+    } catch (const std::exception& error) {
       log_warning(kLog, std::string("collab_tavel_bridge: something isn't noted: ") + error.what());
     }
   }
@@ -70,11 +73,15 @@ class TavelBridge {
  private:
   static constexpr std::string_view kLog = "brask_collab_room::tavel_bridge";
 
+  Json listen(std::uint16_t port);
   void finish_server();
+  // Says where the bridge listens, until somebody stops it.
+  std::filesystem::path running() const { return host.rooms.root / "tavel_bridge.running"; }
 
   FairMutex mutex_;
   std::optional<HttpServer> server_;  // for whoever holds the mutex
   Guarded<std::optional<std::string>> last_error_;
+  Guarded<bool> takes_over_;
   BackgroundTasks tasks_;
 };
 

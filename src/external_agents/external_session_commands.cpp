@@ -2,7 +2,6 @@
 
 #include <utility>
 
-#include "base/json/path_text.h"
 #include "base/json/record_code.h"
 #include "base/text/filled.h"
 #include "external_agents/prompt_blocks.h"

@@ -112,9 +112,9 @@ TEST_F(ColumnsTest, WritesOverAllButWhatIsKept) {
 
   ColumnNote last = full;
   last.id = "elsewhere";
-  EXPECT_EQ(update_row(database, "notes", last, {"id", "size"}, ", folder = ? WHERE id = ?", "f",
-                       "a"),
-            1);
+  EXPECT_EQ(
+      update_row(database, "notes", last, {"id", "size"}, ", folder = ? WHERE id = ?", "f", "a"),
+      1);
   last.id = full.id;
   last.size = next.size;
   EXPECT_THAT(notes(), testing::ElementsAre(last));

@@ -20,12 +20,12 @@ struct Schema {
 };
 
 // Makes the tables of a new file, which gets a write-ahead log, and brings those of an older one up
-// to date: whole or not at all. False when a newer program has written the file, which then stays as
-// it is.
+// to date: whole or not at all. False when a newer program has written the file, which then stays
+// as it is.
 bool bring_up_to_date(Database& database, const Schema& schema);
 
-// For databases without versions. Does nothing when the table has the column. All three are words of
-// ours.
+// For databases without versions. Does nothing when the table has the column. All three are words
+// of ours.
 void add_column(Database& database, std::string_view table, std::string_view name,
                 std::string_view declaration);
 

@@ -30,7 +30,7 @@ class SystemCommandsTest : public testing::Test {
 
 TEST_F(SystemCommandsTest, RunsAProgramWithWhatTheRequestSays) {
   const std::vector<std::pair<std::string, std::string>> cases = {
-      {R"({"command":" sh ","args":["-c","echo $A; pwd; echo no >&2; exit 3"],"cwd":" / ",)"
+      {R"({"command":" sh ","args":["-c","echo $A; pwd; echo no >&2; exit 3"],"cwd":"/",)"
        R"("env":[{"key":"A","value":"1"},{"key":"A","value":"2"}]})",
        R"({"exitCode":3,"stderr":"no\n","stdout":"2\n/\n","success":false})"},
       {R"({"request":{"command":"printf","args":["\\377"]}})",

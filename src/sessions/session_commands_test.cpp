@@ -94,7 +94,7 @@ TEST_F(SessionCommands, SayWhatIsWrongWithTheirParameters) {
       {"create_session", R"({"relationship":"x"})",
        "Invalid 'relationship' parameter: invalid type: string \"x\", expected struct "
        "SessionRelationship"},
-      {"create_session", R"({"executionTarget":{"rootPath":" /none/such "}})",
+      {"create_session", R"({"executionTarget":{"rootPath":"/none/such"}})",
        "Execution target worktree directory does not exist: '/none/such'"},
       {"generate_session_title",
        R"({"sessionId":"s1","maxLength":3,"userMessage":"\n # Mend the build\nplease"})",

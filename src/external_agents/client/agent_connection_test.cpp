@@ -172,6 +172,8 @@ TEST(PermissionRules, LetAgentsReadThatMayDoNoMore) {
        "yes"},
       {R"({"toolCallId":"1","title":" Read_File"})", "yes"},
       {R"({"toolCallId":"1","title":"delete_file"})", "no"},
+      {R"({"toolCallId":"1","title":"job_status"})", "yes"},
+      {R"({"toolCallId":"1","title":"fingerprint_browser_status"})", "no"},
       {R"({"toolCallId":"1","kind":"new_in_2030"})", "no"},
   };
   for (const auto& [call, answer] : cases) {

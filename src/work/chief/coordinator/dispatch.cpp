@@ -149,7 +149,6 @@ ChiefConfig SuperAgentCoordinator::update_config(const ChiefConfigPatch& patch) 
 SuperAgentOverview SuperAgentCoordinator::overview(const std::optional<std::string>& mission_id) {
   constexpr std::size_t kEntries = 20, kLongest = 256;
   SuperAgentOverview all;
-  store_.read(ledger::read_chief_config);  // makes it, if there is none
   store_.look([&](Database& database) {
     all.chief_config = ledger::read_chief_config(database);
     all.pool_stats = ledger::read_pool_stats(database);

@@ -8,9 +8,18 @@ namespace brask {
 
 namespace {
 
+// Where somebody takes a tool for something else than its effect says.
+enum class Taken {
+  as_it_is,                 // but from outside our sessions it never passes for one that reads
+  for_reading_by_all,       // also when agents of other programs call it, or a shell command
+  for_reading_by_commands,  // also when a shell command calls it
+  for_writing_in_lists,     // the application has always shown it so
+};
+
 struct BuiltinTool {
   std::string_view name;
   ToolEffect effect;
+  Taken taken = Taken::as_it_is;
   std::string_view other_name = {};
 
   bool goes_by(std::string_view word) const {
@@ -20,12 +29,13 @@ struct BuiltinTool {
 };
 
 using enum ToolEffect;
+using enum Taken;
 constexpr BuiltinTool kTools[] = {
     {"Ls", lists_files},
     {"Glob", lists_files},
     {"FileStats", lists_files},
     {"Read", reads_files},
-    {"read_files", reads_files, "ReadFiles"},
+    {"read_files", reads_files, for_writing_in_lists, "ReadFiles"},
     {"Grep", reads_files},
     {"GitInspect", reads},
     {"WebSearch", reads},
@@ -33,33 +43,33 @@ constexpr BuiltinTool kTools[] = {
     {"ReadPdf", reads},
     {"InspectImage", reads},
     {"ListPlans", reads},
-    {"LoadSkill", reads, "Skill"},
-    {"memory_search", reads},
-    {"job_status", reads},
-    {"job_list", reads},
-    {"worker_list", reads},
-    {"worker_read", reads},
-    {"item_show", reads},
-    {"item_list", reads},
-    {"fingerprint_browser_status", reads},
-    {"fingerprint_browser_list_profiles", reads},
+    {"LoadSkill", reads, as_it_is, "Skill"},
+    {"memory_search", reads, for_reading_by_all},
+    {"job_status", reads, for_reading_by_all},
+    {"job_list", reads, for_reading_by_all},
+    {"worker_list", reads, for_reading_by_all},
+    {"worker_read", reads, for_reading_by_all},
+    {"item_show", reads, for_reading_by_all},
+    {"item_list", reads, for_reading_by_all},
+    {"fingerprint_browser_status", reads, for_reading_by_commands},
+    {"fingerprint_browser_list_profiles", reads, for_reading_by_commands},
     {"spark_list_tools", reads},
     {"SuperAgentOverview", reads},
-    {"super_agent_overview", reads},
-    {"super_agent_list_sessions", reads},
-    {"super_agent_chief_search", reads},
-    {"super_agent_patrol", reads},
+    {"super_agent_overview", reads, for_reading_by_all},
+    {"super_agent_list_sessions", reads, for_reading_by_all},
+    {"super_agent_chief_search", reads, for_reading_by_all},
+    {"super_agent_patrol", reads, for_reading_by_all},
     {"ListSparks", reads},
     {"ListSparkTools", reads},
     {"GetToolSpec", neither},
     {"ContextCompression", neither},  // as the application notes that a session was compacted
     {"AskUserQuestion", neither},
-    {"TodoWrite", neither},
+    {"TodoWrite", neither, for_writing_in_lists},
     {"ConfigureAutopilotGoal", neither},
     {"UpdateAutopilotMilestone", neither},
     {"ConfigureVerifyChecks", neither},  // the checks themselves go through the shell
     {"AgentList", neither},
-    {"AgentInterrupt", neither, "AgentControl"},
+    {"AgentInterrupt", neither, as_it_is, "AgentControl"},
     {"AgentSpawn", limited},
     {"AgentWait", limited},  // for agents that may have changed something
     {"SavePlan", limited},
@@ -68,7 +78,7 @@ constexpr BuiltinTool kTools[] = {
     {"Edit", edits},
     {"Write", edits},
     {"Delete", edits},
-    {"ExecCommand", runs_commands, "bash"},
+    {"ExecCommand", runs_commands, as_it_is, "bash"},
     {"job_start", runs_commands},
     {"job_cancel", changes},
     {"memory_remember", changes},
@@ -88,7 +98,8 @@ constexpr BuiltinTool kTools[] = {
     {"spark_invoke_tool", changes},
     {"super_agent_dispatch", directs},
     {"super_agent_reinforce", directs},
-    {"super_agent_handoff", changes},
+    {"super_agent_handoff", changes,
+     for_reading_by_all},  // a worker reports to the Chief in any case
     {"super_agent_distill_cooldown", changes},
     {"super_agent_dismiss_alert", changes},
     {"super_agent_cancel_mission", changes},
@@ -112,6 +123,18 @@ ToolEffect effect_of(std::string_view tool) {
 }
 
 bool is_builtin_tool(std::string_view tool) { return find(tool) != nullptr; }
+
+bool reads_from_outside(std::string_view tool, OutsideCaller by) {
+  const auto* found = std::ranges::find(kTools, tool, &BuiltinTool::name);
+  if (found == std::end(kTools)) return false;
+  return found->taken == for_reading_by_all ||
+         (found->taken == for_reading_by_commands && by == OutsideCaller::shell_command);
+}
+
+bool is_shown_as_reading(std::string_view tool) {
+  const BuiltinTool* found = find(tool);
+  return found && may_run_anywhere(found->effect) && found->taken != for_writing_in_lists;
+}
 
 bool is_same_tool(std::string_view name, std::string_view other) {
   const BuiltinTool* found = find(name);

@@ -36,6 +36,14 @@ constexpr bool may_do_anything(ToolEffect effect) { return effect >= ToolEffect:
 
 bool is_builtin_tool(std::string_view tool);
 
+// Who calls the daemon's tools without being one of our own sessions.
+enum class OutsideCaller { shell_command, other_agent };
+// Whether such a call passes for one that only reads. `tool` is its name to the letter.
+bool reads_from_outside(std::string_view tool, OutsideCaller by);
+
+// Whether the application shows the tool among those that only read.
+bool is_shown_as_reading(std::string_view tool);
+
 // Whether both names mean one tool. "bash" and "ExecCommand" count as one.
 bool is_same_tool(std::string_view name, std::string_view other);
 bool lists_tool(const std::vector<std::string>& names, std::string_view tool);

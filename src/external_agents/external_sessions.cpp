@@ -454,7 +454,7 @@ void ExternalSessions::record_usage(const Chat& chat, const AgentPlace& place,
         "acp:" + write_json(JsonArray{chat.agent->client_id, chat.agent->id, prompt.turn_id});
     record->workspace_id = metadata ? metadata->workspace_id : place.scope.workspace_id;
     record->assistant_id = prompt.assistant;  // else that of the workspace
-    record->is_subagent = prompt.is_subagent || (metadata && metadata->is_subagent());
+    record->is_subagent = metadata && metadata->is_subagent();
     record->failed = failed;
     parts_.usage.record_soon(*std::move(record), parts_.events);
   }

@@ -43,7 +43,6 @@ struct AgentPrompt {
   AcpSessionLaunchOverrides overrides = {};             // for an agent that has yet to start
   std::optional<DaemonPermissionMode> permission = {};  // as for a ConversationPrompt
   bool is_alone = false;                                // the same
-  bool is_subagent = false;
   std::optional<std::string> assistant = {};  // whom the user means, if not the workspace's own
   std::shared_ptr<WatchedTurn> result = {};
 };

@@ -55,7 +55,7 @@ std::optional<std::string> session_context(const WorkspaceStore& workspaces, Mem
               persona_prompt(*assistant.root, assistant.works_there && !prompt.permission)) {
         parts.push_back(fill_in(kPersona, *persona, *assistant.root));
       }
-      if (!prompt.is_subagent && !session.is_subagent()) {
+      if (!session.is_subagent()) {
         if (auto text = duties(assistant)) parts.push_back(*std::move(text));
       }
     }

@@ -291,17 +291,6 @@ std::optional<std::uint16_t> find_status(std::string_view message) {
   return std::nullopt;
 }
 
-AiFailure bound_replay(const std::exception& cause, const std::string& constraint,
-                       const std::string& explanation) {
-  AiErrorDetail detail = error_detail(cause);
-  detail.recovery_constraint = constraint;
-  std::erase(detail.action_hints, "switch_model");
-  if (std::ranges::find(detail.action_hints, "start_new_chat") == detail.action_hints.end()) {
-    detail.action_hints.push_back("start_new_chat");
-  }
-  return {cause.what() + (" " + explanation), std::move(detail)};
-}
-
 }  // namespace
 
 bool says_context_overflow(std::string_view message) {
@@ -364,34 +353,10 @@ AiErrorDetail AiProviderError::detail() const {
               delivery_uncertain ? std::optional("model_delivery_uncertain") : std::nullopt};
 }
 
-AiFailure AiFailure::client(const std::string& message) {
-  const std::string text = "AI client error: " + message;
-  return {text, ai_error_detail(text, classify_ai_error(message))};
-}
-
 AiFailure AiFailure::provider(const AiProviderError& error) {
   const char* const what =
       error.category == context_overflow ? "AI client error: " : "AI provider error: ";
   return {what + error.message, error.detail()};
-}
-
-AiFailure AiFailure::timeout(const std::string& message) {
-  const std::string text = "Timeout: " + message;
-  return {text, ai_error_detail(text, ErrorCategory::timeout)};
-}
-
-AiFailure AiFailure::bound_to_account(const std::exception& cause) {
-  return bound_replay(
-      cause, "account_bound_replay",
-      "Automatic account switching is unavailable for this history: account-bound "
-      "reasoning requires the original account. Existing reasoning and tool history "
-      "were preserved.");
-}
-
-AiFailure AiFailure::bound_to_channel(const std::exception& cause) {
-  return bound_replay(cause, "channel_bound_replay",
-                      "This history requires its original channel; restore that channel or start a "
-                      "new conversation. Existing history was preserved.");
 }
 
 AiErrorDetail error_detail(const std::exception& failure) {

@@ -106,15 +106,7 @@ struct AiFailure : Failure {
   AiFailure(const std::string& text, AiErrorDetail detail)
       : Failure(text), detail(std::move(detail)) {}
 
-  // "AI client error: ...": something on the way to the provider.
-  static AiFailure client(const std::string& message);
   static AiFailure provider(const AiProviderError& error);
-  static AiFailure timeout(const std::string& message);
-
-  // A conversation that can't go on with another account or another channel, because
-  // its history is bound to the one it had. `cause` is what stopped it there.
-  static AiFailure bound_to_account(const std::exception& cause);
-  static AiFailure bound_to_channel(const std::exception& cause);
 
   AiErrorDetail detail;
 };

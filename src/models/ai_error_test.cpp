@@ -73,18 +73,9 @@ TEST(AiError, FindsWhatATextSays) {
   EXPECT_EQ(ai_error_detail("error 70000, status 404", network).http_status, 404);
 }
 
-TEST(AiError, AHistoryBoundToItsAccountCantSwitchModels) {
+TEST(AiError, DoesNotRetryWhatMayHaveArrived) {
   AiProviderError limit = AiProviderError::from_parts("Slow down", {}, {}, 429);
-  const auto stuck = AiFailure::bound_to_account(AiFailure::provider(limit));
-  EXPECT_TRUE(std::string(stuck.what())
-                  .starts_with("AI provider error: Slow down Automatic account switching"));
-  EXPECT_EQ(stuck.detail.category, rate_limit);
-  EXPECT_THAT(stuck.detail.action_hints,
-              testing::ElementsAre("wait_and_retry", "copy_diagnostics", "start_new_chat"));
-  const auto twice = AiFailure::bound_to_channel(stuck);
-  EXPECT_EQ(twice.detail.recovery_constraint, "channel_bound_replay");
-  EXPECT_EQ(twice.detail.action_hints, stuck.detail.action_hints);
-
+  EXPECT_EQ(limit.detail().retryable, true);
   limit.delivery_uncertain = true;
   EXPECT_EQ(limit.detail().retryable, false);
   EXPECT_EQ(error_detail(Failure("Session error: gone")).category, unknown);

@@ -70,11 +70,6 @@ bool is_loopback(const WebUrl& url) {
 
 }  // namespace
 
-std::string_view relay_endpoint_base(std::string_view url) {
-  url = trim(url);
-  return without_slashes_at_end(url.substr(0, url.find_first_of("?#")));
-}
-
 std::optional<std::string_view> relay_endpoint_version(std::string_view url) {
   url = trim(url);
   std::size_t at = url.find('?');

@@ -9,9 +9,6 @@
 
 namespace brask {
 
-// Without the query, the fragment and slashes at the end.
-std::string_view relay_endpoint_base(std::string_view url);
-
 // The protocol version that an address asks for: "?v=2".
 std::optional<std::string_view> relay_endpoint_version(std::string_view url);
 

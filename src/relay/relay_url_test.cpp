@@ -7,8 +7,7 @@
 namespace brask {
 namespace {
 
-TEST(RelayUrl, HasABaseAndAVersion) {
-  EXPECT_EQ(relay_endpoint_base(" https://r.example/relay//?a=1#x "), "https://r.example/relay");
+TEST(RelayUrl, AsksForAVersion) {
   const std::pair<const char*, std::optional<std::string_view>> cases[] = {
       {"https://r?a=1&v=2#v=3", "2"},
       {"https://r?v=2 ", "2"},

@@ -120,10 +120,6 @@ std::optional<SocketIo::Event> SocketIo::read(std::string_view packet) {
   return Event{std::string(value(0).text().value_or("")), value(1), number};
 }
 
-void SocketIo::emit(std::string_view name, const Json& payload) {
-  socket_.put(std::string{kMessage, kEvent} + write_json(JsonArray{name, payload}));
-}
-
 void SocketIo::acknowledge(std::uint64_t number, const Json& payload) {
   socket_.put(std::string{kMessage, kAnswer} + std::to_string(number) +
               write_json(JsonArray{payload}));

@@ -51,8 +51,7 @@ class SocketIo {
   };
   Incoming incoming() { return {*this}; }
 
-  // Both never wait.
-  void emit(std::string_view name, const Json& payload);
+  // Never waits.
   void acknowledge(std::uint64_t number, const Json& payload);
 
   // What the server says to an event, as soon as it does.

@@ -71,11 +71,4 @@ std::string ssh_workspace_identity_host(std::string_view host,
   return scope ? std::string(trim(host)) + '#' + *scope : std::string(host);
 }
 
-std::string canonical_ssh_connection_id(std::string_view id) {
-  const auto colon = id.rfind(':');
-  const bool has_port =
-      at_sign(id) < colon && colon != kNone && parse_number<std::uint16_t>(id.substr(colon + 1));
-  return std::string(has_port ? id.substr(0, colon) : id);
-}
-
 }  // namespace brask

@@ -16,7 +16,4 @@ std::optional<std::string> ssh_connection_id_port_scope(std::string_view id);
 std::string ssh_workspace_identity_host(std::string_view host,
                                         std::optional<std::string_view> connection_id);
 
-// The id without ":PORT", for comparing.
-std::string canonical_ssh_connection_id(std::string_view id);
-
 }  // namespace brask

@@ -33,17 +33,5 @@ TEST(SshConnectionId, TellsThePortsOfAHostApart) {
   }
 }
 
-TEST(SshConnectionId, ComparesWithoutItsPort) {
-  const std::vector<std::pair<std::string, std::string>> cases = {
-      {"ssh-user@devbox:2222", "ssh-user@devbox"},
-      {"ssh-a@b:+22", "ssh-a@b"},
-      {"ssh-a@b:99999", "ssh-a@b:99999"},
-      {"ssh-host:22", "ssh-host:22"},
-      {"ssh-a:1@b", "ssh-a:1@b"},
-      {"a@b:22", "a@b:22"},
-  };
-  for (const auto& [id, canonical] : cases) EXPECT_EQ(canonical_ssh_connection_id(id), canonical);
-}
-
 }  // namespace
 }  // namespace brask

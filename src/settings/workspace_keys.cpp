@@ -16,10 +16,6 @@ namespace {
 
 std::string runtime_key(std::string_view text) { return sha256_hex(text, 24); }
 
-std::string stable_id(std::string_view host, std::string_view root) {
-  return sha256_hex(to_lower(trim(host)).append("\n").append(root), 32);
-}
-
 }  // namespace
 
 std::string canonical_workspace_root_norm(const std::filesystem::path& root) {
@@ -60,11 +56,7 @@ std::string readable_key(std::string_view text) {
 }
 
 std::string local_workspace_stable_storage_id(std::string_view root) {
-  return "local_" + stable_id("localhost", root);
-}
-
-std::string remote_workspace_stable_id(std::string_view host, std::string_view root) {
-  return "remote_" + stable_id(host, root);
+  return "local_" + sha256_hex("localhost\n" + std::string(root), 32);
 }
 
 }  // namespace brask

@@ -26,8 +26,7 @@ std::string remote_workspace_runtime_key(std::string_view host, std::string_view
 // A name that people recognise: some of the text, and a sum of all of it.
 std::string readable_key(std::string_view text);
 
-// Ids of workspace records: "local_" or "remote_" and 32 hexadecimal digits.
+// The id of a local workspace's record: "local_" and 32 hexadecimal digits.
 std::string local_workspace_stable_storage_id(std::string_view root);
-std::string remote_workspace_stable_id(std::string_view host, std::string_view root);
 
 }  // namespace brask

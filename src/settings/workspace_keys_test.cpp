@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "base/files/temporary_directory.h"
-#include "settings/ssh_connection_id.h"
 
 namespace brask {
 namespace {
@@ -22,11 +21,6 @@ TEST(WorkspaceKeys, StayTheSameForEver) {
   EXPECT_EQ(remote_workspace_runtime_key(" Build-Box ", "/home/dev/app"),
             "7928b621e91d5e9950e01a1f");
   EXPECT_EQ(remote_workspace_runtime_key("devbox", "/srv/app"), "99fa960323bc3b208f7d91f3");
-  EXPECT_EQ(remote_workspace_stable_id("DevBox", "/srv/app"),
-            "remote_82d247cb4be685e09424d75c659ec2a4");
-  const auto host = ssh_workspace_identity_host("devbox", "ssh-user@devbox#2222");
-  EXPECT_EQ(remote_workspace_stable_id(host, "/srv/app"),
-            "remote_5a78f6ce0cfdf7647441e087a00d7608");
 }
 
 TEST(WorkspaceKeys, KnowAnExistingDirectoryByAnyOfItsPaths) {

@@ -115,19 +115,12 @@ SessionTree SessionTree::open(std::filesystem::path path, const SessionHeader& h
   });
   tree.path_ = std::move(path);
   tree.read(file);
-  if (tree.entries_.empty()) tree.add(new_entry(header), &file);
-  return tree;
-}
-
-SessionTree SessionTree::in_memory(const SessionHeader& header) {
-  SessionTree tree;
-  tree.append(header);
+  if (tree.entries_.empty()) tree.add(new_entry(header), file);
   return tree;
 }
 
 bool SessionTree::catch_up() {
-  if (!path_) return false;
-  return read(with_file([&] { return HistoryFile(*path_); }));
+  return read(with_file([&] { return HistoryFile(path_); }));
 }
 
 bool SessionTree::read(const HistoryFile& file) {
@@ -153,7 +146,7 @@ bool SessionTree::read(const HistoryFile& file) {
       if (!line->has_end && !entries_.empty() && !is_json(line->text)) break;
       is_damaged_ = true;
       log_warning("agent", "Passed over line " + std::to_string(read_.lines + 1) + " (byte " +
-                               std::to_string(read_.bytes) + ") of " + in_quotes(path_->native()) +
+                               std::to_string(read_.bytes) + ") of " + in_quotes(path_.native()) +
                                ", which is damaged: " + fault.what());
     }
     ++read_.lines;
@@ -165,24 +158,19 @@ bool SessionTree::read(const HistoryFile& file) {
 
 // At the end of the conversation, which is where the file has it by now.
 void SessionTree::add(SessionEntry entry) {
-  std::optional<HistoryFile> file;
-  if (path_) {
-    with_file([&] { file.emplace(*path_); });
-    read(*file);
-  }
-  add(std::move(entry), file ? &*file : nullptr);
+  HistoryFile file = with_file([&] { return HistoryFile(path_); });
+  read(file);
+  add(std::move(entry), file);
 }
 
-void SessionTree::add(SessionEntry entry, HistoryFile* file) {
+void SessionTree::add(SessionEntry entry, HistoryFile& file) {
   if (!entry.kind.as<LeafPointer>() && !entries_.empty()) entry.parent_id = active_leaf_;
-  if (file) {
-    std::string line = write_entry(entry) + "\n";
-    if (read_.in_line) line.insert(0, 1, '\n');
-    with_file([&] { file->write(read_.bytes, line); });
-    read_.bytes += line.size();
-    read_.in_line = false;
-    ++read_.lines;
-  }
+  std::string line = write_entry(entry) + "\n";
+  if (read_.in_line) line.insert(0, 1, '\n');
+  with_file([&] { file.write(read_.bytes, line); });
+  read_.bytes += line.size();
+  read_.in_line = false;
+  ++read_.lines;
   ingest(std::move(entry));
 }
 

@@ -41,8 +41,6 @@ class SessionTree {
   // and gone with the next entry. Other damaged lines stay in the file; the conversation goes on
   // without what they held. Throws SessionTreeError.
   static SessionTree open(std::filesystem::path path, const SessionHeader& header);
-  // A history that is gone with the tree.
-  static SessionTree in_memory(const SessionHeader& header);
 
   // Takes in what others have added. Gives whether there was anything. Throws SessionTreeError,
   // also when the history was deleted.
@@ -86,13 +84,13 @@ class SessionTree {
   SessionTree() = default;
   bool read(const HistoryFile& file);
   void add(SessionEntry entry);
-  void add(SessionEntry entry, HistoryFile* file);
+  void add(SessionEntry entry, HistoryFile& file);
   void take(SessionEntry entry);
   void keep_place(const std::string& id);
   void ingest(SessionEntry entry);
   const std::string& entry_before(const std::string& id) const;
 
-  std::optional<std::filesystem::path> path_;
+  std::filesystem::path path_;
   Position read_;
   bool is_damaged_ = false;  // some lines of the file
   std::vector<std::unique_ptr<const SessionEntry>> entries_;

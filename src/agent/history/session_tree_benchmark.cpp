@@ -34,7 +34,8 @@ BENCHMARK(AppendEntry);
 
 // What each request to the model starts with.
 void ActiveItems(benchmark::State& state) {
-  SessionTree tree = SessionTree::in_memory({});
+  const TemporaryDirectory directory;
+  SessionTree tree = SessionTree::open(directory / "session.jsonl", {});
   for (int at = 0; at < 2000; ++at) tree.append(item(1000));
   for (auto _ : state) benchmark::DoNotOptimize(tree.active_context(kChat));
 }

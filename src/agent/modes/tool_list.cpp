@@ -27,11 +27,7 @@ std::vector<std::shared_ptr<const KernelTool>> all_builtin_tools() {
           research_notebook_tool()};
 }
 
-bool is_read_only_tool(const KernelTool& tool) {
-  const std::string name = tool.name();
-  // The application has always taken these two for tools that write.
-  return may_run_anywhere(effect_of(name)) && name != "read_files" && name != "TodoWrite";
-}
+bool is_read_only_tool(const KernelTool& tool) { return is_shown_as_reading(tool.name()); }
 
 Json describe_tool(const KernelTool& tool) {
   return {{"name", tool.name()},

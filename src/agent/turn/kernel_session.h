@@ -74,8 +74,6 @@ class KernelSession {
   const AgentMode& mode() const { return mode_; }
   const SessionTree& history() const { return core_.tree; }
   const SessionMeta& counters() const { return core_.meta; }
-  // Where others than the mode add tools, between turns.
-  ToolSet& tools() { return core_.tools; }
 
   // Both hold from the next turn on, which notes them in the history. A mode that can't be
   // taken throws, and the old one stays.

@@ -352,11 +352,17 @@ TEST_F(KernelSessionTest, LetsTheModelLookUpAndCallDeferredTools) {
       return {.text = "got " + write_json(arguments)};
     }
   };
-  auto session = open();
-  auto made = std::make_shared<DeferredTool>();
+  struct Box : KernelExtension {
+    std::vector<ToolSet::Tool> tools;
+    std::string_view id() const override { return "box"; }
+    void before_turn(BeforeTurnCtx& turn) override { turn.tools = tools; }
+  };
+  const auto made = std::make_shared<DeferredTool>();
   made->name_ = "box_get";
-  const auto scope = ToolSet::new_scope();
-  session.tools().offer(scope, {made});
+  const auto box = std::make_shared<Box>();
+  box->tools = {made};
+  extensions = {box};
+  auto session = open();
   answer(calls({{"GetToolSpec", R"({"names":["box_get"]})"}}));
   answer(calls({{"CallDeferredTool", R"({"name":"box_get","arguments":{"a":1}})"},
                 {"CallDeferredTool", R"({"name":"box_get"})"},
@@ -382,7 +388,7 @@ TEST_F(KernelSessionTest, LetsTheModelLookUpAndCallDeferredTools) {
   };
   EXPECT_EQ(tools_told(), 2u);
 
-  session.tools().offer(scope, {});
+  box->tools = {};
   run(session, "go on");
   EXPECT_EQ(tools_told(), 0u);
 }

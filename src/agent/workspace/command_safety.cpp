@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "agent/tool_effects.h"
 #include "agent/workspace/command_words.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
@@ -213,24 +214,11 @@ constexpr Rule kRules[] = {{"env", env_reads},   {"less", pager_reads},    {"mor
 
 // Our own tools, called from a shell.
 bool mcp_reads(Arguments arguments) {
-  constexpr std::string_view kReadingTools[] = {"item_list",
-                                                "item_show",
-                                                "worker_list",
-                                                "worker_read",
-                                                "memory_search",
-                                                "super_agent_overview",
-                                                "super_agent_list_sessions",
-                                                "super_agent_chief_search",
-                                                "super_agent_patrol",
-                                                "super_agent_handoff",
-                                                "job_list",
-                                                "job_status",
-                                                "fingerprint_browser_status",
-                                                "fingerprint_browser_list_profiles"};
   if (arguments.empty()) return false;
   if (equal_ignoring_case(arguments[0].text, "tools")) return true;
   return equal_ignoring_case(arguments[0].text, "call") && arguments.size() >= 3 &&
-         arguments[1].text == "brask-orchestration" && contains(kReadingTools, arguments[2].text);
+         arguments[1].text == "brask-orchestration" &&
+         reads_from_outside(arguments[2].text, OutsideCaller::shell_command);
 }
 
 bool only_reads(const SimpleCommand& command) {

@@ -52,7 +52,6 @@ class SessionUpdates {
   void close() { updates_.close(); }
 
   std::size_t size() const { return updates_.size(); }
-  std::optional<Json> take() { return wait_for(*this); }
   std::optional<std::optional<Json>> try_take();
   Wake wake() { return updates_.wake(); }
 

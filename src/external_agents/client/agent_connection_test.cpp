@@ -55,7 +55,7 @@ TEST(AgentConnection, SpeaksWithAnAgent) {
   std::vector<std::string> heard;
   while (opened.updates->size() > 0) {
     EXPECT_FALSE(source.try_take());
-    const auto update = acp::read_session_update(*opened.updates->take());
+    const auto update = acp::read_session_update(*wait_for(*opened.updates));
     if (update->update.as<acp::CommandsUpdate>()) heard.push_back("commands");
     if (const auto* chunk = update->update.as<acp::MessageChunk>()) {
       heard.push_back(chunk->content.as<acp::TextContent>()->text);
@@ -67,7 +67,7 @@ TEST(AgentConnection, SpeaksWithAnAgent) {
   EXPECT_EQ(answer.usage->output, 5u);
 
   agent.stop();
-  EXPECT_FALSE(opened.updates->take());
+  EXPECT_FALSE(wait_for(*opened.updates));
   EXPECT_THROW(agent.request("session/prompt", {}, 60s), JsonRpcEnded);
 }
 
@@ -105,7 +105,7 @@ TEST(SessionUpdates, HoldALimitedAmountThatNobodyReads) {
   const Json much = std::string(std::size_t{16} << 20, 'x');
   for (int i = 0; i < 40; ++i) {  // there is always room for those that are read
     updates.send(much);
-    updates.take();
+    wait_for(updates);
   }
   EXPECT_THROW(for (int i = 0; i < 40; ++i) updates.send(much), Failure);
 }
@@ -172,6 +172,8 @@ TEST(PermissionRules, LetAgentsReadThatMayDoNoMore) {
        "yes"},
       {R"({"toolCallId":"1","title":" Read_File"})", "yes"},
       {R"({"toolCallId":"1","title":"delete_file"})", "no"},
+      {R"({"toolCallId":"1","title":"job_status"})", "yes"},
+      {R"({"toolCallId":"1","title":"fingerprint_browser_status"})", "no"},
       {R"({"toolCallId":"1","kind":"new_in_2030"})", "no"},
   };
   for (const auto& [call, answer] : cases) {

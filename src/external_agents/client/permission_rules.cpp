@@ -4,6 +4,7 @@
 #include <array>
 #include <filesystem>
 
+#include "agent/tool_effects.h"
 #include "agent/workspace/written_path.h"
 #include "base/json/first_member.h"
 #include "base/json/texts_in.h"
@@ -204,24 +205,9 @@ AskedCall asked_call(const acp::ToolCallUpdate& call) {
 }
 
 bool asks_to_read(const acp::ToolCallUpdate& call, const MayRead& may) {
-  constexpr std::array<std::string_view, 18> kReading{"list_dir",
-                                                      "job_list",
-                                                      "read_file",
-                                                      "view_file",
-                                                      "item_list",
-                                                      "item_show",
-                                                      "read_files",
-                                                      "job_status",
-                                                      "grep_search",
-                                                      "worker_list",
-                                                      "worker_read",
-                                                      "find_by_name",
-                                                      "memory_search",
-                                                      "super_agent_patrol",
-                                                      "super_agent_handoff",
-                                                      "super_agent_overview",
-                                                      "super_agent_chief_search",
-                                                      "super_agent_list_sessions"};
+  // As the agents call tools of their own.
+  constexpr std::array<std::string_view, 6> kReading{"list_dir",   "read_file",   "view_file",
+                                                     "read_files", "grep_search", "find_by_name"};
   using acp::ToolKind;
   const auto is = [&](std::initializer_list<ToolKind> kinds) {
     return call.kind && std::ranges::find(kinds, *call.kind) != kinds.end();
@@ -241,7 +227,8 @@ bool asks_to_read(const acp::ToolCallUpdate& call, const MayRead& may) {
   }
   const std::string title = to_lower(trim(call.title.value_or("")));
   const bool is_reading_tool =
-      !is({ToolKind::execute}) && std::ranges::find(kReading, title) != kReading.end();
+      !is({ToolKind::execute}) &&
+      (contains(kReading, title) || reads_from_outside(title, OutsideCaller::other_agent));
   return (reads || is_reading_tool) && asked.is_known &&
          std::ranges::all_of(asked.files, [&](const std::string& file) {
            return may.look_at && may.look_at(file, asked.searches);

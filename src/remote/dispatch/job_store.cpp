@@ -48,12 +48,6 @@ std::optional<DispatchJob> DispatchJobStore::find(const std::string& job_id) con
   return from_json<DispatchJob>(*found);
 }
 
-DispatchJob DispatchJobStore::get(const std::string& job_id) const {
-  auto job = find(job_id);
-  if (!job) throw Failure("Dispatch job '" + job_id + "' not found");
-  return *std::move(job);
-}
-
 void DispatchJobStore::put(const DispatchJob& job) {
   if (const auto now = jobs_.get(); !now->is_null() && !now->array()) {
     set_aside(jobs_.path(), "it holds no list of jobs");

@@ -21,8 +21,6 @@ class DispatchJobStore {
   // As they are stored, the latest last.
   JsonArray list() const;
   std::optional<DispatchJob> find(const std::string& job_id) const;
-  // Throws Failure when there is none.
-  DispatchJob get(const std::string& job_id) const;
   // In place of the one with the same id.
   void put(const DispatchJob& job);
   // Nothing when there is no such job, or `change` says no.

@@ -5,7 +5,6 @@
 namespace brask {
 template struct RecordCode<search::protocol::Response>;
 template struct RecordCode<search::protocol::ResponseEnvelope>;
-template struct RecordCode<search::protocol::AnyNotification>;
 }  // namespace brask
 
 namespace brask::search::protocol {
@@ -14,23 +13,6 @@ namespace {
 
 [[noreturn]] void fail_decoding(std::string_view what, const JsonError& error) {
   throw Failure("protocol error: failed to decode " + std::string(what) + ": " + error.what());
-}
-
-// A response if it can be read as one, or else a notification. Of what is neither we only
-// say so, unless it is no JSON at all.
-template <class Notice>
-std::variant<ResponseEnvelope, Notice> read_either(std::string_view text,
-                                                   Notice (*read_notice)(std::string_view)) {
-  try {
-    return parse_record<ResponseEnvelope>(text);
-  } catch (const JsonError&) {
-  }
-  try {
-    return read_notice(text);
-  } catch (const JsonError&) {
-  }
-  parse_json(text);
-  throw JsonError("data did not match any variant of untagged enum ServerMessage");
 }
 
 }  // namespace
@@ -47,20 +29,6 @@ ResponseEnvelope read_response(std::string_view text) try {
   return parse_record<ResponseEnvelope>(text);
 } catch (const JsonError& error) {
   fail_decoding("response", error);
-}
-
-ServerMessage read_server_message(std::string_view text) try {
-  return read_either<NotificationEnvelope>(text, [](std::string_view notice) {
-    return read_envelope(notice, &NotificationEnvelope::notification);
-  });
-} catch (const JsonError& error) {
-  fail_decoding("managed daemon response", error);
-}
-
-std::variant<ResponseEnvelope, AnyNotification> read_daemon_message(std::string_view text) try {
-  return read_either<AnyNotification>(text, parse_record<AnyNotification>);
-} catch (const JsonError& error) {
-  fail_decoding("daemon message", error);
 }
 
 Failure server_failure(const std::string& message) {

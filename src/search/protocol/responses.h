@@ -286,23 +286,6 @@ std::string write_server_message(const ServerMessage& message);
 // For a client that gets nothing but responses.
 ResponseEnvelope read_response(std::string_view text);
 
-// For the bridge, which passes on what it gets and so has to know it all.
-ServerMessage read_server_message(std::string_view text);
-
-// For a client that doesn't care for notifications: it may get any.
-struct AnyNotification {
-  std::string jsonrpc = "2.0";
-  std::string method;
-  std::optional<Json> params;
-
-  static void fields(auto& f, auto& it) {
-    f("jsonrpc", it.jsonrpc);
-    f("method", it.method, required);
-    f("params", it.params);
-  }
-};
-std::variant<ResponseEnvelope, AnyNotification> read_daemon_message(std::string_view text);
-
 // What a server has said went wrong, as our own errors say it.
 Failure server_failure(const std::string& message);
 

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/failure_of.h"
+#include "search/protocol/call_code.h"
 
 namespace brask::search::protocol {
 namespace {
@@ -46,7 +47,8 @@ std::string result(const std::string& members) {
 }
 
 std::string again(const std::string& text) {
-  return write_server_message(read_server_message(text));
+  if (!parse_json(text).find("method")) return write_server_message(read_response(text));
+  return write_server_message(read_envelope(text, &NotificationEnvelope::notification));
 }
 
 TEST(ServerMessage, PassesUnchanged) {
@@ -155,26 +157,6 @@ TEST(Response, SaysWhatIsWrong) {
               "protocol error: failed to decode response: " + fault)
         << text;
   }
-}
-
-TEST(ServerMessage, IsReadByThoseWhoWantItAllAndThoseWhoDoNot) {
-  const auto faults = [](const std::string& text) {
-    return std::pair(failure_of([&] { read_server_message(text); }),
-                     failure_of([&] { read_daemon_message(text); }));
-  };
-  const std::string bridge = "protocol error: failed to decode managed daemon response: ";
-  const std::string client = "protocol error: failed to decode daemon message: ";
-  const std::string neither = "data did not match any variant of untagged enum ServerMessage";
-  const std::string broken = "EOF while parsing an object at line 1 column ";
-
-  const std::string unknown = R"({"method":"new/thing","params":[1]})";
-  EXPECT_EQ(faults(unknown), std::pair(bridge + neither, std::string()));
-  const auto message = read_daemon_message(unknown);
-  EXPECT_EQ(std::get<AnyNotification>(message).method, "new/thing");
-
-  EXPECT_EQ(faults(R"({"result":{"kind":"shutdown_ack"},"note":1})"),
-            std::pair(bridge + neither, client + neither));
-  EXPECT_EQ(faults(R"({"id":1)"), std::pair(bridge + broken + "8", client + broken + "8"));
 }
 
 TEST(Response, GivesItsResultToTheRequestOfItsId) {

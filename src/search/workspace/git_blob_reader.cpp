@@ -135,12 +135,14 @@ std::string GitBlobReader::read(const std::string& object, std::size_t most) {
   return bytes;
 }
 
-GitBlobReaderPool::GitBlobReaderPool(const std::filesystem::path& root) {
+std::uint64_t git_blob_readers() {
   const char* const wanted = std::getenv("QUARRIX_GIT_BLOB_READER_POOL_SIZE");
   const auto size = parse_number<std::uint64_t>(wanted ? wanted : "").value_or(0);
-  for (auto left = size == 0 ? 4 : std::min<std::uint64_t>(size, 16); left > 0; --left) {
-    readers_.emplace_back(root);
-  }
+  return size == 0 ? 4 : std::min<std::uint64_t>(size, 16);
+}
+
+GitBlobReaderPool::GitBlobReaderPool(const std::filesystem::path& root) {
+  for (auto left = git_blob_readers(); left > 0; --left) readers_.emplace_back(root);
 }
 
 }  // namespace brask::search

@@ -38,13 +38,14 @@ class GitBlobReader {
   std::unique_ptr<Batch> git_;  // touched only by whose turn it is
 };
 
-// Several readers, used in turn. QUARRIX_GIT_BLOB_READER_POOL_SIZE says how many: 4 of
-// themselves, 16 at the most.
+// How many readers a pool has. QUARRIX_GIT_BLOB_READER_POOL_SIZE says that: 4 of themselves, 16 at
+// the most.
+std::uint64_t git_blob_readers();
+
+// Several readers, used in turn.
 class GitBlobReaderPool {
  public:
   explicit GitBlobReaderPool(const std::filesystem::path& root);
-
-  std::size_t size() const { return readers_.size(); }
 
   // As GitBlobReader does.
   std::string read_blob(std::string_view commit, std::string_view path,

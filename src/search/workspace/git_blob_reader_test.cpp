@@ -78,11 +78,11 @@ TEST(GitBlobReaderPool, ServesManyAtOnce) {
 TEST(GitBlobReaderPool, HasTheSizeOfTheEnvironment) {
   const char* const name = "QUARRIX_GIT_BLOB_READER_POOL_SIZE";
   ::unsetenv(name);
-  EXPECT_EQ(GitBlobReaderPool("/").size(), 4u);
-  for (const auto& [value, size] : std::vector<std::pair<const char*, std::size_t>>{
+  EXPECT_EQ(git_blob_readers(), 4u);
+  for (const auto& [value, size] : std::vector<std::pair<const char*, std::uint64_t>>{
            {"", 4}, {"0", 4}, {"-1", 4}, {" 8", 4}, {"+8", 8}, {"100", 16}}) {
     ::setenv(name, value, 1);
-    EXPECT_EQ(GitBlobReaderPool("/").size(), size) << value;
+    EXPECT_EQ(git_blob_readers(), size) << value;
   }
   ::unsetenv(name);
 }

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "sessions/events/backend_event.h"
+#include "sessions/events/frontend_event.h"
 
 namespace brask {
 namespace {
@@ -146,14 +147,12 @@ TEST(ToolEventData, ReadsWhatItWrites) {
 }
 
 TEST(BackendEvent, WritesNullForWhatIsNotKnown) {
-  const FrontendEvent ended =
-      backend_event(BackgroundCommandLifecycleInfo{.exec_session_id = 7, .command = "make"});
-  EXPECT_EQ(ended.name, "backend-event-backgroundcommandlifecycle");
-  EXPECT_EQ(write_json(ended.payload),
-            R"({"type":"BackgroundCommandLifecycle","value":{"agent_session_id":null,)"
+  const BackgroundCommandLifecycleInfo begun{.exec_session_id = 7, .command = "make"};
+  EXPECT_EQ(write_json(to_json(begun)),
+            R"({"agent_session_id":null,)"
             R"("command":"make","ended_at":null,"exec_session_id":7,"exit_code":null,)"
             R"("remote":false,"started_at":0,"status":"","timestamp":0,"tty":false,)"
-            R"("workdir":null}})");
+            R"("workdir":null})");
 }
 
 }  // namespace

@@ -4,8 +4,6 @@
 
 namespace brask {
 
-template struct RecordCode<ToolExecutionProgressInfo>;
-template struct RecordCode<ToolTerminalReadyInfo>;
 template struct RecordCode<BackgroundCommandLifecycleInfo>;
 
 }  // namespace brask

@@ -87,9 +87,6 @@ struct MediaConfig {
     f("default_image_service", it.default_image_service);
   }
   bool operator==(const MediaConfig&) const = default;
-
-  // The first enabled service of that id; null when there is none.
-  const ImageServiceConfig* enabled_image_service(std::string_view id) const;
 };
 
 enum class MemoryExternalContextPolicy { clear_tool_results, allow, skip_session };

@@ -1,11 +1,8 @@
 #include "sparks/records/source.h"
 
-#include <algorithm>
-
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/json/record_code.h"
-#include "base/text/joined.h"
 
 template struct brask::RecordCode<brask::NpmDep>;
 template struct brask::RecordCode<brask::EsmDep>;
@@ -26,14 +23,5 @@ std::vector<NpmDep> npm_packages(const SparkSource& source) {
 }
 
 std::string source_hash(const SparkSource& source) { return to_hex(sha256(write_record(source))); }
-
-std::string packages_revision(const SparkSource& source) {
-  std::vector<std::string> names;
-  for (const NpmDep& package : npm_packages(source)) {
-    names.push_back(package.name + "@" + package.version);
-  }
-  std::ranges::stable_sort(names);
-  return joined(names, "|");
-}
 
 }  // namespace brask

@@ -66,8 +66,7 @@ inline constexpr SourceText kSourceTexts[] = {
 // The packages that can be read as such.
 std::vector<NpmDep> npm_packages(const SparkSource& source);
 
-// Changes whenever the packages do: 64 hexadecimal digits of the whole source, and "a@1|b@2".
+// Changes whenever the source does: 64 hexadecimal digits.
 std::string source_hash(const SparkSource& source);
-std::string packages_revision(const SparkSource& source);
 
 }  // namespace brask

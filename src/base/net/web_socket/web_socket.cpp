@@ -87,10 +87,6 @@ std::optional<std::optional<WebSocket::Message>> WebSocket::Incoming::try_take()
 
 Wake WebSocket::Incoming::wake() const { return socket.link_->wake(); }
 
-std::optional<WebSocket::Closing> WebSocket::closing() const {
-  return (*link_->wire.lock())->closing();
-}
-
 void WebSocket::put(std::string_view data, Kind kind) const {
   link_->use([&](WebSocketWire& wire) {
     wire.put(data, kind == Kind::text ? WSLAY_TEXT_FRAME : WSLAY_BINARY_FRAME);
@@ -104,11 +100,6 @@ std::optional<std::monostate> WebSocket::Sent::try_take() const {
 }
 
 Wake WebSocket::Sent::wake() const { return socket.link_->wake(&WebSocketWire::output_wake); }
-
-void WebSocket::send(std::string_view data, Kind kind) const {
-  put(data, kind);
-  wait_for(sent());
-}
 
 WebSocket::Received WebSocket::received() const {
   return {*this, link_->use([](WebSocketWire& wire) { return wire.ping(); })};

@@ -1,7 +1,7 @@
 // WebSocket: messages in both directions over one connection, at either end of it (RFC 6455).
 //
 //   WebSocket socket = open_web_socket({.url = "wss://relay.example/rooms"});
-//   socket.send("Hello");
+//   socket.put("Hello");
 //   while (const auto message = wait_for(socket.incoming())) use(message->data);
 //
 // The other end is a handler of an HttpServer:
@@ -50,10 +50,6 @@ class WebSocket {
     Kind kind = Kind::text;
     std::string data;
   };
-  struct Closing {
-    int code = 0;  // 1000 is the ordinary one; 0 when none was given
-    std::string reason;
-  };
   enum class Side { client, server };
 
   // For a connection on which both have agreed on the protocol. `received` is what has come of it.
@@ -72,9 +68,6 @@ class WebSocket {
   };
   Incoming incoming() const { return {*this}; }
 
-  // Why the other side has left, if it has said so.
-  std::optional<Closing> closing() const;
-
   // Never waits. What the connection can't take any more is lost, as sent() will tell.
   void put(std::string_view data, Kind kind = Kind::text) const;
 
@@ -87,9 +80,6 @@ class WebSocket {
   };
   Sent sent() const { return {*this}; }
 
-  // Both in one. A message that was begun is sent whole, even when the wait is cancelled.
-  void send(std::string_view data, Kind kind = Kind::text) const;
-
   // The source of the moment when the other side has received all that was put until now. It only
   // comes while somebody waits for what comes in. Throws WebSocketError.
   struct Received {
@@ -100,8 +90,8 @@ class WebSocket {
   };
   Received received() const;
 
-  // Says goodbye, and waits for a moment until the other side has heard it. No code is 0. The
-  // reason has at most 123 bytes. Never throws WebSocketError.
+  // Says goodbye, and waits for a moment until the other side has heard it. 1000 is the ordinary
+  // code, and 0 is none. The reason has at most 123 bytes. Never throws WebSocketError.
   void close(int code = 1000, std::string_view reason = "") const;
 
  private:

@@ -26,6 +26,11 @@ std::string next(const WebSocket& socket) {
   return message ? message->data : "(end)";
 }
 
+void say(const WebSocket& socket, std::string_view data, Kind kind = Kind::text) {
+  socket.put(data, kind);
+  wait_for(socket.sent());
+}
+
 // One end of a connection whose other end is in the hands of the test.
 struct Pair {
   Descriptor other;
@@ -66,7 +71,7 @@ TEST(WebSocket, ServesAClientOfOthers) {
                             while (const auto message = wait_for(socket.incoming())) {
                               if (message->data == "leave")
                                 return socket.close(4000, "as you wish");
-                              socket.send(message->data, message->kind);
+                              say(socket, message->data, message->kind);
                             }
                           },
                           {.most_message = 2'000'000});
@@ -107,24 +112,21 @@ TEST_P(ForeignServer, IsSpokenWith) {
     socket.put(text);
     EXPECT_EQ(next(socket), text);
   }
-  socket.send("\xFF", Kind::binary);
+  say(socket, "\xFF", Kind::binary);
   const auto binary = wait_for(socket.incoming());
   ASSERT_TRUE(binary);
   EXPECT_EQ(binary->kind, Kind::binary);
   EXPECT_EQ(binary->data, "\xFF");
-  socket.send("parts");
+  say(socket, "parts");
   EXPECT_EQ(next(socket), "in three parts");
 
   // The pong comes while we wait for what comes in.
   const auto received = socket.received();
   EXPECT_EQ(wait_any(received, socket.incoming()).index(), 0u);
 
-  socket.send("leave");
+  say(socket, "leave");
   EXPECT_EQ(next(socket), "(end)");
-  ASSERT_TRUE(socket.closing());
-  EXPECT_EQ(socket.closing()->code, 4000);
-  EXPECT_EQ(socket.closing()->reason, "as you wish");
-  EXPECT_THAT(failure_of([&] { socket.send("too late"); }), HasSubstr("closed"));
+  EXPECT_THAT(failure_of([&] { say(socket, "too late"); }), HasSubstr("closed"));
 }
 
 TEST_P(ForeignServer, SaysWhyItRefuses) {
@@ -195,7 +197,6 @@ TEST(WebSocket, ReadsWhatHasComeWithTheOpening) {
   EXPECT_EQ(pair.hear(6).substr(0, 2), "\x8A\x80");  // a ping came in between
   pair.other.close();
   EXPECT_EQ(next(pair.socket), "(end)");
-  EXPECT_FALSE(pair.socket.closing());
 }
 
 TEST(WebSocket, GivesUpAPeerThatIsSilent) {
@@ -211,7 +212,7 @@ TEST(WebSocket, GivesUpAPeerThatTakesNothing) {
   for (int i = 0; i < 3; ++i) {
     senders.spawn([&] {
       return failure_of([&] {
-        while (true) pair.socket.send(std::string(100'000, 'x'));
+        while (true) say(pair.socket, std::string(100'000, 'x'));
       });
     });
   }
@@ -238,7 +239,7 @@ TEST(WebSocket, SendsWholeMessagesOfManyTasks) {
   for (int i = 0; i < kSenders; ++i) {
     senders.spawn([&, i] {
       for (int n = 0; n < kMessages; ++n) {
-        pair.socket.send(
+        say(pair.socket,
             std::string(static_cast<std::size_t>(10'000 + n), static_cast<char>('a' + i)));
       }
     });

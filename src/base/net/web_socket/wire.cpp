@@ -142,7 +142,7 @@ void WebSocketWire::read_frames() {
     wslay_event_shutdown_read(frames_);
   }
   queue({}, 0);
-  if (closing_) {
+  if (has_heard_goodbye_) {
     ended_ = true;
     ++revision_;
   } else if (!wslay_event_get_read_enabled(frames_)) {
@@ -153,8 +153,7 @@ void WebSocketWire::read_frames() {
 void WebSocketWire::take_control(const wslay_event_on_msg_recv_arg& frame) {
   const std::string_view data = text_of(frame.msg, frame.msg_length);
   if (frame.opcode == WSLAY_CONNECTION_CLOSE) {
-    closing_ = {.code = frame.status_code,
-                .reason = std::string(data.substr(std::min<std::size_t>(2, data.size())))};
+    has_heard_goodbye_ = true;
   } else if (frame.opcode == WSLAY_PONG) {
     answered_ =
         std::max(answered_, std::min(pings_, parse_number<std::uint64_t>(data).value_or(0)));

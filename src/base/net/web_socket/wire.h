@@ -36,7 +36,6 @@ class WebSocketWire {
   bool is_idle() const { return written_ == writing_.size() && output_.empty(); }
   bool has_sent_all() const { return is_idle() && !output_fault_; }
   bool was_answered(std::uint64_t ping) const { return answered_ >= ping; }
-  const std::optional<WebSocket::Closing>& closing() const { return closing_; }
   bool has_ended() const { return ended_; }
   // Why no more messages can come, and why nothing can go out.
   const std::optional<std::string>& fault() const { return fault_; }
@@ -78,7 +77,7 @@ class WebSocketWire {
   std::uint64_t pings_ = 0;
   std::uint64_t answered_ = 0;
 
-  std::optional<WebSocket::Closing> closing_;
+  bool has_heard_goodbye_ = false;
   std::optional<std::string> fault_;
   std::optional<std::string> output_fault_;  // why something was lost
   bool is_cut_ = false;

@@ -57,7 +57,7 @@ struct TestChief {
     NotedWorktree tree = chief.worktree_of(run);
     if (!tree.path) {
       const auto made = worktrees.create({.place = project.path(), .worker_id = run.id});
-      store.read(ledger::attach_worker_worktree, run.id, made.id, made.path, made.branch);
+      store.change(ledger::attach_worker_worktree, run.id, made.id, made.path, made.branch);
       tree.path = made.path;
     } else {
       EXPECT_NO_THROW(project.git({"-C", *tree.path, "reset", "-q", "--hard", "main"}));
@@ -202,7 +202,7 @@ TEST(Chief, KeepsWhatWasDeliveredForAMissionThatIsGivenUp) {
   const WorkerRunRecord half = it.workers.back().run;
   ASSERT_TRUE(it.chief.begin_worker(half.id));
   const auto tree = it.worktrees.create({.place = it.project.path(), .worker_id = half.id});
-  it.store.read(ledger::attach_worker_worktree, half.id, tree.id, tree.path, tree.branch);
+  it.store.change(ledger::attach_worker_worktree, half.id, tree.id, tree.path, tree.branch);
   std::ofstream(tree.path + "/b") << "half\n";
 
   for (const std::string& mission : {delivered.mission_id, half.mission_id}) {
@@ -277,8 +277,8 @@ TEST(Chief, RunsAWorkflowStepByStep) {
   for (const char* title : {"a", "c", "b"}) {
     ASSERT_EQ(it.delegations.back().delegation.title, title);
     const std::string id = it.delegations.back().delegation.delegation_id;
-    ASSERT_TRUE(it.store.read(ledger::bind_delegation, id,
-                              ledger::DelegationBinding{"w", {}, "s-" + id, "t", "e"}));
+    ASSERT_TRUE(it.store.change(ledger::bind_delegation, id,
+                                ledger::DelegationBinding{"w", {}, "s-" + id, "t", "e"}));
     if (title[0] == 'c') {
       // Nobody begins what comes after it as long as it waits.
       EXPECT_TRUE(it.chief.wait_for_jobs(id, "begun", {"job"}));

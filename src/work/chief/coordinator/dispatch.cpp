@@ -1,4 +1,4 @@
-// How missions begin, and how they are given up.
+// How missions begin.
 #include <algorithm>
 #include <filesystem>
 
@@ -7,9 +7,7 @@
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
-#include "base/text/joined.h"
 #include "work/chief/coordinator/super_agent_coordinator.h"
-#include "work/chief/ledger/alert_ledger.h"
 #include "work/chief/ledger/overview_ledger.h"
 #include "work/chief/ledger/profile_ledger.h"
 #include "work/chief/ledger/write_scope.h"
@@ -91,12 +89,6 @@ std::vector<std::string> distinct_ids(const std::vector<std::string>& given) {
   return ids;
 }
 
-void add_missing(std::vector<std::string>& all, const std::vector<std::string>& more) {
-  for (const std::string& id : more) {
-    if (std::ranges::find(all, id) == all.end()) all.push_back(id);
-  }
-}
-
 // One failure keeps nothing else from being done.
 void attempt(const char* complaint, const std::function<void()>& work) {
   try {
@@ -149,7 +141,6 @@ ChiefConfig SuperAgentCoordinator::update_config(const ChiefConfigPatch& patch) 
 SuperAgentOverview SuperAgentCoordinator::overview(const std::optional<std::string>& mission_id) {
   constexpr std::size_t kEntries = 20, kLongest = 256;
   SuperAgentOverview all;
-  store_.read(ledger::read_chief_config);  // makes it, if there is none
   store_.look([&](Database& database) {
     all.chief_config = ledger::read_chief_config(database);
     all.pool_stats = ledger::read_pool_stats(database);
@@ -323,100 +314,6 @@ WorkerRunRecord SuperAgentCoordinator::reinforce(const ReinforceSquadRequest& re
   run = store_.change(ledger::reinforce_mission, run);
   schedule();
   return run;
-}
-
-CancelMissionDetailedResult SuperAgentCoordinator::cancel_mission(
-    const std::string& id, const std::optional<std::string>& reason) {
-  CancelMissionDetailedResult result;
-  const auto mission = store_.read(ledger::find_mission, id);
-  if (mission && is_closed(mission->status)) {
-    throw Failure(
-        fill_in("Mission {} is already {} and cannot be cancelled", id, to_word(mission->status)));
-  }
-  result.cancelled_worker_ids = store_.change(ledger::cancel_with_reason, id, std::nullopt, reason);
-  const CancelShield shield;  // the rest follows in any case
-  result.cascaded_downstream_mission_ids =
-      cancel_downstream(id, filled(reason).value_or("upstream mission cancelled"));
-  result.cancelled_mission_ids = {id};
-  add_missing(result.cancelled_mission_ids, result.cascaded_downstream_mission_ids);
-  result.cancelled_count = result.cancelled_mission_ids.size();
-  schedule();
-  report_neighbours(result.cancelled_mission_ids);
-  reconcile_alerts("cancelling mission " + id);
-  return result;
-}
-
-CancelMissionDetailedResult SuperAgentCoordinator::cancel_interrupted(const std::string& reason) {
-  CancelMissionDetailedResult all;
-  for (const MissionRecord& mission : store_.read(ledger::list_missions, false)) {
-    if (mission.status != MissionStatus::interrupted) continue;
-    try {
-      const auto one = cancel_mission(mission.id, reason);
-      add_missing(all.cancelled_mission_ids, one.cancelled_mission_ids);
-      add_missing(all.cascaded_downstream_mission_ids, one.cascaded_downstream_mission_ids);
-      add_missing(all.cancelled_worker_ids, one.cancelled_worker_ids);
-    } catch (const Failure& failure) {
-      all.skipped_missions.push_back({mission.id, failure.what()});
-    }
-  }
-  all.cancelled_count = all.cancelled_mission_ids.size();
-  return all;
-}
-
-// Others may only have waited for what is gone now.
-void SuperAgentCoordinator::report_neighbours(const std::vector<std::string>& missions) {
-  for (const std::string& mission : missions) {
-    const auto finished = store_.read(ledger::find_finished_companion, mission);
-    if (finished && hands_.report) hands_.report(*finished);
-  }
-}
-
-// Never fails: the mission is over, whatever becomes of those behind it.
-std::vector<std::string> SuperAgentCoordinator::cancel_downstream(const std::string& upstream,
-                                                                  const std::string& reason) try {
-  const auto cancelled = store_.change(ledger::cancel_downstream_missions, upstream, reason);
-  if (cancelled.empty()) return {};
-  std::vector<std::string> ids, titles, assistants, items;
-  for (const MissionRecord& it : cancelled) {
-    ids.push_back(it.id);
-    titles.push_back(it.title);
-    add_missing(assistants, {it.lead_assistant_id});
-    if (it.item_id) items.push_back(*it.item_id);
-  }
-  try {
-    const auto mission = store_.read(ledger::find_mission, upstream);
-    auto alert = new_alert(store_.read(ledger::read_chief_config),
-                           ProactiveAlertKind::stalled_worker, "downstream_cancelled:" + upstream);
-    alert.title =
-        fill_in("{} chained downstream task(s) cancelled after upstream stopped", ids.size());
-    alert.summary = fill_in(
-        "Upstream mission '{}' did not complete ({}). Auto-cancelled queued downstream task(s): "
-        "{}.",
-        mission ? mission->title : upstream, trim(reason), joined(titles, ", "));
-    alert.related_assistant_ids = std::move(assistants);
-    alert.related_item_ids = std::move(items);
-    alert.draft_action = Json{{"action", "inspect_cancelled_chain"},
-                              {"upstreamMissionId", upstream},
-                              {"cancelledMissionIds", JsonArray(ids.begin(), ids.end())}};
-    store_.change(ledger::raise_alert, alert, ledger::AlertSubject());
-  } catch (const std::exception& failure) {
-    log_warning("chief", std::string("Super-Agent failed to emit downstream cancellation alert: ") +
-                             failure.what());
-  }
-  return ids;
-} catch (const std::exception& failure) {
-  log_warning("chief", fill_in("Super-Agent failed to cascade downstream missions for {}: {}",
-                               upstream, failure.what()));
-  return {};
-}
-
-void SuperAgentCoordinator::reconcile_alerts(const std::string& after) {
-  try {
-    reconcile_stale_alerts(store_);
-  } catch (const std::exception& failure) {
-    log_warning("chief", fill_in("Super-Agent failed to reconcile stale alerts after {}: {}", after,
-                                 failure.what()));
-  }
 }
 
 }  // namespace brask

@@ -39,7 +39,7 @@ WorkflowDraftRecord SuperAgentCoordinator::upsert_draft(
 }
 
 bool SuperAgentCoordinator::discard_draft(const std::string& id) {
-  return store_.read(ledger::discard_workflow_draft, require_non_empty("draftId", id));
+  return store_.change(ledger::discard_workflow_draft, require_non_empty("draftId", id));
 }
 
 LaunchWorkflowDraftResult SuperAgentCoordinator::launch_draft(

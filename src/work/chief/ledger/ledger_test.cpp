@@ -167,6 +167,15 @@ TEST(Ledger, OpensWhatAnOlderProgramHasWritten) {
             std::nullopt);
 }
 
+TEST(Ledger, WritesInChangesOnly) {
+  TestLedger test;
+  test.add(test.mission("m"), {});
+  const auto forget = [](Database& database) { return database.run("DELETE FROM missions"); };
+  EXPECT_THROW(test.store.read(forget), SqliteError);
+  EXPECT_THROW(test.store.look(forget), SqliteError);
+  EXPECT_EQ(test.store.change(forget), 1);
+}
+
 TEST(Ledger, LeavesTheWorkOfLivingProcessesAlone) {
   TestLedger test;
   SuperAgentStore other(test.file);

@@ -8,24 +8,22 @@
 
 namespace brask::ledger {
 
-ChiefConfig read_chief_config(Database& database) {
-  const auto read = [&] {
-    Query row(database, "SELECT " + columns_of<ChiefConfig>() + " FROM chief_config WHERE id = ?",
-              kChiefId);
-    auto config = one_row<ChiefConfig>(row);
-    if (config) {
-      config->max_concurrent_write_workers =
-          std::max<std::uint64_t>(config->max_concurrent_write_workers, 1);
-    }
-    return config;
-  };
-  if (auto config = read()) return *std::move(config);
+void add_missing_chief_config(Database& database) {
+  if (database.number("SELECT 1 FROM chief_config WHERE id = ?", kChiefId)) return;
   database.run(
       "INSERT INTO chief_config (id, display_name, updated_at) VALUES (?, ?, ?) "
       "ON CONFLICT DO NOTHING",
       kChiefId, ChiefConfig().display_name, ledger_time());
-  if (auto config = read()) return *std::move(config);
-  throw Failure("Chief config missing after initialization");
+}
+
+ChiefConfig read_chief_config(Database& database) {
+  Query row(database, "SELECT " + columns_of<ChiefConfig>() + " FROM chief_config WHERE id = ?",
+            kChiefId);
+  auto config = one_row<ChiefConfig>(row);
+  if (!config) throw Failure("Chief config missing after initialization");
+  config->max_concurrent_write_workers =
+      std::max<std::uint64_t>(config->max_concurrent_write_workers, 1);
+  return *std::move(config);
 }
 
 void save_chief_config(Database& database, const ChiefConfig& wanted) {

@@ -8,7 +8,8 @@
 
 namespace brask::ledger {
 
-// Makes the settings when there are none.
+// For a database that was just opened: the settings with which a Chief begins, when there are none.
+void add_missing_chief_config(Database& database);
 ChiefConfig read_chief_config(Database& database);
 void save_chief_config(Database& database, const ChiefConfig& config);
 

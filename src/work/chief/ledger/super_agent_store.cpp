@@ -2,6 +2,7 @@
 
 #include "base/crypto/random.h"
 #include "work/chief/ledger/ledger_schema.h"
+#include "work/chief/ledger/profile_ledger.h"
 
 namespace brask {
 
@@ -13,12 +14,21 @@ fs::path leases_of(const fs::path& file) { return file.native() + ".epochs"; }
 
 }  // namespace
 
-Database& SuperAgentStore::open() {
-  if (database_) return *database_;
+Database& SuperAgentStore::open(Access access) {
+  if (!database_) make();
+  if (access_ != access) {
+    database_->run(access == Access::reads ? "PRAGMA query_only = ON" : "PRAGMA query_only = OFF");
+    access_ = access;
+  }
+  return *database_;
+}
+
+void SuperAgentStore::make() {
   if (file_.has_parent_path()) fs::create_directories(file_.parent_path());
   try {
     database_.emplace(file_);
     migrate_super_agent_ledger(*database_);
+    ledger::add_missing_chief_config(*database_);
   } catch (const SqliteError& error) {
     database_.reset();
     throw Failure("Open Brask Super-Agent database at " + file_.string() + ": " + error.what());
@@ -26,7 +36,6 @@ Database& SuperAgentStore::open() {
     database_.reset();
     throw;
   }
-  return *database_;
 }
 
 std::string SuperAgentStore::epoch() {

@@ -27,11 +27,12 @@ class SuperAgentStore {
   // Touches nothing yet.
   explicit SuperAgentStore(std::filesystem::path file) : file_(std::move(file)) {}
 
-  // Runs `work` with the database: for one statement.
+  // Runs `work` with the database: for one statement. Here and in look(), one that would change
+  // something fails.
   template <class Work, class... Values>
   auto read(const Work& work, const Values&... values) {
     const auto turn = connection_.lock();
-    return work(open(), values...);
+    return work(open(Access::reads), values...);
   }
   // The same for several statements that have to see one state.
   template <class Work, class... Values>
@@ -51,12 +52,14 @@ class SuperAgentStore {
   std::vector<std::string> living_epochs();
 
  private:
-  Database& open();
+  enum class Access { reads, changes };
+  Database& open(Access access);
+  void make();
 
   template <class Work, class... Values>
   auto in_transaction(Transaction::Kind kind, const Work& work, const Values&... values) {
     const auto turn = connection_.lock();
-    Database& database = open();
+    Database& database = open(kind == Transaction::Kind::write ? Access::changes : Access::reads);
     Transaction transaction(database, kind);
     if constexpr (std::is_void_v<std::invoke_result_t<const Work&, Database&, const Values&...>>) {
       work(database, values...);
@@ -76,7 +79,9 @@ class SuperAgentStore {
 
   const std::filesystem::path file_;
   FairMutex connection_;
-  std::optional<Database> database_;  // for whoever holds the mutex; opened by the first
+  // Both for whoever holds the mutex.
+  std::optional<Database> database_;  // opened by the first
+  Access access_ = Access::changes;   // what the connection lets through
   FairMutex leases_;
   std::optional<Lease> lease_;
 };

@@ -195,7 +195,7 @@ GlobalTimelineEntry ChiefMemory::record(const ChiefEvent& event) {
   auto entry = new_entry(assistant, DigestTrack::structured_event, event.category, event.title,
                          event.summary, event.tags);
   entry.item_id = event.item_id;
-  store_.read(ledger::insert_timeline_entry, entry, std::nullopt);
+  store_.change(ledger::insert_timeline_entry, entry, std::nullopt);
   show_timeline();
   return entry;
 }

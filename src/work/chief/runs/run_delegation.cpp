@@ -134,15 +134,16 @@ void ChiefRuns::run_delegation(const ledger::ClaimedDelegation& claimed, Live& l
   }
 
   *live.session_id.lock() = session.id;
-  store_.read(ledger::bind_delegation, id,
-              ledger::DelegationBinding{
-                  .target_workspace_id = assistant ? assistant->id : delegation.target_assistant_id,
-                  .project_workspace_id = delegation.project_workspace_id,
-                  .session_id = session.id,
-                  .turn_id = live.turn_id,
-                  .engine = prompt.agent_type.value_or(session.known ? session.known->agent_type
-                                                                     : std::string("standard")),
-                  .reused_session = session.known.has_value()});
+  store_.change(
+      ledger::bind_delegation, id,
+      ledger::DelegationBinding{
+          .target_workspace_id = assistant ? assistant->id : delegation.target_assistant_id,
+          .project_workspace_id = delegation.project_workspace_id,
+          .session_id = session.id,
+          .turn_id = live.turn_id,
+          .engine = prompt.agent_type.value_or(session.known ? session.known->agent_type
+                                                             : std::string("standard")),
+          .reused_session = session.known.has_value()});
   if (!chief_.transition(id, DelegationStatus::running, std::nullopt)) return;
   tell(id);
   events_.emit(

@@ -39,7 +39,7 @@ std::optional<NotedWorktree> ChiefRuns::prepare_worktree(const ClaimedWorker& cl
   const WorkerWorktree made = worktrees_.create(
       {.place = *filled(tree.project), .worker_id = run.id, .branch = run.title, .base_ref = {}});
   try {
-    store_.read(ledger::attach_worker_worktree, run.id, made.id, made.path, made.branch);
+    store_.change(ledger::attach_worker_worktree, run.id, made.id, made.path, made.branch);
   } catch (const Failure&) {
     worktrees_.remove(made);
     throw;

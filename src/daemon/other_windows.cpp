@@ -102,7 +102,9 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
   };
   for (const char* name : {"cancel_dialog_turn", "interrupt_dialog_turn", "cancel_session",
                            "steer_dialog_turn", "cancel_acp_dialog_turn", "steer_acp_dialog_turn",
-                           "delete_acp_flow_session", "delete_session"}) {
+                           "delete_acp_flow_session", "delete_session",
+                           // The agent at work tells at its end what it was set to.
+                           "set_acp_session_model", "set_acp_session_config_option"}) {
     others.share(router, name, runs_turn);
   }
   for (const char* name :

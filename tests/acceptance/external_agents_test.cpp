@@ -120,6 +120,18 @@ TEST_F(StubAgentTest, ObeysAnotherWindow) {
   EXPECT_FALSE(daemon->result("list_sessions", place()).array()->size() > 1);
 }
 
+TEST_F(StubAgentTest, KeepsTheModelThatAnotherWindowHasChosenMeanwhile) {
+  RunningDaemon other({{"BRASK_DATA_DIR", files / "data"}, {"BRASK_HOME_DIR", files / "home"}});
+  begin("say Hello\nsleep 2\nsay Done");
+  daemon->event("agentic://text-chunk");
+  other.result("set_acp_session_model", request({{"modelId", "vendor/big"}}));
+  end();
+  for (RunningDaemon* window : {&*daemon, &other}) {
+    EXPECT_EQ(window->result("get_acp_session_options", request({}))["currentModelId"],
+              "vendor/big");
+  }
+}
+
 TEST_F(StubAgentTest, SeesTheImagesOfPromptsThatWaited) {
   std::ofstream(workspace / "a.png") << "an image";
   const auto prompt = [&](const char* path) {

@@ -73,11 +73,6 @@ std::string label(const MemoryEntry& entry) {
   return "- [" + scope + "] ";
 }
 
-// As far as the model surely reads it.
-std::string told_text(const MemoryEntry& entry) {
-  return std::string(first_characters(one_line(entry.text), 60));
-}
-
 std::string line_of(const MemoryEntry& entry) {
   constexpr std::size_t kLongestTitle = 80, kLongest = 284;
   return cut_bytes(
@@ -166,7 +161,8 @@ class MemoryExtension final : public KernelExtension {
         introduce_memories(memory, snapshot, message, {.knows_project_rules = true});
     told_.emplace();
     for (const std::string& id : introduction.ids) {
-      if (const auto* located = find_entry(snapshot, id)) (*told_)[id] = told_text(located->entry);
+      if (const auto* located = find_entry(snapshot, id))
+        (*told_)[id] = one_line(located->entry.text);
     }
     terms_ = terms_of(message);
     return std::move(introduction.text);
@@ -180,15 +176,16 @@ class MemoryExtension final : public KernelExtension {
       told_.emplace();
       if (!turn.holds) return "";
       for (const std::string& id : summarize_memories(snapshot, kSummary, true).ids) {
-        const std::string text = told_text(find_entry(snapshot, id)->entry);
-        (*told_)[id] = turn.holds(text) ? text : "";
+        constexpr std::size_t kSurelyTold = 119;  // what a summary shows of a longer text
+        const std::string text = one_line(find_entry(snapshot, id)->entry.text);
+        (*told_)[id] = turn.holds(first_characters(text, kSurelyTold)) ? text : "";
       }
     }
     std::string lines;
     for (auto& [id, told] : *told_) {
       const auto* located = find_entry(snapshot, id);
-      if (!located || told_text(located->entry) == told) continue;
-      told = told_text(located->entry);
+      if (!located || one_line(located->entry.text) == told) continue;
+      told = one_line(located->entry.text);
       lines += line_of(located->entry);
     }
     return lines;
@@ -214,7 +211,7 @@ class MemoryExtension final : public KernelExtension {
       if (count == kMost) break;
       const MemoryEntry& entry = hit.entry;
       if (told_->contains(entry.id) || entry.is_project_rule() || !fits(entry, terms)) continue;
-      (*told_)[entry.id] = told_text(entry);
+      (*told_)[entry.id] = one_line(entry.text);
       ++count;
       text += line_of(entry);
     }

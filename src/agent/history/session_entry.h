@@ -36,11 +36,13 @@ struct DisplayHint {
   std::optional<std::string> role;
   std::optional<std::string> preview;
   std::optional<std::string> tool_name;
+  bool failed = false;  // the tool, or it never ran
 
   static void fields(auto& f, auto& it) {
     f("role", it.role);
     f("preview", it.preview);
     f("toolName", it.tool_name);
+    f("failed", it.failed, omit_if(!it.failed));
   }
 };
 

@@ -348,9 +348,10 @@ std::vector<BatchObservation> KernelSession::run_tools(
           "\n[{} of {} image(s) shown: there is room for {} at once. Ask for the others again.]",
           shown, output.images.size(), kMostImages);
     }
+    DisplayHint hint = display_hint("tool", output.text, call.name);
+    hint.failed = failed;
     core_.append_item(turn, wire_format(core_.config.provider).tool_result(call.id, output.text),
-                      display_hint("tool", output.text, call.name), "tool result for " + call.id,
-                      std::move(result.facts));
+                      std::move(hint), "tool result for " + call.id, std::move(result.facts));
     if (result.is_interrupted) return;
     ++meta.tool_calls;
     meta.tool_errors += failed;

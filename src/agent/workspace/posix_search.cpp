@@ -77,7 +77,8 @@ bool is_only_denied(std::string_view errors) {
   constexpr std::array<std::string_view, 3> kSearchers = {"rg: ", "find: ", "grep: "};
   return std::ranges::all_of(split_lines(errors), [&](std::string_view line) {
     const auto is_by = [&](std::string_view program) { return line.starts_with(program); };
-    return is_blank(line) ||
+    // Older versions of "rg" name the file only.
+    return is_blank(line) || line.ends_with(": Permission denied (os error 13)") ||
            (std::ranges::any_of(kSearchers, is_by) && line.find("Permission denied") != line.npos);
   });
 }

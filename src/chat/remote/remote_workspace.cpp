@@ -228,8 +228,9 @@ std::vector<std::string> RemoteWorkspacePort::glob(const std::string& pattern,
                                                    std::size_t limit, BashPermissionPolicy policy) {
   const bool is_confined = path && policy != BashPermissionPolicy::auto_approve;
   const std::string start = resolve(path.value_or(""));
+  const std::string asked = path && path->starts_with('~') ? start : path.value_or("");
   const auto [directory, command] =
-      is_confined ? posix_search::confined_glob(root_, *path, pattern, limit)
+      is_confined ? posix_search::confined_glob(root_, asked, pattern, limit)
                   : std::pair(start, posix_search::glob(start, pattern, limit));
   const CommandTarget machine = target();
   const auto printed = reported([&] { return run(machine, command); });

@@ -119,6 +119,7 @@ TEST_F(RemoteWorkspaceTest, SearchesThere) {
     return posix_search::checked_output("glob", "there", {"./a\n", errors, 1});
   };
   EXPECT_EQ(checked("find: './pgdata': Permission denied\n"), "./a\n");
+  EXPECT_EQ(checked("./pgdata: Permission denied (os error 13)\n"), "./a\n");
   EXPECT_THROW(checked("find: './pgdata': Permission denied\nsh: no such command\n"),
                WorkspaceError);
   EXPECT_THROW(checked(""), WorkspaceError);

@@ -137,8 +137,9 @@ class TurnReader {
     if (call == calls.end()) return;
     const Json& output = result["output"];
     const std::string text = output.text() ? text_or(output) : text_of_content(output);
-    call->tool_result = ToolResultData{.result = text, .success = true};
-    call->status = "completed";
+    call->tool_result = ToolResultData{.result = text, .success = !hint.failed};
+    if (hint.failed) call->tool_result->error = text;
+    call->status = hint.failed ? "error" : "completed";
     call->end_time = entry.timestamp_ms;
     call->duration_ms = entry.timestamp_ms - std::min(entry.timestamp_ms, call->start_time);
   }

@@ -41,9 +41,10 @@ Json two_calls(ProviderKind provider) {
 
 struct EngineTurns : testing::Test {
   void say(ProviderKind provider, const std::string& turn, Json item, const char* role,
-           const std::string& preview, std::optional<std::string> tool = {}) {
-    tree.append(WireItem{provider, std::move(item), DisplayHint{role, preview, std::move(tool)}},
-                turn);
+           const std::string& preview, std::optional<std::string> tool = {}, bool failed = false) {
+    tree.append(
+        WireItem{provider, std::move(item), DisplayHint{role, preview, std::move(tool), failed}},
+        turn);
   }
 
   void hold_turn(ProviderKind provider, const std::string& turn) {
@@ -65,8 +66,8 @@ struct EngineTurns : testing::Test {
     } else {
       say(provider, turn, two_calls(provider), "assistant", "Looking");
     }
-    for (const char* text : {"one", "two"}) {
-      say(provider, turn, format.tool_result("Read::", text), "tool", text, "Read");
+    for (const std::string text : {"one", "two"}) {
+      say(provider, turn, format.tool_result("Read::", text), "tool", text, "Read", text == "two");
     }
     say(provider, turn, assistant_message(provider, "They differ"), "assistant", "They differ");
     TurnReceipt::of("chat", turn, {TerminalStatus::completed, "They differ"}).save(engine);
@@ -100,6 +101,8 @@ TEST_F(EngineTurns, TellWhatWasSaidAndDoneWithEveryKindOfService) {
     EXPECT_EQ(work.tool_items[0].tool_call.input["path"], "a");
     EXPECT_EQ(work.tool_items[0].tool_result.value().result, "one");
     EXPECT_EQ(work.tool_items[1].tool_result.value().result, "two");
+    EXPECT_EQ(work.tool_items[0].status, "completed");
+    EXPECT_EQ(work.tool_items[1].status, "error");
     EXPECT_EQ(turn.model_rounds[1].text_items.at(0).content, "They differ");
   }
 }

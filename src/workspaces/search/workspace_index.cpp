@@ -181,10 +181,16 @@ search::protocol::TaskStatus WorkspaceIndex::start_build(bool rebuild) const {
 }
 
 void WorkspaceIndex::end_idle_server() const {
-  const auto now = within(kLongestAnswerAtTheEnd, [&] { return status(); });
-  if (now && now->active_task_id) return;
-  now ? search::end_managed_server(storage_)
-      : search::end_managed_server(storage_, Duration::zero());
+  bool is_hanging = false;
+  try {
+    const auto now = within(kLongestAnswerAtTheEnd, [&] { return status(); });
+    if (now && now->active_task_id) return;
+    is_hanging = !now;
+  } catch (const Failure&) {
+    // One that gives no answers is of no use to the next daemon either.
+  }
+  is_hanging ? search::end_managed_server(storage_, Duration::zero())
+             : search::end_managed_server(storage_);
 }
 
 WorkspaceIndex OpenedIndexes::open(const ConfigStore& settings, const fs::path& root) {

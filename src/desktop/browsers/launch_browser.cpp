@@ -2,7 +2,6 @@
 
 #include <fcntl.h>
 
-#include <array>
 #include <cerrno>
 #include <memory>
 
@@ -10,6 +9,7 @@
 #include "base/json/json.h"
 #include "base/net/http_client.h"
 #include "base/net/sockets/connect.h"
+#include "base/rpc/line_reader.h"
 #include "base/text/fill_in.h"
 #include "base/text/numbers.h"
 #include "base/text/os_error.h"
@@ -28,7 +28,8 @@ namespace fs = std::filesystem;
 constexpr auto kPatience = std::chrono::seconds(15);
 // A browser that can't show its window ends within that time.
 constexpr auto kTimeToFail = std::chrono::seconds(2);
-constexpr std::size_t kLongestLine = 500;
+constexpr std::size_t kLongestLine = 64 * 1024;  // a longer one isn't read
+constexpr std::size_t kMostShown = 500;          // of a line
 
 // A browser that was killed leaves its lock behind.
 void remove_stale_lock(const fs::path& lock) {
@@ -83,27 +84,19 @@ std::optional<int> writer_of(std::string_view line) {
 Task<> listen(Descriptor errors, std::shared_ptr<Watched<LastLine>> last) {
   const CancelShield shield;  // the launch ends before
   return spawn([errors = std::move(errors), last] {
-    std::array<char, 4096> buffer;
-    std::string line;
+    LineReader lines(errors.get(), kLongestLine);
     std::optional<int> browser;
-    const auto note = [&] {
+    for (;;) {
+      const LineReader::Line next = wait_for(lines);
+      if (std::holds_alternative<LineReader::End>(next)) break;
+      const auto* const line = std::get_if<std::string>(&next);
+      if (!line) continue;
       // What the browser has started complains as well, once that has ended.
-      const auto writer = writer_of(line);
+      const auto writer = writer_of(*line);
       if (!browser) browser = writer;
-      if (is_blank(line) || (writer && writer != browser)) return;
-      last->update([&](LastLine& now) { now.text = trim(line); });
-    };
-    while (const std::size_t count = read_some(errors.get(), buffer)) {
-      for (const char c : std::string_view(buffer.data(), count)) {
-        if (c != '\n') {
-          if (line.size() < kLongestLine) line += c;
-          continue;
-        }
-        note();
-        line.clear();
-      }
+      if (is_blank(*line) || (writer && writer != browser)) continue;
+      last->update([&](LastLine& now) { now.text = trim(*line).substr(0, kMostShown); });
     }
-    note();
     last->update([](LastLine& now) { now.is_final = true; });
   });
 }

@@ -34,10 +34,7 @@ Json roll_back(const SparkStore& store, SparkWorkers& workers, const Call& call)
     // It is a new version, so that no later one writes over a copy that there is.
     SparkRecord spark = store.load(id);
     spark.permissions = permissions_after_return(before.permissions, spark.permissions);
-    spark.version = std::max(spark.version, before.version);
-    for (const std::uint32_t number : store.versions(id)) {
-      spark.version = std::max(spark.version, number);
-    }
+    spark.version = std::max(spark.version, store.last_version(before));
     begin_next_version(spark, &before.source, true);
     spark.compiled_html = compile_spark_page(spark, directory);
     store.save(spark);

@@ -148,8 +148,7 @@ Json roll_back(const Manager& on, const Call& call) {
     before.refuse_if_isolated();
     now = on.store.load_version(id, version);
     now.permissions = permissions_after_return(before.permissions, now.permissions);
-    // Above all that there have been, so that no copy is written over.
-    now.version = std::max(before.version, on.store.versions(id).back());
+    now.version = on.store.last_version(before);
     begin_next_version(now, &before.source, true);
     now.compiled_html = compile_spark_page(now, on.store.directory(id));
   });

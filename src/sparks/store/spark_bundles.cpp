@@ -189,10 +189,7 @@ void SparkBundles::replace(const SparkRecord& former, const ReviewedBundle& bund
   SparkRecord spark = spark_from(bundle, directory);
   spark.created_at = former.created_at;
   spark.display_name = former.display_name;
-  spark.version = former.version;
-  for (const std::uint32_t version : store_.versions(former.id)) {
-    spark.version = std::max(spark.version, version);
-  }
+  spark.version = store_.last_version(former);
   begin_next_version(spark, &former.source, false);
 
   take_snapshot(directory, "pre-import");

@@ -325,6 +325,11 @@ std::vector<std::uint32_t> SparkStore::versions(const std::string& id) const {
   return numbers;
 }
 
+std::uint32_t SparkStore::last_version(const SparkRecord& spark) const {
+  const auto copies = versions(spark.id);
+  return copies.empty() ? spark.version : std::max(spark.version, copies.back());
+}
+
 SparkRecord SparkStore::load_version(const std::string& id, std::uint32_t version) const {
   const fs::path directory = existing_directory(id);
   const std::string number = std::to_string(version);

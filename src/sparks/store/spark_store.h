@@ -70,6 +70,8 @@ class SparkStore {
 
   // The copies that saves have left, the lowest first.
   std::vector<std::uint32_t> versions(const std::string& id) const;
+  // The highest that the Spark or a copy has: one above that writes over none.
+  std::uint32_t last_version(const SparkRecord& spark) const;
   SparkRecord load_version(const std::string& id, std::uint32_t version) const;
 
  private:

@@ -218,8 +218,8 @@ Command git_command(std::string directory, std::vector<std::string> arguments,
   return command;
 }
 
-Output run_git(std::string directory, std::vector<std::string> arguments, const GitOptions& given) {
-  GitOptions options = given;
+Output run_git(std::string directory, std::vector<std::string> arguments,
+               const GitOptions& options) {
   const RunLimits limits{
       .time = options.time,
       .output = options.output,
@@ -228,15 +228,19 @@ Output run_git(std::string directory, std::vector<std::string> arguments, const 
       .grace = std::chrono::seconds(options.changes ? 5 : 0),
   };
   GitSettings settings;
+  bool may_fetch = true;
   std::error_code error;
   // Git looks around where it really is, by whatever links somebody has come.
   const auto place = std::filesystem::canonical(directory, error);
   if (!error) {
     refuse_pipes(place);
-    if (!options.foreign_filters) settings = without_filters(place);
-    options.may_fetch &= !may_name_fetching_programs(place);
+    if (!options.foreign_filters) {
+      settings = without_filters(place);
+      may_fetch = options.may_fetch && !may_name_fetching_programs(place);
+    }
   }
   Command command = git_command(std::move(directory), std::move(arguments), options);
+  if (!may_fetch) command.environment["GIT_NO_LAZY_FETCH"] = "1";
   add_settings(command.environment, settings);
   Output output = run(std::move(command), limits);
   // Who reads git's complaints doesn't know how we name files to it.

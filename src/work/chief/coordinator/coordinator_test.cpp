@@ -207,7 +207,7 @@ TEST(Chief, KeepsWhatWasDeliveredForAMissionThatIsGivenUp) {
 
   for (const std::string& mission : {delivered.mission_id, half.mission_id}) {
     for (const std::string& run :
-         it.chief.cancel_mission(mission, std::nullopt).cancelled_worker_ids) {
+         it.chief.cancel_mission(mission, "Not needed any more").cancelled_worker_ids) {
       end(run);
       end(run);  // as a daemon does that finds the run later
     }

@@ -179,8 +179,11 @@ std::vector<std::string> cancel_with_reason(Database& database, const std::strin
                                 .mission_id = mission_id,
                                 .outcome = HandoffOutcome::rejected,
                                 .summary = *given};
-    database.run("UPDATE worker_runs SET handoff_json = ? WHERE id = ?", write_record(handoff),
-                 run);
+    // What was delivered stays so: has_delivery() looks for it before the working tree goes.
+    database.run(
+        "UPDATE worker_runs SET handoff_json = ? WHERE id = ? AND (json_valid(handoff_json) AND "
+        "handoff_json ->> '$.outcome' = 'succeeded') IS NOT TRUE",
+        write_record(handoff), run);
   }
   if (!worker_id) {
     Query delegations(

@@ -38,4 +38,10 @@ void keep_our_login_away(CustomHeaders& headers) {
   }
 }
 
+void set_header(HttpHeaders& headers, const std::string& name, const std::string& value) {
+  if (name.empty()) return;
+  std::erase_if(headers, [&](const auto& other) { return equal_ignoring_case(other.first, name); });
+  if (!is_blank(value)) headers.emplace_back(name, value);
+}
+
 }  // namespace brask

@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "base/json/json.h"
+#include "base/net/http_headers.h"
 
 namespace brask {
 
@@ -20,5 +21,8 @@ void add_custom_headers(CustomHeaders& headers, const Json& entry);
 
 // For a user who wants his headers instead of ours: no key is sent that isn't in them.
 void keep_our_login_away(CustomHeaders& headers);
+
+// Puts one into a request, in the place of ours. An empty one leaves none.
+void set_header(HttpHeaders& headers, const std::string& name, const std::string& value);
 
 }  // namespace brask

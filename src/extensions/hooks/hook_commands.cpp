@@ -4,6 +4,7 @@
 
 #include "base/files/atomic_write_json.h"
 #include "base/files/canonical_text.h"
+#include "base/files/link_target.h"
 #include "extensions/hooks/hook_imports.h"
 
 namespace brask {
@@ -46,9 +47,8 @@ Json write_definitions(const Call& call, const UserPlaces& places, const Project
   if (scope == "project" && !project) {
     throw Failure("Project hook definitions require an open workspace");
   }
-  // The user may keep his own elsewhere, and have a link here.
-  const std::string path = scope == "project" ? project_hooks_file(*project).string()
-                                              : canonical_text(user_hooks_file(places));
+  const std::filesystem::path path =
+      scope == "project" ? project_hooks_file(*project) : link_target(user_hooks_file(places));
   atomic_write_json(path, {{"hooks", *hooks}});
   tell_change(call, "update_definitions", {{"scope", scope}, {"path", canonical_text(path)}});
   return to_json(find_hooks(places, project).catalog);

@@ -2,8 +2,8 @@
 
 #include "base/crypto/hash.h"
 #include "base/files/atomic_write_json.h"
-#include "base/files/canonical_text.h"
 #include "base/files/json_file.h"
+#include "base/files/link_target.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
@@ -66,8 +66,7 @@ void McpConfig::edit(const std::function<void(Json& document)>& change) {
 }
 
 void McpConfig::save_file(const Json& document) const {
-  // The user may keep it elsewhere, and have a link here.
-  const std::filesystem::path file = canonical_text(file_);
+  const std::filesystem::path file = link_target(file_);
   try {
     const auto settings = settings_.document();
     const auto stands = read_document(file);

@@ -8,6 +8,7 @@
 #include "base/containers/bounded_lru_map.h"
 #include "base/crypto/hash.h"
 #include "base/files/json_file.h"
+#include "base/files/link_target.h"
 #include "base/json/first_member.h"
 #include "base/json/record_code.h"
 #include "base/json/texts_in.h"
@@ -90,10 +91,8 @@ std::string current_text(const std::filesystem::path& file) {
 // A file that people have linked to its place is changed where it lies. With a key in it, it is for
 // its owner alone.
 void save(const std::filesystem::path& file, const std::string& text, const std::string& key) {
-  std::error_code ignored;
-  const auto real = std::filesystem::canonical(file, ignored);
   const bool has_key = !key.empty() && text.find(key) != text.npos;
-  write_json_text(real.empty() ? file : real, text,
+  write_json_text(link_target(file), text,
                   {.mode = has_key ? std::optional(kOwnerOnly) : std::nullopt});
 }
 

@@ -9,6 +9,7 @@
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
 #include "base/text/without_slashes.h"
+#include "models/custom_headers.h"
 #include "models/providers/mask_secrets.h"
 #include "models/providers/opencode_plan.h"
 #include "models/public_catalog/vendor_endpoints.h"
@@ -151,10 +152,7 @@ HttpHeaders headers_of(const ProviderAccess& access) {
     }
     if (anthropic) headers.emplace_back("anthropic-version", "2023-06-01");
   }
-  for (const auto& [name, value] : access.custom_headers) {
-    std::erase_if(headers, [&](const auto& it) { return equal_ignoring_case(it.first, name); });
-    if (!value.empty()) headers.emplace_back(name, value);
-  }
+  for (const auto& [name, value] : access.custom_headers) set_header(headers, name, value);
   return headers;
 }
 

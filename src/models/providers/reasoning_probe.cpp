@@ -11,6 +11,7 @@
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
 #include "base/text/utf8.h"
+#include "models/custom_headers.h"
 #include "models/providers/mask_secrets.h"
 #include "models/providers/model_listing.h"
 #include "models/providers/probe_proxy.h"
@@ -140,10 +141,7 @@ class LiveProbe {
     if (!is_blank(key)) {
       headers_.emplace_back("Authorization", "Bearer " + std::string(trim(key)));
     }
-    for (const auto& [name, value] : access.custom_headers) {
-      std::erase_if(headers_, [&](const auto& it) { return equal_ignoring_case(it.first, name); });
-      if (!value.empty()) headers_.emplace_back(name, value);
-    }
+    for (const auto& [name, value] : access.custom_headers) set_header(headers_, name, value);
   }
 
   // Sends a request for each of these members, all at the same time.

@@ -6,6 +6,7 @@
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "models/custom_headers.h"
 #include "models/wire/cut_character.h"
 #include "models/wire/endpoint.h"
 #include "models/wire/redact.h"
@@ -29,13 +30,6 @@ HttpSettings settings_of(const CorvaleConfig& config) {
   return {.user_agent = "brask-corvale/1.2.0",
           .check_certificates = !config.skip_ssl_verify,
           .proxy = proxy_of(config)};
-}
-
-// Takes the place of a header with the same name. An empty value leaves none.
-void set_header(HttpHeaders& headers, const std::string& name, const std::string& value) {
-  if (name.empty()) return;
-  std::erase_if(headers, [&](const auto& other) { return equal_ignoring_case(other.first, name); });
-  if (!is_blank(value)) headers.emplace_back(name, value);
 }
 
 // OpenCode's free models refuse requests that say whose they are.

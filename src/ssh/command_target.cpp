@@ -5,8 +5,8 @@
 #include <algorithm>
 
 #include "base/async/wait.h"
-#include "base/crypto/random.h"
 #include "base/files/read_file.h"
+#include "base/files/temporary_directory.h"
 #include "base/process/tools.h"
 #include "base/text/ascii.h"
 #include "base/text/lines.h"
@@ -323,18 +323,12 @@ fi
 void CommandTarget::run_job(const std::string& line, const std::string& directory,
                             const Environment& environment,
                             const std::function<void(const Command& job)>& run) const {
-  if (!ssh || ssh->shared.empty()) return run(job(line, directory, environment));
-  struct Log {
-    std::filesystem::path path;
-    ~Log() {
-      std::error_code ignored;
-      std::filesystem::remove(path, ignored);
-    }
-  };
+  if (!ssh) return run(job(line, directory, environment));
   try_patiently([&] {
-    const Log log{ssh->shared / new_hex_id()};
-    run(job(line, directory, environment, log.path));
-    return !was_turned_away({.code = kLostConnection}, read_file(log.path).value_or(""));
+    const TemporaryDirectory own;
+    const std::filesystem::path log = own / "log";
+    run(job(line, directory, environment, log));
+    return !was_turned_away({.code = kLostConnection}, read_file(log).value_or(""));
   });
 }
 

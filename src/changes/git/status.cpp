@@ -10,6 +10,7 @@
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
+#include "base/text/without_slashes.h"
 
 namespace brask {
 
@@ -38,16 +39,12 @@ bool is_conflict(std::string_view letters) {
   return std::ranges::find(kConflicts, letters) != kConflicts.end();
 }
 
-std::string last_name(const std::filesystem::path& directory) {
-  return directory.has_filename() ? directory.filename() : directory.parent_path().filename();
-}
-
 }  // namespace
 
 GitRepository repository_summary(const PanelGit& git, bool quick) {
   GitRepository repository = {
       .path = git.directory(),
-      .name = last_name(git.directory()),
+      .name = std::filesystem::path(without_slashes_at_end(git.directory())).filename(),
       .is_bare = git.is_bare(),
   };
   if (repository.name.empty() || repository.name == "..") repository.name = repository.path;

@@ -114,12 +114,14 @@ RepoSearchResult RepoRuntime::search(const protocol::SearchParams& params) {
   const auto beside = view ? beside_index(scope, view) : std::vector<std::filesystem::path>();
   if (view && beside.size() <= kMostPlaces) {
     QueryRequest request{params.query};
+    std::vector<std::string> left_out;  // the same places, as the index writes paths
+    for (const auto& place : beside) left_out.push_back(to_utf8(place.native()));
     if (filter || !beside.empty()) {
       request.path_filter = [&](std::string_view path) {
         const std::string file = (root_ + "/").append(path);
         return (!filter || filter->matches_file(file)) &&
-               std::ranges::none_of(beside, [&](const std::filesystem::path& place) {
-                 return path_within(to_utf8(place.native()), file).has_value();
+               std::ranges::none_of(left_out, [&](const std::string& place) {
+                 return path_within(place, file).has_value();
                });
       };
     }

@@ -10,6 +10,7 @@
 
 #include "base/failure.h"
 #include "base/text/utf8.h"
+#include "base/text/without_slashes.h"
 #include "base/time/wall_clock.h"
 
 namespace brask {
@@ -23,11 +24,7 @@ const std::set<std::string, std::less<>> kIgnoredDirectories = {
     ".vite",        "dist", "build", "out",      ".next",         ".nuxt",
     "__pycache__",  "venv", ".venv", "coverage", ".pytest_cache", ".mypy_cache"};
 
-std::string key_of(std::string_view path) {
-  const std::size_t end = path.find_last_not_of('/');
-  if (end == path.npos) return path.starts_with('/') ? "/" : "";
-  return std::string(path.substr(0, end + 1));
-}
+std::string key_of(std::string_view path) { return std::string(directory_without_slashes(path)); }
 
 // What editors and downloads leave for a moment.
 bool is_passing(std::string_view name) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <set>
+#include <span>
 
 #include "agent/history/context_size.h"
 #include "agent/history/fold_outputs.h"
@@ -24,16 +25,16 @@ std::size_t count_seen(const SessionTree& tree, const ModelContext& context,
   std::size_t seen = context.items.size();
   while (seen > 0 && origins[seen - 1] && origins[seen - 1]->turn_id == turn.id) --seen;
   std::set<std::optional<std::string>> refused;
-  std::set<const SessionEntry*> before, refused_now;  // what stands before a refusal in this turn
-  for (const SessionEntry* entry : tree.active_branch()) {
-    const auto* state = entry->kind.as<ExtensionState>();
-    before.insert(entry);
+  const auto branch = tree.active_branch();
+  std::span<const SessionEntry* const> refused_now;  // what stands before a refusal in this turn
+  for (std::size_t at = 0; at < branch.size(); ++at) {
+    const auto* state = branch[at]->kind.as<ExtensionState>();
     if (!state || state->extension_id != kRefusedImages) continue;
-    refused.insert(entry->turn_id);
-    if (entry->turn_id == turn.id) refused_now = before;
+    refused.insert(branch[at]->turn_id);
+    if (branch[at]->turn_id == turn.id) refused_now = std::span(branch).first(at);
   }
-  for (std::size_t at = context.items.size(); at > seen; --at) {
-    if (refused_now.contains(origins[at - 1])) return at;
+  for (std::size_t at = context.items.size(); at > seen && !refused_now.empty(); --at) {
+    if (std::ranges::find(refused_now, origins[at - 1]) != refused_now.end()) return at;
   }
   while (seen > 0 && !is_of_model(context.items[seen - 1]) &&
          !(origins[seen - 1] && refused.contains(origins[seen - 1]->turn_id))) {

@@ -19,10 +19,6 @@ namespace {
 // What stands behind the name of a program.
 using Arguments = std::span<const CommandWord>;
 
-constexpr auto contains = [](const auto& list, std::string_view text) {
-  return std::ranges::find(list, text) != std::ranges::end(list);
-};
-
 constexpr bool is_option(std::string_view word) { return word.size() > 1 && word[0] == '-'; }
 
 bool none_expands(Arguments arguments) {

@@ -1,6 +1,7 @@
 // The words of a shell command line, for judging what it runs.
 #pragma once
 
+#include <algorithm>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -30,5 +31,10 @@ std::optional<std::vector<CommandPipeline>> read_command_line(std::string_view l
 // What a program is known as, in small letters. One that lies just anywhere may be anything,
 // whatever its name, and has none.
 std::string program_name(std::string_view word);
+
+// For lists of what programs, subcommands and options are called.
+constexpr bool contains(const auto& list, std::string_view text) {
+  return std::ranges::find(list, text) != std::ranges::end(list);
+}
 
 }  // namespace brask

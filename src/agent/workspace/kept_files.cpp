@@ -32,10 +32,6 @@ using Found = std::optional<path>;
 
 const Found kNobodyKnows = path();
 
-constexpr auto contains = [](const auto& list, std::string_view text) {
-  return std::ranges::find(list, text) != std::ranges::end(list);
-};
-
 // Braces within and behind each other can stand for more names than there is memory for, and the
 // system expands them all, however deep they are.
 bool may_stand_for_too_many(std::string_view text) {

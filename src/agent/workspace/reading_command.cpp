@@ -26,10 +26,6 @@ using std::filesystem::path;
 using Words = std::span<const CommandWord>;
 using FileTest = std::function<bool(const path&)>;
 
-constexpr auto contains = [](const auto& list, std::string_view text) {
-  return std::ranges::find(list, text) != std::ranges::end(list);
-};
-
 // These can read the names of their files from a file.
 constexpr std::string_view kTakeLists[] = {"sort", "wc", "du"};
 

@@ -19,10 +19,6 @@ namespace {
 
 using std::filesystem::path;
 
-constexpr auto contains = [](const auto& list, std::string_view text) {
-  return std::ranges::find(list, text) != std::ranges::end(list);
-};
-
 // With these git looks at files of the working tree, and not only at what it has stored.
 constexpr std::string_view kLookAtFiles[] = {"status", "diff", "blame", "ls-files", "describe"};
 

@@ -9,13 +9,15 @@ bool only_tells_names(std::string_view program) {
       "ls",    "dir",    "pwd",      "stat", "df",           "realpath", "readlink", "which",
       "where", "uname",  "whoami",   "id",   "printenv",     "env",      "true",     "false",
       "echo",  "printf", "basename", "cd",   "set-location", "dirname"};
-  return std::ranges::find(kTellNames, program) != std::end(kTellNames);
+  return contains(kTellNames, program);
 }
 
 ReadingProgram reading_program(std::string_view name) {
-  constexpr ReadingProgram kPrograms[] = {{"grep", true, "rRd", "R"},  {"egrep", true, "rRd", "R"},
-                                          {"fgrep", true, "rRd", "R"}, {"rg", true, "", "L"},
-                                          {"sed", true, "", ""},       {"git", false, "", ""}};
+  constexpr ReadingProgram kPrograms[] = {{"grep", true, "rRd", "R"},
+                                          {"egrep", true, "rRd", "R"},
+                                          {"fgrep", true, "rRd", "R"},
+                                          {"rg", true, "", "L"},
+                                          {"sed", true, "", ""}};
   const auto* known = std::ranges::find(kPrograms, name, &ReadingProgram::name);
   return known == std::end(kPrograms) ? ReadingProgram{} : *known;
 }

@@ -11,10 +11,6 @@ namespace brask {
 
 namespace {
 
-constexpr auto contains = [](const auto& list, std::string_view text) {
-  return std::ranges::find(list, text) != std::ranges::end(list);
-};
-
 constexpr std::string_view kShells[] = {"sh", "bash", "dash", "zsh", "ksh", "eval"};
 constexpr std::string_view kBeforeCommands[] = {
     "if",   "then",    "else", "elif", "do",    "while", "until",   "!",    "{",

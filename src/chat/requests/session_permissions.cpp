@@ -94,7 +94,7 @@ std::optional<ShownFile> shown_file(const std::vector<PermissionIntent>& intents
   for (const PermissionIntent& intent : intents) {
     const auto* shell = intent.as<ExecShellIntent>();
     if (!shell || shell->powershell) continue;
-    const std::filesystem::path directory = *root / shell->workdir;
+    const std::filesystem::path directory = written_path(*root, shell->workdir);
     const auto secret = kept_file_read_by(shell->command, directory, ours);
     if (secret && !secret->empty()) {
       return ShownFile{true, "it would read " + secret->string() + ", which no agent gets to see"};

@@ -211,6 +211,7 @@ TEST_F(SessionPermissionsTest, KeepsFilesFromCommandsThatAreAllAllowed) {
   using enum PermissionEffect;
   for (const char* name : {"private/b", ".env", "x.pem", "src/a", "b"}) work.write(name, "key");
   work.write(".gitignore", "x.pem\n");
+  ::setenv("HOME", work.path().c_str(), 1);
   const std::vector<PermissionRule> about_files = {
       {"read_path", "private", deny}, {"Read", ".env", deny}, {"Read", "*.pem", ask}};
   for (const bool by_rule : {false, true}) {
@@ -223,6 +224,8 @@ TEST_F(SessionPermissionsTest, KeepsFilesFromCommandsThatAreAllAllowed) {
           "grep -r key .", "rg key", "rg --hidden key src .env", "git show HEAD:private/b"}) {
       EXPECT_THAT(run(line), testing::HasSubstr("which a permission rule forbids")) << line;
     }
+    EXPECT_THAT(run("cat b", PermissionReply::reject, "~/private"),
+                testing::HasSubstr("which a permission rule forbids"));
     for (const char* line : {"cat x.pem", "cat $FILE"}) EXPECT_EQ(run(line), "asks") << line;
     for (const char* line :
          {"cat src/a b", "ls private", "rg key src", "grep -r private src", "git log private",

@@ -4,6 +4,7 @@
 #include <map>
 
 #include "agent/workspace/command_safety.h"
+#include "agent/workspace/written_path.h"
 #include "base/files/is_within.h"
 #include "base/json/path_text.h"
 #include "base/text/ascii.h"
@@ -101,7 +102,7 @@ Json start_job(BackgroundJobs& jobs, const JobCaller& caller, const Json& argume
   job.shell = shell_label(request.shell);
   job.workspace_path = project_path(caller, request.workspace_path);
   const auto directory = path_text(request.cwd);
-  job.directory = directory ? caller.workspace / *directory : caller.workspace;
+  job.directory = directory ? written_path(caller.workspace, *directory) : caller.workspace;
   std::error_code error;
   if (!std::filesystem::is_directory(job.directory, error)) {
     refuse("cwd does not exist or is not a directory: " + to_utf8(job.directory.native()));

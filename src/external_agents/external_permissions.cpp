@@ -19,9 +19,8 @@ namespace {
 
 // What the user's rules say of a call; `tool` is ours, if it is one. Where all is allowed, they are
 // also about the files that commands show.
-std::optional<PermissionEffect> ruled_effect(const OutsideRules& rules,
-                                             const acp::ToolCallUpdate& call, std::string_view tool,
-                                             bool is_allowed) {
+std::optional<PermissionEffect> ruled_effect(OutsideRules& rules, const acp::ToolCallUpdate& call,
+                                             std::string_view tool, bool is_allowed) {
   using acp::ToolKind;
   const AskedCall asked = asked_call(call);
   const ToolKind kind = call.kind.value_or(ToolKind::other);
@@ -109,9 +108,8 @@ std::optional<acp::PermissionResponse> ExternalSessions::decide(
     const acp::PermissionRequest& request, std::string_view tool) const {
   const auto running = chat ? chat->turn.get() : nullptr;
   auto mode = permission_mode(session_id, client_id);
-  const auto rules = parts_.rules
-                         ? std::optional(parts_.rules(session_id, place_of(session_id, {})))
-                         : std::nullopt;
+  auto rules = parts_.rules ? std::optional(parts_.rules(session_id, place_of(session_id, {})))
+                            : std::nullopt;
   MayRead may;
   if (rules) {
     may = {.run = [&](const auto& command,

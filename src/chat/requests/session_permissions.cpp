@@ -265,47 +265,41 @@ PermissionPort::FileTest DaemonPermissionPort::kept_files(std::string_view tool,
   };
 }
 
-std::optional<PermissionEffect> OutsideRules::effect(
-    std::string_view tool, const std::vector<PermissionIntent>& intents) const {
+std::optional<PermissionEffect> OutsideRules::effect(std::string_view tool,
+                                                     const std::vector<PermissionIntent>& intents) {
   std::optional<PermissionEffect> said;
-  for (const auto& all : rules_) {
-    RealPaths paths(workspace_);
-    said = stricter(said, effect_of(all, tool, intents, paths));
-  }
+  for (const auto& all : rules_) said = stricter(said, effect_of(all, tool, intents, paths_));
   return said;
 }
 
 std::optional<PermissionEffect> OutsideRules::effect_of_shown(
-    const std::vector<PermissionIntent>& intents) const {
-  RealPaths paths(workspace_);
-  const auto shown = shown_file(intents, rules_, paths);
+    const std::vector<PermissionIntent>& intents) {
+  const auto shown = shown_file(intents, rules_, paths_);
   if (!shown) return std::nullopt;
   return shown->is_forbidden ? PermissionEffect::deny : PermissionEffect::ask;
 }
 
-bool OutsideRules::may_run(const std::string& command, const std::string& directory) const {
+bool OutsideRules::may_run(const std::string& command, const std::string& directory) {
   const ExecShellIntent intent{.command = command, .workdir = directory};
-  RealPaths paths(workspace_);
   return only_reads(intent, *workspace_) &&
          std::ranges::all_of(rules_, [&](const std::vector<PermissionRule>& all) {
-           const auto kept = files_kept_by(all, "Read", paths, true);
+           const auto kept = files_kept_by(all, "Read", paths_, true);
            return !kept || only_reads(intent, *workspace_, kept);
          });
 }
 
-bool OutsideRules::may_look_at(const std::string& file, bool searches) const {
+bool OutsideRules::may_look_at(const std::string& file, bool searches) {
   const std::vector<PermissionIntent> intents = {ReadPathIntent{file}};
-  RealPaths paths(workspace_);
-  if (effect("Read", intents) || shows_users_keys("Read", intents, paths)) return false;
+  if (effect("Read", intents) || shows_users_keys("Read", intents, paths_)) return false;
   if (const auto root = workspace_->root().here()) {
     const SecretPlaces secrets;
     const std::filesystem::path place = written_path(*root, file);
     if (secrets.hold(place) || (searches && secrets.lie_below(place))) return false;
   }
   // An agent of another program leaves nothing out.
-  return !searches || (!has_users_keys_below(file, paths) &&
+  return !searches || (!has_users_keys_below(file, paths_) &&
                        std::ranges::none_of(rules_, [&](const std::vector<PermissionRule>& all) {
-                         return static_cast<bool>(files_kept_by(all, "Read", paths, true));
+                         return static_cast<bool>(files_kept_by(all, "Read", paths_, true));
                        }));
 }
 

@@ -131,39 +131,13 @@ constexpr std::string_view kFiles[] = {"path",
                                        "globPattern",
                                        "file_pattern",
                                        "filePattern"};
-// Texts that only say how, or what for.
-constexpr std::string_view kWords[] = {"pattern",
-                                       "Pattern",
-                                       "query",
-                                       "Query",
-                                       "regex",
-                                       "search_pattern",
-                                       "searchPattern",
-                                       "output_mode",
-                                       "type",
-                                       "description",
-                                       "explanation",
-                                       "prompt",
-                                       "title",
-                                       "cwd",
-                                       "Cwd",
-                                       "workdir",
-                                       "workingDirectory",
-                                       "working_directory",
-                                       "name",
-                                       "tool",
-                                       "toolName",
-                                       "tool_name",
-                                       "ToolName",
-                                       "ServerName",
-                                       "serverName",
-                                       "sessionId",
-                                       "jobId",
-                                       "workerId",
-                                       "itemId",
-                                       "id"};
+// Texts that say what is looked for, and others that only say how, or what for.
 constexpr std::string_view kSearched[] = {"pattern", "Pattern",        "query",        "Query",
                                           "regex",   "search_pattern", "searchPattern"};
+constexpr std::string_view kWords[] = {
+    "output_mode", "type",      "description", "explanation", "prompt",   "title",
+    "name",        "tool",      "toolName",    "tool_name",   "ToolName", "ServerName",
+    "serverName",  "sessionId", "jobId",       "workerId",    "itemId",   "id"};
 
 }  // namespace
 
@@ -196,8 +170,10 @@ AskedCall asked_call(const acp::ToolCallUpdate& call) {
     } else if (std::string_view(name) == "url") {
       asked.is_known &= text && (text->starts_with("https://") || text->starts_with("http://"));
     } else {
-      asked.searches |= is_in(kSearched);
-      asked.is_known &= text ? is_in(kWords) : !value.array() && !value.object();
+      const bool is_searched = is_in(kSearched);
+      asked.searches |= is_searched;
+      asked.is_known &= text ? is_searched || is_in(kDirectories) || is_in(kWords)
+                             : !value.array() && !value.object();
     }
   }
   if (asked.searches && asked.files.empty()) add(".");

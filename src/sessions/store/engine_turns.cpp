@@ -153,6 +153,7 @@ class TurnReader {
 };
 
 }  // namespace
+
 std::string engine_turn_id(const DialogTurnData& turn) {
   return is_blank(turn.turn_id) ? "legacy_turn_" + std::to_string(turn.turn_index) : turn.turn_id;
 }

@@ -60,14 +60,17 @@ FileLock lock_session(const fs::path& directory, const std::string& session_id,
   return *std::move(lock);
 }
 
-// Keeps in mind which turn was the latest before another one is stored.
+// Keeps in mind which turn was the latest before another one is stored. One that still runs, and is
+// stored again and again, is nothing to mark.
 class UnreadMark {
  public:
   UnreadMark(const MetadataFiles& files, const fs::path& directory, const DialogTurnData& turn)
       : files_(files), directory_(directory), turn_(turn) {
+    if (turn.status == TurnStatus::inprogress) return;
     if (const auto session = files.read(directory, turn.session_id)) before_ = session->last_turn;
   }
   void set() const {
+    if (turn_.status == TurnStatus::inprogress) return;
     auto session = files_.read(directory_, turn_.session_id);
     if (session && mark_unread(*session, turn_, before_)) files_.write(directory_, *session);
   }

@@ -85,7 +85,6 @@ TEST_F(SessionTurns, BringASessionAboutAndKeepItsMetadataUpToDate) {
   EXPECT_EQ(created, 1);
 }
 
-// A window that hasn't heard of it may still save them.
 // The application can't tell of turns that it doesn't store. Each ending counts once, so it doesn't
 // come back when the user has seen it.
 TEST_F(SessionTurns, AreUnreadWhenTheyEndWithoutTheApplication) {
@@ -107,6 +106,7 @@ TEST_F(SessionTurns, AreUnreadWhenTheyEndWithoutTheApplication) {
   EXPECT_EQ(store_one(3, TurnStatus::cancelled), "interrupted");
 }
 
+// A window that hasn't heard of it may still save them.
 TEST_F(SessionTurns, StayAwayWhenTakenBackUnlessTheyRunAgain) {
   save(turn(0, kCompleted));
   const fs::path retired = RetiredTurns::path(directory / "s1");

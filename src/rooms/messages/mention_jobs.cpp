@@ -26,11 +26,10 @@ bool was_member(const std::optional<MemberRecord>& member, std::uint64_t epoch) 
 std::optional<std::uint64_t> epoch_for_answer(RoomJournal& room, std::uint64_t asked_in,
                                               std::uint64_t current) {
   const auto removals = room.database.number(
-      "SELECT COUNT(DISTINCT epoch) FROM events JOIN members ON device_id = sender_device_id "
-      "WHERE kind = ? AND epoch > ? AND epoch <= ? AND role_json <> ? "
+      "SELECT COUNT(DISTINCT epoch) FROM staff_events "
+      "WHERE kind = ? AND epoch > ? AND epoch <= ? "
       "AND json_extract(decrypted_payload_json, '$.data.action') = 'removed'",
-      MemberUpdatePayload::kind, asked_in, current,
-      "\"" + std::string(to_word(MemberRole::member)) + "\"");
+      MemberUpdatePayload::kind, asked_in, current);
   if (at_least(0, removals.value_or(0)) == current - asked_in) return current;
   // The keys may come before the word that somebody had to go.
   const auto gone = room.database.number(

@@ -183,7 +183,7 @@ std::optional<std::int64_t> next_lease_end(RoomJournal& room) {
 std::string renew_lease(Rooms& rooms, const MentionLease& lease, bool owner_online) {
   const std::string& room_id = lease.mention.room_id;
   // Should the agent get another project meanwhile, the lease is worth nothing any more.
-  const AgentBinding binding = rooms.in(room_id, [&](RoomJournal& room) {
+  const AgentBinding binding = rooms.read(room_id, [&](RoomJournal& room) {
     return agent_binding(room, lease.mention.agent.room_agent_id);
   });
   const auto is_there = [&] {

@@ -287,7 +287,6 @@ Json LocalJobs::answer(const DispatchJob& job, const std::string& request_id,
 
 Json LocalJobs::append(const DispatchJob& job, const std::string& message_id,
                        const UserInput& message) {
-  const Json receipt = {{"accepted", true}, {"messageId", message_id}};
   std::string errand;  // none as long as the session doesn't have what was said before
   {
     const auto turns = latest_turns_.lock();
@@ -304,7 +303,7 @@ Json LocalJobs::append(const DispatchJob& job, const std::string& message_id,
     const auto turn = changing_.lock(job.job_id);
     begin_turn(job.job_id, "dispatch_" + new_hex_id(), message);
   }
-  return receipt;
+  return {{"accepted", true}, {"messageId", message_id}};
 }
 
 Json LocalJobs::continue_job(const DispatchJob& job, const NextTurn& next) {

@@ -69,10 +69,8 @@ std::vector<std::string> relays_for_others(const std::vector<std::string>& urls)
 // Whether the last word on what the room is about can be read, and counts, in this epoch.
 bool is_described(RoomJournal& room, std::uint64_t epoch) {
   return room.database
-      .number(
-          "SELECT 1 FROM events JOIN members ON device_id = sender_device_id "
-          "WHERE kind = ? AND epoch = ? AND role_json <> ? LIMIT 1",
-          RoomMetaPayload::kind, epoch, "\"" + std::string(to_word(MemberRole::member)) + "\"")
+      .number("SELECT 1 FROM staff_events WHERE kind = ? AND epoch = ? LIMIT 1",
+              RoomMetaPayload::kind, epoch)
       .has_value();
 }
 

@@ -87,7 +87,7 @@ std::string wrap_untrusted_peer_message(std::string_view room_id, std::string_vi
 }
 
 std::string mention_prompt(Rooms& rooms, const TriggeredMention& mention) {
-  const std::string before = rooms.in(
+  const std::string before = rooms.read(
       mention.room_id, [&](RoomJournal& room) { return recent_conversation(room, mention); });
   std::string prompt = mention.body_markdown;
   if (!before.empty()) {

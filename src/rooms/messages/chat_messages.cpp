@@ -126,12 +126,11 @@ class Effects {
 bool follows_removal(RoomJournal& room, const SignedRoomEnvelope& envelope) {
   return room.database
              .number(
-                 "SELECT MAX(hlc) < ?1 FROM events JOIN members ON device_id = sender_device_id "
-                 "WHERE kind = ?2 AND role_json <> ?3 "
+                 "SELECT MAX(hlc) < ? FROM staff_events WHERE kind = ? "
                  "AND json_extract(decrypted_payload_json, '$.data.action') = 'removed' "
-                 "AND json_extract(decrypted_payload_json, '$.data.deviceId') = ?4",
+                 "AND json_extract(decrypted_payload_json, '$.data.deviceId') = ?",
                  HlcTimestamp::parse(envelope.hlc).text(), MemberUpdatePayload::kind,
-                 "\"" + std::string(to_word(MemberRole::member)) + "\"", envelope.sender_device_id)
+                 envelope.sender_device_id)
              .value_or(0) != 0;
 }
 

@@ -26,11 +26,10 @@ bool was_member(const std::optional<MemberRecord>& member, std::uint64_t epoch) 
 std::optional<std::uint64_t> epoch_for_answer(RoomJournal& room, std::uint64_t asked_in,
                                               std::uint64_t current) {
   const auto removals = room.database.number(
-      "SELECT COUNT(DISTINCT epoch) FROM events JOIN members ON device_id = sender_device_id "
-      "WHERE kind = ? AND epoch > ? AND epoch <= ? AND role_json <> ? "
+      "SELECT COUNT(DISTINCT epoch) FROM staff_events "
+      "WHERE kind = ? AND epoch > ? AND epoch <= ? "
       "AND json_extract(decrypted_payload_json, '$.data.action') = 'removed'",
-      MemberUpdatePayload::kind, asked_in, current,
-      "\"" + std::string(to_word(MemberRole::member)) + "\"");
+      MemberUpdatePayload::kind, asked_in, current);
   if (at_least(0, removals.value_or(0)) == current - asked_in) return current;
   // The keys may come before the word that somebody had to go.
   const auto gone = room.database.number(
@@ -184,7 +183,7 @@ std::optional<std::int64_t> next_lease_end(RoomJournal& room) {
 std::string renew_lease(Rooms& rooms, const MentionLease& lease, bool owner_online) {
   const std::string& room_id = lease.mention.room_id;
   // Should the agent get another project meanwhile, the lease is worth nothing any more.
-  const AgentBinding binding = rooms.in(room_id, [&](RoomJournal& room) {
+  const AgentBinding binding = rooms.read(room_id, [&](RoomJournal& room) {
     return agent_binding(room, lease.mention.agent.room_agent_id);
   });
   const auto is_there = [&] {

@@ -121,7 +121,7 @@ void RoomSession::put_rotation(const AuthRotation& rotation) {
 
 void RoomSession::subscribe() {
   room_frame::Subscribe frame{.room_id = room_id_};
-  rooms_.in(room_id_, [&](RoomJournal& room) {
+  rooms_.read(room_id_, [&](RoomJournal& room) {
     frame.room_auth_tag = room_auth_tag(room);
     frame.since_spool_seq = room.meta().last_spool_seq;
   });
@@ -413,7 +413,7 @@ std::optional<RoomSession::End> RoomSession::on(const room_frame::Error& frame) 
     return End::again_later;
   }
   reclaimed_ = true;
-  put_rotation(rooms_.in(room_id_, reclaimed_route));
+  put_rotation(rooms_.read(room_id_, reclaimed_route));
   subscribe();
   return std::nullopt;
 }

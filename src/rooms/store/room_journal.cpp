@@ -90,9 +90,10 @@ CREATE TABLE IF NOT EXISTS agent_sessions (
   updated_at INTEGER NOT NULL, PRIMARY KEY(room_agent_id, thread_key));
 )";
 
-// What waits to be readable, as far as it is an event at all. Anybody may have sent it, with
-// numbers that are too large for the database.
-constexpr const char* kWaiting = R"(
+// waiting_envelopes is what waits to be readable, as far as it is an event at all. Anybody may have
+// sent it, with numbers that are too large for the database. staff_events is what owners and admins
+// have said: only they decide about the room and its members.
+constexpr const char* kViews = R"(
 CREATE TEMP VIEW waiting_envelopes AS SELECT * FROM (
   SELECT event_id, epoch, raw_envelope_json,
     CASE WHEN json_valid(raw_envelope_json)
@@ -102,6 +103,8 @@ CREATE TEMP VIEW waiting_envelopes AS SELECT * FROM (
     CASE WHEN json_valid(raw_envelope_json)
       THEN json_extract(raw_envelope_json, '$.hlc') END AS hlc
   FROM main.deferred_envelopes) WHERE typeof(sender) = 'text' AND seq IS NOT NULL;
+CREATE TEMP VIEW staff_events AS SELECT events.* FROM main.events AS events
+  JOIN main.members ON device_id = sender_device_id WHERE role_json <> '"member"';
 )";
 
 // role_json is a JSON text, where other columns have a bare word.
@@ -165,7 +168,7 @@ RoomJournal::RoomJournal(const std::filesystem::path& path, std::string room_id,
     : database(path), room_id(std::move(room_id)), seal(seal), identity(identity) {
   database.run_script(kSchema);
   add_missing_columns();
-  database.run_script(kWaiting);
+  database.run_script(kViews);
 }
 
 void RoomJournal::add_missing_columns() {

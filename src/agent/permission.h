@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "base/json/record.h"
-#include "models/engine_config.h"
+#include "models/shell_settings.h"
 
 namespace brask {
 

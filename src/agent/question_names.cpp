@@ -17,19 +17,20 @@ QuestionNames::~QuestionNames() = default;
 QuestionName QuestionNames::give(const std::string& session, const std::string& call) {
   const std::string own = call + "#" + new_hex_id();
   try {
-    const auto alone = alone_.lock();
-    if (!calls_) {
+    const auto kept = calls_.lock();
+    if (!*kept) {
       if (!file_.empty()) std::filesystem::create_directories(file_.parent_path());
       auto calls = file_.empty() ? std::make_unique<Database>() : std::make_unique<Database>(file_);
       calls->run(
           "CREATE TABLE IF NOT EXISTS calls(id TEXT, session TEXT, PRIMARY KEY(id, session)) "
           "WITHOUT ROWID");
-      calls_ = std::move(calls);
+      *kept = std::move(calls);
     }
+    Database& calls = **kept;
     const bool is_first_there =
-        calls_->run("INSERT OR IGNORE INTO calls(id, session) VALUES(?, ?)", call, session) > 0;
+        calls.run("INSERT OR IGNORE INTO calls(id, session) VALUES(?, ?)", call, session) > 0;
     const bool is_only_one =
-        calls_->number("SELECT count(*) FROM calls WHERE id = ?", call).value_or(0) == 1;
+        calls.number("SELECT count(*) FROM calls WHERE id = ?", call).value_or(0) == 1;
     return {.id = is_first_there && is_only_one ? call : own, .call = is_first_there ? call : own};
   } catch (const std::exception& error) {
     log_warning("agent",

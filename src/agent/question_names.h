@@ -11,7 +11,7 @@
 #include <string>
 #include <vector>
 
-#include "base/async/fair_mutex.h"
+#include "base/async/fair_guarded.h"
 
 namespace brask {
 
@@ -34,8 +34,7 @@ class QuestionNames {
 
  private:
   const std::filesystem::path file_;
-  FairMutex alone_;                  // for the calls
-  std::unique_ptr<Database> calls_;  // opened for the first question
+  FairGuarded<std::unique_ptr<Database>> calls_;  // opened for the first question
 };
 
 // As an answer names its question.

@@ -14,9 +14,10 @@
 #include "agent/workspace_port.h"
 #include "base/failure.h"
 #include "base/json/json.h"
-#include "models/engine_config.h"
 
 namespace brask {
+
+struct EngineSettings;
 
 struct ToolOutput {
   std::string text;                             // what the model gets
@@ -146,7 +147,7 @@ struct ToolCtx {
   std::uint64_t turn_number = 0;  // from 1
   std::string call_id;
   std::string agent;  // the id of the mode
-  const CorvaleConfig& config;
+  const EngineSettings& config;
   WorkspacePort& workspace;
   // Has to hear of every file that the call has changed.
   std::function<void(const FileMutation&)> changed_file = [](const auto&) {};
@@ -179,12 +180,12 @@ class KernelTool {
   // Not told to the model at once; it finds such tools in a catalogue.
   virtual bool is_deferred() const { return false; }
   // Whether the call may run beside others.
-  virtual bool concurrency_safe(const Json& /*arguments*/, const CorvaleConfig& /*config*/) const {
+  virtual bool concurrency_safe(const Json& /*arguments*/, const EngineSettings& /*config*/) const {
     return false;
   }
 
   virtual std::vector<PermissionIntent> permission_intents(const Json& /*arguments*/,
-                                                           const CorvaleConfig& /*config*/) const {
+                                                           const EngineSettings& /*config*/) const {
     return {};
   }
   // The files and directories that it reads without permission.

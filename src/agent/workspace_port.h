@@ -14,7 +14,7 @@
 
 #include "base/failure.h"
 #include "base/json/record.h"
-#include "models/engine_config.h"
+#include "models/shell_settings.h"
 #include "models/working_directory.h"
 
 namespace brask {

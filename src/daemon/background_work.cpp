@@ -1,6 +1,7 @@
 #include "daemon/background_work.h"
 
 #include "agent/turn/kernel_ports.h"
+#include "models/engine_settings.h"
 #include "orchestration/loopback_access.h"
 #include "orchestration/tool_families.h"
 #include "work/items/item_commands.h"
@@ -30,7 +31,7 @@ BackgroundWork::BackgroundWork(Services& services)
     });
   });
   services.session_parts.ports.push_back(
-      [this](const CorvaleConfig&, const EventBus&, KernelPorts& ports) {
+      [this](const EngineSettings&, const EventBus&, KernelPorts& ports) {
         ports.will_be_woken = [this](const std::string& session) {
           return !jobs.active_wake_jobs(session).empty();
         };

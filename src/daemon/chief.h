@@ -14,9 +14,9 @@ struct ChiefServices {
 
   void connect(Router& router, Lifecycle& lifecycle);
 
-  SuperAgentStore store;
+  ChiefStore store;
   ChiefMemory memory;
-  SuperAgentCoordinator coordinator;
+  ChiefCoordinator coordinator;
   ChiefRuns runs;
   const ChiefDesk desk;
   ChiefSupervisor supervisor;

@@ -6,7 +6,7 @@
 #include "changes/review/change_recorder.h"
 #include "changes/worktrees/worktree_commands.h"
 #include "chat/events/event_bridge.h"
-#include "chat/live/engine_settings.h"
+#include "chat/live/apply_settings.h"
 #include "chat/live/subagent_host.h"
 #include "chat/queues/queue_runner.h"
 #include "chat/remote/remote_workspace.h"
@@ -15,6 +15,7 @@
 #include "extensions/project_instructions.h"
 #include "extensions/skills/skills_extension.h"
 #include "memory/memory_extension.h"
+#include "models/engine_settings.h"
 #include "models/providers/search_settings.h"
 #include "settings/config/global_config.h"
 #include "settings/config/installer_handoff.h"
@@ -35,7 +36,7 @@ void forget_session(SavedDocument<Document>& saved, Members Document::*members,
 // What conversations have of the other services.
 void connect_conversations(Services& services) {
   SessionParts& parts = services.session_parts;
-  parts.settings.push_back([&](CorvaleConfig& config) {
+  parts.settings.push_back([&](EngineSettings& config) {
     add_search_settings(services.config.config()->ai.web_search, *services.credentials.get(),
                         config);
     config.switched_off_tools = switched_off_tools(services.config.config()->ai.agent_profiles);
@@ -44,7 +45,7 @@ void connect_conversations(Services& services) {
     return subagents(subagent_host(services.config, services.models, services.chats.journals(),
                                    services.chats.helpers(), services.usage, services.events));
   });
-  parts.ports.push_back([&](const CorvaleConfig& config, const EventBus& events,
+  parts.ports.push_back([&](const EngineSettings& config, const EventBus& events,
                             KernelPorts& ports) {
     const std::string workspace_id = config.place.workspace_id.value_or("");
     ReviewScope scope =
@@ -106,7 +107,7 @@ void connect_conversations(Services& services) {
 
 void connect_services(Lifecycle& lifecycle, Services& services) {
   services.models.count_replies(
-      [&](const CorvaleConfig& config, const ModelReply& reply, std::string_view request) {
+      [&](const EngineSettings& config, const ModelReply& reply, std::string_view request) {
         auto usage = ModelCallUsage::of(std::string(request), config, reply);
         if (usage) services.usage.record_soon(usage_record(*std::move(usage)), services.events);
       });
@@ -117,7 +118,7 @@ void connect_services(Lifecycle& lifecycle, Services& services) {
   connect_conversations(services);
   // No chat starts when the hooks can't be read.
   services.config.add_reader([](const Json& document) {
-    CorvaleConfig engine;
+    EngineSettings engine;
     apply_hooks(ChosenSettings(document), engine);
   });
 

@@ -5,6 +5,7 @@
 
 #include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 namespace {
@@ -15,7 +16,7 @@ using testing::Not;
 TEST(ProjectInstructions, AreToldWhileTheConversationLacksThem) {
   const TemporaryDirectory project;
   const std::string id = "s";
-  CorvaleConfig config;
+  EngineSettings config;
   config.workdir = project.path();
   const KernelPorts ports;
   ExtensionMountCtx session{id, project.path(), config, ports};

@@ -175,7 +175,7 @@ Json status(const AgyServices& agy, const Call& call) {
     snapshot.set("defaultGeminiDir", std::string(user) + "/.gemini");
   }
   const auto flow = agy.sign_in.flow();
-  snapshot.set("flow", flow ? to_json(*flow) : Json());
+  snapshot.set("flow", to_json(flow));
   return snapshot;
 }
 

@@ -182,7 +182,7 @@ void add_memory_commands(Router& router, MemoryEngine& engine, const WorkspaceSt
     const auto commit = call.params()["commitId"].text();
     const auto diff = memory(call).consolidation_diff(commit ? std::optional<std::string>(*commit)
                                                              : std::nullopt);
-    return diff ? to_json(*diff) : Json();
+    return to_json(diff);
   });
   router.add("memory_workbench_rollback_consolidation", [=](Call& call) {
     const auto request = call.read<MemoryRollbackRequest>();

@@ -15,6 +15,7 @@
 #include "base/net/test_server.h"
 #include "memory/memory_extension.h"
 #include "memory/memory_tools.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 namespace {
@@ -471,7 +472,7 @@ TEST_F(MemoryTest, ATurnWaitsForNobody) {
   memory.remember({.text = "The shop opens at nine"});
   engine.embeddings.change(
       {.enabled = true, .endpoint = silent.url(""), .model = "small", .api_key = "k"});
-  CorvaleConfig config;
+  EngineSettings config;
   config.workdir = workspace;
   const std::string id = "s2", input = "When does the shop open, at nine?";
   const KernelPorts ports;
@@ -506,7 +507,7 @@ TEST_F(MemoryTest, ATurnWaitsForNobody) {
 // A conversation may be summed up, and a memory corrected.
 TEST_F(MemoryTest, AModelIsToldAgainWhatItsConversationDoesNotHold) {
   const std::string entry = memory.remember({.text = "The user wants tabs"}).id;
-  CorvaleConfig config;
+  EngineSettings config;
   config.workdir = workspace;
   const std::string id = "s2", input = "Thanks";
   const KernelPorts ports;
@@ -548,7 +549,7 @@ TEST_F(MemoryTest, AWorkingTreeKnowsWhatItsProjectHasLearnt) {
   std::filesystem::create_directories(git);
   replace_file(tree / ".git", "gitdir: " + git.string() + "\n");
   replace_file(git / "commondir", "../..\n");
-  CorvaleConfig config;
+  EngineSettings config;
   config.workdir = tree;
   const std::string id = "s2", input = "When does the shop open, at nine?";
   const KernelPorts ports;

@@ -12,6 +12,7 @@
 #include "base/text/utf8.h"
 #include "memory/memory_tools.h"
 #include "memory/records/words.h"
+#include "models/engine_settings.h"
 #include "workspaces/catalog/project.h"
 
 namespace brask {
@@ -97,7 +98,7 @@ bool fits(const MemoryEntry& entry, const std::vector<std::string>& terms) {
 }
 
 // Where the memories of a session are.
-MemoryEngine::Place place_of(const CorvaleConfig& config, const std::string& session_id) {
+MemoryEngine::Place place_of(const EngineSettings& config, const std::string& session_id) {
   const auto workspace = config.workdir.here();
   MemoryEngine::Place place{.assistant = config.place.assistant_root, .session_id = session_id};
   if (!workspace) return place;

@@ -6,6 +6,7 @@
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "memory/records/memory_failure.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 
@@ -169,11 +170,11 @@ class MemoryTool final : public KernelTool {
   std::string description() const override { return std::string(spec_.description); }
   Json input_schema() const override { return parse_json(spec_.schema); }
   bool is_deferred() const override { return true; }
-  bool concurrency_safe(const Json&, const CorvaleConfig&) const override {
+  bool concurrency_safe(const Json&, const EngineSettings&) const override {
     return spec_.name == kSearch;
   }
   std::vector<PermissionIntent> permission_intents(const Json& arguments,
-                                                   const CorvaleConfig&) const override {
+                                                   const EngineSettings&) const override {
     const auto named = [&](std::string_view member, std::string_view otherwise) {
       return std::string(arguments[member].text().value_or(otherwise));
     };

@@ -5,6 +5,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
 #include "base/text/utf8.h"
+#include "models/engine_settings.h"
 #include "orchestration/loopback_access.h"
 
 namespace brask {
@@ -25,10 +26,10 @@ class SessionTool final : public KernelTool {
     const std::string question = question_about(it_.name);
     return question == it_.name ? KernelTool::display_description(arguments) : question;
   }
-  bool concurrency_safe(const Json&, const CorvaleConfig&) const override { return true; }
+  bool concurrency_safe(const Json&, const EngineSettings&) const override { return true; }
 
   std::vector<PermissionIntent> permission_intents(const Json& arguments,
-                                                   const CorvaleConfig&) const override {
+                                                   const EngineSettings&) const override {
     constexpr std::size_t kLongest = 120;
     if (changes_no_files(effect_of(it_.name))) return {};
     const Json& about = first_member(

@@ -16,8 +16,7 @@ namespace brask {
 
 // Workers that an agent's workspace has to do with: those that were started from there, that its
 // assistant leads, or that work there.
-ToolFamily worker_family(const WorkspaceStore& workspaces, Workers& workers,
-                         SuperAgentStore& chief);
+ToolFamily worker_family(const WorkspaceStore& workspaces, Workers& workers, ChiefStore& chief);
 // The items of the workspace. No tool speaks for the user.
 ToolFamily item_family(const ItemLedger& items, const EventBus& events);
 // New chats.

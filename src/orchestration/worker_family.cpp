@@ -42,7 +42,7 @@ Json shown(const WorkerSummaryView& worker) {
 
 class VisibleWorkers {
  public:
-  VisibleWorkers(const WorkspaceStore& workspaces, Workers& workers, SuperAgentStore& chief)
+  VisibleWorkers(const WorkspaceStore& workspaces, Workers& workers, ChiefStore& chief)
       : workspaces_(workspaces), workers_(workers), chief_(chief) {}
 
   Json start(const ToolCaller& caller, const Json& arguments) {
@@ -157,14 +157,13 @@ class VisibleWorkers {
 
   const WorkspaceStore& workspaces_;
   Workers& workers_;
-  SuperAgentStore& chief_;
+  ChiefStore& chief_;
   Guarded<std::map<std::filesystem::path, std::set<std::string>>> started_;  // by where from
 };
 
 }  // namespace
 
-ToolFamily worker_family(const WorkspaceStore& workspaces, Workers& workers,
-                         SuperAgentStore& chief) {
+ToolFamily worker_family(const WorkspaceStore& workspaces, Workers& workers, ChiefStore& chief) {
   const auto all = std::make_shared<VisibleWorkers>(workspaces, workers, chief);
   const auto tool = [&](const char* name,
                         Json (VisibleWorkers::*run)(const ToolCaller&, const Json&)) {

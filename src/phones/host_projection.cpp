@@ -80,7 +80,7 @@ void project_cockpit(MobileEventHub& hub, std::string_view reason) {
               {{"reason", reason}, {"updatedAt", unix_seconds()}});
 }
 
-void project_super_agent(MobileEventHub& hub, const Json& payload) {
+void project_chief(MobileEventHub& hub, const Json& payload) {
   project_cockpit(hub, "super_agent_updated");
   if (!payload.find("approvalId") && !payload.find("results") &&
       !payload.find("pendingApprovals")) {
@@ -254,7 +254,7 @@ const auto& projections() {
       {"brask://chief-alert", cockpit("chief_alert")},
       {"brask://bg-job-updated", cockpit("bg_job_updated")},
       {"brask://worker-updated", cockpit("worker_updated")},
-      {"brask://super-agent-updated", project_super_agent},
+      {"brask://super-agent-updated", project_chief},
       {"permission://event", project_permission},
       {"backend-event-toolcallconfirmation",
        [](MobileEventHub& hub, const Json& payload) {

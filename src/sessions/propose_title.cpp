@@ -11,6 +11,7 @@
 #include "base/text/shortened.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "models/engine_settings.h"
 #include "models/providers/ask_model.h"
 #include "sessions/records/session_metadata.h"
 #include "settings/config/global_config.h"
@@ -80,7 +81,7 @@ std::optional<std::string> title_by_model(const TitleRequest& request, const Cho
   constexpr auto kLimit = std::chrono::seconds(12);
   const auto model = model_for_titles(chosen, models);
   if (!model) return std::nullopt;
-  CorvaleConfig config = CorvaleConfig::fresh();
+  EngineSettings config = EngineSettings::fresh();
   config.api_key_env.reset();
   model->apply_to(config);
   config.max_output_tokens = 512;

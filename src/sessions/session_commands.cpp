@@ -198,8 +198,7 @@ Json load_session_turns(Call& call, SessionStore& store) {
 
 Json load_persisted_session_metadata(Call& call, SessionStore& store) {
   const std::string id = call.deciding_text("session_id", "sessionId");
-  const auto session = store.find_metadata(id, SessionScope::of(call));
-  return session ? to_json(*session) : Json();
+  return to_json(store.find_metadata(id, SessionScope::of(call)));
 }
 
 Json save_session_metadata(Call& call, SessionStore& store) {

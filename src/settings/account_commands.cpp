@@ -17,24 +17,19 @@ Json poll_sign_in(Call& call, AccountIdentity& account) {
   return {{"status", to_word(account.poll_sign_in(id, call.events()))}};
 }
 
-template <class Record>
-Json or_null(const std::optional<Record>& record) {
-  return record ? to_json(*record) : Json();
-}
-
 }  // namespace
 
 void add_account_commands(Router& router, AccountIdentity& account) {
   router.add("account_github_start", [&](Call&) { return to_json(account.start_sign_in()); });
   router.add("account_github_poll", [&](Call& call) { return poll_sign_in(call, account); });
-  router.add("account_github_info", [&](Call&) { return or_null(account.identity().me); });
+  router.add("account_github_info", [&](Call&) { return to_json(account.identity().me); });
   router.add("account_logout", [&](Call& call) {
     account.sign_out(call.events());
     return Json();
   });
   router.add("account_status", [&](Call&) { return account_status(account); });
   router.add("account_get_credential_hint",
-             [&](Call&) { return or_null(account.identity().hint); });
+             [&](Call&) { return to_json(account.identity().hint); });
   router.add("account_token_expired", [&](Call&) { return Json(account.token_expired()); });
 }
 

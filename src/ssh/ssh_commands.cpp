@@ -430,7 +430,7 @@ void add_remote_workspace_commands(Router& router, const SshConnections& connect
   });
   router.add("remote_get_workspace_info", [&](Call&) {
     const auto all = workspaces.get();
-    return all->active ? to_json(*all->active) : Json();
+    return to_json(all->active);
   });
 }
 

@@ -6,6 +6,7 @@
 
 #include "agent/history/image_tokens.h"
 #include "base/crypto/hash.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 
@@ -77,7 +78,7 @@ std::string digest_of_frame(const ModelRequest& request) {
 }
 
 // What the user has set for all models, or for this one.
-CompactionBudgetSettings budget_of(const CorvaleConfig& config) {
+CompactionBudgetSettings budget_of(const EngineSettings& config) {
   const CompactionConfig& all = config.compaction;
   CompactionBudgetSettings budget{all.threshold_tokens, all.reserve_tokens, all.keep_recent_tokens};
   const auto found =
@@ -114,12 +115,12 @@ std::uint64_t estimate_item_tokens(const Json& item, ProviderKind kind) {
   return tokens(units_of(item, kind));
 }
 
-std::uint64_t context_window(const CorvaleConfig& config) {
+std::uint64_t context_window(const EngineSettings& config) {
   const std::uint64_t window = config.context_window.value_or(0);
   return window == 0 ? 128'000 : window;
 }
 
-std::uint64_t available_input_tokens(const CorvaleConfig& config) {
+std::uint64_t available_input_tokens(const EngineSettings& config) {
   const std::uint64_t window = context_window(config);
   std::uint64_t reply = window / 4;
   for (const std::uint64_t usual : {8'000, 16'000, 24'000, 32'000}) {
@@ -130,7 +131,7 @@ std::uint64_t available_input_tokens(const CorvaleConfig& config) {
   return window - std::min(window, reply + std::min<std::uint64_t>(window / 3, 10'000));
 }
 
-std::uint64_t effective_threshold(const CorvaleConfig& config) {
+std::uint64_t effective_threshold(const EngineSettings& config) {
   const CompactionBudgetSettings budget = budget_of(config);
   const std::uint64_t window = context_window(config);
   const std::uint64_t unreserved = window - std::min(*budget.reserve_tokens, window / 2);
@@ -140,10 +141,10 @@ std::uint64_t effective_threshold(const CorvaleConfig& config) {
   return wanted == 0 ? most : std::min(wanted, most);
 }
 
-std::uint64_t recent_tokens_to_keep(const CorvaleConfig& config) {
+std::uint64_t recent_tokens_to_keep(const EngineSettings& config) {
   return std::min(*budget_of(config).keep_recent_tokens, effective_threshold(config) / 2);
 }
 
-std::uint64_t most_fact_tokens(const CorvaleConfig& config) { return context_window(config) / 8; }
+std::uint64_t most_fact_tokens(const EngineSettings& config) { return context_window(config) / 8; }
 
 }  // namespace brask

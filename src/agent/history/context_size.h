@@ -36,20 +36,20 @@ std::uint64_t estimate_context_tokens(const ModelRequest& request,
 std::uint64_t estimate_item_tokens(const Json& item, ProviderKind kind);
 
 // How many tokens the model takes at all, as far as is known.
-std::uint64_t context_window(const CorvaleConfig& config);
+std::uint64_t context_window(const EngineSettings& config);
 
 // How many tokens a request may have, so that there is room for the reply and for what an
 // estimate gets wrong.
-std::uint64_t available_input_tokens(const CorvaleConfig& config);
+std::uint64_t available_input_tokens(const EngineSettings& config);
 
 // With how many tokens a conversation counts as full: at most those, fewer if so configured.
-std::uint64_t effective_threshold(const CorvaleConfig& config);
+std::uint64_t effective_threshold(const EngineSettings& config);
 
 // How many tokens of a full conversation stay as they are when the rest is summed up.
-std::uint64_t recent_tokens_to_keep(const CorvaleConfig& config);
+std::uint64_t recent_tokens_to_keep(const EngineSettings& config);
 
 // How many tokens beside a summary may repeat what must not get lost: the model reads them in every
 // request.
-std::uint64_t most_fact_tokens(const CorvaleConfig& config);
+std::uint64_t most_fact_tokens(const EngineSettings& config);
 
 }  // namespace brask

@@ -4,6 +4,7 @@
 
 #include "agent/history/image_tokens.h"
 #include "base/crypto/encoding.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 namespace {
@@ -45,7 +46,7 @@ TEST(ImageTokens, FollowTheRulesOfEachService) {
 
 std::uint64_t estimate(const std::string& prompt, const WireItems& items,
                        const std::optional<CompactionUsageCheckpoint>& last = std::nullopt) {
-  const CorvaleConfig config;
+  const EngineSettings config;
   const std::vector<Json> tools;
   return estimate_context_tokens(
       {.config = config, .instructions = prompt, .input = items, .tools = tools}, last);
@@ -62,7 +63,7 @@ TEST(ContextSize, IsEstimatedFromTheText) {
 }
 
 TEST(ContextSize, BuildsOnWhatTheServiceHasCounted) {
-  const CorvaleConfig config;
+  const EngineSettings config;
   const std::vector<Json> tools;
   const WireItems items = {"one", "two"};
   const auto last = CompactionUsageCheckpoint::of(
@@ -99,7 +100,7 @@ TEST(ContextSize, LeavesRoomForTheReply) {
        50'000},
   };
   for (const Case& it : kCases) {
-    EXPECT_EQ(effective_threshold(from_json<CorvaleConfig>(parse_json(it.config))), it.threshold)
+    EXPECT_EQ(effective_threshold(from_json<EngineSettings>(parse_json(it.config))), it.threshold)
         << it.config;
   }
 }

@@ -8,6 +8,7 @@
 #include "agent/history/image_tokens.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "models/engine_settings.h"
 #include "models/wire/wire_items.h"
 
 namespace brask {
@@ -64,7 +65,7 @@ void downgrade_historical_images(std::span<Json> earlier_turns, ProviderKind kin
   }
 }
 
-void enforce_image_budget(WireItems& items, const CorvaleConfig& config,
+void enforce_image_budget(WireItems& items, const EngineSettings& config,
                           std::string_view instructions, const std::vector<Json>& tools) {
   constexpr std::size_t kMost = 20;
   std::uint64_t taken = tokens(count_characters(instructions));

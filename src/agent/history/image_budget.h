@@ -16,7 +16,7 @@ void downgrade_historical_images(std::span<Json> earlier_turns, ProviderKind kin
 
 // Keeps the newest images that the context has room for beside everything else, and 20 at
 // most. A remark tells of the others.
-void enforce_image_budget(WireItems& items, const CorvaleConfig& config,
+void enforce_image_budget(WireItems& items, const EngineSettings& config,
                           std::string_view instructions, const std::vector<Json>& tools);
 
 }  // namespace brask

@@ -4,6 +4,8 @@
 
 #include <span>
 
+#include "models/engine_settings.h"
+
 namespace brask {
 namespace {
 
@@ -116,7 +118,7 @@ TEST(EnforceImageBudget, KeepsTheNewestThatFit) {
   const std::vector<Json> tools = {{{"name", "four"}, {"description", std::string(396, 'x')}}};
   for (const Case& it : kCases) {
     // Of these, 10,000 tokens are always kept free, and 1,100 go to the prompt and the tool.
-    CorvaleConfig config;
+    EngineSettings config;
     config.context_window = 100'000;
     config.max_output_tokens = 0;
     const std::string history(4 * (90'000 - 1'100 - it.budget), 'x');

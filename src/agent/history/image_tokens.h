@@ -4,7 +4,7 @@
 #include <cstdint>
 
 #include "base/json/json.h"
-#include "models/engine_config.h"
+#include "models/provider_kind.h"
 #include "models/wire/image_part.h"
 
 namespace brask {

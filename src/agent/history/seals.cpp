@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "models/engine_settings.h"
 #include "models/wire/rate_limit.h"
 
 namespace brask {
@@ -47,11 +48,11 @@ Json without_seals(Json item) {
   return item;
 }
 
-std::string seal_of(const CorvaleConfig& config) {
+std::string seal_of(const EngineSettings& config) {
   return route_of(config, std::string(config.address()), config.resolve_api_key());
 }
 
-void drop_foreign_seals(ModelContext& context, const CorvaleConfig& config,
+void drop_foreign_seals(ModelContext& context, const EngineSettings& config,
                         std::string_view refused_up_to) {
   const std::string own = seal_of(config);
   const auto last_refused = std::ranges::find_if(context.origins, [&](const SessionEntry* origin) {

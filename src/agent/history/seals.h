@@ -7,12 +7,13 @@
 #include <string_view>
 
 #include "agent/history/session_tree.h"
-#include "models/engine_config.h"
 
 namespace brask {
 
+struct EngineSettings;
+
 // Names the address, account and model that a configuration asks. Nobody can read a key out of it.
-std::string seal_of(const CorvaleConfig& config);
+std::string seal_of(const EngineSettings& config);
 
 // Of an item of a conversation, in whatever format.
 bool has_seal(const Json& item);
@@ -22,7 +23,7 @@ Json without_seals(Json item);
 
 // Leaves out of a conversation what others have sealed, and all seals up to an entry whose seals
 // were refused, if one is named.
-void drop_foreign_seals(ModelContext& context, const CorvaleConfig& config,
+void drop_foreign_seals(ModelContext& context, const EngineSettings& config,
                         std::string_view refused_up_to = {});
 
 }  // namespace brask

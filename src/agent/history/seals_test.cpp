@@ -4,6 +4,8 @@
 
 #include <set>
 
+#include "models/engine_settings.h"
+
 namespace brask {
 namespace {
 
@@ -30,12 +32,12 @@ TEST(Seals, StayWithTheServiceThatHasMadeThem) {
 }
 
 TEST(Seals, BelongToAnAddressAnAccountAndAModel) {
-  CorvaleConfig config;
+  EngineSettings config;
   config.provider = ProviderKind::anthropic;
   config.api_base = "https://gateway.example/v1";
   config.api_key = "secret";
   config.model = "one";
-  CorvaleConfig address = config, account = config, model = config;
+  EngineSettings address = config, account = config, model = config;
   address.request_url = "https://other.example/messages";
   account.api_key = "another";
   model.model = "two";

@@ -10,7 +10,7 @@
 #include "agent/history/branch_facts.h"
 #include "agent/tool.h"
 #include "base/json/record.h"
-#include "models/engine_config.h"
+#include "models/provider_kind.h"
 
 namespace brask {
 

@@ -23,6 +23,7 @@
 #include "base/text/filled.h"
 #include "base/text/joined.h"
 #include "base/text/trim.h"
+#include "models/engine_settings.h"
 #include "settings/storage_roots.h"
 
 namespace brask {
@@ -37,7 +38,7 @@ using Tools = std::vector<ToolSet::Tool>;
 using Extensions = ExtensionRuntime::Extensions;
 
 // With all that agents may need now and then.
-Tools general_tools(const CorvaleConfig&) {
+Tools general_tools(const EngineSettings&) {
   Tools tools = standard_tools();
   std::ranges::move(web_tools(), std::back_inserter(tools));
   tools.push_back(research_notebook_tool(true));
@@ -63,7 +64,7 @@ struct Mode {
   std::string_view description;
   bool readonly;
   std::string_view prompt;
-  Tools (*tools)(const CorvaleConfig&);
+  Tools (*tools)(const EngineSettings&);
   Extensions (*extensions)();
   bool has_goal = false;  // and works until that is reached
   bool on_its_own = false;
@@ -90,7 +91,7 @@ constexpr Mode kModes[] = {
      .readonly = true,
      .prompt = kPlanPrompt,
      .tools =
-         [](const CorvaleConfig&) {
+         [](const EngineSettings&) {
            return reading_tools({web_search_tool(false), web_fetch_tool(false), read_pdf_tool(),
                                  inspect_image_tool()});
          },
@@ -106,7 +107,7 @@ constexpr Mode kModes[] = {
      .readonly = true,
      .prompt = kResearchPrompt,
      .tools =
-         [](const CorvaleConfig&) {
+         [](const EngineSettings&) {
            return reading_tools({web_search_tool(false), web_fetch_tool(false),
                                  read_pdf_tool(false), inspect_image_tool(false),
                                  research_notebook_tool()});
@@ -120,7 +121,7 @@ constexpr Mode kModes[] = {
      .readonly = true,
      .prompt = kReviewPrompt,
      .tools =
-         [](const CorvaleConfig&) {
+         [](const EngineSettings&) {
            Tools tools = reading_tools({read_pdf_tool(), inspect_image_tool()});
            tools.insert(tools.begin(), {git_inspect_tool(), save_review_verdict_tool()});
            return tools;
@@ -145,7 +146,7 @@ constexpr Mode kModes[] = {
      .readonly = false,
      .prompt = "",  // the extension has it
      .tools =
-         [](const CorvaleConfig& config) {
+         [](const EngineSettings& config) {
            Tools tools = {bash_tool(user_name(), detect_shell(config.shell_executable).label)};
            if (config.batch_read_files) tools.push_back(read_files_tool());
            return tools;
@@ -160,7 +161,7 @@ const Mode* find_mode(std::string_view id) {
 }
 
 // The commands of `checks` have to succeed before a turn ends.
-AgentMode make_mode(const Mode& mode, const CorvaleConfig& config,
+AgentMode make_mode(const Mode& mode, const EngineSettings& config,
                     const std::vector<std::string>& checks = {}) {
   AgentMode made{.id = std::string(mode.id),
                  .system_prompt = std::string(mode.prompt),
@@ -273,7 +274,7 @@ std::vector<CustomPresetSpec> custom_modes(const std::optional<std::filesystem::
 }
 
 // A built-in mode as a user has changed it.
-AgentMode make_mode(const CustomPresetSpec& spec, const CorvaleConfig& config) {
+AgentMode make_mode(const CustomPresetSpec& spec, const EngineSettings& config) {
   const Mode* found = find_mode(built_in_id(spec.base_preset));
   const Mode& base = found ? *found : kModes[0];
   // A mode that only reads has nothing to check, and may not run the commands.
@@ -303,7 +304,7 @@ AgentMode make_mode(const CustomPresetSpec& spec, const CorvaleConfig& config) {
 }
 
 // A mode that a user has described from the ground up.
-AgentMode make_mode(const CustomAgentDetail& agent, const CorvaleConfig& config) {
+AgentMode make_mode(const CustomAgentDetail& agent, const EngineSettings& config) {
   AgentMode mode = make_mode(kModes[0], config);
   mode.id = agent.agent_id;
   mode.settings += write_record(agent);
@@ -327,7 +328,7 @@ std::vector<CustomAgentDetail> described_modes() {
   return agents;
 }
 
-AgentMode make_mode(std::string_view agent_type, const CorvaleConfig& config) {
+AgentMode make_mode(std::string_view agent_type, const EngineSettings& config) {
   const auto described = described_modes();
   const std::string id = mode_id(agent_type, described);
   for (const CustomAgentDetail& agent : described) {
@@ -369,7 +370,7 @@ std::string mode_id(std::string_view agent_type) { return mode_id(agent_type, de
 
 bool is_builtin_mode(std::string_view word) { return is_taken(word); }
 
-AgentMode agent_mode(std::string_view agent_type, const CorvaleConfig& config) {
+AgentMode agent_mode(std::string_view agent_type, const EngineSettings& config) {
   AgentMode mode = make_mode(agent_type, config);
   const auto off = config.switched_off_tools.find(mode.id);
   if (off == config.switched_off_tools.end()) return mode;

@@ -44,6 +44,6 @@ struct UnknownMode : Failure {
 };
 
 // A mode for one session, in the workspace where that works. Throws UnknownMode when there is none.
-AgentMode agent_mode(std::string_view agent_type, const CorvaleConfig& config);
+AgentMode agent_mode(std::string_view agent_type, const EngineSettings& config);
 
 }  // namespace brask

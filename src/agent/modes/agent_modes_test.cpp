@@ -14,6 +14,7 @@
 #include "base/failure_of.h"
 #include "base/files/read_file.h"
 #include "base/git/test_repository.h"
+#include "models/engine_settings.h"
 #include "settings/storage_roots.h"
 
 namespace brask {
@@ -31,7 +32,7 @@ struct Mounted {
 
   Mounted(std::string_view id, TestWorkspace& workspace,
           const std::filesystem::path& session = "/nowhere", HooksConfig hooks = {}) {
-    CorvaleConfig config;
+    EngineSettings config;
     config.hooks = std::move(hooks);
     config.workdir = workspace.root_path();
     mode = agent_mode(id, config);
@@ -69,7 +70,7 @@ struct Mounted {
 
 struct AgentModesTest : testing::Test {
   TestWorkspace workspace;
-  const CorvaleConfig defaults;
+  const EngineSettings defaults;
 
   ToolCtx context_in(const std::filesystem::path& session) {
     return {.session_id = "s",
@@ -274,7 +275,7 @@ TEST_F(AgentModesTest, CheckWhatWasMade) {
   EXPECT_THAT(ran, ElementsAre("make", "make test"));
 
   // Without commands the model has to find some, once it has changed anything.
-  const CorvaleConfig config;
+  const EngineSettings config;
   const ToolCtx context{.session_id = turn,
                         .session_directory = "/s",
                         .turn_id = turn,
@@ -473,7 +474,7 @@ TEST(GitInspect, ShowsNothingOfFilesThatAreKeptBack) {
   for (const char* name : {"keys", "code"}) repository.write(name, "new\n");
   LocalWorkspacePort workspace(repository.path());
   const TemporaryDirectory session;
-  CorvaleConfig config;
+  EngineSettings config;
   const ToolCtx context{.session_directory = session.path(),
                         .config = config,
                         .workspace = workspace,

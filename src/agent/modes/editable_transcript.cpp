@@ -15,6 +15,7 @@
 #include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "models/engine_settings.h"
 #include "models/wire/wire_items.h"
 
 namespace brask {
@@ -329,7 +330,7 @@ std::filesystem::path transcript_path(const std::filesystem::path& session) {
   return session / "transcript.json";
 }
 
-std::string transcript_prompt(const CorvaleConfig& config,
+std::string transcript_prompt(const EngineSettings& config,
                               const std::optional<std::filesystem::path>& file) {
   // By ProviderKind.
   constexpr std::array kImages = {"an input_image part", "an image block", "an image_url part",

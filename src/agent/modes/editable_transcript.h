@@ -21,7 +21,7 @@ void convert_transcript(const std::filesystem::path& session, const WireItems& n
 
 // Tells a model of that file, and of its few tools. Without one it is told that its context is kept
 // small by us.
-std::string transcript_prompt(const CorvaleConfig& config,
+std::string transcript_prompt(const EngineSettings& config,
                               const std::optional<std::filesystem::path>& file);
 
 // Tells the model that, or `prompt`, and `more` behind it. Where the workspace is on another

@@ -12,6 +12,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 
@@ -107,7 +108,7 @@ class ListPlansTool final : public KernelTool {
   Json input_schema() const override {
     return {{"type", "object"}, {"properties", JsonObject()}, {"additionalProperties", false}};
   }
-  bool concurrency_safe(const Json&, const CorvaleConfig&) const override { return true; }
+  bool concurrency_safe(const Json&, const EngineSettings&) const override { return true; }
   std::string display_description(const Json&) const override { return "List saved plans"; }
 
   ToolOutput execute(const Json&, const ToolCtx& context) const override {
@@ -180,7 +181,7 @@ class SavePlanTool final : public KernelTool {
     })");
   }
   std::vector<PermissionIntent> permission_intents(const Json& arguments,
-                                                   const CorvaleConfig&) const override {
+                                                   const EngineSettings&) const override {
     return {WritePathIntent{path_of(plan_slug_or(arguments, "plan"))}};
   }
   std::string display_description(const Json& arguments) const override {

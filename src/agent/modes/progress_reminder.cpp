@@ -4,6 +4,7 @@
 
 #include "base/async/deadline.h"
 #include "models/wire/wire_items.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 

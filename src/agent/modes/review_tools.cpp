@@ -16,6 +16,7 @@
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 
@@ -71,7 +72,7 @@ class GitInspectTool final : public KernelTool {
       "additionalProperties": false
     })");
   }
-  bool concurrency_safe(const Json&, const CorvaleConfig&) const override { return true; }
+  bool concurrency_safe(const Json&, const EngineSettings&) const override { return true; }
   std::string display_description(const Json& arguments) const override {
     return "Inspect git " + std::string(arguments["subcommand"].text().value_or("diff"));
   }
@@ -231,7 +232,7 @@ class SaveReviewVerdictTool final : public KernelTool {
     })");
   }
   std::vector<PermissionIntent> permission_intents(const Json& arguments,
-                                                   const CorvaleConfig&) const override {
+                                                   const EngineSettings&) const override {
     return {WritePathIntent{path_of(plan_slug_or(arguments, "review"))}};
   }
   std::string display_description(const Json& arguments) const override {

@@ -3,6 +3,7 @@
 #include "agent/tool_effects.h"
 #include "agent/workspace/hooks.h"
 #include "base/text/utf8.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 

@@ -3,6 +3,7 @@
 #include "agent/tool_effects.h"
 #include "agent/tools/builtin_tools.h"
 #include "agent/web/web_tools.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 
@@ -35,7 +36,7 @@ Json describe_tool(const KernelTool& tool) {
           {"input_schema", tool.input_schema()},
           {"output_schema", JsonObject()},
           {"is_readonly", is_read_only_tool(tool)},
-          {"is_concurrency_safe", tool.concurrency_safe(JsonObject(), CorvaleConfig::fresh())}};
+          {"is_concurrency_safe", tool.concurrency_safe(JsonObject(), EngineSettings::fresh())}};
 }
 
 }  // namespace brask

@@ -11,6 +11,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 
@@ -103,7 +104,7 @@ class ConfigureVerifyChecksTool final : public KernelTool {
       "additionalProperties": false
     })");
   }
-  bool concurrency_safe(const Json& arguments, const CorvaleConfig&) const override {
+  bool concurrency_safe(const Json& arguments, const EngineSettings&) const override {
     return !arguments.find("commands") && !arguments.find("max_rounds");
   }
 

@@ -8,6 +8,7 @@
 #include "base/files/atomic_write_json.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 
@@ -116,7 +117,7 @@ SubagentRunResult ChildAgents::run(const ChildJob& job) {
     }
   } place{working_};
 
-  CorvaleConfig config = job.config;
+  EngineSettings config = job.config;
   config.compaction.enabled = false;
   config.is_subagent = true;
   config.max_turns = std::min<std::uint64_t>(config.max_turns.value_or(24), 24);

@@ -13,6 +13,7 @@
 #include "base/async/guarded.h"
 #include "base/async/task.h"
 #include "base/async/watched.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 
@@ -38,7 +39,7 @@ struct ChildJob {
   std::string parent_call;
   std::string parent_agent;
   HelperLimits limits;
-  CorvaleConfig config;
+  EngineSettings config;
   std::optional<std::string> task_id = {};  // when it works in the background
 };
 

@@ -9,6 +9,7 @@
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 
@@ -56,7 +57,7 @@ class AgentListTool final : public SubagentTool {
            "any active background tasks.";
   }
   Json input_schema() const override { return schema("{}"); }
-  bool concurrency_safe(const Json&, const CorvaleConfig&) const override { return true; }
+  bool concurrency_safe(const Json&, const EngineSettings&) const override { return true; }
 
   ToolOutput execute(const Json&, const ToolCtx&) const override {
     JsonArray agents;
@@ -95,11 +96,11 @@ class AgentSpawnTool final : public SubagentTool {
     })",
                   JsonArray{"agent", "prompt"});
   }
-  bool concurrency_safe(const Json& arguments, const CorvaleConfig&) const override {
+  bool concurrency_safe(const Json& arguments, const EngineSettings&) const override {
     return only_reads(arguments);
   }
   std::vector<PermissionIntent> permission_intents(const Json& arguments,
-                                                   const CorvaleConfig&) const override {
+                                                   const EngineSettings&) const override {
     if (only_reads(arguments)) return {};
     return {SubagentIntent{std::string(agent_of(arguments).value_or("unknown"))}};
   }

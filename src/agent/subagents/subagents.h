@@ -25,8 +25,8 @@ struct SubagentStart {
 // What they need of their surroundings. By itself it knows no model, and nobody watches.
 struct SubagentHost {
   // Takes the model of that name into the configuration, if there is one.
-  std::function<void(const std::string& name, CorvaleConfig& config)> use_model =
-      [](const std::string&, CorvaleConfig&) {};
+  std::function<void(const std::string& name, EngineSettings& config)> use_model =
+      [](const std::string&, EngineSettings&) {};
   // The one that the user has chosen for an agent of that kind.
   std::function<std::optional<std::string>(const std::string& agent)> chosen_model =
       [](const std::string&) { return std::nullopt; };

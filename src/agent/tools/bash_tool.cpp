@@ -1,6 +1,7 @@
 #include "agent/tools/builtin_tools.h"
 #include "agent/tools/shell_command.h"
 #include "base/text/trim.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 
@@ -40,11 +41,11 @@ class BashTool final : public KernelTool {
       "additionalProperties": false
     })");
   }
-  bool concurrency_safe(const Json& arguments, const CorvaleConfig& config) const override {
+  bool concurrency_safe(const Json& arguments, const EngineSettings& config) const override {
     return runs_only_reading(arguments, config);
   }
   std::vector<PermissionIntent> permission_intents(const Json& arguments,
-                                                   const CorvaleConfig& config) const override {
+                                                   const EngineSettings& config) const override {
     return exec_intent(arguments, config.workdir.text, config);
   }
 

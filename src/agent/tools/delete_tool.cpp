@@ -5,6 +5,7 @@
 #include "agent/tools/file_mutation.h"
 #include "agent/tools/tool_arguments.h"
 #include "agent/workspace/written_path.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 
@@ -26,7 +27,7 @@ class DeleteTool final : public KernelTool {
     })");
   }
   std::vector<PermissionIntent> permission_intents(const Json& arguments,
-                                                   const CorvaleConfig&) const override {
+                                                   const EngineSettings&) const override {
     return {DeletePathIntent{std::string(path_argument(arguments).value_or(""))}};
   }
   std::string display_description(const Json& arguments) const override {

@@ -7,6 +7,7 @@
 #include "agent/truncate_middle.h"
 #include "base/text/unified_diff.h"
 #include "base/text/utf8.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 
@@ -127,7 +128,7 @@ class EditTool final : public KernelTool {
     })");
   }
   std::vector<PermissionIntent> permission_intents(const Json& arguments,
-                                                   const CorvaleConfig&) const override {
+                                                   const EngineSettings&) const override {
     return write_intent(arguments);
   }
   std::string display_description(const Json& arguments) const override {

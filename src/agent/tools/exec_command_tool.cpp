@@ -1,6 +1,7 @@
 #include "agent/tools/builtin_tools.h"
 #include "agent/tools/shell_command.h"
 #include "agent/tools/tool_arguments.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 
@@ -29,11 +30,11 @@ class ExecCommandTool final : public KernelTool {
       "additionalProperties": false
     })");
   }
-  bool concurrency_safe(const Json& arguments, const CorvaleConfig& config) const override {
+  bool concurrency_safe(const Json& arguments, const EngineSettings& config) const override {
     return runs_only_reading(arguments, config);
   }
   std::vector<PermissionIntent> permission_intents(const Json& arguments,
-                                                   const CorvaleConfig& config) const override {
+                                                   const EngineSettings& config) const override {
     return exec_intent(arguments, directory_of(arguments, config), config);
   }
 
@@ -49,7 +50,7 @@ class ExecCommandTool final : public KernelTool {
 
  private:
   // The user is asked about the directory where the command runs, however it is written.
-  static std::string directory_of(const Json& arguments, const CorvaleConfig& config) {
+  static std::string directory_of(const Json& arguments, const EngineSettings& config) {
     return trimmed_text(arguments["workdir"]).value_or(config.workdir.text);
   }
 };

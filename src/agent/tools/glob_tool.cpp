@@ -1,6 +1,7 @@
 #include "agent/tools/builtin_tools.h"
 #include "agent/tools/tool_arguments.h"
 #include "agent/workspace/glob_pattern.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 
@@ -39,9 +40,9 @@ class GlobTool final : public KernelTool {
       "additionalProperties": false
     })");
   }
-  bool concurrency_safe(const Json&, const CorvaleConfig&) const override { return true; }
+  bool concurrency_safe(const Json&, const EngineSettings&) const override { return true; }
   std::vector<PermissionIntent> permission_intents(const Json& arguments,
-                                                   const CorvaleConfig&) const override {
+                                                   const EngineSettings&) const override {
     const auto path = trimmed_text(arguments["path"]);
     if (!path || !is_path_valid(arguments)) return {};
     return {ReadPathIntent{*path}};

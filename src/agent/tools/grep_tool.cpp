@@ -4,6 +4,7 @@
 #include "agent/tools/builtin_tools.h"
 #include "agent/tools/tool_arguments.h"
 #include "base/text/first_bytes.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 
@@ -39,7 +40,7 @@ class GrepTool final : public KernelTool {
       "additionalProperties": false
     })");
   }
-  bool concurrency_safe(const Json&, const CorvaleConfig&) const override { return true; }
+  bool concurrency_safe(const Json&, const EngineSettings&) const override { return true; }
   std::vector<std::string> paths_read(const Json& arguments) const override {
     return {trimmed_text(arguments["path"]).value_or(".")};
   }

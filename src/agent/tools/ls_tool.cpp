@@ -1,5 +1,6 @@
 #include "agent/tools/builtin_tools.h"
 #include "agent/tools/tool_arguments.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 
@@ -21,7 +22,7 @@ class LsTool final : public KernelTool {
       "additionalProperties": false
     })");
   }
-  bool concurrency_safe(const Json&, const CorvaleConfig&) const override { return true; }
+  bool concurrency_safe(const Json&, const EngineSettings&) const override { return true; }
   std::vector<std::string> paths_read(const Json& arguments) const override {
     return {std::string(arguments["path"].text().value_or("."))};
   }

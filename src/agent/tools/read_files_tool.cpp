@@ -9,6 +9,7 @@
 #include "base/files/confined.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "models/engine_settings.h"
 #include "settings/secret_places.h"
 
 namespace brask {
@@ -135,7 +136,7 @@ class ReadFilesTool final : public KernelTool {
     })");
   }
   bool is_deferred() const override { return deferred_; }
-  bool concurrency_safe(const Json&, const CorvaleConfig&) const override { return true; }
+  bool concurrency_safe(const Json&, const EngineSettings&) const override { return true; }
   std::vector<std::string> paths_read(const Json& arguments) const override {
     std::vector<std::string> paths;
     if (const JsonArray* given = arguments["paths"].array()) {

@@ -9,6 +9,7 @@
 #include "base/text/image_header.h"
 #include "base/text/lines.h"
 #include "base/text/utf8.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 
@@ -153,7 +154,7 @@ class ReadTool final : public KernelTool {
       "additionalProperties": false
     })");
   }
-  bool concurrency_safe(const Json&, const CorvaleConfig&) const override { return true; }
+  bool concurrency_safe(const Json&, const EngineSettings&) const override { return true; }
   std::vector<std::string> paths_read(const Json& arguments) const override {
     return {std::string(path_argument(arguments).value_or(""))};
   }

@@ -10,6 +10,7 @@
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 
@@ -275,13 +276,13 @@ class ResearchNotebookTool final : public KernelTool {
     })");
   }
   bool is_deferred() const override { return deferred_; }
-  bool concurrency_safe(const Json& arguments, const CorvaleConfig&) const override {
+  bool concurrency_safe(const Json& arguments, const EngineSettings&) const override {
     const auto action = arguments["action"].text();
     return action == "status" || action == "list_evidence" || action == "comparison_table";
   }
   // Only a report goes into the workspace.
   std::vector<PermissionIntent> permission_intents(const Json& arguments,
-                                                   const CorvaleConfig&) const override {
+                                                   const EngineSettings&) const override {
     if (text_of(arguments["action"]) != "export_report") return {};
     return {WritePathIntent{std::string(kReports)}};
   }

@@ -11,6 +11,7 @@
 #include "base/process/tools.h"
 #include "base/text/ascii.h"
 #include "base/text/shell_quote.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 
@@ -23,7 +24,7 @@ auto is_named(std::string_view name) {
 }
 
 // Where the session has programs of its own, as a PATH has it.
-std::string session_programs(const CorvaleConfig& config) {
+std::string session_programs(const EngineSettings& config) {
   const std::string& directory = config.programs.native();
   // One with a colon would stand for two others.
   return directory.find(':') == directory.npos ? directory : "";
@@ -66,7 +67,7 @@ void make_room(const std::filesystem::path& outputs) {
 
 }  // namespace
 
-bool runs_only_reading(const Json& arguments, const CorvaleConfig& config) {
+bool runs_only_reading(const Json& arguments, const EngineSettings& config) {
   const auto command = arguments["command"].text();
   return command && classify_command_safety(*command, is_powershell(config.shell_executable)) ==
                         CommandSafety::read_only;
@@ -99,7 +100,7 @@ PreparedCommand prepare_command(std::string line, std::optional<ShellEnvPolicy> 
 }
 
 std::vector<PermissionIntent> exec_intent(const Json& arguments, std::string workdir,
-                                          const CorvaleConfig& config) {
+                                          const EngineSettings& config) {
   const std::string command(arguments["command"].text().value_or(""));
   if (is_blank(command)) return {};
   return {ExecShellIntent{command, std::move(workdir), is_powershell(config.shell_executable)}};

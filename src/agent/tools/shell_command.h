@@ -13,7 +13,7 @@
 namespace brask {
 
 // Whether a call only reads, so that it may run beside others.
-bool runs_only_reading(const Json& arguments, const CorvaleConfig& config);
+bool runs_only_reading(const Json& arguments, const EngineSettings& config);
 
 // How a command runs on this machine, wherever its output goes. One that only reads may run without
 // asking because of that: it gets no secrets, and starts no program that a repository names.
@@ -27,7 +27,7 @@ PreparedCommand prepare_command(std::string line, std::optional<ShellEnvPolicy> 
 
 // The permission to run the command that a call gives; none without a command.
 std::vector<PermissionIntent> exec_intent(const Json& arguments, std::string workdir,
-                                          const CorvaleConfig& config);
+                                          const EngineSettings& config);
 
 // Runs the command that a call gives. All that it writes is kept in a file of the session
 // with the given beginning of its name. A command that fails, takes too long or is

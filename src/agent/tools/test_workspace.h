@@ -64,7 +64,7 @@ struct ToolBench {
   std::vector<std::string> mutations;  // "path: before -> after"
   UserInputPort* user_input = nullptr;
   PermissionPort* permissions = nullptr;
-  CorvaleConfig config;
+  EngineSettings config;
 
   ToolOutput run(const KernelTool& tool, const std::string& arguments) {
     return tool.execute(

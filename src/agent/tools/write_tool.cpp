@@ -3,6 +3,7 @@
 #include "agent/tools/builtin_tools.h"
 #include "agent/tools/file_mutation.h"
 #include "agent/tools/tool_arguments.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 
@@ -27,7 +28,7 @@ class WriteTool final : public KernelTool {
     })");
   }
   std::vector<PermissionIntent> permission_intents(const Json& arguments,
-                                                   const CorvaleConfig&) const override {
+                                                   const EngineSettings&) const override {
     return write_intent(arguments);
   }
   std::string display_description(const Json& arguments) const override {

@@ -11,6 +11,7 @@
 #include "base/async/cancel.h"
 #include "base/crypto/random.h"
 #include "base/text/trim.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 
@@ -32,7 +33,7 @@ bool Compaction::make_room(const SessionTurn& turn, std::uint64_t size) {
 
 bool Compaction::run(const SessionTurn& turn, CompactionTrigger trigger,
                      std::uint64_t tokens_before) {
-  const CorvaleConfig& config = session_.config;
+  const EngineSettings& config = session_.config;
   const ModelContext context = visible_context(session_, turn);
   std::uint64_t all = 0;
   for (const Json& item : context.items) all += estimate_item_tokens(item, config.provider);

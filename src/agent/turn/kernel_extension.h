@@ -30,7 +30,7 @@ namespace brask {
 struct ExtensionMountCtx {
   const std::string& session_id;
   const std::filesystem::path& session_dir;
-  const CorvaleConfig& config;
+  const EngineSettings& config;
   const KernelPorts& ports;
 
   // What the extension brings along. The session has it as long as the extension is mounted.
@@ -72,7 +72,7 @@ struct BeforeTurnCtx {
 struct TransformContextCtx {
   const std::string& session_id;
   const std::string& turn_id;
-  const CorvaleConfig& config;
+  const EngineSettings& config;
   std::uint64_t round = 0;  // from 1
   WireItems& items;
   // Makes the items, as they are at that moment, the conversation: all that comes later builds on

@@ -13,6 +13,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "models/engine_settings.h"
 #include "models/wire/wire_items.h"
 
 namespace brask {
@@ -52,7 +53,7 @@ std::optional<FileLock> KernelSession::try_lock(const std::filesystem::path& dir
 }
 
 KernelSession::KernelSession(std::filesystem::path directory, std::string session_id,
-                             AgentMode mode, CorvaleConfig config, KernelPorts ports,
+                             AgentMode mode, EngineSettings config, KernelPorts ports,
                              const ExtensionRuntime::Extensions& extensions)
     : core_{.directory = directory,
             .id = std::move(session_id),
@@ -294,7 +295,7 @@ TurnOutcome KernelSession::run_rounds(const SessionTurn& turn, const TurnInput& 
 
 std::optional<TurnOutcome> KernelSession::reached_limit(const SessionTurn& turn,
                                                         std::uint64_t round) const {
-  const CorvaleConfig& config = core_.config;
+  const EngineSettings& config = core_.config;
   const SessionMeta& meta = core_.meta;
   const std::uint64_t most_rounds = config.max_turns.value_or(kMostRounds);
   if (round > most_rounds) {

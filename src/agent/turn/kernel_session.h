@@ -43,7 +43,7 @@ class KernelSession {
   // Makes the session, or goes on with it. `extensions` join it whatever its mode. Throws
   // SessionTreeError and Failure.
   KernelSession(std::filesystem::path directory, std::string session_id, AgentMode mode,
-                CorvaleConfig config, KernelPorts ports,
+                EngineSettings config, KernelPorts ports,
                 const ExtensionRuntime::Extensions& extensions = {});
   ~KernelSession();
 
@@ -70,14 +70,14 @@ class KernelSession {
   // Where an input waits for its turn. For any thread.
   AcceptedInputs& accepted() { return accepted_; }
   const std::string& id() const { return core_.id; }
-  const CorvaleConfig& config() const { return core_.config; }
+  const EngineSettings& config() const { return core_.config; }
   const AgentMode& mode() const { return mode_; }
   const SessionTree& history() const { return core_.tree; }
   const SessionMeta& counters() const { return core_.meta; }
 
   // Both hold from the next turn on, which notes them in the history. A mode that can't be
   // taken throws, and the old one stays.
-  void set_config(CorvaleConfig config) { core_.config = std::move(config); }
+  void set_config(EngineSettings config) { core_.config = std::move(config); }
   void set_mode(AgentMode mode);
 
  private:

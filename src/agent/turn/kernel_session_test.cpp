@@ -13,6 +13,7 @@
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/net/test_server.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 namespace {
@@ -44,7 +45,7 @@ struct TestTool : KernelTool {
   std::string name() const override { return name_; }
   std::string description() const override { return "For tests."; }
   Json input_schema() const override { return {{"type", "object"}}; }
-  bool concurrency_safe(const Json&, const CorvaleConfig&) const override { return safe; }
+  bool concurrency_safe(const Json&, const EngineSettings&) const override { return safe; }
   ToolOutput execute(const Json&, const ToolCtx&) const override {
     return {.text = run(), .images = images};
   }
@@ -152,7 +153,7 @@ struct KernelSessionTest : testing::Test {
   std::shared_ptr<Mutations> mutations = std::make_shared<Mutations>();
   std::shared_ptr<CheckpointPort> checkpoints;
   std::optional<std::uint64_t> tool_seconds;
-  CorvaleConfig config;
+  EngineSettings config;
 
   KernelSessionTest() {
     config.provider = ProviderKind::openai_chat;
@@ -285,8 +286,8 @@ TEST_F(KernelSessionTest, AsksAnotherModelWhereTheFirstCannotBeAsked) {
   const std::string address = config.api_base;
   config.api_base = "http://127.0.0.1:1/v1";
   config.request_max_retries = 0;
-  config.stand_ins = {[](CorvaleConfig& it) { it.model = "also gone"; },
-                      [&](CorvaleConfig& it) { it.api_base = address, it.model = "third"; }};
+  config.stand_ins = {[](EngineSettings& it) { it.model = "also gone"; },
+                      [&](EngineSettings& it) { it.api_base = address, it.model = "third"; }};
   auto session = open();
   EXPECT_EQ(run(session, "Well?").text, "done");
   EXPECT_EQ(session.config().model, "third");
@@ -345,7 +346,7 @@ TEST_F(KernelSessionTest, LetsTheModelLookUpAndCallDeferredTools) {
   struct DeferredTool : TestTool {
     bool is_deferred() const override { return true; }
     std::vector<PermissionIntent> permission_intents(const Json& arguments,
-                                                     const CorvaleConfig&) const override {
+                                                     const EngineSettings&) const override {
       return {NetworkIntent{write_json(arguments)}};
     }
     ToolOutput execute(const Json& arguments, const ToolCtx&) const override {

@@ -2,12 +2,13 @@
 
 #include "base/crypto/random.h"
 #include "base/net/url.h"
+#include "models/engine_settings.h"
 #include "models/wire/wire_service.h"
 
 namespace brask {
 
 std::optional<ModelCallUsage> ModelCallUsage::of(const std::string& turn_id,
-                                                 const CorvaleConfig& config,
+                                                 const EngineSettings& config,
                                                  const ModelReply& reply) {
   if (!reply.usage) return std::nullopt;
   const auto filled = [](std::optional<std::string> text) {

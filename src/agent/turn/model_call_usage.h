@@ -24,7 +24,7 @@ struct ModelCallUsage {
   bool is_subagent = false;
 
   // Nothing when the service didn't say what it has counted.
-  static std::optional<ModelCallUsage> of(const std::string& turn_id, const CorvaleConfig& config,
+  static std::optional<ModelCallUsage> of(const std::string& turn_id, const EngineSettings& config,
                                           const ModelReply& reply);
 };
 

@@ -8,6 +8,7 @@
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/time/wall_clock.h"
+#include "models/engine_settings.h"
 #include "models/wire/wire_items.h"
 
 namespace brask {
@@ -47,7 +48,7 @@ ReplyDigest KernelSession::ask_model(const SessionTurn& turn, std::uint64_t roun
 }
 
 bool KernelSession::move_to_stand_in(const ModelError& error) {
-  CorvaleConfig& config = core_.config;
+  EngineSettings& config = core_.config;
   const std::string former = config.model;
   if (!config.move_to_stand_in()) return false;
   if (!config.context_window) config.context_window = context_window(config);
@@ -190,7 +191,7 @@ ReplyDigest KernelSession::send_as_is(const SessionTurn& turn, std::uint64_t rou
 
 void KernelSession::note_usage(const SessionTurn& turn, const ModelRequest& request,
                                const ReplyUsage& usage) {
-  const CorvaleConfig& config = core_.config;
+  const EngineSettings& config = core_.config;
   SessionMeta& meta = core_.meta;
   const bool is_told = usage.input_tokens != 0;
   if (is_told) meta.compaction_usage = CompactionUsageCheckpoint::of(request, usage.input_tokens);

@@ -10,6 +10,7 @@
 #include "agent/history/image_budget.h"
 #include "agent/history/seals.h"
 #include "base/text/ascii.h"
+#include "models/engine_settings.h"
 #include "models/wire/wire_items.h"
 
 namespace brask {
@@ -46,7 +47,7 @@ std::size_t count_seen(const SessionTree& tree, const ModelContext& context,
 }  // namespace
 
 ModelContext visible_context(const SessionCore& session, const SessionTurn& turn) {
-  const CorvaleConfig& config = session.config;
+  const EngineSettings& config = session.config;
   ModelContext context = session.tree.active_context(config.provider, most_fact_tokens(config));
   drop_foreign_seals(context, config, session.refused_seals);
   const std::size_t seen = count_seen(session.tree, context, turn);

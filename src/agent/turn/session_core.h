@@ -13,7 +13,7 @@
 #include "agent/turn/prompt_cache_watch.h"
 #include "agent/turn/session_meta.h"
 #include "agent/turn/tool_calls.h"
-#include "models/engine_config.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 
@@ -29,7 +29,7 @@ struct SessionCore {
   const std::filesystem::path directory;
   const std::string id;
   const KernelPorts ports;
-  CorvaleConfig config;
+  EngineSettings config;
   SessionTree tree;
   SessionMeta meta;
   ToolSet tools;

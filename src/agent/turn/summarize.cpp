@@ -6,6 +6,7 @@
 #include "agent/history/summary_text.h"
 #include "base/text/first_bytes.h"
 #include "base/text/trim.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 
@@ -17,7 +18,7 @@ constexpr std::string_view kInstructions =
     "output a structured summary.";
 
 // That's no work for long thoughts.
-CorvaleConfig with_little_reasoning(CorvaleConfig config) {
+EngineSettings with_little_reasoning(EngineSettings config) {
   constexpr std::array kLittle = {"minimal", "none", "off", "low"};
   const auto& effort = config.reasoning_effort;
   if (config.catalog_request_policy) {
@@ -38,7 +39,7 @@ CorvaleConfig with_little_reasoning(CorvaleConfig config) {
 }
 
 // How much of the text fits into a request that has so many bytes without it.
-std::size_t room_for_text(const CorvaleConfig& config, std::size_t others) {
+std::size_t room_for_text(const EngineSettings& config, std::size_t others) {
   constexpr std::size_t kBytesPerToken = 3;
   const std::uint64_t available = available_input_tokens(config);
   const std::uint64_t taken = (others + kBytesPerToken - 1) / kBytesPerToken + 8;
@@ -47,13 +48,13 @@ std::size_t room_for_text(const CorvaleConfig& config, std::size_t others) {
 
 }  // namespace
 
-bool fits_into_summary_request(const CorvaleConfig& config, std::string_view conversation) {
+bool fits_into_summary_request(const EngineSettings& config, std::string_view conversation) {
   const std::size_t others = summary_prompt("", "").size() + kInstructions.size();
   return conversation.size() <= room_for_text(config, others);
 }
 
 std::string summarize(const SummaryRequest& request) {
-  const CorvaleConfig config = with_little_reasoning(request.config);
+  const EngineSettings config = with_little_reasoning(request.config);
   const WireFormat& format = wire_format(config.provider);
   std::string summary(request.previous_summary);
   std::string_view left = request.conversation;

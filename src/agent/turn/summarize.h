@@ -10,7 +10,7 @@
 namespace brask {
 
 struct SummaryRequest {
-  const CorvaleConfig& config;  // of the session
+  const EngineSettings& config;  // of the session
   std::string_view conversation;
   std::string_view previous_summary;  // of what came before it
   std::string_view guidance;          // what it should mind besides
@@ -21,7 +21,7 @@ struct SummaryRequest {
 };
 
 // Whether one request is enough for it.
-bool fits_into_summary_request(const CorvaleConfig& config, std::string_view conversation);
+bool fits_into_summary_request(const EngineSettings& config, std::string_view conversation);
 
 // Asks several times when the conversation doesn't fit into one request: each part brings
 // the summary of those before it up to date. Throws ModelError and Failure, when the summary

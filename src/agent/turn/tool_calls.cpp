@@ -13,6 +13,7 @@
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
 #include "base/text/fill_in.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 

@@ -24,7 +24,7 @@ struct ToolCallScope {
   const std::string& turn_id;
   std::uint64_t turn_number;
   const std::string& agent;
-  const CorvaleConfig& config;
+  const EngineSettings& config;
   const ToolCatalog& tools;
   const ExtensionRuntime& extensions;
   const KernelPorts& ports;

@@ -7,6 +7,7 @@
 #include "base/crypto/encoding.h"
 #include "base/text/image_header.h"
 #include "base/text/trim.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 
@@ -24,7 +25,7 @@ class SourceTool : public ResearchTool {
   using ResearchTool::ResearchTool;
 
   std::vector<PermissionIntent> permission_intents(const Json& arguments,
-                                                   const CorvaleConfig&) const override {
+                                                   const EngineSettings&) const override {
     const std::string source(trim(source_argument(arguments)));
     if (is_web_url(source)) return {NetworkIntent{source}};
     return {ReadPathIntent{source}};

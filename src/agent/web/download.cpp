@@ -4,6 +4,7 @@
 #include "base/net/http_status.h"
 #include "base/net/url.h"
 #include "base/text/trim.h"
+#include "models/engine_settings.h"
 #include "models/wire/endpoint.h"
 
 namespace brask {
@@ -62,7 +63,7 @@ std::string download(const std::string& url, const KernelTool& tool, const ToolC
 
 }  // namespace
 
-HttpClient research_client(const CorvaleConfig& config, Duration patience) {
+HttpClient research_client(const EngineSettings& config, Duration patience) {
   return HttpClient({.read_timeout = patience,
                      .check_certificates = !config.skip_ssl_verify,
                      .proxy = proxy_of(config)});

@@ -22,7 +22,7 @@ class ResearchTool : public KernelTool {
   explicit ResearchTool(bool deferred = true) : deferred_(deferred) {}
 
   bool is_deferred() const override { return deferred_; }
-  bool concurrency_safe(const Json&, const CorvaleConfig&) const override { return true; }
+  bool concurrency_safe(const Json&, const EngineSettings&) const override { return true; }
 
  private:
   const bool deferred_;
@@ -30,7 +30,7 @@ class ResearchTool : public KernelTool {
 
 // Goes through the same proxy as the requests to models. `patience` is how long a server may
 // say nothing.
-HttpClient research_client(const CorvaleConfig& config, Duration patience);
+HttpClient research_client(const EngineSettings& config, Duration patience);
 
 bool is_web_url(std::string_view source);
 

@@ -13,6 +13,7 @@
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 
@@ -171,7 +172,7 @@ class WebFetchTool final : public ResearchTool {
     })");
   }
   std::vector<PermissionIntent> permission_intents(const Json& arguments,
-                                                   const CorvaleConfig&) const override {
+                                                   const EngineSettings&) const override {
     return {NetworkIntent{std::string(trim(arguments["url"].text().value_or("")))}};
   }
   std::string display_description(const Json& arguments) const override {

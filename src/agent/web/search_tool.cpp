@@ -13,12 +13,13 @@
 #include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "base/text/without_slashes.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 
 namespace {
 
-std::optional<SearchProvider> external_provider(const CorvaleConfig& config) {
+std::optional<SearchProvider> external_provider(const EngineSettings& config) {
   using enum SearchProvider::Kind;
   const std::string kTavily = "https://api.tavily.com/search", kExa = "https://api.exa.ai/search";
   const auto setting = [](const char* name) -> std::optional<std::string> {
@@ -132,7 +133,7 @@ class WebSearchTool final : public ResearchTool {
     })");
   }
   std::vector<PermissionIntent> permission_intents(const Json& arguments,
-                                                   const CorvaleConfig&) const override {
+                                                   const EngineSettings&) const override {
     return {NetworkIntent{"search:" + query_of(arguments)}};
   }
   std::string display_description(const Json& arguments) const override {

@@ -7,7 +7,7 @@
 #include <string>
 
 #include "base/json/json.h"
-#include "models/engine_config.h"
+#include "models/shell_settings.h"
 
 namespace brask {
 

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "base/process/environment.h"
-#include "models/engine_config.h"
+#include "models/shell_settings.h"
 
 namespace brask {
 

@@ -13,7 +13,8 @@ namespace brask {
 
 // First come, first served. Waiting for it can be cancelled; nobody behind is held up
 // then. Locking it twice in one task waits for ever. For data that is touched for a
-// moment only, a Guarded is simpler.
+// moment only, a Guarded is simpler. Data that it protects live in a FairGuarded; by itself it
+// keeps things in order that happen elsewhere, as in a file.
 class FairMutex {
  public:
   // Unlocks when it is dropped, on whatever thread.

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/async/fair_guarded.h"
 #include "base/async/task.h"
 #include "base/async/watched.h"
 
@@ -52,6 +53,21 @@ TEST(FairMutex, IsOneOfSeveralThingsToWaitFor) {
   first.reset();
   EXPECT_EQ(wait_any(at(after(10s)), second).index(), 1u);
   EXPECT_TRUE(mutex.try_lock());
+}
+
+TEST(FairGuarded, GivesItsDataToOneAtATime) {
+  FairGuarded<std::vector<int>> data(2, 7);
+  {
+    auto held = data.lock();
+    held->push_back(8);
+    sleep_for(1ms);  // it may be held across a wait
+    EXPECT_FALSE(data.try_lock());
+    EXPECT_EQ(wait_any(FairGuarded<std::vector<int>>::Place(data), at(after(5ms))).index(), 1u);
+    // Who gets it can give it on, as to a function that ends it.
+    const auto others = std::move(held);
+    EXPECT_FALSE(data.try_lock());
+  }
+  EXPECT_EQ(**data.try_lock(), (std::vector<int>{7, 7, 8}));
 }
 
 TEST(KeyedMutex, ExcludesUnderOneKeyOnly) {

@@ -15,7 +15,7 @@ inline thread_local int guards_held = 0;
 //   jobs.lock()->erase(id);
 //
 // Hold the lock for a few steps only: never across a wait, a callback or an
-// event. What must stay locked across waits belongs to a FairMutex.
+// event. What must stay locked across waits lives in a FairGuarded.
 //
 // A loop needs a name for the lock, or it runs without:
 //

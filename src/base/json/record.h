@@ -224,6 +224,11 @@ Json to_json(const std::vector<Record>& records) {
   for (const Record& record : records) items.push_back(to_json(record));
   return items;
 }
+// Null when there is none.
+template <class Record>
+Json to_json(const std::optional<Record>& record) {
+  return record ? to_json(*record) : Json();
+}
 
 // Text with the members in the order the record lists them: compact, or with two
 // spaces a level.

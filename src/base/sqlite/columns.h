@@ -15,6 +15,7 @@
 //   };
 //
 //   insert_row(database, "notes", note);
+//   put_row(database, "notes", note, {"id"});  // also over an older one
 //   Query rows(database, "SELECT " + columns_of<Note>() + " FROM notes WHERE topic = ?", topic);
 //   const std::vector<Note> notes = all_rows<Note>(rows);
 //
@@ -242,6 +243,14 @@ std::int64_t insert_row(Database& database, const std::string& table, const Reco
   while (query.next()) {
   }
   return database.changes();
+}
+
+// Replaces the row that has the same values in the columns of `key`, or is a new one.
+template <class Record>
+void put_row(Database& database, const std::string& table, const Record& record, ColumnNames key) {
+  insert_row(database, table, record,
+             "ON CONFLICT(" + column::list({key.begin(), key.end()}, "%") + ") DO UPDATE SET " +
+                 replacing_all_but<Record>(key));
 }
 
 // Writes all columns but those in `kept`. `rest` goes behind them, with "?"s for the `values`:

@@ -10,6 +10,7 @@
 #include "base/text/contains_any.h"
 #include "base/text/fill_in.h"
 #include "base/text/utf8.h"
+#include "models/engine_settings.h"
 #include "models/providers/ask_model.h"
 #include "models/providers/provider_access.h"
 
@@ -167,7 +168,7 @@ std::optional<CommitText> text_by_model(const std::string& repository,
   constexpr auto kLimit = std::chrono::seconds(30);
   const auto model = models.commit_model();
   if (!model) return std::nullopt;
-  CorvaleConfig config = CorvaleConfig::fresh();
+  EngineSettings config = EngineSettings::fresh();
   config.api_key_env.reset();
   model->apply_to(config);
   config.max_output_tokens = 1024;

@@ -7,6 +7,7 @@
 #include "chat/live/import_stored_turns.h"
 #include "chat/live/user_input.h"
 #include "models/catalog/model_catalog.h"
+#include "models/engine_settings.h"
 #include "sessions/events/journal_directory.h"
 #include "sessions/store/session_store.h"
 #include "settings/activity.h"
@@ -28,8 +29,8 @@ std::optional<ResolvedModelConfig> first_usable(const DaemonModelCatalog& models
   return model ? std::move(model) : models.resolve_model("primary");
 }
 
-CorvaleConfig config_for(const ResolvedModelConfig& model) {
-  CorvaleConfig config = CorvaleConfig::fresh();
+EngineSettings config_for(const ResolvedModelConfig& model) {
+  EngineSettings config = EngineSettings::fresh();
   config.api_key_env.reset();
   model.apply_to(config);
   config.compaction.enabled = false;
@@ -145,7 +146,7 @@ constexpr std::string_view kEditorInstructions =
     "- Do not add wrapper text or explanations unless the prompt explicitly asks for them.\n"
     "- Do not call tools.\n";
 
-void write_for_editor(const std::string& id, CorvaleConfig config, const std::string& prompt,
+void write_for_editor(const std::string& id, EngineSettings config, const std::string& prompt,
                       const EventBus& events) {
   config.unbounded_connection_retries = false;  // somebody sits there and waits
   const WireFormat& format = wire_format(config.provider);

@@ -5,6 +5,7 @@
 #include "agent/history/session_tree.h"
 #include "base/log/log.h"
 #include "chat/live/import_stored_turns.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 
@@ -34,7 +35,7 @@ WireItems conversation(const SideQuestion& question) {
 }
 
 std::string ask(const SideQuestion& question, EventSinkPort& events, bool& has_spoken) {
-  const CorvaleConfig& config = question.config;
+  const EngineSettings& config = question.config;
   const WireFormat& format = wire_format(config.provider);
   WireItems items = conversation(question);
   std::vector<Json> parts = {{{"type", "input_text"}, {"text", question.text}}};

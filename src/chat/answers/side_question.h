@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "agent/turn/kernel_ports.h"
-#include "models/engine_config.h"
+#include "models/engine_settings.h"
 #include "sessions/records/dialog_turn.h"
 
 namespace brask {
@@ -19,7 +19,7 @@ struct SideQuestion {
   std::string turn_id;
   std::string text;
   std::vector<Json> images;
-  CorvaleConfig config;
+  EngineSettings config;
 };
 
 // Tells the answer as a turn of its own. There are no tools, so nothing needs a permission. Fails

@@ -7,7 +7,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
-#include "models/engine_config.h"
+#include "models/engine_settings.h"
 #include "workspaces/look/persona_prompt.h"
 
 namespace brask {
@@ -85,7 +85,7 @@ AssistantContext assistant_context(const WorkspaceStore& workspaces, const Assis
   return context;
 }
 
-void AssistantContext::apply_to(CorvaleConfig& config) const {
+void AssistantContext::apply_to(EngineSettings& config) const {
   config.place.assistant_id = id;
   config.place.assistant_root = root;
   config.place.is_with_assistant = works_there;

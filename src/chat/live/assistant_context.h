@@ -11,7 +11,7 @@
 
 namespace brask {
 
-struct CorvaleConfig;
+struct EngineSettings;
 
 // What a caller says of it. What isn't said follows from the workspace.
 struct AssistantWish {
@@ -27,7 +27,7 @@ struct AssistantContext {
   bool is_chief = false;
 
   // Tells extensions of it.
-  void apply_to(CorvaleConfig& config) const;
+  void apply_to(EngineSettings& config) const;
   // Nothing without an assistant. Only where the user is there it may ask him who it is.
   ExtensionRuntime::Extensions persona(const WorkingDirectory& directory, bool is_unattended) const;
 };

@@ -3,8 +3,8 @@
 
 #include <optional>
 
-#include "models/engine_config.h"
 #include "sessions/records/session_metadata.h"
+#include "settings/config/compaction_config.h"
 
 namespace brask {
 

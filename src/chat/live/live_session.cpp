@@ -7,6 +7,7 @@
 #include "base/json/record_code.h"
 #include "base/log/log.h"
 #include "chat/live/session_model.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 
@@ -78,7 +79,7 @@ bool LiveSession::compact(const std::string& turn_id, CompactionConfig settings)
   const CancelShield shield;
   if (owns_turn(turn_id)) return true;
   const auto run = [this, turn_id, settings, epoch = queue_->cancel_epoch()] {
-    CorvaleConfig config = kernel_->config();
+    EngineSettings config = kernel_->config();
     require_model(config);
     config.compaction = settings;
     kernel_->set_config(std::move(config));

@@ -29,7 +29,7 @@ class LiveSession {
     TurnMetadata metadata;
     // What the session is to be from this turn on.
     AgentMode mode;
-    CorvaleConfig config;
+    EngineSettings config;
     std::shared_ptr<WatchedTurn> result = {};  // for who waits for its end, if anybody does
     std::shared_ptr<void> belongings = {};     // go when it's over, or is dropped
     bool is_behind_others = false;             // another process has a turn there

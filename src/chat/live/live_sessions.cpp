@@ -10,9 +10,9 @@
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "chat/live/apply_settings.h"
 #include "chat/live/binding_rules.h"
 #include "chat/live/compaction_settings.h"
-#include "chat/live/engine_settings.h"
 #include "chat/live/import_stored_turns.h"
 #include "chat/live/live_session.h"
 #include "chat/live/permission_modes.h"
@@ -21,6 +21,7 @@
 #include "chat/live/session_parts.h"
 #include "chat/requests/session_permissions.h"
 #include "chat/requests/session_questions.h"
+#include "models/engine_settings.h"
 #include "sessions/place/work_place.h"
 #include "sessions/records/session_id.h"
 #include "sessions/store/session_store.h"
@@ -58,7 +59,7 @@ bool is_missing(const WorkingDirectory& directory) {
 
 struct LiveSessions::Setup {
   AgentMode mode;
-  CorvaleConfig config;
+  EngineSettings config;
   std::optional<SessionMetadata> metadata;
   AssistantContext assistant;
   std::shared_ptr<WorkspacePort> workspace;
@@ -298,7 +299,7 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
       work_place(store_.workspaces(), files_, scope, metadata, scratch_of(request.session_id));
   // Refuses a session of another workspace: its agent would change files that nobody meant.
   store_.find_native(request.session_id, request.scope);
-  CorvaleConfig config = CorvaleConfig::fresh();
+  EngineSettings config = EngineSettings::fresh();
   // The catalogue knows the key. What the environment has for one service must not reach
   // another.
   config.api_key_env.reset();
@@ -420,7 +421,7 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
   for (const auto& complete : parts_.ports) complete(setup.config, events, ports);
   auto extensions = setup.assistant.persona(setup.config.workdir, request.is_passing);
   for (const auto& make : parts_.extensions) extensions.push_back(make());
-  CorvaleConfig config = setup.config;
+  EngineSettings config = setup.config;
   setup.assistant.apply_to(config);
   return std::make_shared<LiveSession>(
       std::make_unique<KernelSession>(directory, id, setup.mode, std::move(config),
@@ -470,7 +471,7 @@ KernelSessionSummary LiveSessions::switch_mode(const std::string& session_id,
 // Another turn that runs or waits keeps the model that it was given.
 KernelSessionSummary LiveSessions::use(LiveSession& session, const EngineModel& model) {
   session.while_idle([&](KernelSession& kernel) {
-    CorvaleConfig config = kernel.config();
+    EngineSettings config = kernel.config();
     model.apply_to(config);
     kernel.set_config(std::move(config));
   });

@@ -41,7 +41,7 @@ class SessionModes;
 class SessionStore;
 class TokenUsage;
 class WorkspacePort;
-struct CorvaleConfig;
+struct EngineSettings;
 struct EngineModel;
 struct WorkPlace;
 struct ModelSelected;

@@ -11,6 +11,7 @@
 #include "base/net/test_server.h"
 #include "chat/live/permission_modes.h"
 #include "chat/live/test_sessions.h"
+#include "models/engine_settings.h"
 #include "sessions/place/work_place.h"
 
 namespace brask {
@@ -115,7 +116,7 @@ TEST_F(LiveSessionsTest, AnOpenChatGoesWhereTheUserMovesIt) {
   };
   const SessionScope project{.workspace_path = directory("project")};
   std::vector<std::string> places;
-  parts.ports.push_back([&](const CorvaleConfig& settings, const EventBus&, KernelPorts&) {
+  parts.ports.push_back([&](const EngineSettings& settings, const EventBus&, KernelPorts&) {
     places.push_back(settings.workdir.text);
   });
   const std::string id = store.create_session(project, {.session_name = "Plan"}, events).session_id;

@@ -2,12 +2,13 @@
 
 #include "agent/modes/read_only_guard.h"
 #include "base/log/log.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 
 AgentMode SessionModes::for_turn(const std::string& session_id, const SessionScope& scope,
                                  const std::optional<SessionMetadata>& session,
-                                 const TurnModeWish& wish, const CorvaleConfig& config) {
+                                 const TurnModeWish& wish, const EngineSettings& config) {
   std::string type = session ? session->agent_type : "";
   if (const auto known = known_.lock(); known->contains(session_id)) type = known->at(session_id);
   if (wish.mode) type = *wish.mode;
@@ -32,7 +33,7 @@ AgentMode SessionModes::for_turn(const std::string& session_id, const SessionSco
 
 void SessionModes::choose(const std::string& session_id, const SessionScope& scope,
                           const std::string& mode, const WorkingDirectory& workdir) {
-  CorvaleConfig place;
+  EngineSettings place;
   place.workdir = workdir;
   const AgentMode chosen = agent_mode(mode, place);
   known_.lock()->insert_or_assign(session_id, mode);

@@ -31,7 +31,7 @@ class SessionModes {
   // if the lost one only read, so does that, until another one is asked for.
   AgentMode for_turn(const std::string& session_id, const SessionScope& scope,
                      const std::optional<SessionMetadata>& session, const TurnModeWish& wish,
-                     const CorvaleConfig& config);
+                     const EngineSettings& config);
 
   // The user's choice for a session that works in that directory. Throws UnknownMode, and changes
   // nothing then.

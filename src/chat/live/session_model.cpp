@@ -10,6 +10,7 @@
 #include "base/text/ascii.h"
 #include "base/text/filled.h"
 #include "base/text/trim.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 
@@ -58,14 +59,14 @@ void tell_dropped(const std::string& session_id, const std::string& preset,
 
 }  // namespace
 
-void EngineModel::apply_to(CorvaleConfig& config) const {
+void EngineModel::apply_to(EngineSettings& config) const {
   if (model) model->apply_to(config);
   if (!config.context_window) config.context_window = context_window(config);
   config.reasoning_effort = reasoning_preset;
   config.service_tier = service_tier;
 }
 
-void require_model(const CorvaleConfig& config) {
+void require_model(const EngineSettings& config) {
   if (config.catalog_model_id) return;
   throw Failure("unable to resolve configured model `primary`: name one in `ai.models`");
 }

@@ -25,12 +25,12 @@ struct EngineModel {
   std::optional<std::string> reasoning_preset;
   std::optional<std::string> service_tier = {};  // "flex", "priority", as the service has it
 
-  void apply_to(CorvaleConfig& config) const;
+  void apply_to(EngineSettings& config) const;
 };
 
 // Sessions can be opened before the user has any models. Throws Failure for an engine that has got
 // none: what is said there must not go to whatever service it would take by itself.
-void require_model(const CorvaleConfig& config);
+void require_model(const EngineSettings& config);
 
 struct ModelWish {
   std::string session_id;

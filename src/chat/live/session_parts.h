@@ -14,7 +14,7 @@ namespace brask {
 
 class KernelExtension;
 class WorkspacePort;
-struct CorvaleConfig;
+struct EngineSettings;
 struct KernelPorts;
 
 // Filled before the daemon starts, and never changed afterwards.
@@ -23,10 +23,10 @@ struct SessionParts {
   std::vector<std::function<std::shared_ptr<KernelExtension>()>> extensions;
 
   // These add to the settings that each turn goes by.
-  std::vector<std::function<void(CorvaleConfig&)>> settings;
+  std::vector<std::function<void(EngineSettings&)>> settings;
 
   // These complete the ports of a session. The config says where the session works.
-  std::vector<std::function<void(const CorvaleConfig&, const EventBus&, KernelPorts&)>> ports;
+  std::vector<std::function<void(const EngineSettings&, const EventBus&, KernelPorts&)>> ports;
 
   // What the user has forbidden in a workspace, or wants to be asked about.
   std::function<std::vector<PermissionRule>(const std::string& workspace_id)> project_rules;

@@ -6,7 +6,7 @@
 #include <string>
 
 #include "base/json/record.h"
-#include "models/engine_config.h"
+#include "models/provider_kind.h"
 
 namespace brask {
 

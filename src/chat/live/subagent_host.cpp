@@ -4,6 +4,7 @@
 
 #include "base/text/ascii.h"
 #include "chat/events/event_bridge.h"
+#include "models/engine_settings.h"
 #include "settings/config/global_config.h"
 
 namespace brask {
@@ -43,7 +44,7 @@ SubagentHost subagent_host(const ConfigStore& settings, const DaemonModelCatalog
                            TokenUsage& usage, const EventBus& events) {
   return {
       .use_model =
-          [&models](const std::string& name, CorvaleConfig& config) {
+          [&models](const std::string& name, EngineSettings& config) {
             // Where the user has no such model the helper keeps that of its chat: he may have
             // chosen it so that nobody else sees the project.
             const bool is_slot =

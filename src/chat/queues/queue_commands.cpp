@@ -206,7 +206,7 @@ void add_queue_commands(Router& router, DialogQueue& dialogs, TurnQueue& turns,
     const bool interrupt =
         first_boolean(call.params(), {"interruptActive", "interrupt_active"}).value_or(false);
     const auto prompt = turns.set_mode(id, mode, interrupt);
-    return prompt ? to_json(*prompt) : Json();
+    return to_json(prompt);
   });
 }
 

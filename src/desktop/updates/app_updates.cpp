@@ -152,7 +152,7 @@ Json AppUpdates::status_of(const State& state) const {
           {"canSelfUpdate", can_update()},
           {"repo", repository_},
           {"staged", state.staged},
-          {"latestRelease", state.latest ? to_json(*state.latest) : Json()},
+          {"latestRelease", to_json(state.latest)},
           {"updateAvailable", state.is_available},
           {"download", status_of(state.download)},
           {"lastCheckedAtUtc", state.checked_at}};

@@ -9,6 +9,7 @@
 #include "base/text/joined.h"
 #include "base/text/utf8.h"
 #include "extensions/mcp/server_hub.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 
@@ -126,7 +127,8 @@ std::string McpTool::description() const {
   return fill_in("[MCP {}] {}", server_name_, is_blank(description_) ? tool_ : description_);
 }
 
-std::vector<PermissionIntent> McpTool::permission_intents(const Json&, const CorvaleConfig&) const {
+std::vector<PermissionIntent> McpTool::permission_intents(const Json&,
+                                                          const EngineSettings&) const {
   return {CustomIntent{"mcp_call", server_id_ + "/" + tool_}};
 }
 

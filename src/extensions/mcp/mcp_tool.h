@@ -32,7 +32,7 @@ class McpTool final : public KernelTool {
   Json input_schema() const override { return input_schema_; }
   bool is_deferred() const override { return true; }
   std::vector<PermissionIntent> permission_intents(const Json&,
-                                                   const CorvaleConfig&) const override;
+                                                   const EngineSettings&) const override;
   ToolOutput execute(const Json& arguments, const ToolCtx& context) const override;
 
  private:

@@ -11,6 +11,7 @@
 #include "extensions/mode_word.h"
 #include "extensions/skills/skill_folder.h"
 #include "extensions/skills/skill_switches.h"
+#include "models/engine_settings.h"
 #include "workspaces/catalog/project.h"
 
 namespace brask {
@@ -37,7 +38,7 @@ class LoadSkillTool final : public KernelTool {
             {"additionalProperties", false}};
   }
   bool is_deferred() const override { return true; }
-  bool concurrency_safe(const Json&, const CorvaleConfig&) const override { return true; }
+  bool concurrency_safe(const Json&, const EngineSettings&) const override { return true; }
 
   ToolOutput execute(const Json& arguments, const ToolCtx&) const override {
     const std::string name(trim(arguments["name"].text().value_or("")));

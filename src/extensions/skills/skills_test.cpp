@@ -8,6 +8,7 @@
 #include "extensions/skills/skill_folder.h"
 #include "extensions/skills/skill_names.h"
 #include "extensions/skills/skills_extension.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 namespace {
@@ -37,7 +38,7 @@ class SkillsTest : public ExtensionsTest {
   std::shared_ptr<KernelExtension> mounted() {
     const std::string id = "s";
     const fs::path directory = files_.path();
-    CorvaleConfig config;
+    EngineSettings config;
     config.workdir = project_;
     const KernelPorts ports;
     ExtensionMountCtx session{id, directory, config, ports};

@@ -9,6 +9,7 @@
 
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
+#include "models/engine_settings.h"
 #include "models/wire/test_model.h"
 
 namespace brask {
@@ -61,7 +62,7 @@ struct CorvaleServerTest : testing::Test {
   Guarded<std::vector<std::string>> asked;
 
   void use(const TestModel& model) {
-    const CorvaleConfig config = model.config();
+    const EngineSettings config = model.config();
     settings.update(
         "ai.models",
         [&](const Json*) {

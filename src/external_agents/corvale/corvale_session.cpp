@@ -18,10 +18,11 @@
 #include "base/text/fill_in.h"
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
-#include "chat/live/engine_settings.h"
+#include "chat/live/apply_settings.h"
 #include "extensions/project_instructions.h"
 #include "external_agents/corvale/session_config.h"
 #include "external_agents/corvale/shell_approval.h"
+#include "models/engine_settings.h"
 #include "settings/config/global_config.h"
 
 namespace brask {
@@ -50,7 +51,7 @@ std::string system_name() {
 }
 
 // Whether we have written that text for some model, and not the user.
-bool is_built_in(const std::string& prompt, CorvaleConfig config,
+bool is_built_in(const std::string& prompt, EngineSettings config,
                  const std::filesystem::path& transcript) {
   for (const auto provider : {ProviderKind::openai_responses, ProviderKind::anthropic,
                               ProviderKind::openai_chat, ProviderKind::gemini}) {
@@ -91,7 +92,7 @@ CorvaleSession::CorvaleSession(const CorvaleHost& host, CorvaleClient client, st
     return settings.config()->permission_rules.of(kMode);
   };
   kernel_ = std::make_unique<KernelSession>(
-      directory_, id(), mode(), engine_config(),
+      directory_, id(), mode(), engine_settings(),
       KernelPorts{.workspace = workspace,
                   .permissions = std::make_shared<ShellApproval>(client_, workspace, rules),
                   .events = std::make_shared<CorvaleUpdates>(client_, workdir_, log_),
@@ -101,8 +102,8 @@ CorvaleSession::CorvaleSession(const CorvaleHost& host, CorvaleClient client, st
   queue_ = kernel_->queue();
 }
 
-CorvaleConfig CorvaleSession::first_config(const std::optional<CorvaleConfig>& stored) const {
-  CorvaleConfig config = stored.value_or(CorvaleConfig::fresh());
+EngineSettings CorvaleSession::first_config(const std::optional<EngineSettings>& stored) const {
+  EngineSettings config = stored.value_or(EngineSettings::fresh());
   // The catalogue knows the key. What the environment has for one service must not reach another.
   config.api_key_env.reset();
   config.workdir = workdir_;
@@ -150,7 +151,7 @@ std::string CorvaleSession::instructions() const {
 }
 
 AgentMode CorvaleSession::mode() const {
-  AgentMode mode = agent_mode(kMode, engine_config());
+  AgentMode mode = agent_mode(kMode, engine_settings());
   const std::string prompt = instructions();
   const auto transcript =
       std::ranges::find(mode.extensions, kEditableTranscript, &KernelExtension::id);
@@ -162,8 +163,8 @@ AgentMode CorvaleSession::mode() const {
 }
 
 // With what the shell of the model needs for its MCP servers, and the hooks that watch all shells.
-CorvaleConfig CorvaleSession::engine_config() const {
-  CorvaleConfig config = config_;
+EngineSettings CorvaleSession::engine_settings() const {
+  EngineSettings config = config_;
   config.hooks = hooks();
   // run_turn() has those of the session itself.
   config.hooks.on_session_start.clear();
@@ -177,13 +178,13 @@ CorvaleConfig CorvaleSession::engine_config() const {
 
 // Those that the user has set, as they are now.
 HooksConfig CorvaleSession::hooks() const {
-  CorvaleConfig config = config_;
+  EngineSettings config = config_;
   apply_hooks(host_.settings.config()->chosen, config);
   return config.hooks;
 }
 
 void CorvaleSession::apply() {
-  kernel_->set_config(engine_config());
+  kernel_->set_config(engine_settings());
   kernel_->set_mode(mode());
 }
 

@@ -53,10 +53,10 @@ class CorvaleSession {
 
  private:
   // With the session alone.
-  CorvaleConfig first_config(const std::optional<CorvaleConfig>& stored) const;
+  EngineSettings first_config(const std::optional<EngineSettings>& stored) const;
   std::string instructions() const;
   AgentMode mode() const;
-  CorvaleConfig engine_config() const;
+  EngineSettings engine_settings() const;
   HooksConfig hooks() const;
   void apply();
   void refresh_access();
@@ -74,7 +74,7 @@ class CorvaleSession {
   const std::string workdir_;
   const std::filesystem::path directory_;
   const CorvaleLog log_;
-  CorvaleConfig config_;                      // as it is stored, with the way to the model
+  EngineSettings config_;                     // as it is stored, with the way to the model
   std::unique_ptr<const McpBridge> servers_;  // when there are any
   std::unique_ptr<KernelSession> kernel_;
   std::shared_ptr<DualInputQueue> queue_;

@@ -10,6 +10,7 @@
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 
@@ -28,21 +29,21 @@ struct Switch {
   std::string_view id;
   std::string_view name;
   std::string_view description;
-  bool& (*of)(CorvaleConfig&);
+  bool& (*of)(EngineSettings&);
 };
 constexpr Switch kSwitches[] = {
     {"auto_compaction", "Auto Compaction",
      "Off by default: let the model self-manage transcript.json",
-     [](CorvaleConfig& it) -> bool& { return it.compaction.enabled; }},
+     [](EngineSettings& it) -> bool& { return it.compaction.enabled; }},
     {"batch_read_files", "Batch File Reads",
      "Opt in to bounded parallel workspace text reads without using the shell",
-     [](CorvaleConfig& it) -> bool& { return it.batch_read_files; }},
+     [](EngineSettings& it) -> bool& { return it.batch_read_files; }},
     {"progress_updates", "Progress Updates",
      "Remind the model to share brief updates during long tasks",
-     [](CorvaleConfig& it) -> bool& { return it.progress_updates; }},
+     [](EngineSettings& it) -> bool& { return it.progress_updates; }},
 };
 
-ReasoningPresets presets_of(const CorvaleConfig& config, const DaemonModelCatalog& models) {
+ReasoningPresets presets_of(const EngineSettings& config, const DaemonModelCatalog& models) {
   const auto known = models.reasoning_of(session_model_id(config));
   return known ? known->presets : ReasoningPresets();
 }
@@ -81,10 +82,10 @@ JsonRpcError internal_error(const std::string& why) {
   return {JsonRpcError::kInternal, "Internal error", why};
 }
 
-std::optional<CorvaleConfig> load_session_config(const std::filesystem::path& session) {
+std::optional<EngineSettings> load_session_config(const std::filesystem::path& session) {
   const auto file = config_file(session);
   try {
-    return read_json_file<CorvaleConfig>(file);
+    return read_json_file<EngineSettings>(file);
   } catch (const Failure& failure) {
     try {
       set_aside(file, failure.what());
@@ -95,23 +96,23 @@ std::optional<CorvaleConfig> load_session_config(const std::filesystem::path& se
   }
 }
 
-void save_session_config(const std::filesystem::path& session, CorvaleConfig config) {
+void save_session_config(const std::filesystem::path& session, EngineSettings config) {
   // The model may read the file, and some have a key. They come from the catalogue again.
   config.custom_headers.clear();
   try {
-    atomic_write_serialized(config_file(session), RecordCode<CorvaleConfig>::print(config, 1),
+    atomic_write_serialized(config_file(session), RecordCode<EngineSettings>::print(config, 1),
                             {.mode = kOwnerOnly});
   } catch (const Failure& failure) {
     log_warning("corvale", failure.what());
   }
 }
 
-std::string session_model_id(const CorvaleConfig& config) {
+std::string session_model_id(const EngineSettings& config) {
   return config.metadata_value(std::string(kModelId));
 }
 
 void choose_session_model(const ResolvedModelConfig& model, const DaemonModelCatalog& models,
-                          CorvaleConfig& config) {
+                          EngineSettings& config) {
   model.apply_to(config);
   config.metadata[std::string(kModelId)] = model.catalog_model_id;
   if (!config.context_window) config.context_window = context_window(config);
@@ -124,7 +125,7 @@ void choose_session_model(const ResolvedModelConfig& model, const DaemonModelCat
   }
 }
 
-std::optional<ResolvedModelConfig> find_session_model(const CorvaleConfig& config,
+std::optional<ResolvedModelConfig> find_session_model(const EngineSettings& config,
                                                       const DaemonModelCatalog& models) {
   const std::string id = session_model_id(config);
   if (!id.empty()) {
@@ -143,7 +144,7 @@ std::optional<ResolvedModelConfig> find_session_model(const CorvaleConfig& confi
   return std::nullopt;
 }
 
-acp::ModelState session_models(const CorvaleConfig& config, const DaemonModelCatalog& models) {
+acp::ModelState session_models(const EngineSettings& config, const DaemonModelCatalog& models) {
   acp::ModelState state{session_model_id(config)};
   for (const ModelCatalogEntry& entry : models.list_models()) {
     state.available.push_back({entry.model_id, entry.model_name, entry.display_name});
@@ -152,7 +153,7 @@ acp::ModelState session_models(const CorvaleConfig& config, const DaemonModelCat
   return state;
 }
 
-std::vector<acp::ConfigOption> session_options(const CorvaleConfig& config,
+std::vector<acp::ConfigOption> session_options(const EngineSettings& config,
                                                const DaemonModelCatalog& models) {
   std::vector<acp::ConfigOption> options;
   const ReasoningPresets presets = presets_of(config, models);
@@ -178,7 +179,7 @@ std::vector<acp::ConfigOption> session_options(const CorvaleConfig& config,
                    {"Auto-Approve", "auto_approve",
                     "Run all bash commands without prompting (pure Corvale mode)"}},
        .description = "Safety approval policy for bash commands"});
-  CorvaleConfig values = config;
+  EngineSettings values = config;
   for (const Switch& it : kSwitches) {
     options.push_back({.id = std::string(it.id),
                        .name = std::string(it.name),
@@ -190,7 +191,7 @@ std::vector<acp::ConfigOption> session_options(const CorvaleConfig& config,
 }
 
 void set_session_option(const acp::SetConfigOptionRequest& wish, const DaemonModelCatalog& models,
-                        CorvaleConfig& config) {
+                        EngineSettings& config) {
   const std::string& id = wish.config_id;
   if (id == kThinking) {
     const std::string effort = text_value(wish);

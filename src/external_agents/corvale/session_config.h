@@ -8,9 +8,10 @@
 #include "base/rpc/json_rpc.h"
 #include "external_agents/client/acp_records.h"
 #include "models/catalog/model_catalog.h"
-#include "models/engine_config.h"
 
 namespace brask {
+
+struct EngineSettings;
 
 // Why a request can't be served, as the protocol says it.
 JsonRpcError invalid_params(const std::string& why);
@@ -18,24 +19,24 @@ JsonRpcError internal_error(const std::string& why);
 
 // "config.json" in the directory of a session. One that can't be read is set aside, and nothing
 // comes back. What can't be saved holds as long as the session is open.
-std::optional<CorvaleConfig> load_session_config(const std::filesystem::path& session);
-void save_session_config(const std::filesystem::path& session, CorvaleConfig config);
+std::optional<EngineSettings> load_session_config(const std::filesystem::path& session);
+void save_session_config(const std::filesystem::path& session, EngineSettings config);
 
 // The model of the catalogue that a session works with.
-std::string session_model_id(const CorvaleConfig& config);
+std::string session_model_id(const EngineSettings& config);
 // Takes over the way to a model, and as much thinking as is usual for it.
 void choose_session_model(const ResolvedModelConfig& model, const DaemonModelCatalog& models,
-                          CorvaleConfig& config);
+                          EngineSettings& config);
 // The one that a stored session had, as the settings have it now. Nothing when it's gone.
-std::optional<ResolvedModelConfig> find_session_model(const CorvaleConfig& config,
+std::optional<ResolvedModelConfig> find_session_model(const EngineSettings& config,
                                                       const DaemonModelCatalog& models);
 
 // The choices that a client shows the user.
-acp::ModelState session_models(const CorvaleConfig& config, const DaemonModelCatalog& models);
-std::vector<acp::ConfigOption> session_options(const CorvaleConfig& config,
+acp::ModelState session_models(const EngineSettings& config, const DaemonModelCatalog& models);
+std::vector<acp::ConfigOption> session_options(const EngineSettings& config,
                                                const DaemonModelCatalog& models);
 // Throws JsonRpcError for what can't be chosen, and changes nothing then.
 void set_session_option(const acp::SetConfigOptionRequest& wish, const DaemonModelCatalog& models,
-                        CorvaleConfig& config);
+                        EngineSettings& config);
 
 }  // namespace brask

@@ -219,7 +219,7 @@ void TurnStream::take(const acp::Update& update) {
     Json told = payload({{"clientId", client_id_},
                          {"used", usage->used},
                          {"size", usage->size},
-                         {"cost", usage->cost ? to_json(*usage->cost) : Json()}});
+                         {"cost", to_json(usage->cost)}});
     events_.emit("agentic://acp-context-usage-updated", std::move(told));
   }
 }
@@ -254,7 +254,7 @@ void TurnStream::fail(const std::exception& failure) {
   const auto detail = detail_of(failure, client_id_);
   JsonObject members{{"error", error},
                      {"errorCategory", detail ? Json(to_word(detail->category)) : Json()},
-                     {"errorDetail", detail ? to_json(*detail) : Json()}};
+                     {"errorDetail", to_json(detail)}};
   if (const std::string said(trim(prompt_text(turn_))); !said.empty()) {
     members.set("userInput", said);
   }

@@ -12,6 +12,7 @@
 #include "base/time/wall_clock.h"
 #include "memory/digest/transcript.h"
 #include "memory/records/words.h"
+#include "models/engine_settings.h"
 #include "models/providers/ask_model.h"
 
 namespace brask {
@@ -408,7 +409,7 @@ MemoryUpkeep::Ask digest_model(const DaemonModelCatalog& models) {
     constexpr std::uint32_t kLongestAnswer = 1024;
     const auto model = models.small_model();
     if (!model) throw Failure("no configured digest model");
-    CorvaleConfig config;
+    EngineSettings config;
     model->apply_to(config);
     config.max_output_tokens =
         std::min(config.max_output_tokens.value_or(kLongestAnswer), kLongestAnswer);

@@ -12,7 +12,7 @@
 #include <vector>
 
 #include "models/catalog/model_summaries.h"
-#include "models/engine_config.h"
+#include "models/provider_kind.h"
 #include "settings/config/model_config.h"
 
 namespace brask {

@@ -4,6 +4,7 @@
 
 #include "base/failure_of.h"
 #include "base/files/temporary_directory.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 namespace {
@@ -205,14 +206,14 @@ TEST(DaemonModelCatalog, AsksTheChannelFirstThatTheUserHasChosen) {
 }
 
 TEST(ResolvedModelConfig, LeavesNothingOfTheFormerModel) {
-  CorvaleConfig config = CorvaleConfig::fresh();
+  EngineSettings config = EngineSettings::fresh();
   config.catalog_model_id = "old";
   config.api_key = "secret of the old";
   config.request_url = "https://old.example";
   config.custom_headers = {{"Authorization", "old"}};
   config.context_window = 1;
   ResolvedModelConfig{.catalog_model_id = "new", .model = "m", .api_base = "u"}.apply_to(config);
-  CorvaleConfig expected = CorvaleConfig::fresh();
+  EngineSettings expected = EngineSettings::fresh();
   expected.model = "m";
   expected.api_base = "u";
   expected.provider = ProviderKind::openai_chat;

@@ -1,8 +1,10 @@
 #include "models/catalog/resolved_model_config.h"
 
+#include "models/engine_settings.h"
+
 namespace brask {
 
-void ResolvedModelConfig::apply_to(CorvaleConfig& config) const {
+void ResolvedModelConfig::apply_to(EngineSettings& config) const {
   config.catalog_model_id = catalog_model_id;
   config.model = model;
   config.provider = provider;
@@ -21,7 +23,7 @@ void ResolvedModelConfig::apply_to(CorvaleConfig& config) const {
   config.count_reply = count_reply;
   config.stand_ins.clear();
   for (const ResolvedModelConfig& other : stand_ins) {
-    config.stand_ins.emplace_back([other](CorvaleConfig& moved) { other.apply_to(moved); });
+    config.stand_ins.emplace_back([other](EngineSettings& moved) { other.apply_to(moved); });
   }
   config.reasoning_effort.reset();  // it was chosen for the former model
 }

@@ -7,9 +7,12 @@
 #include <string>
 #include <vector>
 
-#include "models/engine_config.h"
+#include "models/provider_kind.h"
+#include "models/request_hooks.h"
 
 namespace brask {
+
+struct EngineSettings;
 
 struct ResolvedModelConfig {
   std::string catalog_model_id;
@@ -32,7 +35,7 @@ struct ResolvedModelConfig {
 
   // Moves a session to this model. What isn't known here is cleared there, so that
   // nothing of the former model is left; all other settings stay.
-  void apply_to(CorvaleConfig& config) const;
+  void apply_to(EngineSettings& config) const;
 };
 
 }  // namespace brask

@@ -20,7 +20,7 @@
 #include "models/channels/channel_settings.h"
 #include "models/channels/channel_targets.h"
 #include "models/channels/settings_secrets.h"
-#include "models/engine_config.h"
+#include "models/engine_settings.h"
 #include "models/providers/mask_secrets.h"
 
 namespace brask {

@@ -2,13 +2,14 @@
 
 #include "base/crypto/random.h"
 #include "base/text/trim.h"
+#include "models/engine_settings.h"
 #include "models/wire/model_call.h"
 
 namespace brask {
 
 namespace {
 
-std::string ask(const CorvaleConfig& config, std::string_view instructions,
+std::string ask(const EngineSettings& config, std::string_view instructions,
                 std::string_view question, const std::string& id, std::string& heard) {
   const WireFormat& format = wire_format(config.provider);
   const WireItems items = {format.user_message({{{"type", "input_text"}, {"text", question}}})};
@@ -29,7 +30,7 @@ std::string ask(const CorvaleConfig& config, std::string_view instructions,
 
 }  // namespace
 
-std::string ask_model(CorvaleConfig config, std::string_view instructions,
+std::string ask_model(EngineSettings config, std::string_view instructions,
                       std::string_view question, std::string_view purpose) {
   const std::string id = std::string(purpose) + "-" + new_uuid();
   for (;;) {

@@ -4,13 +4,13 @@
 #include <string>
 #include <string_view>
 
-#include "models/engine_config.h"
-
 namespace brask {
+
+struct EngineSettings;
 
 // The text of the answer, trimmed; empty when there is none. `purpose` names the request for the
 // service. Throws ModelError.
-std::string ask_model(CorvaleConfig config, std::string_view instructions,
+std::string ask_model(EngineSettings config, std::string_view instructions,
                       std::string_view question, std::string_view purpose);
 
 }  // namespace brask

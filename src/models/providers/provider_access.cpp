@@ -12,6 +12,7 @@
 #include "base/text/utf8.h"
 #include "base/text/without_slashes.h"
 #include "models/custom_headers.h"
+#include "models/engine_settings.h"
 #include "models/wire/redact.h"
 
 namespace brask {
@@ -70,7 +71,7 @@ std::optional<std::string> next_url(const std::string& url, std::string_view loc
 }  // namespace
 
 std::vector<std::string> ProviderAccess::secrets() const {
-  CorvaleConfig config;
+  EngineSettings config;
   config.api_base = base_url;
   config.request_url = request_url;
   config.custom_headers = custom_headers;

@@ -10,7 +10,7 @@
 
 #include "base/net/http_client.h"
 #include "models/catalog/model_catalog.h"
-#include "models/engine_config.h"
+#include "models/provider_kind.h"
 
 namespace brask {
 

@@ -9,6 +9,7 @@
 #include "base/files/temporary_directory.h"
 #include "base/net/test_server.h"
 #include "base/rpc/answer_of.h"
+#include "models/engine_settings.h"
 #include "models/providers/credentials.h"
 #include "models/providers/model_listing.h"
 #include "models/providers/opencode_plan.h"
@@ -384,7 +385,7 @@ TEST_F(ProviderCommands, KeepCredentialsToThemselves) {
   EXPECT_EQ(std::filesystem::status(files / "credentials.json").permissions(),
             std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
   const auto searching = [&](const char* provider) {
-    CorvaleConfig config;
+    EngineSettings config;
     add_search_settings({.provider = provider}, *credentials.get(), config);
     return config.search.provider + " " + config.search.api_key;
   };

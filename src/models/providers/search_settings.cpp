@@ -1,11 +1,12 @@
 #include "models/providers/search_settings.h"
 
 #include "base/text/trim.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 
 void add_search_settings(const WebSearchConfig& chosen, const CredentialsFile& credentials,
-                         CorvaleConfig& config) {
+                         EngineSettings& config) {
   const bool is_exa = chosen.provider == "exa_search_api" || chosen.provider == "exa";
   if (!is_exa && chosen.provider != "tavily") return;
   const auto& provider = is_exa ? chosen.providers.exa_search_api : chosen.providers.tavily;

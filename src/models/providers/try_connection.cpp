@@ -7,6 +7,7 @@
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
 #include "base/text/trim.h"
+#include "models/engine_settings.h"
 #include "models/providers/ask_model.h"
 #include "models/providers/mask_secrets.h"
 #include "models/providers/model_listing.h"
@@ -53,7 +54,7 @@ bool has_own_login(const ProviderAccess& access) {
 
 // The model's answer to a question that costs next to nothing.
 std::string ask(const ProviderAccess& access, const CountReply& count) {
-  CorvaleConfig config;
+  EngineSettings config;
   config.provider = access.kind;
   config.model = std::string(trim(*access.model_name));
   config.api_base = access.base_url;

@@ -7,7 +7,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/numbers.h"
 #include "base/text/utf8.h"
-#include "models/engine_config.h"
+#include "models/engine_settings.h"
 #include "models/public_catalog/builtin_catalog.h"
 
 namespace brask {

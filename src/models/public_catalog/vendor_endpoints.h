@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "models/engine_config.h"
+#include "models/provider_kind.h"
 
 namespace brask {
 

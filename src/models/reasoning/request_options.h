@@ -6,8 +6,8 @@
 #include <string>
 #include <string_view>
 
-#include "models/engine_config.h"
 #include "models/reasoning/reasoning_projection.h"
+#include "models/request_hooks.h"
 
 namespace brask {
 

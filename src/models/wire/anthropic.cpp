@@ -2,6 +2,7 @@
 // are blocks of the user's messages.
 #include "base/json/elements.h"
 #include "base/json/first_member.h"
+#include "models/engine_settings.h"
 #include "models/public_catalog/vendor_endpoints.h"
 #include "models/wire/anthropic_reply.h"
 #include "models/wire/anthropic_request.h"
@@ -101,11 +102,11 @@ class Anthropic final : public WireService {
     return digest;
   }
 
-  std::string endpoint(const CorvaleConfig& config) const override {
+  std::string endpoint(const EngineSettings& config) const override {
     return resolve_endpoint(config, "/v1/messages");
   }
 
-  HttpHeaders headers(const CorvaleConfig& config,
+  HttpHeaders headers(const EngineSettings& config,
                       const std::optional<std::string>& api_key) const override {
     HttpHeaders headers = {{"anthropic-version", "2023-06-01"}};
     if (api_key && takes_bearer_token(endpoint(config))) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text/trim.h"
+#include "models/engine_settings.h"
 #include "models/wire/claude_models.h"
 #include "models/wire/local_image.h"
 #include "models/wire/own_call_ids.h"
@@ -134,7 +135,7 @@ JsonArray format_tools(const std::vector<Json>& tools) {
 }  // namespace
 
 Json anthropic_request(const ModelRequest& request) {
-  const CorvaleConfig& config = request.config;
+  const EngineSettings& config = request.config;
   JsonArray messages = messages_of(request);
   mark_for_cache(messages);
   JsonObject body = {

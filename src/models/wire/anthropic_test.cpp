@@ -3,6 +3,7 @@
 #include <fstream>
 
 #include "base/files/temporary_directory.h"
+#include "models/engine_settings.h"
 #include "models/wire/claude_models.h"
 #include "models/wire/test_stream.h"
 
@@ -39,7 +40,7 @@ TEST(Anthropic, SendsAConversationWithCallsAndThoughts) {
     {"type":"tool_use","id":"a","name":"look","input":{}}]}])")[0]);
   input.push_back(kAnthropic.tool_result("a", "again"));
 
-  CorvaleConfig config;
+  EngineSettings config;
   config.model = "claude-opus-4-7";
   config.reasoning_summary = "auto";
   config.parallel_tool_calls = false;
@@ -132,7 +133,7 @@ TEST(Anthropic, TellsNotesTheWayOfEachModel) {
 
   // What isn't followed by the model has to be said by the user.
   newer.push_back(newer[0]);
-  CorvaleConfig config;
+  EngineSettings config;
   config.model = "claude-opus-5";
   const Json body = kAnthropic.body({.config = config, .input = newer, .tools = {}});
   EXPECT_EQ(body["messages"], parse_json(R"([{"role":"user","content":[{"type":"text","text":"Hi"},
@@ -226,7 +227,7 @@ TEST(Anthropic, SendsLocalImagesOrSaysWhyNot) {
   std::ofstream(files / "a.png") << png;
   std::ofstream(files / "large.png") << png << std::string(100, 'x');
   std::ofstream(files / "a.txt") << "text";
-  CorvaleConfig config;
+  EngineSettings config;
   config.workdir = files.path().string();
   config.image_max_bytes = 50;
   const auto sent = [&](const Json& path) {

@@ -7,6 +7,7 @@
 #include "base/net/url.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 
@@ -47,7 +48,7 @@ std::string bare_model(std::string_view name) {
 
 }  // namespace
 
-ChatDialect::ChatDialect(const CorvaleConfig& config, const WireItems& conversation)
+ChatDialect::ChatDialect(const EngineSettings& config, const WireItems& conversation)
     : host(url_host(config.api_base).value_or("")), model(bare_model(config.model)) {
   static const RE2 kInterleaves(
       R"((?i)^(?:deepseek-(?:reasoner|r\d|v3\.2|v[4-9]|flash)|kimi-k[2-9]|glm-(?:4\.[5-9]|[5-9])|)"
@@ -73,7 +74,7 @@ ChatDialect::ChatDialect(const CorvaleConfig& config, const WireItems& conversat
                                model.starts_with("claude-"));
 }
 
-JsonObject ChatDialect::reasoning_members(const CorvaleConfig& config) const {
+JsonObject ChatDialect::reasoning_members(const EngineSettings& config) const {
   const std::string effort(trim(config.reasoning_effort.value_or("")));
   if (effort.empty()) return {};
   const bool off = effort == "off" || effort == "none";

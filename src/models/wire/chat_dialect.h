@@ -9,10 +9,10 @@
 namespace brask {
 
 struct ChatDialect {
-  ChatDialect(const CorvaleConfig& config, const WireItems& conversation);
+  ChatDialect(const EngineSettings& config, const WireItems& conversation);
 
   // The members of a request that switch reasoning on or off, and set its strength.
-  JsonObject reasoning_members(const CorvaleConfig& config) const;
+  JsonObject reasoning_members(const EngineSettings& config) const;
 
   std::string host;
   std::string model;            // without the names of its vendor and its account

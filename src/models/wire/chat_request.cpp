@@ -5,6 +5,7 @@
 
 #include "base/crypto/hash.h"
 #include "base/text/trim.h"
+#include "models/engine_settings.h"
 #include "models/wire/chat_dialect.h"
 #include "models/wire/chat_images.h"
 #include "models/wire/own_call_ids.h"
@@ -150,7 +151,7 @@ const char* output_limit_name(const std::string& model) {
 }  // namespace
 
 Json chat_request(const ModelRequest& request) {
-  const CorvaleConfig& config = request.config;
+  const EngineSettings& config = request.config;
   const ChatDialect dialect(config, request.input);
 
   JsonArray messages;

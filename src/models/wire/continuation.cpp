@@ -9,6 +9,7 @@
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
 #include "base/text/trim.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 
@@ -106,7 +107,7 @@ bool Continuation::is_forgotten(const AttemptError& failure) const {
          contains_any(to_lower(message), {"not found", "expired", "does not exist"});
 }
 
-CorvaleConfig without_continuation(CorvaleConfig config, std::string_view conversation) {
+EngineSettings without_continuation(EngineSettings config, std::string_view conversation) {
   config.prompt_cache_key = false;
   std::erase_if(config.custom_headers,
                 [](const auto& header) { return known_header(header.first); });

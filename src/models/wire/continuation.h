@@ -23,6 +23,6 @@ struct Continuation {
 };
 
 // `conversation` is the member of the body with what was said, which nobody else may set then.
-CorvaleConfig without_continuation(CorvaleConfig config, std::string_view conversation);
+EngineSettings without_continuation(EngineSettings config, std::string_view conversation);
 
 }  // namespace brask

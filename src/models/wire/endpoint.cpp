@@ -7,10 +7,11 @@
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "base/text/without_slashes.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 
-std::string resolve_endpoint(const CorvaleConfig& config, std::string_view path) {
+std::string resolve_endpoint(const EngineSettings& config, std::string_view path) {
   const bool is_whole = !is_blank(config.request_url.value_or(""));
   return is_whole ? std::string(config.address()) : address_below(config.address(), path);
 }
@@ -32,7 +33,7 @@ std::string address_below(std::string_view base, std::string_view path) {
   return url + std::string(base.substr(query));
 }
 
-std::optional<HttpSettings::Proxy> proxy_of(const CorvaleConfig& config) {
+std::optional<HttpSettings::Proxy> proxy_of(const EngineSettings& config) {
   if (!config.proxy_url) return std::nullopt;
   return HttpSettings::Proxy{.url = std::string(trim(*config.proxy_url)),
                              .user = std::string(trim(config.proxy_username.value_or(""))),

@@ -7,6 +7,7 @@
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "base/text/without_slashes.h"
+#include "models/engine_settings.h"
 #include "models/wire/endpoint.h"
 #include "models/wire/gemini_reply.h"
 #include "models/wire/gemini_request.h"
@@ -106,7 +107,7 @@ class Gemini final : public WireService {
     return digest;
   }
 
-  std::string endpoint(const CorvaleConfig& config) const override {
+  std::string endpoint(const EngineSettings& config) const override {
     std::string url(config.address());
     if (!is_blank(config.request_url.value_or(""))) {
       const bool is_stream = url.find("streamGenerateContent") != url.npos;
@@ -127,7 +128,7 @@ class Gemini final : public WireService {
            (config.stream ? ":streamGenerateContent?alt=sse" : ":generateContent");
   }
 
-  HttpHeaders headers(const CorvaleConfig& config,
+  HttpHeaders headers(const EngineSettings& config,
                       const std::optional<std::string>& api_key) const override {
     HttpHeaders headers = {{"Accept", config.stream ? "text/event-stream" : "application/json"}};
     const bool has_own_login = std::ranges::any_of(config.custom_headers, [](const auto& header) {

@@ -5,6 +5,7 @@
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
 #include "base/text/trim.h"
+#include "models/engine_settings.h"
 #include "models/wire/pricing.h"
 
 namespace brask {
@@ -49,7 +50,7 @@ std::optional<Json> thinking_level(const std::string& model, const std::string& 
   return Json{{"includeThoughts", !off}, {"thinkingLevel", level}};
 }
 
-std::optional<Json> thinking_of(const CorvaleConfig& config) {
+std::optional<Json> thinking_of(const EngineSettings& config) {
   if (!config.reasoning_effort || config.catalog_request_policy) return std::nullopt;
   const std::string effort = to_lower(trim(*config.reasoning_effort));
   const bool off = effort == "none" || effort == "off";
@@ -125,7 +126,7 @@ JsonArray format_tools(const std::vector<Json>& tools) {
 }  // namespace
 
 Json gemini_request(const ModelRequest& request) {
-  const CorvaleConfig& config = request.config;
+  const EngineSettings& config = request.config;
   JsonArray contents = contents_of(request.input);
   if (base_model(config.model).starts_with("gemini-3")) sign_calls(contents);
   JsonObject body = {{"contents", std::move(contents)}};

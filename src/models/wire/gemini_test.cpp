@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "models/engine_settings.h"
 #include "models/wire/test_stream.h"
 
 namespace brask {
@@ -34,7 +35,7 @@ TEST(Gemini, SendsAConversationWithCallsAndThoughts) {
   input.push_back(digest.items.at(0));
   EXPECT_EQ(kGemini.pair_calls(input, "interrupted"), 2u);
 
-  CorvaleConfig config;
+  EngineSettings config;
   config.model = "gemini-3-pro";
   config.reasoning_effort = "high";
   config.max_output_tokens = 100;
@@ -77,7 +78,7 @@ TEST(Gemini, SendsCallsThatNobodyHasSigned) {
   const std::vector<Json> no_tools;
   for (const auto& [model, signature] : {std::pair<const char*, Json>{"gemini-2.5-pro", nullptr},
                                          {"gemini-3-pro", "skip_thought_signature_validator"}}) {
-    CorvaleConfig config;
+    EngineSettings config;
     config.model = model;
     const Json body =
         kGemini.body({.config = config, .instructions = "", .input = input, .tools = no_tools});
@@ -106,7 +107,7 @@ TEST(Gemini, ThinksAsMuchAsTheModelCan) {
       {"gemini-2.5-flash-image", "high", {}, "null"},
       {"gemini-2.0-flash", "high", {}, "null"}};
   for (const Case& it : kCases) {
-    CorvaleConfig config;
+    EngineSettings config;
     config.model = it.model;
     config.reasoning_effort = it.effort;
     config.max_output_tokens = it.output_limit;
@@ -131,7 +132,7 @@ TEST(Gemini, KnowsWhereItsRequestsGo) {
       {"", "https://b.example/m:streamGenerateContent", false,
        "https://b.example/m:streamGenerateContent"}};
   for (const Case& it : kCases) {
-    CorvaleConfig config;
+    EngineSettings config;
     config.model = "models/m";
     config.api_base = it.base;
     config.request_url = it.request_url;

@@ -8,6 +8,7 @@
 #include "base/crypto/encoding.h"
 #include "base/text/image_header.h"
 #include "base/text/utf8.h"
+#include "models/engine_settings.h"
 #include "models/wire/image_part.h"
 
 namespace brask {
@@ -25,7 +26,7 @@ bool has_usable_source(const Json& image) {
 }
 
 // The source of an image that lies in a file. Throws Failure with what is wrong with it.
-Json read_source(std::string_view name, const CorvaleConfig& config) {
+Json read_source(std::string_view name, const EngineSettings& config) {
   if (name.empty()) throw Failure("missing or invalid source and no local image path.");
   if (name.find('\0') != name.npos) throw Failure("local image path contains a NUL byte.");
   const auto workspace = config.workdir.here();
@@ -52,7 +53,7 @@ Json read_source(std::string_view name, const CorvaleConfig& config) {
           {"data", to_base64(bytes)}};
 }
 
-Json sendable_image(const Json& image, const CorvaleConfig& config) {
+Json sendable_image(const Json& image, const EngineSettings& config) {
   Json sendable;
   try {
     sendable = {{"type", "image"},
@@ -67,7 +68,7 @@ Json sendable_image(const Json& image, const CorvaleConfig& config) {
 
 }  // namespace
 
-void load_local_images(Json& message, const CorvaleConfig& config) {
+void load_local_images(Json& message, const EngineSettings& config) {
   Json* content = message.object() ? message.object()->find("content") : nullptr;
   JsonArray* blocks = content ? content->array() : nullptr;
   if (!blocks) return;

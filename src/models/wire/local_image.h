@@ -7,6 +7,6 @@ namespace brask {
 
 // Puts the images themselves into a message of the Messages format. In the place of what
 // can't be sent stands a remark that tells the model why.
-void load_local_images(Json& message, const CorvaleConfig& config);
+void load_local_images(Json& message, const EngineSettings& config);
 
 }  // namespace brask

@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 
+#include "models/engine_settings.h"
 #include "models/wire/model_exchange.h"
 
 namespace brask {
@@ -53,7 +54,7 @@ ModelReply call_model(const ModelRequest& request) {
     std::uint32_t most;
     std::uint32_t retries = 0;
   };
-  const CorvaleConfig& config = request.config;
+  const EngineSettings& config = request.config;
   // Nobody waits for a way to one model while others can be asked.
   const bool waits_for_network = config.unbounded_connection_retries && config.stand_ins.empty();
   Count requests{"request", config.request_max_retries};

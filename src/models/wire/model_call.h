@@ -17,9 +17,11 @@
 #include <vector>
 
 #include "base/json/json.h"
-#include "models/engine_config.h"
+#include "models/provider_kind.h"
 
 namespace brask {
+
+struct EngineSettings;
 
 using WireItems = std::vector<Json>;
 
@@ -124,7 +126,7 @@ struct SentRequest {
 };
 
 struct ModelRequest {
-  const CorvaleConfig& config;
+  const EngineSettings& config;
   std::string_view instructions = {};  // the system prompt
   const WireItems& input;
   const std::vector<Json>& tools;  // {"name", "description", "parameters"}

@@ -6,6 +6,7 @@
 #include "base/async/task.h"
 #include "base/async/watched.h"
 #include "base/failure_of.h"
+#include "models/engine_settings.h"
 #include "models/wire/test_model.h"
 
 namespace brask {
@@ -25,7 +26,7 @@ struct Listener {
   std::vector<ModelRetry> retries;
   RejectedMembers rejected;
 
-  ModelReply call(const CorvaleConfig& config) {
+  ModelReply call(const EngineSettings& config) {
     text.clear();
     const WireFormat& format = wire_format(config.provider);
     const WireItems input = {format.user_message({{{"type", "input_text"}, {"text", "Hello"}}})};
@@ -51,7 +52,7 @@ struct Listener {
   }
 };
 
-ModelError error_of(const CorvaleConfig& config) {
+ModelError error_of(const EngineSettings& config) {
   try {
     Listener().call(config);
   } catch (const ModelError& error) {
@@ -157,7 +158,7 @@ TEST(ModelCall, GivesUpWhereNothingWillChange) {
 }
 
 TEST(ModelCall, GoesOnTryingWhileThereIsNoWayToTheService) {
-  CorvaleConfig config;
+  EngineSettings config;
   config.provider = ProviderKind::openai_chat;
   config.api_base = "http://127.0.0.1:1/v1";
   config.request_max_retries = 0;
@@ -197,7 +198,7 @@ TEST(ModelCall, SharesThePauseThatAServiceAsksFor) {
 
   // Whoever has another model to ask doesn't wait for this one.
   auto pooled = config;
-  pooled.stand_ins = {[](CorvaleConfig&) {}};
+  pooled.stand_ins = {[](EngineSettings&) {}};
   EXPECT_EQ(error_of(pooled).status, 429);
   EXPECT_EQ(model.requests().size(), 1u);
 
@@ -277,7 +278,7 @@ TEST(ModelCall, TellsNobodyASecret) {
       if (as_json) said = write_json({{"error", {{"message", said}, {"Authorization", "new-7"}}}});
       TestModel::fails(400, said)(connection);
     });
-    CorvaleConfig config;
+    EngineSettings config;
     config.provider = ProviderKind::openai_chat;
     config.api_base = server.url();
     config.api_key = "key-1";
@@ -292,7 +293,7 @@ TEST(ModelCall, TellsNobodyASecret) {
     EXPECT_THAT(error.message, Not(HasSubstr("new-7")));
   }
 
-  CorvaleConfig config = TestModel({TestModel::says({"Hi"})}).config();
+  EngineSettings config = TestModel({TestModel::says({"Hi"})}).config();
   config.custom_headers = {{"X-Custom", "a\r\nX-Other: b"}};
   EXPECT_THAT(error_of(config).what(),
               AllOf(HasSubstr("invalid header"), Not(HasSubstr("X-Other"))));
@@ -302,7 +303,7 @@ TEST(ModelCall, LeavesWordsWholeThatHoldAShortKey) {
   const std::string said = "This model's maximum context length is 8192 tokens";
   for (const std::string key : {"x", "text", "819"}) {
     TestModel model({TestModel::fails(400, said + ", " + key)});
-    CorvaleConfig config = model.config();
+    EngineSettings config = model.config();
     config.api_key = key;
     const ModelError error = error_of(config);
     EXPECT_EQ(error.message, said + ", [REDACTED]");
@@ -310,7 +311,7 @@ TEST(ModelCall, LeavesWordsWholeThatHoldAShortKey) {
   }
   // This one can't be meant by chance.
   TestModel model({TestModel::fails(400, "No such user%3Apa55%40host")});
-  CorvaleConfig config = model.config();
+  EngineSettings config = model.config();
   config.api_key = "pa55";
   EXPECT_EQ(error_of(config).message, "No such user%3A[REDACTED]%40host");
 }

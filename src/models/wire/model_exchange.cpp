@@ -7,6 +7,7 @@
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "models/custom_headers.h"
+#include "models/engine_settings.h"
 #include "models/wire/cut_character.h"
 #include "models/wire/endpoint.h"
 #include "models/wire/redact.h"
@@ -26,14 +27,14 @@ constexpr std::size_t kLargestError = 64 * 1024;
 // What may follow the end of a reply, such as its usage, comes at once or never.
 constexpr auto kLastWords = std::chrono::milliseconds(200);
 
-HttpSettings settings_of(const CorvaleConfig& config) {
+HttpSettings settings_of(const EngineSettings& config) {
   return {.user_agent = "brask-corvale/1.2.0",
           .check_certificates = !config.skip_ssl_verify,
           .proxy = proxy_of(config)};
 }
 
 // OpenCode's free models refuse requests that say whose they are.
-bool is_refused_header(std::string_view name, const CorvaleConfig& config,
+bool is_refused_header(std::string_view name, const EngineSettings& config,
                        const std::string& endpoint) {
   const std::string& model = config.model;
   return equal_ignoring_case(trim(name), "x-opencode-request") &&
@@ -184,7 +185,7 @@ ModelExchange::ModelExchange(const ModelRequest& request)
 
 void ModelExchange::prepare(const ModelRequest& request,
                             const std::optional<std::string>& session_header) {
-  const CorvaleConfig& config = request.config;
+  const EngineSettings& config = request.config;
   headers_ = {{"Content-Type", "application/json"},
               {"Accept", "text/event-stream, application/json"}};
   for (const auto& [name, value] : service_.headers(config, api_key_)) {
@@ -215,7 +216,7 @@ void ModelExchange::prepare(const ModelRequest& request,
 
 void ModelExchange::leave_out_continuation() {
   continuation_.reset();
-  const CorvaleConfig config = without_continuation(config_, service_.conversation_member());
+  const EngineSettings config = without_continuation(config_, service_.conversation_member());
   prepare({.config = config,
            .instructions = request_.instructions,
            .input = request_.input,

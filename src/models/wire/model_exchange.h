@@ -35,7 +35,7 @@ class ModelExchange {
   ModelReply read_stream(Answer& answer) const;
 
   const ModelRequest& request_;
-  const CorvaleConfig& config_;
+  const EngineSettings& config_;
   const WireService& service_;
   const EventSink on_event_;
   const std::optional<std::string> api_key_;

@@ -6,6 +6,7 @@
 
 #include "base/net/url.h"
 #include "base/text/trim.h"
+#include "models/engine_settings.h"
 #include "models/wire/attempt_error.h"
 #include "models/wire/chat_reply.h"
 #include "models/wire/chat_request.h"
@@ -94,7 +95,7 @@ class OpenAiChat final : public WireService {
     return digest;
   }
 
-  std::string endpoint(const CorvaleConfig& config) const override {
+  std::string endpoint(const EngineSettings& config) const override {
     if (config.address().empty()) {
       const Json error = {
           {"message", "the model has no base_url, such as https://openrouter.ai/api/v1"}};
@@ -103,12 +104,12 @@ class OpenAiChat final : public WireService {
     return resolve_endpoint(config, "/chat/completions");
   }
 
-  HttpHeaders headers(const CorvaleConfig&,
+  HttpHeaders headers(const EngineSettings&,
                       const std::optional<std::string>& api_key) const override {
     return bearer(api_key);
   }
 
-  std::optional<std::string> session_header(const CorvaleConfig&,
+  std::optional<std::string> session_header(const EngineSettings&,
                                             const std::string& endpoint) const override {
     const std::string host = url_host(endpoint).value_or("");
     if (host != "openrouter.ai" && !host.ends_with(".openrouter.ai")) return std::nullopt;

@@ -3,6 +3,7 @@
 
 #include "base/failure_of.h"
 #include "base/json/elements.h"
+#include "models/engine_settings.h"
 #include "models/wire/chat_reply.h"
 
 namespace brask {
@@ -12,11 +13,11 @@ const WireService& kChat = wire_service(ProviderKind::openai_chat);
 
 WireItems items(std::string_view text) { return *parse_json(text).array(); }
 
-Json body_of(const CorvaleConfig& config, const WireItems& input,
+Json body_of(const EngineSettings& config, const WireItems& input,
              const std::vector<Json>& tools = {}) {
   return kChat.body({.config = config, .instructions = "Be brief", .input = input, .tools = tools});
 }
-Json messages_of(const CorvaleConfig& config, std::string_view input) {
+Json messages_of(const EngineSettings& config, std::string_view input) {
   return body_of(config, items(input))["messages"];
 }
 
@@ -35,7 +36,7 @@ TEST(OpenAiChat, TakesCallsWithoutArguments) {
 }
 
 TEST(OpenAiChat, SendsAConversationWithCallsResultsAndImages) {
-  CorvaleConfig config;
+  EngineSettings config;
   config.model = "vendor/gpt-5-mini";
   config.reasoning_effort = " low ";
   config.max_output_tokens = 100;
@@ -90,7 +91,7 @@ TEST(OpenAiChat, KnowsWhereItsRequestsGo) {
       {"https://a.example/custom/path/#", "", "https://a.example/custom/path"},
       {"", " https://b.example/x ", "https://b.example/x"},
   };
-  CorvaleConfig config;
+  EngineSettings config;
   config.provider = ProviderKind::openai_chat;
   for (const auto& [base, url, endpoint] : cases) {
     config.api_base = base;
@@ -155,7 +156,7 @@ TEST(OpenAiChat, GivesEachVendorTheConversationItWants) {
             {"text":"b","cache_control":{"type":"ephemeral"}}]}])"},
   };
   for (const auto& [host, model, input, sent] : cases) {
-    CorvaleConfig config;
+    EngineSettings config;
     config.api_base = "https://" + host + "/v1";
     config.model = model;
     Json messages = messages_of(config, input);
@@ -189,7 +190,7 @@ TEST(OpenAiChat, SwitchesReasoningTheWayOfEachVendor) {
       {"x.example", "llama", "high", "{}"},
   };
   for (const auto& [host, model, effort, members] : cases) {
-    CorvaleConfig config;
+    EngineSettings config;
     config.api_base = "https://" + host;
     config.model = model;
     config.reasoning_effort = effort;
@@ -203,7 +204,7 @@ TEST(OpenAiChat, SwitchesReasoningTheWayOfEachVendor) {
 
 // Reads the events of one stream, each an object.
 ModelReply read_stream(const std::vector<std::string>& events, bool closed = true) {
-  const CorvaleConfig config;
+  const EngineSettings config;
   const EventSink ignore = [](const StreamEvent&) {};
   StreamWatchdog watchdog(config, ignore);
   const auto reply = kChat.open_stream(watchdog, ignore);
@@ -339,7 +340,7 @@ TEST(OpenAiChat, GivesTheCallsOfOneReplyIdsOfTheirOwn) {
           {"role":"tool","tool_call_id":")" +
       noted + R"(","content":"d"}])");
   const auto ids_for = [&](const char* address) {
-    CorvaleConfig config;
+    EngineSettings config;
     config.api_base = address;
     std::vector<std::string> ids;
     const Json body = body_of(config, conversation);

@@ -1,5 +1,6 @@
 // OpenAiResponses: the Responses format, in which every call, result and thought of a
 // conversation is an item of its own.
+#include "models/engine_settings.h"
 #include "models/wire/endpoint.h"
 #include "models/wire/rejected_member.h"
 #include "models/wire/responses_reply.h"
@@ -98,16 +99,16 @@ class OpenAiResponses final : public WireService {
     return digest;
   }
 
-  std::string endpoint(const CorvaleConfig& config) const override {
+  std::string endpoint(const EngineSettings& config) const override {
     return resolve_endpoint(config, "/responses");
   }
 
-  HttpHeaders headers(const CorvaleConfig&,
+  HttpHeaders headers(const EngineSettings&,
                       const std::optional<std::string>& api_key) const override {
     return bearer(api_key);
   }
 
-  std::optional<std::string> session_header(const CorvaleConfig& config,
+  std::optional<std::string> session_header(const EngineSettings& config,
                                             const std::string&) const override {
     return config.prompt_cache_key ? std::optional<std::string>("session_id") : std::nullopt;
   }

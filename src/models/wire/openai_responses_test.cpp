@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "models/engine_settings.h"
 #include "models/wire/test_stream.h"
 #include "models/wire/wire_items.h"
 
@@ -36,7 +37,7 @@ TEST(OpenAiResponses, SendsAConversationWithCallsAndThoughts) {
   input.push_back(items(R"([{"type":"function_call","call_id":"a","name":"look"}])")[0]);
   input.push_back(kResponses.tool_result("a", "again"));
 
-  CorvaleConfig config;
+  EngineSettings config;
   config.model = "gpt-5";
   config.reasoning_effort = " high ";
   config.reasoning_summary = "auto";

@@ -11,6 +11,7 @@
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
 #include "base/text/trim.h"
+#include "models/engine_settings.h"
 #include "models/wire/attempt_error.h"
 
 namespace brask {
@@ -47,7 +48,7 @@ bool leads_elsewhere(std::string_view header) {
 
 }  // namespace
 
-std::string route_of(const CorvaleConfig& config, const std::string& endpoint,
+std::string route_of(const EngineSettings& config, const std::string& endpoint,
                      const std::optional<std::string>& api_key) {
   std::string description;
   const auto add = [&](std::string_view label, std::string_view value) {

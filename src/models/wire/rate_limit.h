@@ -29,7 +29,7 @@ struct WaitBudget {
 
 // Names the way to a model: endpoint, format, deployment and account. Nobody can read
 // the key out of it.
-std::string route_of(const CorvaleConfig& config, const std::string& endpoint,
+std::string route_of(const EngineSettings& config, const std::string& endpoint,
                      const std::optional<std::string>& api_key);
 
 // Holds back every request that goes this way. Of several pauses the last end counts.

@@ -8,6 +8,7 @@
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
 #include "base/text/trim.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 
@@ -102,7 +103,7 @@ Json redact(const Json& value, const std::vector<std::string>& secrets) {
 
 }  // namespace
 
-std::vector<std::string> secrets_of(const CorvaleConfig& config,
+std::vector<std::string> secrets_of(const EngineSettings& config,
                                     const std::optional<std::string>& api_key) {
   std::vector<std::string> secrets;
   const auto add = [&](std::string_view secret) {

@@ -6,12 +6,12 @@
 #include <string_view>
 #include <vector>
 
-#include "models/engine_config.h"
-
 namespace brask {
 
+struct EngineSettings;
+
 // All that a request with this configuration could give away. Longer ones come first.
-std::vector<std::string> secrets_of(const CorvaleConfig& config,
+std::vector<std::string> secrets_of(const EngineSettings& config,
                                     const std::optional<std::string>& api_key);
 
 // Puts "[REDACTED]" in the place of the secrets and of whatever else looks like one.

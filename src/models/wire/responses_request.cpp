@@ -1,6 +1,7 @@
 #include "models/wire/responses_request.h"
 
 #include "base/text/trim.h"
+#include "models/engine_settings.h"
 #include "models/wire/own_call_ids.h"
 
 namespace brask {
@@ -39,7 +40,7 @@ JsonArray format_tools(const std::vector<Json>& tools) {
 }  // namespace
 
 Json responses_request(const ModelRequest& request) {
-  const CorvaleConfig& config = request.config;
+  const EngineSettings& config = request.config;
   JsonObject body = {{"model", config.deployment_model()},
                      {"instructions", request.instructions},
                      {"input", input_of(request.input)},

@@ -4,6 +4,7 @@
 #include <charconv>
 #include <limits>
 
+#include "models/engine_settings.h"
 #include "models/wire/attempt_error.h"
 
 namespace brask {
@@ -23,11 +24,11 @@ Seconds optional_limit(std::uint64_t milliseconds, std::uint64_t least = 1000) {
 
 }  // namespace
 
-Seconds idle_limit(const CorvaleConfig& config) {
+Seconds idle_limit(const EngineSettings& config) {
   return at_least(config.stream_idle_timeout_ms, 1000);
 }
 
-Seconds first_byte_limit(const CorvaleConfig& config) {
+Seconds first_byte_limit(const EngineSettings& config) {
   return std::min(idle_limit(config), optional_limit(config.stream_first_byte_timeout_ms));
 }
 
@@ -38,7 +39,7 @@ std::string to_text(Seconds limit) {
   return std::string(digits.data(), end.ptr) + "s";
 }
 
-Heartbeat::Heartbeat(const CorvaleConfig& config, const EventSink& on_event)
+Heartbeat::Heartbeat(const EngineSettings& config, const EventSink& on_event)
     : on_event_(on_event), interval_(optional_limit(config.stream_heartbeat_ms, 10)) {
   start_again();
 }
@@ -57,7 +58,7 @@ void Heartbeat::start_again() {
   next_ = after(interval_);
 }
 
-StreamWatchdog::StreamWatchdog(const CorvaleConfig& config, const EventSink& on_event)
+StreamWatchdog::StreamWatchdog(const EngineSettings& config, const EventSink& on_event)
     : idle_limit_(idle_limit(config)),
       first_byte_limit_(first_byte_limit(config)),
       tool_input_limit_(optional_limit(config.stream_tool_input_timeout_ms)),

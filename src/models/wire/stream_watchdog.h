@@ -11,9 +11,9 @@ using EventSink = std::function<void(const StreamEvent&)>;
 using Seconds = std::chrono::duration<double>;  // may be infinite
 
 // The longest wait for the head of a reply, or for the first event after it.
-Seconds first_byte_limit(const CorvaleConfig& config);
+Seconds first_byte_limit(const EngineSettings& config);
 // The longest silence later on, and the longest wait for what is read in one piece.
-Seconds idle_limit(const CorvaleConfig& config);
+Seconds idle_limit(const EngineSettings& config);
 
 // "90.0s"
 std::string to_text(Seconds limit);
@@ -21,7 +21,7 @@ std::string to_text(Seconds limit);
 // Says `waiting` every now and then while nothing comes.
 class Heartbeat {
  public:
-  Heartbeat(const CorvaleConfig& config, const EventSink& on_event);
+  Heartbeat(const EngineSettings& config, const EventSink& on_event);
 
   Deadline next() const { return next_; }
   void beat_when_due(StreamEvent::Phase phase);
@@ -37,7 +37,7 @@ class Heartbeat {
 // Guards one streamed reply. Only what its reader calls progress counts as such.
 class StreamWatchdog {
  public:
-  StreamWatchdog(const CorvaleConfig& config, const EventSink& on_event);
+  StreamWatchdog(const EngineSettings& config, const EventSink& on_event);
 
   // Waits for a source. Throws AttemptError when a limit has run out.
   template <class Source>

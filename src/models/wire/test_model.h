@@ -11,7 +11,7 @@
 #include "base/async/guarded.h"
 #include "base/json/json.h"
 #include "base/net/test_server.h"
-#include "models/engine_config.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 
@@ -23,8 +23,8 @@ class TestModel {
   explicit TestModel(std::vector<Answer> answers)
       : answers_(std::move(answers)), server_([this](auto& connection) { serve(connection); }) {}
 
-  CorvaleConfig config() const {
-    CorvaleConfig config;
+  EngineSettings config() const {
+    EngineSettings config;
     config.provider = ProviderKind::openai_chat;
     config.api_base = server_.url("/v1");
     config.api_key = "test-key";

@@ -18,7 +18,7 @@ inline ModelReply read_stream(const WireService& service, const std::vector<std:
     const bool is_edge = event.kind == reasoning_started || event.kind == reasoning_finished;
     told += is_edge ? "…" : event.kind == item_finished ? "." : event.text;
   };
-  const CorvaleConfig config;
+  const EngineSettings config;
   StreamWatchdog watchdog(config, listen);
   const auto reply = service.open_stream(watchdog, listen);
   for (const std::string& event : events) reply->take(parse_json(event));

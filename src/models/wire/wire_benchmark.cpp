@@ -1,5 +1,6 @@
 #include <benchmark/benchmark.h>
 
+#include "models/engine_settings.h"
 #include "models/wire/model_call.h"
 #include "models/wire/test_model.h"
 
@@ -16,7 +17,7 @@ void BM_TextDeltas(benchmark::State& state) {
         R"("choices":[{"index":0,"delta":{"content":" word"},"finish_reason":null}]})");
   }
   TestModel model({TestModel::streams(stream + TestModel::end())});
-  const CorvaleConfig config = model.config();
+  const EngineSettings config = model.config();
   std::size_t heard = 0;
   for (auto _ : state) {
     call_model({.config = config, .input = {}, .tools = {}, .on_event = [&](const auto& event) {

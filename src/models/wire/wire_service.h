@@ -45,12 +45,12 @@ struct ReportedError {
 class WireService : public WireFormat {
  public:
   // Where requests go. Throws AttemptError when the configuration doesn't tell.
-  virtual std::string endpoint(const CorvaleConfig& config) const = 0;
+  virtual std::string endpoint(const EngineSettings& config) const = 0;
   // Those that carry the key, and others that only this service wants.
-  virtual HttpHeaders headers(const CorvaleConfig& config,
+  virtual HttpHeaders headers(const EngineSettings& config,
                               const std::optional<std::string>& api_key) const = 0;
   // The header that tells the service which session this is, if it takes any.
-  virtual std::optional<std::string> session_header(const CorvaleConfig&,
+  virtual std::optional<std::string> session_header(const EngineSettings&,
                                                     const std::string& /*endpoint*/) const {
     return std::nullopt;
   }

@@ -162,9 +162,7 @@ TavelThreadHopsRecord find_hops(Database& database, const std::string& room_id,
 }
 
 void save_hops(Database& database, const TavelThreadHopsRecord& hops) {
-  insert_row(database, "tavel_thread_hops", hops,
-             "ON CONFLICT(room_id, thread_key) DO UPDATE SET " +
-                 replacing_all_but<TavelThreadHopsRecord>({"room_id", "thread_key"}));
+  put_row(database, "tavel_thread_hops", hops, {"room_id", "thread_key"});
 }
 
 }  // namespace
@@ -249,10 +247,7 @@ void TavelBridgeStore::save(const TavelBridgeConfig& config) {
   if (url && url->empty()) url.reset();
   BridgeConfigRow row{config, unix_seconds()};
   row.config.public_base_url = url;
-  in([&](Database& database) {
-    insert_row(database, "tavel_bridge_config", row,
-               "ON CONFLICT(id) DO UPDATE SET " + replacing_all_but<BridgeConfigRow>({"id"}));
-  });
+  in([&](Database& database) { put_row(database, "tavel_bridge_config", row, {"id"}); });
 }
 
 std::optional<TavelEndpointRecord> TavelBridgeStore::endpoint(const std::string& slug) {
@@ -364,9 +359,7 @@ void TavelBridgeStore::save(const TavelSubscriptionRecord& subscription) {
   if (it.signing_secret) it.signing_secret = seal_.seal(*it.signing_secret);
   it.room_filter = filled(it.room_filter);
   in([&](Database& database) {
-    insert_row(database, "tavel_subscriptions", row,
-               "ON CONFLICT(endpoint_slug, event_type) DO UPDATE SET " +
-                   replacing_all_but<SubscriptionRow>({"endpoint_slug", "event_type"}));
+    put_row(database, "tavel_subscriptions", row, {"endpoint_slug", "event_type"});
   });
 }
 

@@ -11,6 +11,7 @@
 #include "base/json/first_member.h"
 #include "base/text/ascii.h"
 #include "chat/kernel_requests.h"
+#include "models/engine_settings.h"
 #include "rooms/mentions/mention_prompt.h"
 #include "rooms/mentions/room_memory.h"
 #include "rooms/mentions/shared_project.h"
@@ -51,7 +52,7 @@ class ProjectTool final : public KernelTool {
     }
     return schema;
   }
-  bool concurrency_safe(const Json& arguments, const CorvaleConfig& config) const override {
+  bool concurrency_safe(const Json& arguments, const EngineSettings& config) const override {
     return tool_->concurrency_safe(arguments, config);
   }
   std::string display_description(const Json& arguments) const override {
@@ -191,7 +192,7 @@ std::string ReadonlyTurns::run(const ReadonlyTurn& turn) const {
   validate(turn);
   const auto directory = sessions / turn.session_id;
   prepare_directory(directory, turn);
-  CorvaleConfig config;
+  EngineSettings config;
   config.workdir = turn.project;
   config.permission_policy = BashPermissionPolicy::always_ask;
   model_for(turn, models).apply_to(config);

@@ -10,6 +10,7 @@
 #include "memory/memory_engine.h"
 #include "memory/memory_tools.h"
 #include "memory/records/words.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 
@@ -106,7 +107,7 @@ class RoomMemorySearch final : public KernelTool {
   std::string name() const override { return known_->name(); }
   std::string description() const override { return known_->description(); }
   Json input_schema() const override { return known_->input_schema(); }
-  bool concurrency_safe(const Json&, const CorvaleConfig&) const override { return true; }
+  bool concurrency_safe(const Json&, const EngineSettings&) const override { return true; }
   ToolOutput execute(const Json& arguments, const ToolCtx&) const override {
     try {
       Json answer = to_json(memory_->search(from_json<ReadOnlyQuery>(arguments)));

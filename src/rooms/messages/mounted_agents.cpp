@@ -62,9 +62,8 @@ struct AgentGrant {
 };
 
 void save_agent(RoomJournal& room, const MountedAgentInfo& agent) {
-  insert_row(room.database, "local_agent_grants", AgentGrant{agent, unix_seconds()},
-             "ON CONFLICT(room_agent_id) DO UPDATE SET " +
-                 replacing_all_but<AgentGrant>({"room_agent_id"}));
+  put_row(room.database, "local_agent_grants", AgentGrant{agent, unix_seconds()},
+          {"room_agent_id"});
 }
 
 // Work under other terms than the present ones ends.

@@ -44,9 +44,9 @@ DaemonClient::Answer DaemonClient::ask(protocol::Request request) {
   const std::string line = protocol::framed(
       protocol::write_request({.id = id, .request = std::move(request)}), protocol::Framing::lines);
 
-  const auto turn = turn_.lock();
+  const auto kept = connection_.lock();
   // It comes back only with its answer: a late one must not reach the next who asks.
-  std::unique_ptr<Connection> connection = std::move(connection_);
+  std::unique_ptr<Connection> connection = std::move(*kept);
   const auto attempt = [&] {
     try {
       if (!connection) connection = std::make_unique<Connection>(address_);
@@ -63,7 +63,7 @@ DaemonClient::Answer DaemonClient::ask(protocol::Request request) {
     connection.reset();
     answer.line = attempt();
   }
-  if (answer_id(answer.line) == id) connection_ = std::move(connection);
+  if (answer_id(answer.line) == id) *kept = std::move(connection);
   return answer;
 }
 

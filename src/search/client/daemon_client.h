@@ -6,7 +6,7 @@
 #include <memory>
 #include <string>
 
-#include "base/async/fair_mutex.h"
+#include "base/async/fair_guarded.h"
 #include "search/index/app_error.h"
 #include "search/protocol/requests.h"
 #include "search/protocol/responses.h"
@@ -42,8 +42,7 @@ class DaemonClient {
 
   const std::string address_;
   std::atomic<std::uint64_t> next_id_ = 1;
-  FairMutex turn_;
-  std::unique_ptr<Connection> connection_;  // touched only by whose turn it is
+  FairGuarded<std::unique_ptr<Connection>> connection_;
 };
 
 }  // namespace brask::search

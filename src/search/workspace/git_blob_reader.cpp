@@ -107,9 +107,9 @@ std::string GitBlobReader::read_blob(std::string_view commit, std::string_view p
 }
 
 std::string GitBlobReader::read(const std::string& object, std::size_t most) {
-  const auto turn = turn_.lock();
+  const auto kept = git_.lock();
   // It comes back only when all went well.
-  auto git = std::exchange(git_, nullptr);
+  auto git = std::exchange(*kept, nullptr);
   if (!git || git->has_ended()) git = std::make_unique<Batch>(root_);
 
   git->ask(object);
@@ -118,7 +118,7 @@ std::string GitBlobReader::read(const std::string& object, std::size_t most) {
     throw git_fault("git cat-file batch closed unexpectedly for " + root_.string());
   }
   if (header.ends_with(" missing")) {
-    git_ = std::move(git);
+    *kept = std::move(git);
     return "";
   }
   // "<id> blob 12"
@@ -129,7 +129,7 @@ std::string GitBlobReader::read(const std::string& object, std::size_t most) {
   if (size) {
     bytes = git->read(*size, is_blob ? most : 0);
     if (git->read(1, 1) != "\n") throw git_fault("git cat-file batch framing error for " + object);
-    git_ = std::move(git);
+    *kept = std::move(git);
   }
   if (!is_blob) throw git_fault("unexpected git cat-file response for " + object + ": " + header);
   return bytes;

@@ -9,7 +9,7 @@
 #include <string>
 #include <string_view>
 
-#include "base/async/fair_mutex.h"
+#include "base/async/fair_guarded.h"
 
 namespace brask::search {
 
@@ -34,8 +34,7 @@ class GitBlobReader {
   std::string read(const std::string& object, std::size_t most);
 
   const std::filesystem::path root_;
-  FairMutex turn_;
-  std::unique_ptr<Batch> git_;  // touched only by whose turn it is
+  FairGuarded<std::unique_ptr<Batch>> git_;
 };
 
 // How many readers a pool has. QUARRIX_GIT_BLOB_READER_POOL_SIZE says that: 4 of themselves, 16 at

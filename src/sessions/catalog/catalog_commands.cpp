@@ -24,7 +24,7 @@ Json unread_turn(const SessionMetadata& session) {
       // The last one is as good a guess as any.
     }
   }
-  return session.last_turn ? to_json(*session.last_turn) : Json();
+  return to_json(session.last_turn);
 }
 
 void set_if_known(JsonObject& to, const char* name, Json value) {
@@ -38,7 +38,7 @@ Json activity(const SessionMetadata& session, const ActiveTurn& active_turn) {
                         {"pendingApprovals", 0},
                         {"pendingQuestions", 0}};
   set_if_known(summary, "activeTurnId", active);
-  set_if_known(summary, "lastTurn", session.last_turn ? to_json(*session.last_turn) : Json());
+  set_if_known(summary, "lastTurn", to_json(session.last_turn));
   set_if_known(summary, "unreadCompletion", session.unread_completion);
   set_if_known(summary, "unreadTurn", unread_turn(session));
   return summary;

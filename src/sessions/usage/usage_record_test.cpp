@@ -46,8 +46,7 @@ TEST(UsageRecord, IsReadStrictly) {
 
 TEST(UsageRecord, OfOlderVersionsIsFilledIn) {
   const auto parse = [](const std::string& members) {
-    const auto record = StoredTokenUsageRecord::parse(with(members));
-    return record ? to_json(*record) : Json();
+    return to_json(StoredTokenUsageRecord::parse(with(members)));
   };
   const Json details = parse(R"("modelConfigId": "m1", "tokenDetails": {"marivexModelRequest": {
       "attemptId": " a ", "requestedModel": " ", "outcome": "failed",

@@ -10,7 +10,8 @@
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "chat/events/session_projection.h"
-#include "chat/live/engine_settings.h"
+#include "chat/live/apply_settings.h"
+#include "models/engine_settings.h"
 #include "settings/config/global_config.h"
 #include "sparks/agents/context_tools.h"
 
@@ -170,7 +171,7 @@ Json SparkAgentRuns::start(const std::string& spark, const Json& params) {
   try {
     rates_.count(spark, permissions.rate_limit_per_minute.value_or(0),
                  "Agent rate limit exceeded: max {} runs/minute");
-    CorvaleConfig config = CorvaleConfig::fresh();
+    EngineSettings config = EngineSettings::fresh();
     // The catalogue knows the key. What the environment has for one service must not reach another.
     config.api_key_env.reset();
     apply_settings(config_.config()->chosen, config);

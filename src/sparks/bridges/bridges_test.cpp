@@ -5,6 +5,7 @@
 #include "base/files/replace_file.h"
 #include "base/files/saved_document.h"
 #include "base/files/temporary_directory.h"
+#include "models/engine_settings.h"
 #include "sparks/bridges/spark_bus.h"
 #include "sparks/bridges/spark_tools.h"
 #include "sparks/bridges/surface_bridge.h"
@@ -207,7 +208,7 @@ TEST_F(Bridges, TellNothingToASparkThatMayNoLongerHearIt) {
 TEST_F(Bridges, AskAgainBeforeASparkRunsOtherCodeOrMayDoMore) {
   const auto tool = tool_named("FinalizeSpark");
   const auto asked_for = [&](const char* member, const Json& value) {
-    return tool->permission_intents({{"spark_id", "a"}, {member, value}}, CorvaleConfig::fresh());
+    return tool->permission_intents({{"spark_id", "a"}, {member, value}}, EngineSettings::fresh());
   };
   EXPECT_EQ(asked_for("html", "<p>"), asked_for("html", "<b>"));
   EXPECT_NE(asked_for("worker_js", "one()"), asked_for("worker_js", "two()"));
@@ -218,7 +219,7 @@ TEST_F(Bridges, AskAgainBeforeASparkRunsOtherCodeOrMayDoMore) {
 TEST_F(Bridges, AskForTheToolThatIsCalled) {
   const auto tool = tool_named("InvokeSparkTool");
   const auto asked_for = [&](const Json& arguments) {
-    return tool->permission_intents(arguments, CorvaleConfig::fresh());
+    return tool->permission_intents(arguments, EngineSettings::fresh());
   };
   const auto plain = asked_for({{"spark_id", "a"}, {"tool_name", "play"}});
   EXPECT_EQ(asked_for({{"appId", "a"}, {"toolName", "play"}}), plain);

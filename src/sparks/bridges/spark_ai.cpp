@@ -9,6 +9,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "models/engine_settings.h"
 #include "models/wire/model_call.h"
 #include "models/wire/wire_items.h"
 
@@ -34,7 +35,7 @@ bool can_chat(const Json& entry) {
 }
 
 // What each kind of service calls the temperature.
-std::map<std::string, Json> extras(const CorvaleConfig& config, double temperature) {
+std::map<std::string, Json> extras(const EngineSettings& config, double temperature) {
   if (config.provider != ProviderKind::gemini) return {{"temperature", temperature}};
   JsonObject generation = {{"temperature", temperature}};
   if (config.max_output_tokens) generation.set("maxOutputTokens", *config.max_output_tokens);
@@ -76,7 +77,7 @@ std::string describe(const ModelError& error) {
 }  // namespace
 
 struct SparkAi::Plan {
-  CorvaleConfig config;
+  EngineSettings config;
   std::string instructions;
   WireItems items;
 };
@@ -136,7 +137,7 @@ SparkAi::Plan SparkAi::plan(const SparkAiRequest& request) {
                 reference));
   }
   Plan plan;
-  CorvaleConfig& config = plan.config;
+  EngineSettings& config = plan.config;
   model->apply_to(config);
   // What was said can't be taken back from the page, so there is no second attempt.
   config.request_max_retries = config.stream_max_retries = 0;

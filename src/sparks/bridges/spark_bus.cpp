@@ -124,10 +124,7 @@ Json SparkBus::call(const std::string& spark, std::string_view method, const Jso
           {"recent", records(catalog->recent())}};
 }
 
-Json SparkBus::active_workspace() const {
-  const auto active = workspaces_.get_active();
-  return active ? to_json(*active) : Json();
-}
+Json SparkBus::active_workspace() const { return to_json(workspaces_.get_active()); }
 
 Json SparkBus::subscribe(const std::string& spark, const Json& params) {
   std::vector<std::string> topics;

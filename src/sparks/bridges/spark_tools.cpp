@@ -9,6 +9,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "models/engine_settings.h"
 #include "sparks/bridges/spark_changes.h"
 #include "sparks/bridges/spark_tool_schemas.json.h"
 #include "sparks/page/compile_page.h"
@@ -276,10 +277,10 @@ class SparkTool final : public KernelTool {
   std::string description() const override { return it_.description; }
   Json input_schema() const override { return schema_of(it_.name); }
   bool is_deferred() const override { return true; }
-  bool concurrency_safe(const Json&, const CorvaleConfig&) const override { return !it_.intent; }
+  bool concurrency_safe(const Json&, const EngineSettings&) const override { return !it_.intent; }
 
   std::vector<PermissionIntent> permission_intents(const Json& arguments,
-                                                   const CorvaleConfig&) const override {
+                                                   const EngineSettings&) const override {
     if (!it_.intent) return {};
     const auto& [member, standard] = it_.subject;
     const bool calls = it_.run == use_tool;

@@ -159,8 +159,7 @@ Json roll_back(const Manager& on, const Call& call) {
 }
 
 Json customization(const Manager& on, const Call& call) {
-  const auto state = load_customization(on.store.directory(spark_id_of(call)));
-  return state ? to_json(*state) : Json();
+  return to_json(load_customization(on.store.directory(spark_id_of(call))));
 }
 
 Json decline_update(const Manager& on, const Call& call) {

@@ -55,7 +55,7 @@ constexpr Taking kSavesWindow = saves("picture in picture");
 
 void add_picture_in_picture_commands(Router& router, OpenSparkWindow& window) {
   const auto tell = [](const Call& call, const std::optional<SparkWindow>& now) {
-    call.events().emit("brask://spark-pip-changed", now ? to_json(*now) : Json());
+    call.events().emit("brask://spark-pip-changed", to_json(now));
     return Json();
   };
   router.add("brask_spark_pip_open", kSavesWindow, [&window, tell](Call& call) {

@@ -81,7 +81,7 @@ std::optional<std::string> run_of(const ChiefCaller& caller) {
 }
 
 Json inspect(const ChiefDesk& desk, const Json& arguments, const ChiefCaller&) {
-  SuperAgentStore& store = desk.chief.store();
+  ChiefStore& store = desk.chief.store();
   const bool all = arguments["include_terminal"].boolean().value_or(false);
   return {{"chief", to_json(store.read(ledger::read_chief_config))},
           {"assistants", to_json(store.read(ledger::list_assistant_profiles))},
@@ -142,7 +142,7 @@ Json patrol(const ChiefDesk& desk, const Json&, const ChiefCaller&) {
 Json dismiss(const ChiefDesk& desk, const Json& arguments, const ChiefCaller&) {
   constexpr std::int64_t kShortest = 60;
   const auto request = read<DismissAlertRequest>(arguments, "dismiss alert");
-  SuperAgentStore& store = desk.chief.store();
+  ChiefStore& store = desk.chief.store();
   if (request.alert_id) {
     if (is_blank(*request.alert_id)) refuse("alertId must not be empty");
     if (request.dismiss_all) refuse("Provide either alertId or dismissAll=true, not both");
@@ -174,7 +174,7 @@ Json dismiss(const ChiefDesk& desk, const Json& arguments, const ChiefCaller&) {
 
 Json cancel(const ChiefDesk& desk, const Json& arguments, const ChiefCaller&) {
   const auto request = read<CancelMissionRequest>(arguments, "cancel mission");
-  SuperAgentStore& store = desk.chief.store();
+  ChiefStore& store = desk.chief.store();
   const auto id = filled(request.mission_id);
   if (request.mission_id) {
     if (!id) refuse("missionId must not be empty");

@@ -92,7 +92,7 @@ Json resume(const ChiefDesk& desk, const Call& call) {
 
 Json dismiss_alert(const ChiefDesk& desk, const Call& call) {
   const auto request = call.read<DismissAlertRequest>();
-  SuperAgentStore& store = desk.chief.store();
+  ChiefStore& store = desk.chief.store();
   if (request.dismiss_all) {
     const auto dismissed = dismiss_active_alerts(store, request.kind, request.snooze_secs);
     Json result = to_json(dismissed);

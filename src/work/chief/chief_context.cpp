@@ -23,7 +23,7 @@ constexpr std::string_view kRules =
 - Check prior assistant sessions (`super_agent_list_sessions`) before delegating so ongoing threads can be continued when relevant.
 - Use `super_agent_dispatch` for direct delegation, `super_agent_propose_workflow` for multi-step plans needing visual review, and `super_agent_overview` to inspect active missions, workers, and pending approvals.)";
 
-std::string work_now(SuperAgentStore& store) {
+std::string work_now(ChiefStore& store) {
   return store.look([](Database& database) {
     return build_chief_orchestration_prompt(
         ledger::list_assistant_profiles(database), ledger::read_pool_stats(database),

@@ -11,7 +11,7 @@ struct ChiefMemorySearchRequest;
 
 // For any number of tasks. Everything throws Failure.
 struct ChiefDesk {
-  SuperAgentCoordinator& chief;
+  ChiefCoordinator& chief;
   ChiefRuns& runs;
   SessionStore& sessions;
   const EventBus events;

@@ -100,7 +100,7 @@ void add_item_commands(Router& router, const ItemLedger& items) {
     const auto id = first_member(call.params(), {"itemId", "id"}).text();
     const auto item = items.find(key_of(id ? std::optional(std::string(*id)) : std::nullopt,
                                         call.params()["number"].integer()));
-    return item ? to_json(*item) : Json();
+    return to_json(item);
   });
   router.add("brask_item_events", [&](Call& call) { return events(items, call); });
   router.add("brask_item_create", [&](Call& call) {

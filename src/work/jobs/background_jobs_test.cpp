@@ -12,6 +12,7 @@
 #include "base/rpc/answer_of.h"
 #include "chat/queues/scripted_conversation.h"
 #include "chat/queues/stepped_conversation.h"
+#include "models/engine_settings.h"
 #include "work/jobs/job_calls.h"
 #include "work/jobs/job_commands.h"
 #include "work/jobs/job_tools.h"
@@ -273,7 +274,7 @@ TEST_F(BackgroundJobsTest, LeaveWhatBelongsToOthersToTheUser) {
                      .may_stop = [=](const auto& it) { return it.session_id == own; },
                      .may_prompt = [=](const std::string& it) { return it == own; }};
   });
-  CorvaleConfig config;
+  EngineSettings config;
   config.workdir = files.path().string();
   const KernelPorts ports;
   ExtensionMountCtx mounted{session, files.path(), config, ports};

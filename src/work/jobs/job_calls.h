@@ -6,7 +6,7 @@
 #include <functional>
 #include <optional>
 
-#include "models/engine_config.h"
+#include "models/shell_settings.h"
 #include "work/jobs/background_jobs.h"
 
 namespace brask {

@@ -53,7 +53,7 @@ Json changed(const Call& call, Change change) {
   const auto id = job_id(call);
   try {
     const auto job = id ? change(*id) : std::nullopt;
-    return job ? to_json(*job) : Json();
+    return to_json(job);
   } catch (const MalformedJsonFile&) {
     return {};
   }
@@ -67,7 +67,7 @@ Json read(const BackgroundJobs& jobs, const Call& call) {
   try {
     const auto detail =
         jobs.read(*id, std::clamp<std::uint64_t>(lines.value_or(kUsualLines), 1, kMostJobLines));
-    return detail ? to_json(*detail) : Json();
+    return to_json(detail);
   } catch (const MalformedJsonFile& error) {
     throw Failure(fill_in("Invalid job JSON for '{}': {}", *id, std::string(error.what())));
   } catch (const Failure& failure) {

@@ -6,6 +6,7 @@
 #include "base/json/first_member.h"
 #include "base/text/fill_in.h"
 #include "base/text/utf8.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 
@@ -88,10 +89,10 @@ class JobTool final : public KernelTool {
   std::string description() const override { return it_.description; }
   Json input_schema() const override { return it_.input_schema(); }
   bool is_deferred() const override { return true; }
-  bool concurrency_safe(const Json&, const CorvaleConfig&) const override { return true; }
+  bool concurrency_safe(const Json&, const EngineSettings&) const override { return true; }
 
   std::vector<PermissionIntent> permission_intents(const Json& arguments,
-                                                   const CorvaleConfig& config) const override {
+                                                   const EngineSettings& config) const override {
     if (it_.only_reads) return {};
     if (it_.run == start_job) {
       auto intents = exec_intent(
@@ -117,7 +118,7 @@ class JobTool final : public KernelTool {
     Json given = arguments.is_null() ? Json(JsonObject()) : arguments;
     it_.complete(given, context.session_id);
     try {
-      const CorvaleConfig& config = context.config;
+      const EngineSettings& config = context.config;
       Json answer = it_.run(
           jobs_, {*workspace, session_, config.shell_environment_policy, config.shell_executable},
           given);

@@ -16,6 +16,7 @@
 #include "base/text/shortened.h"
 #include "base/text/trim.h"
 #include "base/time/rfc3339.h"
+#include "models/engine_settings.h"
 #include "sessions/records/session_id.h"
 #include "work/items/item_commands.h"
 #include "work/workers/terminal_provider_error.h"
@@ -85,7 +86,7 @@ WorkerSummaryView Workers::start(const WorkerStartRequest& request, bool begins_
   if (prompt) view.last_report = worker_report(*prompt);
 
   if (!view.engine.starts_with("acp:")) {
-    CorvaleConfig place;
+    EngineSettings place;
     if (view.worktree_path) place.workdir = *view.worktree_path;
     agent_mode(view.engine, place);  // refuses what is neither an agent nor a mode
   }

@@ -7,7 +7,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/joined.h"
-#include "work/chief/coordinator/super_agent_coordinator.h"
+#include "work/chief/coordinator/chief_coordinator.h"
 #include "work/chief/ledger/approval_ledger.h"
 #include "work/chief/ledger/profile_ledger.h"
 #include "work/chief/records/ledger_time.h"
@@ -15,7 +15,7 @@
 namespace brask {
 
 // One approval that is being decided.
-struct SuperAgentCoordinator::Resolution {
+struct ChiefCoordinator::Resolution {
   ledger::FinishedApproval finished;
   std::optional<WorkerRunRecord> run;
   std::optional<NotedWorktree> tree;  // of a run that writes
@@ -56,9 +56,9 @@ std::vector<std::string> scope_of_files(const std::vector<std::string>& files) {
 
 }  // namespace
 
-BatchApprovalResult SuperAgentCoordinator::resolve_approvals(
-    const std::vector<std::string>& ids, BatchDecision decision,
-    const std::optional<std::string>& note) {
+BatchApprovalResult ChiefCoordinator::resolve_approvals(const std::vector<std::string>& ids,
+                                                        BatchDecision decision,
+                                                        const std::optional<std::string>& note) {
   BatchApprovalResult batch;
   const auto most_rounds = store_.read(ledger::read_chief_config).max_retry_rounds;
   for (const std::string& id : ids) {
@@ -137,8 +137,8 @@ BatchApprovalResult SuperAgentCoordinator::resolve_approvals(
   return batch;
 }
 
-void SuperAgentCoordinator::decide(Resolution& it, BatchDecision decision,
-                                   const std::optional<std::string>& note) {
+void ChiefCoordinator::decide(Resolution& it, BatchDecision decision,
+                              const std::optional<std::string>& note) {
   const ApprovalKind kind = it.approval().kind;
   const auto& review = it.approval().merge_review;
   // A merge can't be taken back any more; what is left is the worker's tree. Where a daemon has
@@ -167,7 +167,7 @@ void SuperAgentCoordinator::decide(Resolution& it, BatchDecision decision,
   }
 }
 
-void SuperAgentCoordinator::try_again(Resolution& it) {
+void ChiefCoordinator::try_again(Resolution& it) {
   const WorkerRunRecord& run = *it.run;
   WorkerRunRecord next = run;
   next.id = "wrk_" + new_hex_id();
@@ -182,7 +182,7 @@ void SuperAgentCoordinator::try_again(Resolution& it) {
   it.finished.next_run = std::move(next);
 }
 
-void SuperAgentCoordinator::reject(Resolution& it, const std::optional<std::string>& note) {
+void ChiefCoordinator::reject(Resolution& it, const std::optional<std::string>& note) {
   if (it.tree && filled(it.tree->path)) {
     try {
       worktrees_.discard(*it.tree);
@@ -198,7 +198,7 @@ void SuperAgentCoordinator::reject(Resolution& it, const std::optional<std::stri
   it.finished.worker_status = WorkerRunStatus::stopped;
 }
 
-void SuperAgentCoordinator::merge(Resolution& it) {
+void ChiefCoordinator::merge(Resolution& it) {
   auto& review = it.approval().merge_review;
   const auto look_again = [&](const std::string& why) {
     try {
@@ -239,7 +239,7 @@ void SuperAgentCoordinator::merge(Resolution& it) {
 }
 
 // The worker's tree isn't needed any more.
-void SuperAgentCoordinator::release(Resolution& it) {
+void ChiefCoordinator::release(Resolution& it) {
   it.finished.worker_status = WorkerRunStatus::merged;
   if (!it.tree || !it.run->claim_key) {
     it.approval().claim_cleanup = "No claim to release";
@@ -259,7 +259,7 @@ void SuperAgentCoordinator::release(Resolution& it) {
 }
 
 // Another worker brings the branch up to date, or the user does when several couldn't.
-void SuperAgentCoordinator::return_conflict(Resolution& it, const MergeOutcome& conflict) {
+void ChiefCoordinator::return_conflict(Resolution& it, const MergeOutcome& conflict) {
   const WorkerRunRecord& run = *it.run;
   const std::string files = joined(conflict.conflicting_files, ", "), now = ledger_time();
   it.end(Status::conflict_returned, conflict.message);
@@ -309,8 +309,8 @@ void SuperAgentCoordinator::return_conflict(Resolution& it, const MergeOutcome& 
   }
 }
 
-void SuperAgentCoordinator::remember_outcome(const Resolution& it,
-                                             const std::optional<std::string>& note) {
+void ChiefCoordinator::remember_outcome(const Resolution& it,
+                                        const std::optional<std::string>& note) {
   const WorkerRunRecord& run = *it.run;
   const ApprovalItem& approval = it.finished.approval;
   ChiefEvent event{.assistant_id = run.lead_assistant_id, .item_id = run.item_id};

@@ -5,7 +5,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/joined.h"
-#include "work/chief/coordinator/super_agent_coordinator.h"
+#include "work/chief/coordinator/chief_coordinator.h"
 #include "work/chief/ledger/alert_ledger.h"
 #include "work/chief/ledger/profile_ledger.h"
 
@@ -21,7 +21,7 @@ void add_missing(std::vector<std::string>& all, const std::vector<std::string>& 
 
 }  // namespace
 
-CancelMissionDetailedResult SuperAgentCoordinator::cancel_mission(
+CancelMissionDetailedResult ChiefCoordinator::cancel_mission(
     const std::string& id, const std::optional<std::string>& reason) {
   CancelMissionDetailedResult result;
   const auto mission = store_.read(ledger::find_mission, id);
@@ -42,7 +42,7 @@ CancelMissionDetailedResult SuperAgentCoordinator::cancel_mission(
   return result;
 }
 
-CancelMissionDetailedResult SuperAgentCoordinator::cancel_interrupted(const std::string& reason) {
+CancelMissionDetailedResult ChiefCoordinator::cancel_interrupted(const std::string& reason) {
   CancelMissionDetailedResult all;
   for (const MissionRecord& mission : store_.read(ledger::list_missions, false)) {
     if (mission.status != MissionStatus::interrupted) continue;
@@ -60,7 +60,7 @@ CancelMissionDetailedResult SuperAgentCoordinator::cancel_interrupted(const std:
 }
 
 // Others may only have waited for what is gone now.
-void SuperAgentCoordinator::report_neighbours(const std::vector<std::string>& missions) {
+void ChiefCoordinator::report_neighbours(const std::vector<std::string>& missions) {
   for (const std::string& mission : missions) {
     const auto finished = store_.read(ledger::find_finished_companion, mission);
     if (finished && hands_.report) hands_.report(*finished);
@@ -68,8 +68,8 @@ void SuperAgentCoordinator::report_neighbours(const std::vector<std::string>& mi
 }
 
 // Never fails: the mission is over, whatever becomes of those behind it.
-std::vector<std::string> SuperAgentCoordinator::cancel_downstream(const std::string& upstream,
-                                                                  const std::string& reason) try {
+std::vector<std::string> ChiefCoordinator::cancel_downstream(const std::string& upstream,
+                                                             const std::string& reason) try {
   const auto cancelled = store_.change(ledger::cancel_downstream_missions, upstream, reason);
   if (cancelled.empty()) return {};
   std::vector<std::string> ids, titles, assistants, items;
@@ -106,7 +106,7 @@ std::vector<std::string> SuperAgentCoordinator::cancel_downstream(const std::str
   return {};
 }
 
-void SuperAgentCoordinator::reconcile_alerts(const std::string& after) {
+void ChiefCoordinator::reconcile_alerts(const std::string& after) {
   try {
     reconcile_stale_alerts(store_);
   } catch (const std::exception& failure) {

@@ -4,8 +4,8 @@
 
 #include "base/failure_of.h"
 #include "base/git/test_repository.h"
+#include "work/chief/coordinator/chief_coordinator.h"
 #include "work/chief/coordinator/draft_steps.h"
-#include "work/chief/coordinator/super_agent_coordinator.h"
 #include "work/chief/ledger/alert_ledger.h"
 #include "work/chief/ledger/approval_ledger.h"
 
@@ -22,11 +22,11 @@ struct TestChief {
   TemporaryDirectory directory;
   const StorageRoots roots = StorageRoots::from_user_root(directory.path());
   TestRepository project;
-  SuperAgentStore store{directory / "ledger.db"};
+  ChiefStore store{directory / "ledger.db"};
   MemoryEngine memories{roots};
   ChiefMemory memory{roots, store, memories};
   WorkerWorktrees worktrees;
-  SuperAgentCoordinator chief{store, memory, worktrees};
+  ChiefCoordinator chief{store, memory, worktrees};
   std::vector<ClaimedWorker> workers;
   std::vector<ledger::ClaimedDelegation> delegations;
   std::vector<std::string> reported, wake_jobs;
@@ -236,7 +236,7 @@ TEST(Chief, LeavesWorkToADaemonThatHasJustStarted) {
   TestChief it;
   it.chief.dispatch(it.write_task("One", {"a"}));
   const std::string run = it.workers.back().run.id;
-  SuperAgentStore other(it.directory / "ledger.db");
+  ChiefStore other(it.directory / "ledger.db");
   Task<ledger::Reconciled> reconciling;
   other.change([&](Database& database) {
     reconciling = spawn([&] { return it.chief.reconcile(); });

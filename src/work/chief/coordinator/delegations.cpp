@@ -2,13 +2,13 @@
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
-#include "work/chief/coordinator/super_agent_coordinator.h"
+#include "work/chief/coordinator/chief_coordinator.h"
 #include "work/chief/records/tier_rules.h"
 
 namespace brask {
 
-bool SuperAgentCoordinator::transition(const std::string& id, DelegationStatus status,
-                                       const std::optional<std::string>& report) {
+bool ChiefCoordinator::transition(const std::string& id, DelegationStatus status,
+                                  const std::optional<std::string>& report) {
   const CancelShield shield;
   if (!store_.change(ledger::transition_delegation, id, status, report)) return false;
   const bool is_done = status == DelegationStatus::completed || status == DelegationStatus::failed;
@@ -41,20 +41,20 @@ bool SuperAgentCoordinator::transition(const std::string& id, DelegationStatus s
   return true;
 }
 
-bool SuperAgentCoordinator::wait_for_jobs(const std::string& id, const std::string& report,
-                                          const std::vector<std::string>& jobs) {
+bool ChiefCoordinator::wait_for_jobs(const std::string& id, const std::string& report,
+                                     const std::vector<std::string>& jobs) {
   return store_.change(ledger::defer_delegation_to_waiting, id,
                        deferred_waiting_report(report, jobs));
 }
 
-void SuperAgentCoordinator::go_on(const std::string& id) {
+void ChiefCoordinator::go_on(const std::string& id) {
   const auto delegation = store_.read(ledger::find_delegation, id);
   if (!delegation || delegation->status != DelegationStatus::waiting) return;
   transition(id, DelegationStatus::running,
              strip_deferred_waiting_suffix(delegation->last_report.value_or("")));
 }
 
-DelegationRecord SuperAgentCoordinator::resume_delegation(const std::string& id) {
+DelegationRecord ChiefCoordinator::resume_delegation(const std::string& id) {
   store_.change(ledger::resume_delegation, id);
   schedule();
   return store_.read(ledger::find_delegation, id).value();

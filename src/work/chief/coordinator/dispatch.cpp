@@ -7,7 +7,7 @@
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
-#include "work/chief/coordinator/super_agent_coordinator.h"
+#include "work/chief/coordinator/chief_coordinator.h"
 #include "work/chief/ledger/overview_ledger.h"
 #include "work/chief/ledger/profile_ledger.h"
 #include "work/chief/ledger/write_scope.h"
@@ -100,7 +100,7 @@ void attempt(const char* complaint, const std::function<void()>& work) {
 
 }  // namespace
 
-void SuperAgentCoordinator::schedule() {
+void ChiefCoordinator::schedule() {
   if (!reconciled_ || !hands_.start_worker) return;
   // What is claimed has to be started, whoever has asked for it.
   const CancelShield shield;
@@ -117,7 +117,7 @@ void SuperAgentCoordinator::schedule() {
 }
 
 // Where there is no thread left, the rest of what was claimed begins all the same.
-void SuperAgentCoordinator::begin(const std::string& id, const std::function<void()>& start) {
+void ChiefCoordinator::begin(const std::string& id, const std::function<void()>& start) {
   try {
     start();
   } catch (const std::exception& failure) {
@@ -127,7 +127,7 @@ void SuperAgentCoordinator::begin(const std::string& id, const std::function<voi
   }
 }
 
-ChiefConfig SuperAgentCoordinator::update_config(const ChiefConfigPatch& patch) {
+ChiefConfig ChiefCoordinator::update_config(const ChiefConfigPatch& patch) {
   const auto config = store_.change([&](Database& database) {
     ChiefConfig now = ledger::read_chief_config(database);
     patch.apply_to(now);
@@ -138,9 +138,9 @@ ChiefConfig SuperAgentCoordinator::update_config(const ChiefConfigPatch& patch) 
   return config;
 }
 
-SuperAgentOverview SuperAgentCoordinator::overview(const std::optional<std::string>& mission_id) {
+ChiefOverview ChiefCoordinator::overview(const std::optional<std::string>& mission_id) {
   constexpr std::size_t kEntries = 20, kLongest = 256;
-  SuperAgentOverview all;
+  ChiefOverview all;
   store_.look([&](Database& database) {
     all.chief_config = ledger::read_chief_config(database);
     all.pool_stats = ledger::read_pool_stats(database);
@@ -166,8 +166,8 @@ SuperAgentOverview SuperAgentCoordinator::overview(const std::optional<std::stri
 }
 
 // Who writes has to say where, before anybody waits for him.
-void SuperAgentCoordinator::require_write_scope(const std::optional<std::string>& workspace,
-                                                const WorkerMandate& mandate) const {
+void ChiefCoordinator::require_write_scope(const std::optional<std::string>& workspace,
+                                           const WorkerMandate& mandate) const {
   const auto path = filled(workspace);
   if (!path) {
     throw Failure(
@@ -187,7 +187,7 @@ void SuperAgentCoordinator::require_write_scope(const std::optional<std::string>
   WriteScope(repository, mandate.allowed_paths, mandate.forbidden_paths);
 }
 
-ledger::PlannedMission SuperAgentCoordinator::plan_delegation(
+ledger::PlannedMission ChiefCoordinator::plan_delegation(
     MissionRecord mission, WorkerMandate mandate,
     const std::optional<std::string>& project_workspace_id) {
   mission.delegated_by_chief = true;
@@ -206,7 +206,7 @@ ledger::PlannedMission SuperAgentCoordinator::plan_delegation(
   return {std::move(mission), {delegation, std::move(mandate), store_.epoch()}};
 }
 
-DispatchMissionResult SuperAgentCoordinator::dispatch(
+DispatchMissionResult ChiefCoordinator::dispatch(
     const DispatchMissionRequest& request, const std::optional<ChiefDeliveryTarget>& delivery) {
   const AgentTier caller = request.caller_tier.value_or(AgentTier::assistant);
   const bool by_chief = caller == AgentTier::chief;
@@ -286,7 +286,7 @@ DispatchMissionResult SuperAgentCoordinator::dispatch(
   return {std::move(planned.mission), {}, delegation};
 }
 
-WorkerRunRecord SuperAgentCoordinator::reinforce(const ReinforceSquadRequest& request) {
+WorkerRunRecord ChiefCoordinator::reinforce(const ReinforceSquadRequest& request) {
   const auto mission = store_.read(ledger::find_mission, request.mission_id);
   if (!mission)
     throw ChiefFailure(ChiefFault::not_found, "Mission not found: " + request.mission_id);

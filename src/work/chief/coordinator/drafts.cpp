@@ -5,8 +5,8 @@
 #include "base/crypto/random.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
+#include "work/chief/coordinator/chief_coordinator.h"
 #include "work/chief/coordinator/draft_steps.h"
-#include "work/chief/coordinator/super_agent_coordinator.h"
 #include "work/chief/ledger/profile_ledger.h"
 #include "work/chief/records/chief_failure.h"
 #include "work/chief/records/ledger_time.h"
@@ -14,7 +14,7 @@
 
 namespace brask {
 
-WorkflowDraftRecord SuperAgentCoordinator::upsert_draft(
+WorkflowDraftRecord ChiefCoordinator::upsert_draft(
     const UpsertWorkflowDraftRequest& request, const std::optional<ChiefDeliveryTarget>& delivery) {
   constexpr std::size_t kDigits = 12;
   WorkflowDraftRecord draft;
@@ -38,11 +38,11 @@ WorkflowDraftRecord SuperAgentCoordinator::upsert_draft(
   });
 }
 
-bool SuperAgentCoordinator::discard_draft(const std::string& id) {
+bool ChiefCoordinator::discard_draft(const std::string& id) {
   return store_.change(ledger::discard_workflow_draft, require_non_empty("draftId", id));
 }
 
-LaunchWorkflowDraftResult SuperAgentCoordinator::launch_draft(
+LaunchWorkflowDraftResult ChiefCoordinator::launch_draft(
     const std::string& given_id, const std::optional<std::vector<WorkflowDraftStep>>& given_steps,
     const std::optional<std::string>& workspace_path) {
   constexpr std::size_t kDigits = 10;

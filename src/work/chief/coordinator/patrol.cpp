@@ -117,7 +117,7 @@ struct Scene {
   std::vector<DelegationRecord> delegations;  // that aren't over
   std::vector<WorkerRunRecord> workers;       // the same
 
-  explicit Scene(SuperAgentStore& store) {
+  explicit Scene(ChiefStore& store) {
     store.look([&](Database& database) {
       missions = ledger::list_missions(database, false);
       delegations = ledger::list_delegations(database, false);
@@ -127,7 +127,7 @@ struct Scene {
   }
 };
 
-std::uint64_t dismiss_stale(SuperAgentStore& store, const std::optional<Conflicts>& known) {
+std::uint64_t dismiss_stale(ChiefStore& store, const std::optional<Conflicts>& known) {
   const auto alerts = store.read(ledger::list_alerts, ProactiveAlertStatus::active);
   const auto threads = store.read(ledger::list_open_threads);
   const auto matters = [](const ProactiveAlert& it) {
@@ -236,7 +236,7 @@ Json texts(const std::vector<std::string>& list) { return JsonArray(list.begin()
 // One round.
 class Patrol {
  public:
-  Patrol(SuperAgentStore& store, const ChiefConfig& config)
+  Patrol(ChiefStore& store, const ChiefConfig& config)
       : store_(store), config_(config), stalled_before_(time_after(-config.stall_threshold_secs)) {}
 
   PatrolOutcome run() {
@@ -438,7 +438,7 @@ class Patrol {
     raise(found);
   }
 
-  SuperAgentStore& store_;
+  ChiefStore& store_;
   const ChiefConfig& config_;
   const std::string stalled_before_;
   struct Finding {
@@ -451,8 +451,7 @@ class Patrol {
 };
 
 // Sets alerts aside for a while. Threads about what is over go with them.
-std::vector<DismissedAlert> dismiss(SuperAgentStore& store,
-                                    const std::vector<ProactiveAlert>& alerts,
+std::vector<DismissedAlert> dismiss(ChiefStore& store, const std::vector<ProactiveAlert>& alerts,
                                     std::optional<std::int64_t> snooze_secs) {
   constexpr std::int64_t kShortest = 60;
   const auto usual = store.read(ledger::read_chief_config).patrol_cooldown_secs;
@@ -489,24 +488,23 @@ ProactiveAlert new_alert(const ChiefConfig& config, ProactiveAlertKind kind, std
           .cooldown_until = time_after(config.patrol_cooldown_secs)};
 }
 
-PatrolOutcome run_chief_patrol(SuperAgentStore& store) {
+PatrolOutcome run_chief_patrol(ChiefStore& store) {
   const ChiefConfig config = store.read(ledger::read_chief_config);
   if (!config.proactive_enabled) return {};
   return Patrol(store, config).run();
 }
 
-std::uint64_t reconcile_stale_alerts(SuperAgentStore& store) {
+std::uint64_t reconcile_stale_alerts(ChiefStore& store) {
   return dismiss_stale(store, std::nullopt);
 }
 
-DismissedAlert dismiss_alert(SuperAgentStore& store, const std::string& id,
+DismissedAlert dismiss_alert(ChiefStore& store, const std::string& id,
                              std::optional<std::int64_t> snooze_secs) {
   const auto alert = store.read(ledger::find_alert, id);
   return alert ? dismiss(store, {*alert}, snooze_secs)[0] : DismissedAlert();
 }
 
-DismissAlertsResult dismiss_active_alerts(SuperAgentStore& store,
-                                          std::optional<ProactiveAlertKind> kind,
+DismissAlertsResult dismiss_active_alerts(ChiefStore& store, std::optional<ProactiveAlertKind> kind,
                                           std::optional<std::int64_t> snooze_secs) {
   DismissAlertsResult result;
   auto alerts = store.read(ledger::list_alerts, ProactiveAlertStatus::active);

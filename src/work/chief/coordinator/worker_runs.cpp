@@ -9,7 +9,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/joined.h"
-#include "work/chief/coordinator/super_agent_coordinator.h"
+#include "work/chief/coordinator/chief_coordinator.h"
 #include "work/chief/ledger/alert_ledger.h"
 #include "work/chief/ledger/approval_ledger.h"
 #include "work/chief/ledger/profile_ledger.h"
@@ -22,7 +22,7 @@ namespace brask {
 
 namespace {
 
-WorkerRunRecord needed(SuperAgentStore& store, const std::string& id) {
+WorkerRunRecord needed(ChiefStore& store, const std::string& id) {
   auto run = store.read(ledger::find_worker, id);
   if (!run) throw ChiefFailure(ChiefFault::not_found, "Worker not found: " + id);
   return *std::move(run);
@@ -57,21 +57,21 @@ void tell_interrupted(Database& database, const ledger::Reconciled& lost) {
 
 }  // namespace
 
-bool SuperAgentCoordinator::begin_worker(const std::string& id) {
+bool ChiefCoordinator::begin_worker(const std::string& id) {
   return store_.change(ledger::mark_worker_running, id, store_.epoch());
 }
 
-std::optional<ledger::ActivityReceipt> SuperAgentCoordinator::note_activity(
-    const std::string& id, const std::string& seen) {
+std::optional<ledger::ActivityReceipt> ChiefCoordinator::note_activity(const std::string& id,
+                                                                       const std::string& seen) {
   return store_.change(ledger::touch_worker_activity, id, store_.epoch(), seen);
 }
 
-void SuperAgentCoordinator::runtime_finished(const std::string& id) {
+void ChiefCoordinator::runtime_finished(const std::string& id) {
   store_.change(ledger::clear_runtime_live, id, store_.epoch());
   schedule();
 }
 
-bool SuperAgentCoordinator::cancel_worker(const std::string& id, const std::string& reason) {
+bool ChiefCoordinator::cancel_worker(const std::string& id, const std::string& reason) {
   const WorkerRunRecord run = needed(store_, id);
   const auto stopped = store_.change(ledger::cancel_with_reason, run.mission_id, id, reason);
   schedule();
@@ -79,8 +79,8 @@ bool SuperAgentCoordinator::cancel_worker(const std::string& id, const std::stri
   return !stopped.empty();
 }
 
-void SuperAgentCoordinator::settle_exit(const std::string& id, WorkerRunStatus status,
-                                        const std::string& message) {
+void ChiefCoordinator::settle_exit(const std::string& id, WorkerRunStatus status,
+                                   const std::string& message) {
   WorkerRunRecord run = needed(store_, id);
   run.status = status;
   run.updated_at = ledger_time();
@@ -98,7 +98,7 @@ void SuperAgentCoordinator::settle_exit(const std::string& id, WorkerRunStatus s
   reconcile_alerts("worker " + id + " exit");
 }
 
-NotedWorktree SuperAgentCoordinator::worktree_of(const WorkerRunRecord& run) {
+NotedWorktree ChiefCoordinator::worktree_of(const WorkerRunRecord& run) {
   const auto mission = store_.read(ledger::find_mission, run.mission_id);
   return {.project = mission ? mission->workspace_path : std::nullopt,
           .id = run.worktree_id,
@@ -106,7 +106,7 @@ NotedWorktree SuperAgentCoordinator::worktree_of(const WorkerRunRecord& run) {
           .branch = run.branch};
 }
 
-void SuperAgentCoordinator::end_worktree(const WorkerRunRecord& run) {
+void ChiefCoordinator::end_worktree(const WorkerRunRecord& run) {
   if (!run.uses_worktree || !filled(run.worktree_path)) return;
   const NotedWorktree tree = worktree_of(run);
   if (!store_.read(ledger::has_delivery, *run.worktree_path)) return worktrees_.discard(tree);
@@ -115,8 +115,8 @@ void SuperAgentCoordinator::end_worktree(const WorkerRunRecord& run) {
   }
 }
 
-ApprovalItem SuperAgentCoordinator::record_handoff(
-    WorkerHandoff handoff, const std::optional<std::string>& assistant_root) {
+ApprovalItem ChiefCoordinator::record_handoff(WorkerHandoff handoff,
+                                              const std::optional<std::string>& assistant_root) {
   WorkerRunRecord run = needed(store_, handoff.worker_id);
   if (!is_live(run.status)) {
     throw Failure(
@@ -241,7 +241,7 @@ ApprovalItem SuperAgentCoordinator::record_handoff(
   return approval;
 }
 
-WorkerRunRecord SuperAgentCoordinator::resume(const ResumeWorkerRequest& request) {
+WorkerRunRecord ChiefCoordinator::resume(const ResumeWorkerRequest& request) {
   const WorkerRunRecord old = needed(store_, request.worker_id);
   if (old.uses_worktree && filled(old.worktree_path)) WorkerWorktrees::verify(worktree_of(old));
   WorkerRunRecord next = old;
@@ -258,8 +258,8 @@ WorkerRunRecord SuperAgentCoordinator::resume(const ResumeWorkerRequest& request
   return next;
 }
 
-std::string SuperAgentCoordinator::inherited_engine(
-    const std::string& assistant_id, const std::optional<std::string>& explicit_engine) {
+std::string ChiefCoordinator::inherited_engine(const std::string& assistant_id,
+                                               const std::optional<std::string>& explicit_engine) {
   const ChiefConfig config = store_.read(ledger::read_chief_config);
   const auto profile = store_.read(ledger::find_assistant_profile, assistant_id);
   const auto own = explicit_engine ? explicit_engine
@@ -268,7 +268,7 @@ std::string SuperAgentCoordinator::inherited_engine(
   return first_engine_candidate({own, config.engine}).value_or("Standard");
 }
 
-ledger::Reconciled SuperAgentCoordinator::reconcile() {
+ledger::Reconciled ChiefCoordinator::reconcile() {
   const CancelShield shield;
   // Who lives is asked when nobody else can write: whoever begins work has his lease by then.
   auto lost = store_.change([this](Database& database) {
@@ -305,7 +305,7 @@ ledger::Reconciled SuperAgentCoordinator::reconcile() {
 }
 
 // A crash may have come between the end of a run and that of its working tree.
-void SuperAgentCoordinator::tidy_worktrees() {
+void ChiefCoordinator::tidy_worktrees() {
   const auto runs = [&](const std::string& wanted, const auto&... values) {
     return store_.read([&](Database& database) {
       Query rows(database,

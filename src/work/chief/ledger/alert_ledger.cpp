@@ -81,8 +81,7 @@ bool dismiss_stalled_alert(Database& database, const std::string& key, const std
 }
 
 void upsert_active_thread(Database& database, const ActiveThreadEntry& thread) {
-  insert_row(database, "active_threads", thread,
-             "ON CONFLICT(id) DO UPDATE SET " + replacing_all_but<ActiveThreadEntry>({"id"}));
+  put_row(database, "active_threads", thread, {"id"});
 }
 
 bool resolve_active_thread(Database& database, const std::string& id) {

@@ -253,7 +253,7 @@ bool has(Database& database, const char* name) {
 
 }  // namespace
 
-void migrate_super_agent_ledger(Database& database) {
+void migrate_chief_ledger(Database& database) {
   database.run("PRAGMA foreign_keys = ON");
   if (!bring_up_to_date(database, {"Brask Super-Agent", kVersions, kIndexes})) return;
   if (has(database, "global_timeline_fts")) return;

@@ -7,6 +7,6 @@ namespace brask {
 
 // Makes them, or brings those of an older program up to date. Those of a newer one stay as they
 // are.
-void migrate_super_agent_ledger(Database& database);
+void migrate_chief_ledger(Database& database);
 
 }  // namespace brask

@@ -178,7 +178,7 @@ TEST(Ledger, WritesInChangesOnly) {
 
 TEST(Ledger, LeavesTheWorkOfLivingProcessesAlone) {
   TestLedger test;
-  SuperAgentStore other(test.file);
+  ChiefStore other(test.file);
   test.add(test.mission("m"), {test.run("w", "m"), test.run("x", "m", Run::queued, {"w"})});
   ASSERT_THAT(claim_runnable_workers(other), SizeIs(1));
   ASSERT_TRUE(other.change(ledger::mark_worker_running, "w", other.epoch()));
@@ -186,7 +186,7 @@ TEST(Ledger, LeavesTheWorkOfLivingProcessesAlone) {
       test.store.change(ledger::reconcile_with_living, test.store.living_epochs()).interrupted,
       IsEmpty());
   {
-    SuperAgentStore dead(test.file);
+    ChiefStore dead(test.file);
     test.store.change([&](Database& database) {
       database.run("UPDATE worker_runs SET execution_epoch = ? WHERE id = 'w'", dead.epoch());
     });
@@ -501,7 +501,7 @@ TEST(WorkerClaims, KeepWritersApart) {
     for (int at = 0; at < 20; ++at) runs.push_back(test.run("q" + std::to_string(at), "many"));
     return runs;
   }());
-  SuperAgentStore other(test.file);
+  ChiefStore other(test.file);
   auto theirs = spawn([&] { return claim_runnable_workers(other).size(); });
   const auto ours = claim_runnable_workers(test.store).size();
   EXPECT_EQ(ours + theirs.join(), 20U);

@@ -34,8 +34,7 @@ void save_chief_config(Database& database, const ChiefConfig& wanted) {
   config.stall_threshold_secs = std::max<std::int64_t>(wanted.stall_threshold_secs, 60);
   config.max_concurrent_write_workers =
       std::max<std::uint64_t>(wanted.max_concurrent_write_workers, 1);
-  insert_row(database, "chief_config", config,
-             "ON CONFLICT(id) DO UPDATE SET " + replacing_all_but<ChiefConfig>({"id"}));
+  put_row(database, "chief_config", config, {"id"});
 }
 
 std::optional<AssistantProfileCard> find_assistant_profile(Database& database,
@@ -70,9 +69,7 @@ EditedProfile edit_assistant_profile(Database& database, const std::string& assi
   if (outcome == HandoffOutcome::succeeded) ++it.total_completed;
   if (outcome == HandoffOutcome::failed) ++it.total_failed;
   if (outcome == HandoffOutcome::rejected) ++it.total_rejected;
-  insert_row(database, "assistant_profiles", it,
-             "ON CONFLICT(assistant_id) DO UPDATE SET " +
-                 replacing_all_but<AssistantProfileCard>({"assistant_id"}));
+  put_row(database, "assistant_profiles", it, {"assistant_id"});
   return edited;
 }
 

@@ -2,16 +2,16 @@
 #pragma once
 
 #include "base/files/temporary_directory.h"
+#include "work/chief/ledger/chief_store.h"
 #include "work/chief/ledger/delegation_ledger.h"
 #include "work/chief/ledger/mission_ledger.h"
-#include "work/chief/ledger/super_agent_store.h"
 
 namespace brask {
 
 struct TestLedger {
   TemporaryDirectory directory;
   const std::filesystem::path file = directory / "ledger.db";
-  SuperAgentStore store{file};
+  ChiefStore store{file};
 
   static MissionRecord mission(const std::string& id, std::vector<std::string> after = {}) {
     return {.id = id,

@@ -189,7 +189,7 @@ std::vector<ClaimedWorker> claim_workers(Database& database, const std::string& 
 
 }  // namespace
 
-std::vector<ClaimedWorker> claim_runnable_workers(SuperAgentStore& store) {
+std::vector<ClaimedWorker> claim_runnable_workers(ChiefStore& store) {
   const std::string epoch = store.epoch();
   // Git is asked while nobody waits for the database; so what there is may have changed since.
   for (Repositories repositories;;) {
@@ -207,7 +207,7 @@ std::vector<ClaimedWorker> claim_runnable_workers(SuperAgentStore& store) {
   }
 }
 
-void give_back(SuperAgentStore& store, const std::string& id) {
+void give_back(ChiefStore& store, const std::string& id) {
   const std::string epoch = store.epoch();
   store.change([&](Database& database) {
     for (const char* row : {"worker_runs SET status = 'queued' WHERE id",
@@ -220,7 +220,7 @@ void give_back(SuperAgentStore& store, const std::string& id) {
   });
 }
 
-std::map<std::string, WriteConflict> find_write_conflicts(SuperAgentStore& store) {
+std::map<std::string, WriteConflict> find_write_conflicts(ChiefStore& store) {
   struct Writer {
     WriteOwner owner;
     std::string workspace;

@@ -4,7 +4,7 @@
 
 #include <map>
 
-#include "work/chief/ledger/super_agent_store.h"
+#include "work/chief/ledger/chief_store.h"
 #include "work/chief/records/workers.h"
 
 namespace brask {
@@ -15,9 +15,9 @@ struct ClaimedWorker {
 };
 // Takes all that may begin now, the oldest first. Whoever has claimed one is to start it, or gives
 // it back.
-std::vector<ClaimedWorker> claim_runnable_workers(SuperAgentStore& store);
+std::vector<ClaimedWorker> claim_runnable_workers(ChiefStore& store);
 // A run or a delegation that this process has claimed and couldn't start. It waits again.
-void give_back(SuperAgentStore& store, const std::string& id);
+void give_back(ChiefStore& store, const std::string& id);
 
 // A worker who writes.
 struct WriteOwner {
@@ -31,6 +31,6 @@ struct WriteConflict {
   std::string path;
 };
 // Workers who work or want to, and can't do so together. By keys that say who and where.
-std::map<std::string, WriteConflict> find_write_conflicts(SuperAgentStore& store);
+std::map<std::string, WriteConflict> find_write_conflicts(ChiefStore& store);
 
 }  // namespace brask

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "memory/memory_engine.h"
-#include "work/chief/ledger/super_agent_store.h"
+#include "work/chief/ledger/chief_store.h"
 #include "work/chief/ledger/timeline_ledger.h"
 #include "work/chief/memory/vector_settings.h"
 #include "work/chief/records/missions.h"
@@ -33,7 +33,7 @@ struct KnownAssistant {
 // For any number of tasks. All have to outlive it. Everything throws Failure.
 class ChiefMemory {
  public:
-  ChiefMemory(const StorageRoots& roots, SuperAgentStore& store, MemoryEngine& memories)
+  ChiefMemory(const StorageRoots& roots, ChiefStore& store, MemoryEngine& memories)
       : vectors(roots, memories.embeddings),
         directory_(roots.product_home_dir / "memory" / "chief"),
         store_(store),
@@ -73,7 +73,7 @@ class ChiefMemory {
   void show_profile(const std::string& assistant_id);
 
   const std::filesystem::path directory_;
-  SuperAgentStore& store_;
+  ChiefStore& store_;
   MemoryEngine& memories_;
 };
 

@@ -20,7 +20,7 @@ struct TestMemory {
   const StorageRoots roots{.user_root = directory / "user",
                            .user_data_dir = directory / "user" / "data",
                            .product_home_dir = directory / "home"};
-  SuperAgentStore store{directory / "ledger.db"};
+  ChiefStore store{directory / "ledger.db"};
   MemoryEngine memories{roots};
   ChiefMemory chief{roots, store, memories};
 

@@ -8,7 +8,7 @@
 
 template struct brask::RecordCode<brask::ChiefConfig>;
 template struct brask::RecordCode<brask::ChiefConfigPatch>;
-template struct brask::RecordCode<brask::SuperAgentOverview>;
+template struct brask::RecordCode<brask::ChiefOverview>;
 template struct brask::RecordCode<brask::AssistantProfileCard>;
 template struct brask::RecordCode<brask::UpdateAssistantProfileRequest>;
 

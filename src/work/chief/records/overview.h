@@ -133,7 +133,7 @@ struct GlobalPoolStats {
   }
 };
 
-struct SuperAgentOverview {
+struct ChiefOverview {
   std::optional<OverviewTotals> history_totals;
   ChiefConfig chief_config;
   std::vector<SubagentTemplate> templates;

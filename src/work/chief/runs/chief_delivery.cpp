@@ -50,7 +50,7 @@ BraskTurnQueuePrompt delivery_prompt(const ledger::ChiefDelivery& delivery,
       .workspace_id = delivery.target.workspace_id};
 }
 
-void deliver_to_chief(SuperAgentStore& store, SessionStore& sessions, TurnQueue& queue,
+void deliver_to_chief(ChiefStore& store, SessionStore& sessions, TurnQueue& queue,
                       const std::string& delegation_id) {
   DeliveryLog log{.delegation_id = delegation_id, .status = "failed", .reason = "claim_failed"};
   try {

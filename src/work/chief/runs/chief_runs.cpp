@@ -18,7 +18,7 @@ constexpr const char* kUpdated = "brask://super-agent-updated";
 
 }  // namespace
 
-ChiefRuns::ChiefRuns(SuperAgentCoordinator& chief, WorkerWorktrees& worktrees, Errands& errands,
+ChiefRuns::ChiefRuns(ChiefCoordinator& chief, WorkerWorktrees& worktrees, Errands& errands,
                      SessionStore& sessions, BackgroundJobs& jobs, const EventBus& events)
     : chief_(chief),
       store_(chief.store()),

@@ -9,7 +9,7 @@
 #include "base/containers/bounded_lru_map.h"
 #include "chat/queues/errands.h"
 #include "sessions/store/session_store.h"
-#include "work/chief/coordinator/super_agent_coordinator.h"
+#include "work/chief/coordinator/chief_coordinator.h"
 #include "work/chief/runs/turn_watch.h"
 #include "work/jobs/background_jobs.h"
 #include "work/workers/other_workers.h"
@@ -21,7 +21,7 @@ namespace brask {
 class ChiefRuns : public OtherWorkers {
  public:
   // All have to outlive it.
-  ChiefRuns(SuperAgentCoordinator& chief, WorkerWorktrees& worktrees, Errands& errands,
+  ChiefRuns(ChiefCoordinator& chief, WorkerWorktrees& worktrees, Errands& errands,
             SessionStore& sessions, BackgroundJobs& jobs, const EventBus& events);
   ~ChiefRuns() override { close(); }
 
@@ -85,8 +85,8 @@ class ChiefRuns : public OtherWorkers {
   TurnListener listener_for(const Live& live);
   void add_text(const std::string& id, std::string_view text);
 
-  SuperAgentCoordinator& chief_;
-  SuperAgentStore& store_;
+  ChiefCoordinator& chief_;
+  ChiefStore& store_;
   WorkerWorktrees& worktrees_;
   Errands& errands_;
   SessionStore& sessions_;

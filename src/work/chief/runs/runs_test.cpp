@@ -148,7 +148,7 @@ TEST(Delivery, ReachesTheChiefOnceWheneverADaemonDies) {
                   FindConversation([&](auto&, auto&) { return chat; }), events);
 
   TestLedger ledger;
-  SuperAgentStore& store = ledger.store;
+  ChiefStore& store = ledger.store;
   for (const std::string id : {"unclaimed", "unqueued", "unsettled"}) {
     ledger.delegate(ledger.mission(id), id, "", "chat", test.ann.id);
     store.change(ledger::claim_runnable_delegations, store.epoch());

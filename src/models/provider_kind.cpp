@@ -1,11 +1,9 @@
-#include "models/engine_config.h"
+#include "models/provider_kind.h"
 
 #include <array>
 #include <cstdlib>
-#include <filesystem>
 #include <span>
 
-#include "base/json/record_code.h"
 #include "base/net/url.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
@@ -30,10 +28,6 @@ std::optional<ProviderKind> find_kind(std::string_view name, std::span<const Kin
 }
 
 }  // namespace
-
-template struct RecordCode<CorvaleConfig>;
-template struct RecordCode<HooksConfig>;
-template struct RecordCode<ModelPricing>;
 
 std::string_view format_label(ProviderKind kind) {
   constexpr std::array<std::string_view, 4> kLabels = {"OpenAI Responses", "Anthropic Messages",
@@ -128,63 +122,6 @@ std::optional<std::string> usual_api_key(ProviderKind kind, std::string_view url
     default:
       return key("api.openai.com", "OPENAI_API_KEY");
   }
-}
-
-std::optional<BashPermissionPolicy> parse_permission_policy(std::string_view name) {
-  const std::string word = to_lower(trim(name));
-  if (word == "ask") return BashPermissionPolicy::always_ask;
-  if (word == "auto" || word == "allow") return BashPermissionPolicy::auto_approve;
-  return from_word<BashPermissionPolicy>(word);
-}
-
-CorvaleConfig CorvaleConfig::fresh() {
-  CorvaleConfig config;
-  config.api_key_env = "OPENAI_API_KEY";
-  config.reasoning_effort = "high";
-  config.reasoning_summary = "auto";
-  config.max_turns = 1000;
-  return config;
-}
-
-bool CorvaleConfig::move_to_stand_in() {
-  if (stand_ins.empty()) return false;
-  std::vector<StandInModel> others = std::move(stand_ins);
-  others.front()(*this);
-  stand_ins.assign(std::make_move_iterator(others.begin() + 1),
-                   std::make_move_iterator(others.end()));
-  return true;
-}
-
-std::string_view CorvaleConfig::address() const {
-  const std::string_view written = address_that_counts(request_url, api_base);
-  return written.empty() ? usual_base(provider) : written;
-}
-
-std::optional<std::string> CorvaleConfig::resolve_api_key() const {
-  if (api_key && !is_blank(*api_key)) return std::string(trim(*api_key));
-  if (api_key_env && !is_blank(*api_key_env)) return environment_value(*api_key_env);
-  return usual_api_key(provider, address());
-}
-
-std::string CorvaleConfig::deployment_model() const {
-  for (const auto& [prefix, account] : accounts) {
-    if (prefix.empty() || account.empty() || model.size() <= prefix.size()) continue;
-    if (!model.starts_with(prefix)) continue;
-    const std::string owner = prefix.substr(0, prefix.find_last_not_of('-') + 1);
-    return owner + "/" + model.substr(prefix.size()) + "@" + account;
-  }
-  return model;
-}
-
-std::string CorvaleConfig::metadata_value(const std::string& key) const {
-  const auto found = metadata.find(key);
-  return found == metadata.end() ? "" : found->second;
-}
-
-std::string CorvaleConfig::current_directory() {
-  std::error_code error;
-  const auto directory = std::filesystem::current_path(error);
-  return error ? "." : to_utf8(directory.native());
 }
 
 }  // namespace brask

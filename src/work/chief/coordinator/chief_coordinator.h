@@ -1,4 +1,4 @@
-// SuperAgentCoordinator: the one through whom missions, and all who work on them, change. After
+// ChiefCoordinator: the one through whom missions, and all who work on them, change. After
 // each change it starts what may begin now.
 #pragma once
 
@@ -25,15 +25,15 @@ struct ChiefHands {
 
 // For any number of tasks. All have to outlive it. Everything throws Failure, unless it says so;
 // what only follows from a change, such as an alert, is logged when it fails.
-class SuperAgentCoordinator {
+class ChiefCoordinator {
  public:
-  SuperAgentCoordinator(SuperAgentStore& store, ChiefMemory& memory, WorkerWorktrees& worktrees)
+  ChiefCoordinator(ChiefStore& store, ChiefMemory& memory, WorkerWorktrees& worktrees)
       : store_(store), memory_(memory), worktrees_(worktrees) {}
 
   // Before anything else.
   void connect(ChiefHands hands) { hands_ = std::move(hands); }
 
-  SuperAgentStore& store() const { return store_; }
+  ChiefStore& store() const { return store_; }
   ChiefMemory& memory() const { return memory_; }
 
   // Starts all that may begin. Never fails. Nothing begins before reconcile() has been there once:
@@ -46,7 +46,7 @@ class SuperAgentCoordinator {
   ledger::Reconciled reconcile();
 
   ChiefConfig update_config(const ChiefConfigPatch& patch);
-  SuperAgentOverview overview(const std::optional<std::string>& mission_id);
+  ChiefOverview overview(const std::optional<std::string>& mission_id);
 
   // --- missions
   // `delivery` is the Chief's conversation that is to hear of the result.
@@ -135,7 +135,7 @@ class SuperAgentCoordinator {
   void return_conflict(Resolution& it, const MergeOutcome& conflict);
   void remember_outcome(const Resolution& it, const std::optional<std::string>& note);
 
-  SuperAgentStore& store_;
+  ChiefStore& store_;
   ChiefMemory& memory_;
   WorkerWorktrees& worktrees_;
   ChiefHands hands_;

@@ -1,4 +1,4 @@
-// SuperAgentStore: the database of the Chief, with all that he and his workers do. What can be done
+// ChiefStore: the database of the Chief, with all that he and his workers do. What can be done
 // with it stands beside this file, by subject; each such function takes the open database, so that
 // several make up one transaction:
 //
@@ -22,10 +22,10 @@ namespace brask {
 // For any number of tasks, and several processes. The connection is held only while a function
 // works on the database: none of them may wait for anything else. Everything throws SqliteError, or
 // another Failure.
-class SuperAgentStore {
+class ChiefStore {
  public:
   // Touches nothing yet.
-  explicit SuperAgentStore(std::filesystem::path file) : file_(std::move(file)) {}
+  explicit ChiefStore(std::filesystem::path file) : file_(std::move(file)) {}
 
   // Runs `work` with the database: for one statement. Here and in look(), one that would change
   // something fails.

@@ -1,8 +1,9 @@
-#include "chat/live/engine_settings.h"
+#include "chat/live/apply_settings.h"
 
 #include <algorithm>
 
 #include "base/json/record.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 
@@ -20,7 +21,7 @@ BashPermissionPolicy permission_policy(const ChosenSettings& chosen) {
              : BashPermissionPolicy::always_ask;
 }
 
-void apply_limits(const ChosenSettings& chosen, CorvaleConfig& config) {
+void apply_limits(const ChosenSettings& chosen, EngineSettings& config) {
   if (chosen.max_rounds) config.max_turns = std::clamp<std::uint64_t>(*chosen.max_rounds, 1, 500);
   const auto milliseconds = [](std::uint64_t seconds, std::uint64_t least, std::uint64_t most) {
     return std::clamp(std::min(seconds, most) * 1000, least * 1000, most * 1000);
@@ -35,7 +36,7 @@ void apply_limits(const ChosenSettings& chosen, CorvaleConfig& config) {
 
 }  // namespace
 
-void apply_hooks(const ChosenSettings& chosen, CorvaleConfig& config) {
+void apply_hooks(const ChosenSettings& chosen, EngineSettings& config) {
   if (chosen.shell_hooks.is_null()) return;
   try {
     config.hooks = from_json<HooksConfig>(chosen.shell_hooks);
@@ -44,7 +45,7 @@ void apply_hooks(const ChosenSettings& chosen, CorvaleConfig& config) {
   }
 }
 
-void apply_settings(const ChosenSettings& chosen, CorvaleConfig& config) {
+void apply_settings(const ChosenSettings& chosen, EngineSettings& config) {
   apply_limits(chosen, config);
   apply_hooks(chosen, config);
   config.progress_updates = chosen.progress_updates;

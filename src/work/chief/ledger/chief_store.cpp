@@ -1,4 +1,4 @@
-#include "work/chief/ledger/super_agent_store.h"
+#include "work/chief/ledger/chief_store.h"
 
 #include "base/crypto/random.h"
 #include "work/chief/ledger/ledger_schema.h"
@@ -14,7 +14,7 @@ fs::path leases_of(const fs::path& file) { return file.native() + ".epochs"; }
 
 }  // namespace
 
-Database& SuperAgentStore::open(Access access) {
+Database& ChiefStore::open(Access access) {
   if (!database_) make();
   if (access_ != access) {
     database_->run(access == Access::reads ? "PRAGMA query_only = ON" : "PRAGMA query_only = OFF");
@@ -23,11 +23,11 @@ Database& SuperAgentStore::open(Access access) {
   return *database_;
 }
 
-void SuperAgentStore::make() {
+void ChiefStore::make() {
   if (file_.has_parent_path()) fs::create_directories(file_.parent_path());
   try {
     database_.emplace(file_);
-    migrate_super_agent_ledger(*database_);
+    migrate_chief_ledger(*database_);
     ledger::add_missing_chief_config(*database_);
   } catch (const SqliteError& error) {
     database_.reset();
@@ -38,7 +38,7 @@ void SuperAgentStore::make() {
   }
 }
 
-std::string SuperAgentStore::epoch() {
+std::string ChiefStore::epoch() {
   const auto turn = leases_.lock();
   while (!lease_) {
     const std::string epoch = new_uuid();
@@ -51,7 +51,7 @@ std::string SuperAgentStore::epoch() {
   return lease_->epoch;
 }
 
-std::vector<std::string> SuperAgentStore::living_epochs() {
+std::vector<std::string> ChiefStore::living_epochs() {
   std::vector<std::string> living{epoch()};
   std::error_code error;
   for (const auto& file : fs::directory_iterator(leases_of(file_), error)) {

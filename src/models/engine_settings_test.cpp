@@ -1,12 +1,12 @@
-#include "models/engine_config.h"
+#include "models/engine_settings.h"
 
 #include <gtest/gtest.h>
 
 namespace brask {
 namespace {
 
-TEST(CorvaleConfig, KeepsWhatItWasGivenButNoSecrets) {
-  auto config = from_json<CorvaleConfig>(parse_json(R"({
+TEST(EngineSettings, KeepsWhatItWasGivenButNoSecrets) {
+  auto config = from_json<EngineSettings>(parse_json(R"({
     "model":"m","api_key":"k","proxy_url":"http://u:p@h","proxy_password":"p",
     "send_reasoning":"off","provider":"gemini","reasoning_effort":null,"unknown":{"a":1},
     "hooks":{"pre_bash":["a",{"command":"b"}]},"compaction":{"enabled":true},
@@ -20,15 +20,15 @@ TEST(CorvaleConfig, KeepsWhatItWasGivenButNoSecrets) {
   EXPECT_EQ(written["send_reasoning"], "never");
   EXPECT_EQ(written["hooks"]["pre_bash"], parse_json(R"(["a",{"command":"b","timeout_s":15.0}])"));
   EXPECT_EQ(written["pricing_per_token"]["cache_write"], nullptr);
-  EXPECT_EQ(to_json(from_json<CorvaleConfig>(written)), written);
+  EXPECT_EQ(to_json(from_json<EngineSettings>(written)), written);
 
-  const Json fresh = to_json(CorvaleConfig::fresh());
+  const Json fresh = to_json(EngineSettings::fresh());
   EXPECT_EQ(fresh["max_turns"], 1000);
   EXPECT_EQ(fresh["reasoning_effort"], "high");
 }
 
-TEST(CorvaleConfig, NamesTheDeploymentOfAnAccount) {
-  CorvaleConfig config;
+TEST(EngineSettings, NamesTheDeploymentOfAnAccount) {
+  EngineSettings config;
   config.accounts = {{"acme-", "team1"}, {"none-", ""}};
   for (const auto& [model, deployed] : std::map<std::string, std::string>{
            {"acme-coder-2", "acme/coder-2@team1"}, {"acme-", "acme-"}, {"none-x", "none-x"}}) {
@@ -37,10 +37,10 @@ TEST(CorvaleConfig, NamesTheDeploymentOfAnAccount) {
   }
 }
 
-TEST(CorvaleConfig, FindsTheKeyWhereverItStands) {
+TEST(EngineSettings, FindsTheKeyWhereverItStands) {
   ::setenv("OPENAI_API_KEY", " default ", 1);
   ::setenv("BRASK_TEST_KEY", "named", 1);
-  CorvaleConfig config;
+  EngineSettings config;
   EXPECT_EQ(config.resolve_api_key(), "default");
   config.api_key_env = "BRASK_TEST_KEY";
   EXPECT_EQ(config.resolve_api_key(), "named");

@@ -1,58 +1,21 @@
-// CorvaleConfig: everything one agent session needs to reach its model and to run its
-// tools.
+// EngineSettings: everything one agent session needs to reach its model and to run its tools.
 #pragma once
 
 #include <cstdint>
 #include <filesystem>
-#include <functional>
 #include <map>
 #include <optional>
 #include <string>
 #include <vector>
 
 #include "base/json/record.h"
+#include "models/provider_kind.h"
+#include "models/request_hooks.h"
+#include "models/shell_settings.h"
 #include "models/working_directory.h"
 #include "settings/config/compaction_config.h"
 
 namespace brask {
-
-// The request format of a model service.
-enum class ProviderKind { openai_responses, anthropic, openai_chat, gemini };
-constexpr auto words(ProviderKind) {
-  return std::array{"openai-responses", "anthropic", "openai-chat", "gemini"};
-}
-
-// As people read it: "Anthropic Messages".
-std::string_view format_label(ProviderKind kind);
-
-// How people and model catalogues call them: "claude", " Responses ", "deepseek".
-std::optional<ProviderKind> parse_provider_kind(std::string_view name);
-std::optional<ProviderKind> provider_kind_of_catalog(std::string_view name);
-// A service that speaks chat completions may have an address that speaks another format.
-ProviderKind provider_kind_for_endpoint(ProviderKind kind, std::string_view url);
-
-// Where a service of this format is found when nobody says so, in the form of a base. Empty for
-// chat completions, which too many speak.
-std::string_view usual_base(ProviderKind kind);
-
-// The address that counts, trimmed: the whole one of a request, or else the base, to which the path
-// of a format is added. Empty when neither is there.
-std::string_view address_that_counts(const std::optional<std::string>& request_url,
-                                     std::string_view base);
-
-// A variable of the environment, trimmed; nothing when it is blank or no text.
-std::optional<std::string> environment_value(const std::string& name);
-// The key in the variable that the vendor of this format is known for, if it is the vendor who
-// answers at the address: nobody else gets to see it.
-std::optional<std::string> usual_api_key(ProviderKind kind, std::string_view url);
-
-// How shell commands are authorised.
-enum class BashPermissionPolicy { smart, always_ask, auto_approve };
-constexpr auto words(BashPermissionPolicy) {
-  return std::array{"smart", "always_ask", "auto_approve"};
-}
-// Also takes "ask", "auto" and "allow", in any case.
-std::optional<BashPermissionPolicy> parse_permission_policy(std::string_view name);
 
 // Whether the model gets its own reasoning back.
 enum class SendReasoningMode { automatic, always, never };
@@ -94,83 +57,6 @@ struct ModelPricing {
   bool operator==(const ModelPricing&) const = default;
 };
 
-// The environment of the shells that tools start.
-struct ShellEnvPolicy {
-  std::string inherit = "all";  // or "core", or "none"
-  bool ignore_default_excludes = true;
-  std::vector<std::string> exclude;
-  std::vector<std::string> include_only;
-  std::map<std::string, std::string> set;
-
-  static void fields(auto& f, auto& it) {
-    f("inherit", it.inherit);
-    f("ignore_default_excludes", it.ignore_default_excludes);
-    f("exclude", it.exclude, omit_if(it.exclude.empty()));
-    f("include_only", it.include_only, omit_if(it.include_only.empty()));
-    f("set", it.set, omit_if(it.set.empty()));
-  }
-  bool operator==(const ShellEnvPolicy&) const = default;
-};
-
-struct TimedHook {
-  static constexpr bool object_only = true;
-
-  std::string command;
-  double timeout_s = 15;
-
-  static void fields(auto& f, auto& it) {
-    f("command", it.command, required);
-    f("timeout_s", it.timeout_s);
-  }
-  bool operator==(const TimedHook&) const = default;
-};
-
-// A command line alone, or with a limit.
-struct HookSpec : Untagged<std::string, TimedHook> {
-  using Untagged::Untagged;
-};
-
-// Shell commands of the user that run at certain moments of a session.
-struct HooksConfig {
-  std::vector<HookSpec> on_session_start;
-  std::vector<HookSpec> pre_bash;
-  std::vector<HookSpec> post_bash;
-  std::vector<HookSpec> post_turn;
-
-  static void fields(auto& f, auto& it) {
-    f("on_session_start", it.on_session_start);
-    f("pre_bash", it.pre_bash);
-    f("post_bash", it.post_bash);
-    f("post_turn", it.post_turn);
-  }
-  bool empty() const {
-    return on_session_start.empty() && pre_bash.empty() && post_bash.empty() && post_turn.empty();
-  }
-  bool operator==(const HooksConfig&) const = default;
-};
-
-// Who serves the model, as usage records name it.
-struct ProviderIdentity {
-  std::optional<std::string> provider_name;
-  std::optional<std::string> channel_name;
-  std::optional<std::string> provider_group;
-  std::optional<std::string> provider_instance_id;
-
-  bool operator==(const ProviderIdentity&) const = default;
-};
-
-// Lets a model catalogue change the body of a request before it is sent. Throws Failure
-// when the request can't be made.
-using CatalogRequestPolicy = std::function<void(Json& body, std::optional<std::string_view>)>;
-
-struct CorvaleConfig;
-struct ModelReply;
-// Moves a configuration to another model.
-using StandInModel = std::function<void(CorvaleConfig&)>;
-// Hears what a request has used up that belongs to no session. `request` names it.
-using CountReply =
-    std::function<void(const CorvaleConfig&, const ModelReply&, std::string_view request)>;
-
 // Where the work of a session belongs.
 struct SessionPlace {
   std::optional<std::string> workspace_id;
@@ -187,7 +73,7 @@ struct SearchAccess {
   std::string api_key;
 };
 
-struct CorvaleConfig {
+struct EngineSettings {
   std::string model = "gpt-6-astra";
   std::string api_base = "https://api.openai.com/v1";
   std::optional<std::string> request_url;  // instead of `api_base` and the path of the format
@@ -306,7 +192,7 @@ struct CorvaleConfig {
 
   // What a session starts with that has no stored configuration. A stored one that
   // lacks a member has the value above instead.
-  static CorvaleConfig fresh();
+  static EngineSettings fresh();
 
   // Takes the next model that stands in for this one. False when there is none.
   bool move_to_stand_in();

@@ -45,6 +45,9 @@ struct SavedAccount {
   }
 };
 
+// The client whose agents have these accounts.
+inline constexpr const char* kAgyClient = "antigravity";
+
 // The account that the machine itself has for Google's cloud.
 inline constexpr const char* kMachineAccount = "adc";
 

@@ -10,7 +10,7 @@
 #include "base/json/record.h"
 #include "base/process/command.h"
 #include "external_agents/agents/client_configs.h"
-#include "external_agents/client/acp_records.h"
+#include "external_agents/client/acp_sessions.h"
 #include "ssh/command_target.h"
 
 namespace brask {
@@ -37,6 +37,9 @@ inline constexpr std::array<std::string_view, 2> kGoogleKeys = {"GEMINI_API_KEY"
 bool is_google_key(std::string_view variable);
 // Neither what the user has set for the agent nor what we have ourselves.
 void drop_google_keys(Command& command);
+// For a run that isn't a chat: without those keys, and the agent neither updates itself nor opens a
+// browser. It tells the address where the user has to go.
+void run_beside_chats(Command& command);
 
 // What that version can do. Throws Failure when it's too old, or none.
 AntigravityCapabilities antigravity_capabilities(std::string_view version);

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "base/rpc/json_rpc.h"
-#include "external_agents/client/acp_records.h"
+#include "external_agents/client/acp_sessions.h"
 #include "models/catalog/model_catalog.h"
 
 namespace brask {

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "external_agents/client/acp_records.h"
+#include "external_agents/client/acp_tools.h"
 #include "sessions/events/tool_event.h"
 
 namespace brask {

@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "base/rpc/event_bus.h"
-#include "external_agents/client/acp_records.h"
+#include "external_agents/client/acp_turns.h"
 #include "external_agents/turns/tool_cards.h"
 #include "sessions/events/agentic_event.h"
 #include "sessions/events/session_event_journal.h"

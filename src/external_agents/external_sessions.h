@@ -43,7 +43,7 @@ struct AgentPrompt {
   std::optional<std::chrono::seconds> limit = {};
   AcpSessionLaunchOverrides overrides = {};             // for an agent that has yet to start
   std::optional<DaemonPermissionMode> permission = {};  // as for a ConversationPrompt
-  bool is_alone = false;                                // the same
+  bool is_alone = false;                                // as for a ConversationPrompt, too
   std::optional<std::string> assistant = {};  // whom the user means, if not the workspace's own
   std::shared_ptr<WatchedTurn> result = {};
 };
@@ -120,8 +120,8 @@ class ExternalSessions {
   // nobody knows whether it does. Windows hear of it under `steering_id`, if there is one.
   bool steer(const std::string& session_id, const std::string& text,
              const std::string& steering_id = {});
-  // Without a turn's id: whatever runs there. A turn of that id which is just being accepted, or
-  // comes right behind, is stopped as well.
+  // Stops a turn or, without its id, whatever runs there. A turn of that id which is just being
+  // accepted, or comes right behind, is stopped as well.
   DialogCancelStatus cancel(const std::string& session_id,
                             const std::optional<std::string>& turn_id);
   std::optional<std::string> active_turn(const std::string& session_id) const;
@@ -140,7 +140,7 @@ class ExternalSessions {
   // is another client's, or isn't there and has to be.
   std::shared_ptr<AgentSession> agent(const std::string& session_id, const std::string& client_id,
                                       const SessionScope& scope, bool has_to_exist);
-  // Those of all sessions that were open since the start.
+  // The agents of all sessions that were open since the start.
   std::vector<std::shared_ptr<AgentSession>> agents() const;
   AgentPlace place_of(const std::string& session_id, const SessionScope& scope) const;
   // Where relative paths begin that come with a prompt. Nothing for sessions on other machines.

@@ -26,9 +26,9 @@ struct CorvaleHost {
   std::filesystem::path sessions;  // each has a directory of its own in there
 };
 
-// What is said in the session, and how its agent works. It lives in its directory: what was said in
-// "session.jsonl", and the settings in "config.json" and "prompt.md", which people may edit. All
-// throw JsonRpcError.
+// Speaking with the agent, which one task does at a time: `CorvaleSession::talk` gives it. The
+// session lives in its directory: what was said in "session.jsonl", and its settings in
+// "config.json" and "prompt.md", which people may edit. All throw JsonRpcError.
 class CorvaleTalk {
  public:
   // Makes the session, or goes on with it. Throws Failure as well.
@@ -73,7 +73,7 @@ class CorvaleTalk {
   std::unique_ptr<KernelSession> kernel_;
 };
 
-// For any thread. Prompts and changes of one session wait for each other.
+// For any thread. Prompts and changes wait for each other.
 class CorvaleSession {
  public:
   // As for a CorvaleTalk.

@@ -42,87 +42,80 @@ struct DeleteAcpFlowSessionRequest {
   }
 };
 
-struct StartAcpDialogTurnRequest {
-  std::optional<std::string> assistant_id;
+// Which chat a request is about, and with whose agent.
+struct ChatFields {
   std::string session_id;
   std::string client_id;
+  ScopeFields place;
+
+  static void fields(auto& f, auto& it) {
+    f("sessionId", it.session_id, required, alias("session_id"));
+    f("clientId", it.client_id, required, alias("client_id"));
+    ScopeFields::fields(f, it.place);
+  }
+};
+
+struct StartAcpDialogTurnRequest {
+  ChatFields chat;
+  std::optional<std::string> assistant_id;
   std::string user_input;
   std::optional<std::string> original_user_input;
   std::optional<std::vector<ImageContextData>> images;
   std::vector<acp::ContentBlock> attachments;
   std::optional<Json> metadata;
   std::string turn_id;
-  ScopeFields place;
   std::optional<std::uint64_t> timeout_seconds;
 
   static void fields(auto& f, auto& it) {
+    ChatFields::fields(f, it.chat);
     f("assistantId", it.assistant_id, alias("assistant_id"));
-    f("sessionId", it.session_id, required, alias("session_id"));
-    f("clientId", it.client_id, required, alias("client_id"));
     f("userInput", it.user_input, required, alias("user_input"));
     f("originalUserInput", it.original_user_input, alias("original_user_input"));
     f("imageContexts", it.images, alias("image_contexts"));
     f("attachments", it.attachments);
     f("userMessageMetadata", it.metadata, alias("user_message_metadata"));
     f("turnId", it.turn_id, required, alias("turn_id"));
-    ScopeFields::fields(f, it.place);
     f("timeoutSeconds", it.timeout_seconds, alias("timeout_seconds"));
   }
 };
 
 struct CancelAcpDialogTurnRequest {
-  std::string session_id;
-  std::string client_id;
+  ChatFields chat;
   std::optional<std::string> turn_id;
-  ScopeFields place;
 
   static void fields(auto& f, auto& it) {
-    f("sessionId", it.session_id, required, alias("session_id"));
-    f("clientId", it.client_id, required, alias("client_id"));
+    ChatFields::fields(f, it.chat);
     f("turnId", it.turn_id, alias("turn_id"));
-    ScopeFields::fields(f, it.place);
   }
 };
 
 struct SteerAcpDialogTurnRequest {
-  std::string session_id;
-  std::string client_id;
+  ChatFields chat;
   std::string text;
-  ScopeFields place;
 
   static void fields(auto& f, auto& it) {
-    f("sessionId", it.session_id, required, alias("session_id"));
-    f("clientId", it.client_id, required, alias("client_id"));
+    ChatFields::fields(f, it.chat);
     f("text", it.text, required, alias("message"), alias("user_input"));
-    ScopeFields::fields(f, it.place);
   }
 };
 
 struct GetAcpSessionOptionsRequest {
+  ChatFields chat;
   bool observe_only = false;
-  std::string session_id;
-  std::string client_id;
-  ScopeFields place;
 
   static void fields(auto& f, auto& it) {
+    ChatFields::fields(f, it.chat);
     f("observeOnly", it.observe_only, alias("observe_only"));
-    f("sessionId", it.session_id, required, alias("session_id"));
-    f("clientId", it.client_id, required, alias("client_id"));
-    ScopeFields::fields(f, it.place);
   }
 };
 
 struct DaemonSetAcpSessionModelRequest {
-  std::string client_id;
-  std::string session_id;
-  ScopeFields place;
+  ChatFields chat;
   std::optional<std::string> expected_model_id;
   std::string model_id;
 
   static void fields(auto& f, auto& it) {
-    f("clientId", it.client_id, required, alias("client_id"));
-    f("sessionId", it.session_id, required, alias("session_id"));
-    ScopeFields::fields(f, it.place);
+    ChatFields::fields(f, it.chat);
     f("expectedModelId", it.expected_model_id, alias("expected_model_id"));
     f("modelId", it.model_id, required, alias("model_id"));
   }
@@ -149,17 +142,13 @@ struct AcpSessionConfigValue : Tagged<"type", SelectValue, BooleanValue> {
 };
 
 struct DaemonSetAcpSessionConfigOptionRequest {
-  std::string client_id;
-  std::string session_id;
-  ScopeFields place;
+  ChatFields chat;
   std::optional<std::string> expected_model_id;
   std::string config_id;
   AcpSessionConfigValue value;
 
   static void fields(auto& f, auto& it) {
-    f("clientId", it.client_id, required, alias("client_id"));
-    f("sessionId", it.session_id, required, alias("session_id"));
-    ScopeFields::fields(f, it.place);
+    ChatFields::fields(f, it.chat);
     f("expectedModelId", it.expected_model_id, alias("expected_model_id"));
     f("configId", it.config_id, required, alias("config_id"));
     f("value", it.value, required);
@@ -207,11 +196,11 @@ std::string find_assistant(const std::string& id, const WorkspaceStore& workspac
 
 Json start_turn(ExternalSessions& sessions, const WorkspaceStore& workspaces, const Call& call) {
   auto request = call.read<StartAcpDialogTurnRequest>();
-  SessionScope scope = request.place.scope();
+  SessionScope scope = request.chat.place.scope();
   auto assistant = filled(request.assistant_id);
   if (assistant) assistant = find_assistant(*assistant, workspaces, scope);
   auto images = request.images.value_or(std::vector<ImageContextData>());
-  if (!images.empty()) load_images(images, sessions.root_of(request.session_id, scope));
+  if (!images.empty()) load_images(images, sessions.root_of(request.chat.session_id, scope));
   const std::string original = request.original_user_input.value_or(request.user_input);
   AgentPrompt prompt{
       .turn_id = request.turn_id,
@@ -222,13 +211,13 @@ Json start_turn(ExternalSessions& sessions, const WorkspaceStore& workspaces, co
                                      request.turn_id, original);
   prompt.assistant = std::move(assistant);
   if (request.timeout_seconds) prompt.limit = std::chrono::seconds(*request.timeout_seconds);
-  sessions.start(request.session_id, request.client_id, scope, std::move(prompt));
+  sessions.start(request.chat.session_id, request.chat.client_id, scope, std::move(prompt));
   return nullptr;
 }
 
 Json cancel_turn(ExternalSessions& sessions, const Call& call) {
   const auto request = call.read<CancelAcpDialogTurnRequest>();
-  if (sessions.cancel(request.session_id, request.turn_id) == DialogCancelStatus::stale_turn) {
+  if (sessions.cancel(request.chat.session_id, request.turn_id) == DialogCancelStatus::stale_turn) {
     throw AgentFailure(AgentFault::service, "ACP cancellation belongs to a retired turn");
   }
   return nullptr;
@@ -266,15 +255,15 @@ AcpSessionOptions known_options(const AgentSession& agent, SessionStore& store,
 
 AcpSessionOptions options(ExternalSessions& sessions, SessionStore& store, const Call& call) {
   const auto request = call.read<GetAcpSessionOptionsRequest>();
-  const SessionScope scope = request.place.scope();
-  const auto agent = sessions.agent(request.session_id, request.client_id, scope, false);
+  const SessionScope scope = request.chat.place.scope();
+  const auto agent = sessions.agent(request.chat.session_id, request.chat.client_id, scope, false);
   if (request.observe_only) return known_options(*agent, store, scope);
   // Nobody waits for a turn that runs, once something is known.
   const auto is_known = [](const auto& options) { return options.has_value(); };
   auto won = wait_any(FairGuarded<AgentTalk>::Place(agent->talk), agent->options().until(is_known));
   if (won.index() == 1) return *std::get<1>(std::move(won));
   const auto talk = std::get<0>(std::move(won));
-  talk->open_to_choose(sessions.place_of(request.session_id, scope));
+  talk->open_to_choose(sessions.place_of(request.chat.session_id, scope));
   const bool changed = talk->take_updates();
   const AcpSessionOptions now = talk->publish();
   if (changed) talk->save_options(scope, now, false);
@@ -304,7 +293,7 @@ void add_external_session_commands(Router& router, ExternalSessions& sessions,
              [&](Call& call) { return cancel_turn(sessions, call); });
   router.add("steer_acp_dialog_turn", kTellsChat, [&](Call& call) {
     const auto request = call.read<SteerAcpDialogTurnRequest>();
-    return Json(sessions.steer(request.session_id, request.text));
+    return Json(sessions.steer(request.chat.session_id, request.text));
   });
   router.add("submit_acp_permission_response", urgent(), [&](Call& call) {
     const auto request = call.read<DaemonSubmitAcpPermissionResponseRequest>();
@@ -322,18 +311,19 @@ void add_external_session_commands(Router& router, ExternalSessions& sessions,
   }
   router.add("set_acp_session_model", kTellsAgent, [&](Call& call) {
     const auto request = call.read<DaemonSetAcpSessionModelRequest>();
-    const SessionScope scope = request.place.scope();
-    const auto agent = sessions.agent(request.session_id, request.client_id, scope, true);
-    return to_json(agent->talk.lock()->choose_model(sessions.place_of(request.session_id, scope),
-                                                    request.model_id, request.expected_model_id));
+    const SessionScope scope = request.chat.place.scope();
+    const auto agent = sessions.agent(request.chat.session_id, request.chat.client_id, scope, true);
+    return to_json(
+        agent->talk.lock()->choose_model(sessions.place_of(request.chat.session_id, scope),
+                                         request.model_id, request.expected_model_id));
   });
   router.add("set_acp_session_config_option", kTellsAgent, [&](Call& call) {
     const auto request = call.read<DaemonSetAcpSessionConfigOptionRequest>();
-    const SessionScope scope = request.place.scope();
-    const auto agent = sessions.agent(request.session_id, request.client_id, scope, true);
-    return to_json(agent->talk.lock()->choose_option(sessions.place_of(request.session_id, scope),
-                                                     request.config_id, request.value.json(),
-                                                     request.expected_model_id));
+    const SessionScope scope = request.chat.place.scope();
+    const auto agent = sessions.agent(request.chat.session_id, request.chat.client_id, scope, true);
+    return to_json(agent->talk.lock()->choose_option(
+        sessions.place_of(request.chat.session_id, scope), request.config_id, request.value.json(),
+        request.expected_model_id));
   });
 }
 

@@ -98,7 +98,7 @@ class McpHub {
   McpInteractions interactions_;
   std::atomic<std::uint64_t> turns_ = 0;
   Guarded<std::map<std::string, Server>> servers_;
-  FairMutex renewing_;
+  FairMutex renewing_;  // one list is made after the other, so the newest stays
   Guarded<Tools> tools_{std::make_shared<const Tools::element_type>()};
 };
 

@@ -100,7 +100,7 @@ class AgyUsage {
                                      const std::filesystem::path& home) const;
 
   const AgyAccounts& accounts_;
-  FairMutex asking_;
+  FairMutex asking_;  // one question at a time: several want to know the same
   struct Answer {
     AntigravityUsageSnapshot usage;
     Deadline until;

@@ -33,7 +33,7 @@ struct Capabilities {
     work.workers.connect_agents(
         [this](const std::string& id) { return can_start_here(external_agents.clients, id); });
     chief.runs.connect_agents(
-        [this](const std::string& id) { return external_agents.can_work_here(id); });
+        [this](const std::string& id) { return external_agents.logins.can_work_here(id); });
     external_agents.connect(router, lifecycle);
     work.connect(router, lifecycle);
     chief.connect(router, lifecycle);

@@ -1,14 +1,9 @@
 #include "daemon/external_agents.h"
 
-#include <chrono>
-
-#include "agent/workspace/local_workspace.h"
-#include "base/async/ticker.h"
 #include "changes/checkpoints/checkpoint_port.h"
 #include "changes/review/change_recorder.h"
 #include "chat/live/binding_rules.h"
 #include "chat/live/permission_modes.h"
-#include "external_agents/agents/agent_requirements.h"
 #include "external_agents/external_conversation.h"
 #include "external_agents/external_session_commands.h"
 #include "external_agents/workspace_agent.h"
@@ -32,26 +27,10 @@ std::shared_ptr<FileMutationPort> changes(Services& services, const WorkPlace& p
 
 OutsideRules rules(Services& services, const std::string& session, const AgentPlace& place) {
   const auto record = services.sessions.find_metadata(session, place.scope);
-  const SessionParts& parts = services.session_parts;
-  const auto here = place.at.root.here();
-  std::shared_ptr<WorkspacePort> workspace;
-  if (here) {
-    workspace = std::make_shared<LocalWorkspacePort>(*here);
-  } else {
-    workspace = parts.reach(place.at.connection, place.at.root.text,
-                            services.sessions.engine_sessions() / session);
-  }
   const auto projects =
       ruling_projects(services.workspaces, place.scope.workspace_id, record, place.at.root);
-  return {binding_rules(services.config, parts, projects, ""), std::move(workspace)};
-}
-
-constexpr std::string_view kWithAccounts = "antigravity";
-
-// One with a profile of its own has its own login there.
-bool has_account(const AgentLaunch& launch) {
-  return launch.client_id == kWithAccounts && launch.place.connection.empty() &&
-         !launch.overrides.profile_dir;
+  return {binding_rules(services.config, services.session_parts, projects, ""),
+          services.chats.workspace_at(place.at, session)};
 }
 
 }  // namespace
@@ -67,8 +46,7 @@ ExternalAgentServices::ExternalAgentServices(Services& all)
           clients, corvale, all.ssh,
           [this](const AgentLaunch& launch, const AcpClientConfig& client, Command& command) {
             tell_of_tools(launch, client, command);
-            return has_account(launch) ? std::optional(agy_accounts.use(client, command))
-                                       : std::nullopt;
+            return logins.use(launch, client, command);
           },
           [this](const std::string& session) { return sessions.may_only_read(session); }),
       sessions(
@@ -84,51 +62,56 @@ ExternalAgentServices::ExternalAgentServices(Services& all)
                       const std::filesystem::path& scratch) {
                  return work_place(all.workspaces, all.file_routing, scope, session, scratch);
                },
-           .launch = [this](const AgentLaunch& launch) { return launcher.start(launch); },
-           .greet =
-               [this](const AgentLaunch& launch, const acp::InitializeResponse& answer) {
-                 return launcher.greet(launch, answer);
-               },
-           .default_model = [this](const std::string& client) -> std::optional<std::string> {
-             const auto config = clients.find(client);
-             return config ? config->default_model : std::nullopt;
-           },
-           .workspace_wishes =
-               [&all](const SessionScope& scope) {
-                 return workspace_wishes(all.workspaces, scope);
-               },
-           .account = [this](const AgentLaunch& launch) -> std::optional<std::string> {
-             return has_account(launch) ? account_of(launch.client_id) : std::nullopt;
-           },
-           .is_elsewhere =
-               [this](const AgentLaunch& launch, const std::string& remote_id,
-                      const std::string& account) {
-                 const auto client = clients.find(launch.client_id);
-                 return client && agy_accounts.is_elsewhere(*client, remote_id, account);
-               },
-           .keep_models =
-               [this](const std::string& client, const std::optional<std::string>& account,
-                      const std::vector<AcpSessionModelOption>& offered) {
-                 models.keep(client, account, offered);
-               },
-           .mcp_servers =
-               [this](const AgentLaunch& launch) {
-                 std::vector<acp::McpServer> servers;
-                 if (const auto ours = tool_server(launch)) {
-                   servers.push_back({.name = "brask-orchestration",
-                                      .type = "http",
-                                      .url = ours->url,
-                                      .headers = {{"Authorization", "Bearer " + ours->token}}});
-                 }
-                 return servers;
-               },
+           .agents =
+               {.launch = [this](const AgentLaunch& launch) { return launcher.start(launch); },
+                .greet =
+                    [this](const AgentLaunch& launch, const acp::InitializeResponse& answer) {
+                      return launcher.greet(launch, answer);
+                    },
+                .default_model = [this](const std::string& client) -> std::optional<std::string> {
+                  const auto config = clients.find(client);
+                  return config ? config->default_model : std::nullopt;
+                },
+                .workspace_wishes =
+                    [&all](const SessionScope& scope) {
+                      return workspace_wishes(all.workspaces, scope);
+                    },
+                .account = [this](const AgentLaunch& launch) { return logins.account(launch); },
+                .is_elsewhere =
+                    [this](const AgentLaunch& launch, const std::string& remote_id,
+                           const std::string& account) {
+                      return logins.is_elsewhere(launch, remote_id, account);
+                    },
+                .keep_models =
+                    [this](const std::string& client, const std::optional<std::string>& account,
+                           const std::vector<AcpSessionModelOption>& offered) {
+                      models.keep(client, account, offered);
+                    },
+                .mcp_servers =
+                    [this](const AgentLaunch& launch) {
+                      std::vector<acp::McpServer> servers;
+                      if (const auto ours = tool_server(launch)) {
+                        servers.push_back(
+                            {.name = "brask-orchestration",
+                             .type = "http",
+                             .url = ours->url,
+                             .headers = {{"Authorization", "Bearer " + ours->token}}});
+                      }
+                      return servers;
+                    }},
+           .rules = [&all](const std::string& session,
+                           const AgentPlace& place) { return rules(all, session, place); },
            .usual_permission =
                [this](const std::string& client) {
                  const auto config = clients.find(client);
                  return config ? config->permission_mode : AcpClientPermissionMode::ask;
                },
-           .rules = [&all](const std::string& session,
-                           const AgentPlace& place) { return rules(all, session, place); },
+           .restore_permissions =
+               [&all](const std::string& session, const SessionScope& scope) {
+                 if (const auto fault = all.chats.permission_modes().restore(session, scope)) {
+                   throw Failure(*fault);
+                 }
+               },
            .changes = [&all](const WorkPlace& place,
                              const SessionScope& scope) { return changes(all, place, scope); },
            .checkpoints = [&all](const WorkPlace& place,
@@ -138,51 +121,18 @@ ExternalAgentServices::ExternalAgentServices(Services& all)
              return std::make_shared<DaemonCheckpointPort>(
                  all.checkpoints, all.workspaces, scope.workspace_id.value_or(""), *directory);
            },
-           .restore_permissions =
-               [&all](const std::string& session, const SessionScope& scope) {
-                 if (const auto fault = all.chats.permission_modes().restore(session, scope)) {
-                   throw Failure(*fault);
-                 }
-               },
            .context = {[this, &all](const SessionMetadata& session, const AgentPlace& place,
                                     const AgentPrompt& prompt) {
              return session_context(all.workspaces, all.memory, session, place, prompt, duties);
            }}}),
-      models(
-          clients, sessions, all.models,
-          [this](const std::string& client) { return account_of(client); },
-          all.roots.user_data_dir / "acp_model_catalog_cache.json"),
+      models(clients, sessions, all.models, logins,
+             all.roots.user_data_dir / "acp_model_catalog_cache.json"),
       requirements(all.roots.user_data_dir / "ssh_acp_capabilities.json") {
   all.conversations.add(external_conversations(sessions, all.sessions));
   all.sessions.add_turn_liveness([this](const std::string& session, const std::string& turn) {
     return sessions.active_turn(session) == turn;
   });
   all.sessions.add_closer([this](const std::string& session) { return sessions.close(session); });
-}
-
-bool ExternalAgentServices::can_work_here(const std::string& client_id) const {
-  if (!can_start_here(clients, client_id)) return false;
-  const auto client = client_id == kWithAccounts ? clients.find(client_id) : std::nullopt;
-  if (!client) return true;
-  try {
-    const AccountRegistry registry = agy_accounts.load();
-    const auto account = agy_accounts.active(registry, *client);
-    const SavedAccount* const saved = account ? registry.find(*account) : nullptr;
-    return account && (saved ? AgyAccounts::credential(*saved)
-                             : AgyAccounts::machine_credential(*client)) != Presence::missing;
-  } catch (const AgyFailure&) {
-    return false;
-  }
-}
-
-std::optional<std::string> ExternalAgentServices::account_of(const std::string& client_id) const {
-  const auto client = client_id == kWithAccounts ? clients.find(client_id) : std::nullopt;
-  if (!client) return std::nullopt;
-  try {
-    return agy_accounts.active(agy_accounts.load(), *client);
-  } catch (const AgyFailure&) {
-    return std::nullopt;  // whoever starts the agent hears of it
-  }
 }
 
 // Some agents start programs of their own, which find our tools by their environment.
@@ -203,15 +153,8 @@ void ExternalAgentServices::connect(Router& router, Lifecycle& lifecycle) {
   add_account_commands(
       router, {clients, agy_accounts, agy_sign_in, agy_usage, sessions, services.workspaces});
   add_client_commands(router, {clients, sessions, models, requirements, services.ssh});
-  lifecycle.later.push_back({"The external agents", [this] {
-                               caretaker = spawn([this] {
-                                 for (Ticker ticker(std::chrono::minutes(1));;) {
-                                   auto won = wait_any(sessions.started(), ticker);
-                                   const auto* started = std::get_if<0>(&won);
-                                   sessions.stop_idle_agents(started ? started->value_or("") : "");
-                                 }
-                               });
-                             }});
+  lifecycle.later.push_back(
+      {"The external agents", [this] { caretaker = spawn([this] { sessions.tend_agents(); }); }});
   lifecycle.stop.push_back({"The external agents", [this] {
                               caretaker = {};
                               sessions.end();

@@ -6,6 +6,7 @@
 #include "daemon/lifecycle.h"
 #include "daemon/services.h"
 #include "external_agents/account_commands.h"
+#include "external_agents/accounts/agent_logins.h"
 #include "external_agents/agents/agent_launcher.h"
 #include "external_agents/client_commands.h"
 #include "external_agents/session_context.h"
@@ -18,10 +19,6 @@ struct ExternalAgentServices {
 
   void connect(Router& router, Lifecycle& lifecycle);
 
-  // Whether an agent could work on this machine, as far as that's known without starting it: of
-  // most nobody here can tell whether the user is signed in.
-  bool can_work_here(const std::string& client_id) const;
-
   // Where an agent finds the daemon's own tools, if it may have them. Set before the start.
   std::function<std::optional<McpEndpoint>(const AgentLaunch&)> tool_server =
       [](const AgentLaunch&) { return std::nullopt; };
@@ -32,6 +29,7 @@ struct ExternalAgentServices {
   AgentClients clients;
   const CorvaleHost corvale;
   const AgyAccounts agy_accounts;
+  const AgentLogins logins{clients, agy_accounts};
   AgyUsage agy_usage{agy_accounts};
   AgySignIn agy_sign_in{agy_accounts, agy_usage};
   const AgentLauncher launcher;
@@ -41,8 +39,6 @@ struct ExternalAgentServices {
   Task<> caretaker;  // ends agents that nobody speaks with
 
  private:
-  // The account that the agents of a client are to work with, if they have accounts of ours.
-  std::optional<std::string> account_of(const std::string& client_id) const;
   void tell_of_tools(const AgentLaunch& launch, const AcpClientConfig& client,
                      Command& command) const;
 };

@@ -1,4 +1,4 @@
-// mode_word: what the application calls a mode of the engine, also where it keeps settings for it.
+// What the application calls a mode of the engine, and where the settings for it stand.
 #pragma once
 
 #include <string>
@@ -7,6 +7,10 @@ namespace brask {
 
 inline std::string mode_word(const std::string& mode) {
   return mode == "standard" ? "Standard" : mode;
+}
+
+inline std::string mode_settings_path(const std::string& word) {
+  return "ai.agent_profiles." + word;
 }
 
 }  // namespace brask

@@ -22,9 +22,10 @@ class ProjectRoots {
   // Nothing when the command names no workspace, or one on another machine. Throws Failure for an
   // id that means nothing.
   std::optional<std::filesystem::path> of(const Call& call) const;
-  // Then nothing means that it is on another machine.
+  // Whether the command names a workspace. One that does and for which of() gives nothing is about
+  // another machine.
   static bool is_named(const Call& call);
-  // That of the workspace which is open, if it is on this machine.
+  // The directory of the workspace that is open, if it is on this machine.
   std::optional<std::filesystem::path> current() const;
 
  private:

@@ -12,8 +12,6 @@ namespace brask {
 
 namespace {
 
-constexpr const char* kClient = "antigravity";
-
 struct AccountRequest {
   std::string id;
 
@@ -90,7 +88,7 @@ AcpClientConfig client_here(const AgyServices& agy) {
   if (active && active->workspace_kind == "remote") {
     throw Failure("antigravity.desktop_only: account management requires a local workspace");
   }
-  const auto client = agy.clients.find(kClient);
+  const auto client = agy.clients.find(kAgyClient);
   if (!client) throw Failure("antigravity.cli_missing");
   return *client;
 }
@@ -183,7 +181,7 @@ Json status(const AgyServices& agy, const Call& call) {
 // first.
 void end_idle_agents(const AgyServices& agy) {
   for (const auto& agent : agy.sessions.agents()) {
-    if (agent->client_id == kClient && !agent->is_up_to_date()) {
+    if (agent->client_id == kAgyClient && !agent->is_up_to_date()) {
       agent->stop_if_idle(agent->last_used());
     }
   }

@@ -87,7 +87,7 @@ std::vector<AcpSessionModelOption> AgentModels::of(const std::string& client_id)
   if (!config) throw Failure("ACP client not found: " + client_id);
   if (config->enabled && client_id == "corvale") return configured();
   if (config->enabled && client_id == "omp") return ask_omp(*config);
-  const auto account = account_(client_id);
+  const auto account = logins_.account(client_id);
   auto now = offered(client_id, account);
   if (!now.empty()) {
     keep(client_id, account, now);

@@ -2,13 +2,12 @@
 #pragma once
 
 #include <filesystem>
-#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
 
 #include "base/files/saved_document.h"
-#include "external_agents/agents/client_configs.h"
+#include "external_agents/accounts/agent_logins.h"
 #include "external_agents/external_sessions.h"
 #include "models/catalog/model_catalog.h"
 
@@ -17,16 +16,14 @@ namespace brask {
 // For any thread.
 class AgentModels {
  public:
-  // The account that a client's agents would work with now, if they have any.
-  using Account = std::function<std::optional<std::string>(const std::string& client_id)>;
-
   // All have to outlive it. The file keeps what agents have offered.
   AgentModels(const AgentClients& clients, const ExternalSessions& sessions,
-              const DaemonModelCatalog& models, Account account, std::filesystem::path file)
+              const DaemonModelCatalog& models, const AgentLogins& logins,
+              std::filesystem::path file)
       : clients_(clients),
         sessions_(sessions),
         models_(models),
-        account_(std::move(account)),
+        logins_(logins),
         kept_(std::move(file)) {}
 
   // Some are asked by starting their program. Throws Failure when there is no such client.
@@ -43,7 +40,7 @@ class AgentModels {
   const AgentClients& clients_;
   const ExternalSessions& sessions_;
   const DaemonModelCatalog& models_;
-  const Account account_;
+  const AgentLogins& logins_;
   mutable SavedDocument<JsonObject> kept_;  // lists by client, and account
 };
 

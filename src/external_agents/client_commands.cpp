@@ -134,8 +134,7 @@ void start_client(const AgentCatalog& agents, const Call& call) {
   const std::string session = named ? *named : "acp-manual-" + new_hex_id();
   const SessionScope scope = SessionScope::of(call);
   const auto agent = agents.sessions.agent(session, client, scope, false);
-  const auto alone = agent->talking().lock();
-  agent->start(agents.sessions.place_of(session, scope));
+  agent->talk.lock()->start(agents.sessions.place_of(session, scope));
 }
 
 Json probe(const AgentCatalog& agents, const std::optional<std::string>& connection, bool anew) {

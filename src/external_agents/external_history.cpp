@@ -106,12 +106,12 @@ void ExternalSessions::place_pending(const SessionScope& scope, DialogTurnData& 
 }
 
 // What the agent remembers, and isn't stored here, comes before the turn that is about to begin.
-void ExternalSessions::mend_history(AgentSession& agent, const SessionScope& scope) try {
-  const ReplayedUpdates replay = agent.take_replay();
-  if (replay.empty()) return;
+void ExternalSessions::mend_history(const AgentSession& agent, const SessionScope& scope,
+                                    const ReplayedUpdates& told) try {
+  if (told.empty()) return;
   const auto alone = gates_.lock(agent.id);
   repair_history(parts_.store, scope, agent.id,
-                 ReplayedHistory(agent.id, agent.client_id, agent.is_antigravity(), replay));
+                 ReplayedHistory(agent.id, agent.client_id, agent.is_antigravity(), told));
 } catch (const JsonError& error) {
   log_warning(kLog, fill_in("The agent of {} tells its history in a way that nobody can read: {}",
                             agent.id, error.what()));

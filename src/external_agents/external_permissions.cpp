@@ -56,8 +56,7 @@ AcpClientPermissionMode ExternalSessions::permission_mode(const std::string& ses
   const std::string turn = active_turn(session_id).value_or("");
   const DaemonPermissionBroker& broker = parts_.permissions;
   const bool has_said = broker.session_mode(session_id) || broker.turn_mode(session_id, turn);
-  const Mode usual =
-      !has_said && parts_.usual_permission ? parts_.usual_permission(client_id) : Mode::ask;
+  const Mode usual = has_said ? Mode::ask : parts_.usual_permission(client_id);
   // A turn that runs without the user gets leave where he would be asked, and nowhere else.
   if (usual == Mode::read_only || usual == Mode::reject_once) return usual;
   switch (broker.effective_mode(session_id, turn, BashPermissionPolicy::always_ask)) {
@@ -108,15 +107,11 @@ std::optional<acp::PermissionResponse> ExternalSessions::decide(
     const acp::PermissionRequest& request, std::string_view tool) const {
   const auto running = chat ? chat->turn.get() : nullptr;
   auto mode = permission_mode(session_id, client_id);
-  auto rules = parts_.rules ? std::optional(parts_.rules(session_id, place_of(session_id, {})))
-                            : std::nullopt;
-  MayRead may;
-  if (rules) {
-    may = {.run = [&](const auto& command,
-                      const auto& directory) { return rules->may_run(command, directory); },
-           .look_at = [&](const auto& file,
-                          bool searches) { return rules->may_look_at(file, searches); }};
-  }
+  OutsideRules rules = parts_.rules(session_id, place_of(session_id, {}));
+  const MayRead may{.run = [&](const auto& command,
+                               const auto& directory) { return rules.may_run(command, directory); },
+                    .look_at = [&](const auto& file,
+                                   bool searches) { return rules.may_look_at(file, searches); }};
   const auto said = parts_.permissions.effective_mode(session_id, running ? running->id : "",
                                                       BashPermissionPolicy::always_ask);
   if (mode == AcpClientPermissionMode::ask && said == DaemonPermissionMode::auto_approve &&
@@ -124,8 +119,7 @@ std::optional<acp::PermissionResponse> ExternalSessions::decide(
     mode = AcpClientPermissionMode::allow_once;
   }
   const bool is_allowed = mode == AcpClientPermissionMode::allow_once;
-  const auto ruled =
-      rules ? ruled_effect(*rules, request.tool_call, tool, is_allowed) : std::nullopt;
+  const auto ruled = ruled_effect(rules, request.tool_call, tool, is_allowed);
   if (ruled == PermissionEffect::deny) mode = AcpClientPermissionMode::reject_once;
   if (ruled == PermissionEffect::ask && is_allowed) mode = AcpClientPermissionMode::ask;
   return decide_permission(mode, request, may);

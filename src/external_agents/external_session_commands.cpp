@@ -246,17 +246,13 @@ AcpSessionOptions options(ExternalSessions& sessions, SessionStore& store, const
   if (request.observe_only) return known_options(*agent, store, scope);
   // Nobody waits for a turn that runs, once something is known.
   const auto is_known = [](const auto& options) { return options.has_value(); };
-  auto alone = agent->talking().try_lock();
-  if (!alone) {
-    auto won = wait_any(agent->options().until(is_known), FairMutex::Place(agent->talking()));
-    if (won.index() == 0) return *std::get<0>(std::move(won));
-    alone.emplace(std::get<1>(std::move(won)));
-  }
-  const AgentPlace place = sessions.place_of(request.session_id, scope);
-  agent->open_to_choose(place);
-  const bool changed = agent->take_updates();
-  const AcpSessionOptions now = agent->publish();
-  if (changed) agent->save_options(scope, now, false);
+  auto won = wait_any(FairGuarded<AgentTalk>::Place(agent->talk), agent->options().until(is_known));
+  if (won.index() == 1) return *std::get<1>(std::move(won));
+  const auto talk = std::get<0>(std::move(won));
+  talk->open_to_choose(sessions.place_of(request.session_id, scope));
+  const bool changed = talk->take_updates();
+  const AcpSessionOptions now = talk->publish();
+  if (changed) talk->save_options(scope, now, false);
   return now;
 }
 
@@ -303,18 +299,16 @@ void add_external_session_commands(Router& router, ExternalSessions& sessions,
     const auto request = call.read<DaemonSetAcpSessionModelRequest>();
     const SessionScope scope = SessionScope::of(call);
     const auto agent = sessions.agent(request.session_id, request.client_id, scope, true);
-    const auto alone = agent->talking().lock();
-    return to_json(agent->choose_model(sessions.place_of(request.session_id, scope),
-                                       request.model_id, request.expected_model_id));
+    return to_json(agent->talk.lock()->choose_model(sessions.place_of(request.session_id, scope),
+                                                    request.model_id, request.expected_model_id));
   });
   router.add("set_acp_session_config_option", kTellsAgent, [&](Call& call) {
     const auto request = call.read<DaemonSetAcpSessionConfigOptionRequest>();
     const SessionScope scope = SessionScope::of(call);
     const auto agent = sessions.agent(request.session_id, request.client_id, scope, true);
-    const auto alone = agent->talking().lock();
-    return to_json(agent->choose_option(sessions.place_of(request.session_id, scope),
-                                        request.config_id, request.value.json(),
-                                        request.expected_model_id));
+    return to_json(agent->talk.lock()->choose_option(sessions.place_of(request.session_id, scope),
+                                                     request.config_id, request.value.json(),
+                                                     request.expected_model_id));
   });
 }
 

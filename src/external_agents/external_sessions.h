@@ -23,6 +23,7 @@
 #include "chat/live/turn_result.h"
 #include "chat/requests/permission_broker.h"
 #include "chat/requests/session_permissions.h"
+#include "external_agents/client/acp_turns.h"
 #include "external_agents/client/agent_question.h"
 #include "external_agents/client/permission_requests.h"
 #include "external_agents/sessions/agent_session.h"
@@ -42,7 +43,7 @@ struct AgentPrompt {
   std::optional<std::chrono::seconds> limit = {};
   AcpSessionLaunchOverrides overrides = {};             // for an agent that has yet to start
   std::optional<DaemonPermissionMode> permission = {};  // as for a ConversationPrompt
-  bool is_alone = false;                                // the same
+  bool is_alone = false;                                // as for a ConversationPrompt, too
   std::optional<std::string> assistant = {};  // whom the user means, if not the workspace's own
   std::shared_ptr<WatchedTurn> result = {};
 };
@@ -71,33 +72,22 @@ struct ExternalParts {
   std::function<WorkPlace(const SessionScope&, const std::optional<SessionMetadata>&,
                           const std::filesystem::path& scratch)>
       place;
-  std::function<AgentTransport(const AgentLaunch&)> launch;
-  std::function<JsonObject(const AgentLaunch&, const acp::InitializeResponse&)> greet = nullptr;
-  std::function<std::optional<std::string>(const std::string& client_id)> default_model = nullptr;
-  // What the user has set up for the agents in a workspace.
-  std::function<AcpSessionLaunchOverrides(const SessionScope&)> workspace_wishes = nullptr;
-  // As for an AgentHost.
-  std::function<std::optional<std::string>(const AgentLaunch&)> account = nullptr;
-  std::function<bool(const AgentLaunch&, const std::string&, const std::string&)> is_elsewhere =
-      nullptr;
-  std::function<void(const std::string&, const std::optional<std::string>&,
-                     const std::vector<AcpSessionModelOption>&)>
-      keep_models = nullptr;
-  std::function<std::vector<acp::McpServer>(const AgentLaunch&)> mcp_servers = nullptr;
-  // What a client may do without asking, where the session doesn't say.
-  std::function<AcpClientPermissionMode(const std::string& client_id)> usual_permission = nullptr;
+  AgentSetup agents;
   // What the user has forbidden and allowed the agent of a session that works there. Throws Failure
   // when that can't be read.
-  std::function<OutsideRules(const std::string& session_id, const AgentPlace&)> rules = nullptr;
-  // Keeps what the agent changes there; null where nobody does.
-  std::function<std::shared_ptr<FileMutationPort>(const WorkPlace&, const SessionScope&)> changes =
-      nullptr;
-  // Keeps what the files there are like before and after a turn; null where nobody does.
-  std::function<std::shared_ptr<CheckpointPort>(const WorkPlace&, const SessionScope&)>
-      checkpoints = nullptr;
+  std::function<OutsideRules(const std::string& session_id, const AgentPlace&)> rules;
+  // What a client may do without asking, where the session doesn't say.
+  std::function<AcpClientPermissionMode(const std::string& client_id)> usual_permission =
+      [](const auto&) { return AcpClientPermissionMode::ask; };
   // Takes what the user has allowed and forbidden in a session, also in other processes.
   std::function<void(const std::string& session_id, const SessionScope&)> restore_permissions =
-      nullptr;
+      [](const auto&...) {};
+  // Keeps what the agent changes there; null where nobody does.
+  std::function<std::shared_ptr<FileMutationPort>(const WorkPlace&, const SessionScope&)> changes =
+      [](const auto&...) { return nullptr; };
+  // Keeps what the files there are like before and after a turn; null where nobody does.
+  std::function<std::shared_ptr<CheckpointPort>(const WorkPlace&, const SessionScope&)>
+      checkpoints = [](const auto&...) { return nullptr; };
   // Texts for the beginning of a conversation: who the agent is, and what is remembered.
   std::vector<std::function<std::optional<std::string>(const SessionMetadata&, const AgentPlace&,
                                                        const AgentPrompt&)>>
@@ -130,8 +120,8 @@ class ExternalSessions {
   // nobody knows whether it does. Windows hear of it under `steering_id`, if there is one.
   bool steer(const std::string& session_id, const std::string& text,
              const std::string& steering_id = {});
-  // Without a turn's id: whatever runs there. A turn of that id which is just being accepted, or
-  // comes right behind, is stopped as well.
+  // Stops a turn or, without its id, whatever runs there. A turn of that id which is just being
+  // accepted, or comes right behind, is stopped as well.
   DialogCancelStatus cancel(const std::string& session_id,
                             const std::optional<std::string>& turn_id);
   std::optional<std::string> active_turn(const std::string& session_id) const;
@@ -150,7 +140,7 @@ class ExternalSessions {
   // is another client's, or isn't there and has to be.
   std::shared_ptr<AgentSession> agent(const std::string& session_id, const std::string& client_id,
                                       const SessionScope& scope, bool has_to_exist);
-  // Those of all sessions that were open since the start.
+  // The agents of all sessions that were open since the start.
   std::vector<std::shared_ptr<AgentSession>> agents() const;
   AgentPlace place_of(const std::string& session_id, const SessionScope& scope) const;
   // Where relative paths begin that come with a prompt. Nothing for sessions on other machines.
@@ -170,8 +160,8 @@ class ExternalSessions {
   // Ends those that nobody has spoken with for a while, and more if there are too many; but not the
   // agent of `spared`.
   void stop_idle_agents(const std::string& spared = {});
-  // Names each session whose agent has been started: others may have to go for it.
-  Channel<std::string>& started() { return started_; }
+  // Does so whenever an agent has been started, and every minute, until it's cancelled.
+  void tend_agents();
 
  private:
   struct Chat;
@@ -187,7 +177,8 @@ class ExternalSessions {
   std::optional<Admitted> admit(Chat& chat, const AgentPlace& place, const AgentPrompt& prompt);
   void run(const std::shared_ptr<Chat>& chat, const AgentPlace& place, AgentPrompt prompt,
            Admitted admitted);
-  void mend_history(AgentSession& agent, const SessionScope& scope);
+  void mend_history(const AgentSession& agent, const SessionScope& scope,
+                    const ReplayedUpdates& told);
   void save_progress(const DialogTurnData& turn, const SessionScope& scope);
   void save(const SessionScope& scope, Ended& ended);
   void place_pending(const SessionScope& scope, DialogTurnData& turn);
@@ -212,8 +203,8 @@ class ExternalSessions {
 
   const ExternalParts parts_;
   PermissionRequests questions_;
-  Channel<std::string> started_;
-  std::shared_ptr<const AgentHost> host_;
+  Channel<std::string> started_;  // names sessions whose agent has been started
+  const std::shared_ptr<const AgentHost> host_;
   KeyedMutex<std::string> gates_;  // held while a turn of the session begins or ends
   Guarded<std::map<std::string, std::shared_ptr<Chat>>> chats_;
   // Turns that were stopped before anybody here knew them, by session and turn, until that moment.

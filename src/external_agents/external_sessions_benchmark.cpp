@@ -50,9 +50,9 @@ struct LongChat {
        .events = EventBus(4096),
        .place = [this](const auto&, const auto&,
                        const auto&) { return WorkPlace{.root = *scope.workspace_path}; },
-       .launch = [](const AgentLaunch&) -> AgentTransport {
+       .agents = {.launch = [](const AgentLaunch&) -> AgentTransport {
          throw AgentFailure(AgentFault::configuration, "There is no such agent");
-       }}};
+       }}}};
 };
 
 void BM_StartTurn(benchmark::State& state) {

@@ -86,7 +86,9 @@ AcpSessionLaunchOverrides workspace_wishes(const WorkspaceStore& workspaces,
                                            const SessionScope& scope) {
   const auto workspace = named_workspace(workspaces, scope.workspace_id, scope.workspace_path);
   if (!workspace) return {};
-  return {.profile_dir = workspace->harness_profile_dir, .model_id = workspace->harness_model_id};
+  const AcpSessionLaunchOverrides wishes{.profile_dir = workspace->harness_profile_dir,
+                                         .model_id = workspace->harness_model_id};
+  return wishes.normalized();
 }
 
 void let_agents_take_new_sessions(Router& router, ExternalSessions& sessions,

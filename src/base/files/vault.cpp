@@ -14,6 +14,7 @@
 #include "base/crypto/random.h"
 #include "base/crypto/seal.h"
 #include "base/failure.h"
+#include "base/files/json_file.h"
 #include "base/files/replace_file.h"
 #include "base/json/record_code.h"
 
@@ -121,6 +122,16 @@ void Vault::remove(std::string_view name) const {
   if (error) {
     throw Failure("remove local credential vault " + vault_path_.string(),
                   std::system_error(error));
+  }
+}
+
+void Vault::set_aside(const std::string& why) const {
+  const FileLock held = lock();
+  for (const path& file : {vault_path_, key_path_}) {
+    std::error_code error;
+    if (std::filesystem::exists(std::filesystem::symlink_status(file, error))) {
+      brask::set_aside(file, why);
+    }
   }
 }
 

@@ -28,6 +28,9 @@ class Vault {
   void set(std::string_view name, std::string_view secret) const;
   // The vault's file goes with the last secret.
   void remove(std::string_view name) const;
+  // For a vault that can't be read any more, and has a key of its own: puts both aside, since they
+  // are of no use without each other. The next secret begins them anew.
+  void set_aside(const std::string& why) const;
 
  private:
   using Entries = std::map<std::string, std::string, std::less<>>;

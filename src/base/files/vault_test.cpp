@@ -80,6 +80,9 @@ TEST_F(VaultTest, NeverWritesOverWhatItCannotRead) {
   put("accounts.key", "31 bytes are one byte too few..");
   EXPECT_EQ(failure_of([&] { vault_.set("a", "x"); }),
             "invalid local credential key length at " + key + ": expected 32, got 31");
+  vault_.set_aside("It is damaged");
+  vault_.set("a", "x");
+  EXPECT_EQ(vault_.get("a"), "x");
 }
 
 TEST_F(VaultTest, FollowsNoPlantedLink) {

@@ -12,6 +12,7 @@
 #include "base/text/os_error.h"
 #include "extensions/agents/subagent_list.h"
 #include "extensions/extension_call.h"
+#include "extensions/mode_word.h"
 
 namespace brask {
 
@@ -233,7 +234,7 @@ Json remove(const Call& call, const Family& family, const Place& place) {
   fs::remove(agent.path, error);
   if (error) throw Failure(fill_in(family.delete_fault, os_error(error)));
   if (!family.only_helpers) {
-    place.settings.remove("ai.agent_profiles." + id, call.events());
+    place.settings.remove(mode_settings_path(id), call.events());
   }
   tell_change(call, family, "delete", {{family.id, id}});
   return nullptr;
@@ -310,7 +311,7 @@ Json update_subagent_config(const Call& call, const Place& place) {
     if (!parent) {
       throw Failure("parentAgentType is required when updating subagent availability");
     }
-    place.settings.set("ai.agent_profiles." + *parent + ".subagent_overrides." + id,
+    place.settings.set(mode_settings_path(*parent) + ".subagent_overrides." + id,
                        *enabled ? "enabled" : "disabled", call.events());
   }
   if (model || clear) choose_model(call, place, id, model);

@@ -3,6 +3,7 @@
 #include "base/text/fill_in.h"
 #include "extensions/agents/agent_commands.h"
 #include "extensions/agents/subagent_list.h"
+#include "extensions/mode_word.h"
 #include "settings/config/key_path.h"
 
 namespace brask {
@@ -109,14 +110,12 @@ Json all_profiles(const Json& settings) {
   return views;
 }
 
-std::string profile_path(const std::string& id) { return "ai.agent_profiles." + id; }
-
 Json set_profile(const Call& call, ConfigStore& settings) {
   const std::string id = call.filled_text("agentId", "agent_id");
   const Json* config = call.params().find("config");
   if (!config) throw Failure("Missing 'config' parameter");
   settings.update(
-      profile_path(id),
+      mode_settings_path(id),
       [&](const Json* now) {
         Json profile = *config;
         // Who saves what he was shown doesn't mean to switch helpers on again.
@@ -172,13 +171,13 @@ void add_mode_commands(Router& router, ConfigStore& settings, const UserPlaces& 
   router.add("get_agent_profile_config", [&](Call& call) {
     const std::string id = call.filled_text("agentId", "agent_id");
     const auto document = settings.document();
-    return profile_view(id, find_at_path(*document, profile_path(id)));
+    return profile_view(id, find_at_path(*document, mode_settings_path(id)));
   });
   router.add("set_agent_profile_config", kSavesSettings,
              [&](Call& call) { return set_profile(call, settings); });
   router.add("reset_agent_profile_config", kSavesSettings, [&](Call& call) {
     const std::string id = call.filled_text("agentId", "agent_id");
-    settings.remove(profile_path(id), call.events());
+    settings.remove(mode_settings_path(id), call.events());
     return fill_in("Agent profile for '{}' reset successfully", id);
   });
 }

@@ -5,6 +5,7 @@
 #include "agent/subagents/subagent_catalog.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
+#include "extensions/mode_word.h"
 #include "settings/config/chosen_settings.h"
 #include "settings/config/key_path.h"
 
@@ -64,7 +65,7 @@ bool is_visible(const Exposure& it, const std::string& parent) {
 // What the user has chosen for the agents that work for this one. A choice of another form than
 // these have makes all of them worthless.
 std::map<std::string, std::string> switches_for(const Json& settings, const std::string& parent) {
-  const Json* found = find_at_path(settings, "ai.agent_profiles." + parent + ".subagent_overrides");
+  const Json* found = find_at_path(settings, mode_settings_path(parent) + ".subagent_overrides");
   std::map<std::string, std::string> switches;
   if (!found || !found->object()) return switches;
   for (const auto& [id, state] : *found->object()) {

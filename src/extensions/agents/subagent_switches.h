@@ -13,7 +13,7 @@ namespace brask {
 
 struct AgentProfiles;
 
-// By the mode's id, as EngineSettings has them.
+// The tools that are switched off, by the mode's id, as EngineSettings has them.
 std::map<std::string, std::vector<std::string>> switched_off_tools(const AgentProfiles& profiles);
 
 // An agent gets no help from those that are switched off for it. For one session. The settings have

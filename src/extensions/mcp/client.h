@@ -18,7 +18,7 @@ class McpClient {
 
   Json call(const std::string& method, McpConnection::Params params = {}) const;
 
-  // All that it has. A server that doesn't know the question has nothing.
+  // All that the server has. One that doesn't know the question has nothing.
   std::vector<McpToolInfo> list_tools() const;
   std::vector<McpResourceInfo> list_resources() const;
   std::vector<McpPromptInfo> list_prompts() const;

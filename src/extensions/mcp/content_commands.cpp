@@ -1,7 +1,6 @@
 #include "base/async/task.h"
 #include "base/json/elements.h"
 #include "base/json/first_member.h"
-#include "base/text/fill_in.h"
 #include "extensions/mcp/mcp_commands.h"
 #include "extensions/mcp/mcp_tool.h"
 
@@ -173,9 +172,7 @@ Json fetch_app(Call& call, const McpConfig& config, const McpHub& hub) {
 // What such an interface asks its server, as far as it may.
 Json send_app_message(Call& call, const McpConfig& config, const McpHub& hub) {
   const std::string id = mcp_server_id(call);
-  if (!mcp_servers_of(config.document()).find(id)) {
-    throw Failure(fill_in("MCP server '{}' not found", id));
-  }
+  mcp_server_entry(config.document(), id);
   const auto client = hub.client(id);
   const auto method = call.optional_filled_text("method");
   if (!method) throw Failure("Missing method");

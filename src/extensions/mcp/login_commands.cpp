@@ -1,5 +1,4 @@
 #include "base/text/ascii.h"
-#include "base/text/fill_in.h"
 #include "extensions/mcp/mcp_commands.h"
 
 namespace brask {
@@ -63,10 +62,7 @@ void add_mcp_login_commands(Router& router, McpConfig& config) {
              [&](Call& call) { return clear_login(call, config); });
   // Nobody can sign in by way of a browser yet, so there never is such an attempt.
   router.add("start_mcp_remote_oauth", [&](Call& call) -> Json {
-    const std::string id = mcp_server_id(call);
-    if (!mcp_servers_of(config.document()).find(id)) {
-      throw Failure(fill_in("MCP server '{}' not found", id));
-    }
+    mcp_server_entry(config.document(), mcp_server_id(call));
     throw Failure(
         "Remote MCP OAuth login is not yet supported by brask-daemon. Configure a Bearer token or "
         "custom headers instead.");

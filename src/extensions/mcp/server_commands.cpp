@@ -220,7 +220,7 @@ Json start_server(Call& call, const McpConfig& config, McpHub& hub) {
 
 Json stop_server(Call& call, const McpConfig& config, McpHub& hub) {
   const std::string id = mcp_server_id(call);
-  if (!mcp_servers_of(config.document()).find(id)) throw not_found(id);
+  mcp_server_entry(config.document(), id);
   hub.stop(id);
   tell_mcp_status(call.events(), id, McpStatus::stopped);
   return nullptr;

@@ -15,11 +15,11 @@ struct FoundSkills {
   std::vector<SkillScanDiagnostic> diagnostics;
 };
 
-// Those of the project come first, if there is one. Reads all of them anew, and never fails.
+// The project's skills come first, if there is one. Reads all files anew, and never fails.
 FoundSkills find_skills(const UserPlaces& places,
                         const std::optional<std::filesystem::path>& project);
 
-// Those that agents have besides, and that the application neither shows nor switches off.
+// Skills that agents have besides, and that the application neither shows nor switches off.
 std::vector<SkillInfo> find_unmanaged_skills(const UserPlaces& places);
 
 }  // namespace brask

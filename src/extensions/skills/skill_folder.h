@@ -21,8 +21,8 @@ inline constexpr std::size_t kLargestSkillDocument = 1 << 20;
 // The text of a regular file, which is no link. Throws Failure, also for a larger one.
 std::string read_regular_text(const std::filesystem::path& path, std::size_t largest);
 
-// Whether it is a directory itself, and no link to one; the other one asks that of all directories
-// above it, too.
+// Whether the path is a directory itself, and no link to one; the second asks that of all
+// directories above it, too.
 bool is_real_directory(const std::filesystem::path& path);
 bool is_safe_real_directory_chain(const std::filesystem::path& path);
 

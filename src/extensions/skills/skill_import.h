@@ -23,7 +23,7 @@ struct AddedSkill {
   std::filesystem::path folder;
 };
 
-// Copies it. Never replaces another skill. Throws Failure, and leaves nothing then.
+// Copies the skill. Never replaces another skill. Throws Failure, and leaves nothing then.
 AddedSkill add_skill(const NewSkill& wanted);
 
 // Removes a skill that we have put there, and still have. With `import_id`, only if that import is

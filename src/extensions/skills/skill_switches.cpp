@@ -6,6 +6,7 @@
 #include "base/json/record_code.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
+#include "extensions/mode_word.h"
 #include "settings/config/key_path.h"
 #include "settings/project_files.h"
 
@@ -44,8 +45,6 @@ std::filesystem::path policy_path(const std::filesystem::path& project) {
 PolicyFile policy_file(const std::filesystem::path& project) {
   return PolicyFile(policy_path(project), {.refuse_link = true});
 }
-
-std::string profile_path(const std::string& mode) { return "ai.agent_profiles." + mode; }
 
 // Anything but a list of texts counts as none.
 Keys keys_in(const Json* value) {
@@ -88,7 +87,7 @@ struct ModeSwitches {
   ModeSwitches(const Json& settings, const ProjectSkillPolicyDoc& policy, const std::string& mode)
       : users_off(keys_in(find_at_path(settings, kGloballyDisabled))),
         projects_off(policy.globally_disabled_skills) {
-    if (const Json* profile = find_at_path(settings, profile_path(mode))) {
+    if (const Json* profile = find_at_path(settings, mode_settings_path(mode))) {
       users_off_here = keys_in(profile->find("disabled_user_skills"));
       users_on_here = keys_in(profile->find("enabled_user_skills"));
     }
@@ -182,7 +181,7 @@ void SkillSwitches::set_disabled_in_mode(const std::string& mode, SkillLocation 
                                          const EventBus& events) {
   if (level == SkillLocation::user) {
     return settings_.update(
-        profile_path(mode),
+        mode_settings_path(mode),
         [&](const Json* now) {
           Json profile = now && now->object() ? *now : Json(JsonObject());
           for (const auto& [name, listed] : {std::pair("disabled_user_skills", disabled),
@@ -210,7 +209,7 @@ void SkillSwitches::select_in_mode(const std::string& mode, const std::vector<Sk
     (skill.level == SkillLocation::user ? users : projects).push_back(skill.key);
   }
   settings_.update(
-      profile_path(mode),
+      mode_settings_path(mode),
       [&](const Json* now) {
         Json profile = now && now->object() ? *now : Json(JsonObject());
         profile.set("disabled_user_skills", to_json(users));
@@ -225,7 +224,7 @@ void SkillSwitches::select_in_mode(const std::string& mode, const std::vector<Sk
 
 void SkillSwitches::reset_mode(const std::string& mode, const EventBus& events) {
   for (const char* name : {".disabled_user_skills", ".enabled_user_skills"}) {
-    settings_.remove(profile_path(mode) + name, events);
+    settings_.remove(mode_settings_path(mode) + name, events);
   }
   if (!project_) return;
   policy_file(*project_).change(

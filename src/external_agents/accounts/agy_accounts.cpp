@@ -207,16 +207,12 @@ void AgyAccounts::begin_anew_if_unreadable() const {
     if (!fs::exists(fs::symlink_status(key, error)) || fs::file_size(key, error) == kSealKeySize) {
       return;
     }
-  } catch (const AgyFailure&) {
-    // Both are of no use without each other.
+  } catch (const AgyFailure&) {  // nobody can read them
   }
-  for (const fs::path& file : {root_ / "accounts.json", key}) {
-    if (!fs::exists(fs::symlink_status(file, error))) continue;
-    try {
-      set_aside(file, "The Antigravity accounts can't be read");
-    } catch (const Failure&) {
-      fail(kNoStore);
-    }
+  try {
+    vault_.set_aside("The Antigravity accounts can't be read");
+  } catch (const Failure&) {
+    fail(kNoStore);
   }
 }
 

@@ -45,6 +45,9 @@ struct SavedAccount {
   }
 };
 
+// The client whose agents have these accounts.
+inline constexpr const char* kAgyClient = "antigravity";
+
 // The account that the machine itself has for Google's cloud.
 inline constexpr const char* kMachineAccount = "adc";
 
@@ -62,7 +65,7 @@ struct AccountRegistry {
   const SavedAccount* with_home(const std::filesystem::path& home) const;
 };
 
-// What an agent is started with. Neither for the account of the machine.
+// What an agent is started with. The account of the machine has neither.
 struct LaunchAccount {
   std::optional<std::filesystem::path> home = {};
   std::optional<std::string> api_key = {};
@@ -104,7 +107,8 @@ class AgyAccounts {
   std::filesystem::path prepare_home(const AcpClientConfig& client,
                                      const std::optional<std::string>& wish,
                                      const std::string& id) const;
-  // The same directory without links, unless it has to do with what the user uses himself.
+  // The directory without links. Throws when it has to do with one in which the user himself works
+  // with the agent.
   std::filesystem::path isolated(const AcpClientConfig& client,
                                  const std::filesystem::path& home) const;
   // A new account can't move in where anything is, or with another one.
@@ -121,7 +125,7 @@ class AgyAccounts {
   static Presence credential(const SavedAccount& account);
   static Presence machine_credential(const AcpClientConfig& client);
   static std::filesystem::path token_file(const std::filesystem::path& home);
-  // As the agent's own login has it.
+  // Whose login it is, as far as the agent has written that down.
   static GoogleIdentity stored_identity(const std::filesystem::path& home);
 
   const std::filesystem::path& root() const { return root_; }

@@ -165,12 +165,8 @@ SignInFlow AgySignIn::start(const AcpClientConfig& client, const std::optional<s
     AgyAccounts::require_free(accounts_.load(), account.gemini_dir);
     command.arguments.push_back(account.gemini_dir);
     command.directory = account.gemini_dir;
-    drop_google_keys(command);
+    run_beside_chats(command);
     use_isolated_home(command, account.gemini_dir);
-    command.environment["AGY_CLI_DISABLE_AUTO_UPDATE"] = "true";
-    // It opens no browser of its own then, and tells the address.
-    std::string& connection = command.environment["SSH_CONNECTION"];
-    if (is_blank(connection)) connection = "127.0.0.1 0 127.0.0.1 0";
     command.pipe_input = command.pipe_output = command.pipe_errors = true;
     command.never_outlives_us = true;
     running->agent.emplace(command);

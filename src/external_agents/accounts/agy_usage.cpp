@@ -10,6 +10,7 @@
 #include "base/log/log.h"
 #include "base/process/run.h"
 #include "base/text/contains_any.h"
+#include "base/text/filled.h"
 #include "base/text/lines.h"
 #include "base/text/lower_case.h"
 #include "base/text/shortened.h"
@@ -94,23 +95,18 @@ double percent(double fraction) {
   return std::isfinite(value) ? std::round(std::clamp(value, 0.0, 100.0) * 10) / 10 : 0;
 }
 
-std::optional<std::string> filled_text(const std::optional<std::string>& text) {
-  const std::string words(trim(text.value_or("")));
-  return words.empty() ? std::nullopt : std::optional(words);
-}
-
 AntigravityUsageBucket read_bucket(const RawBucket& raw, const RawGroup& group) {
-  const std::string key = lower_case(filled_text(raw.window).value_or("other"));
+  const std::string key = lower_case(filled(raw.window).value_or("other"));
   const Window* window = find_window(key);
   const bool is_known = window != std::end(kWindows);
   AntigravityUsageBucket bucket{
-      .id = filled_text(raw.id).value_or(group.name.value_or("agy") + "-" + key),
-      .name = filled_text(raw.name).value_or(std::string(is_known ? window->name : "Quota")),
+      .id = filled(raw.id).value_or(group.name.value_or("agy") + "-" + key),
+      .name = filled(raw.name).value_or(std::string(is_known ? window->name : "Quota")),
       .window = key,
       .remaining_percent = percent(*raw.remaining_fraction),
       .used_percent = percent(1 - *raw.remaining_fraction)};
   if (is_known) bucket.window_duration_mins = window->minutes;
-  const auto reset = from_rfc3339(filled_text(raw.reset_time).value_or(""));
+  const auto reset = from_rfc3339(filled(raw.reset_time).value_or(""));
   if (reset && reset->time_since_epoch().count() > 0) {
     bucket.resets_at = to_rfc3339(*reset, "+00:00");
   }
@@ -142,8 +138,8 @@ AntigravityUsageSnapshot read_agy_usage(std::string_view output) {
   }
   AntigravityUsageSnapshot usage{.status = "ok"};
   for (const RawGroup& group : raw.command->data.value_or(RawData()).groups) {
-    AntigravityUsageGroup shown{.name = filled_text(group.name).value_or("Antigravity"),
-                                .description = filled_text(group.description)};
+    AntigravityUsageGroup shown{.name = filled(group.name).value_or("Antigravity"),
+                                .description = filled(group.description)};
     for (const RawBucket& bucket : group.buckets) {
       if (bucket.remaining_fraction && std::isfinite(*bucket.remaining_fraction)) {
         shown.buckets.push_back(read_bucket(bucket, group));
@@ -318,16 +314,13 @@ AntigravityUsageSnapshot AgyUsage::run_agent(const AcpClientConfig& client,
     return without("unavailable", "无法读取当前账号的 OAuth 凭据文件。");
   }
   Command command = agent_program(client.command, {"usage", "--json"}, client.env);
-  drop_google_keys(command);
+  run_beside_chats(command);
   command.directory = own;
   for (const char* name : {"HOME", "USERPROFILE"}) command.environment[name] = own;
   for (const char* name : {"AGY_ACP_FORCE_FILE_STORAGE", "AGY_CLI_FORCE_FILE_TOKEN_STORAGE"}) {
     command.environment[name] = "1";
   }
-  command.environment["AGY_CLI_DISABLE_AUTO_UPDATE"] = "true";
   command.environment.erase("GEMINI_HOME");
-  std::string& connection = command.environment["SSH_CONNECTION"];
-  if (is_blank(connection)) connection = "127.0.0.1 0 127.0.0.1 0";
   try {
     const Output output = run(std::move(command), {.time = 30s});
     return output.status.success() ? read_agy_usage(to_utf8(output.text))

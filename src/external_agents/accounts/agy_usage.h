@@ -77,10 +77,11 @@ class AgyUsage {
   explicit AgyUsage(const AgyAccounts& accounts)
       : accounts_(accounts), kept_(accounts.root() / "usage-cache.json", {.mode = kOwnerOnly}) {}
 
-  // Of that account, or the active one. Asks the agent unless that was done a moment ago.
+  // What that account has left, or the active one. Asks the agent unless that was done a moment
+  // ago.
   AntigravityUsageSnapshot of(const AcpClientConfig& client, std::optional<std::string> account,
                               bool anew);
-  // The last that is known of each, by id.
+  // The last that is known of each account, by its id.
   std::map<std::string, AntigravityUsageSnapshot> known() const;
   // The account has a new login, so the next question goes to the agent.
   void expire(const std::string& account);

@@ -93,7 +93,7 @@ AgentTransport AgentLauncher::start_here(const AgentLaunch& launch,
   Command command = agent_program(config.command, arguments_of(id, config), config.env);
   command.directory = start_directory(launch, config);
   if (is_antigravity(id, config.command)) drop_google_keys(command);
-  auto account = prepare_ ? prepare_(launch, config, command) : std::nullopt;
+  auto account = prepare_(launch, config, command);
   AgentTransport agent =
       start_program(std::move(command), fill_in("Failed to spawn ACP client '{}'", id));
   agent.account = std::move(account);

@@ -26,7 +26,8 @@ class AgentLauncher {
   // All have to outlive it.
   AgentLauncher(
       const AgentClients& clients, const CorvaleHost& corvale, const SshConnections& ssh,
-      Prepare prepare = nullptr, OnlyReads only_reads = [](const std::string&) { return false; })
+      Prepare prepare = [](const auto&...) { return std::nullopt; },
+      OnlyReads only_reads = [](const std::string&) { return false; })
       : clients_(clients),
         corvale_(corvale),
         ssh_(ssh),
@@ -36,7 +37,7 @@ class AgentLauncher {
   // Throws AgentFailure when there is no such client, the user has switched it off, or it can't be
   // started.
   AgentTransport start(const AgentLaunch& launch) const;
-  // For AgentHost: has a look at the agent that has answered.
+  // Has a look at an agent that has answered, as an AgentSetup says.
   JsonObject greet(const AgentLaunch& launch, const acp::InitializeResponse& answer) const;
 
  private:

@@ -56,7 +56,8 @@ std::vector<AcpClientRequirementProbe> probe_agents(const AcpClientConfigs& conf
 // Whether an agent is switched on, and its program on this machine. Never fails.
 bool can_start_here(const AgentClients& clients, const std::string& id);
 
-// Both take minutes, and throw AgentFailure. Without a machine it's this one.
+// Installs an agent's program: on this machine, unless another one is named. Takes minutes, like
+// the download of a program that speaks for an agent. Both throw AgentFailure.
 void install_agent(const std::string& client_id, const AcpClientConfigs& configured,
                    const std::optional<CommandTarget>& machine);
 void download_adapter(const std::string& client_id, const AcpClientConfigs& configured);
@@ -69,17 +70,17 @@ inline constexpr const char* kNobodysDirectory = "/";
 // what the user has set for the agent.
 Command agent_program(const std::string& program, std::vector<std::string> arguments,
                       const std::map<std::string, std::string>& environment = {});
-// Its file; nothing when it's not there.
+// The program's file; nothing when there is none.
 std::optional<std::string> find_agent_program(const Command& command);
 
-// The first that isn't blank, such as a version.
+// The first line that isn't blank, such as a version.
 std::optional<std::string> first_line(const std::string& text);
 
 // The line that runs a command on another machine in the shell that its user is used to.
 std::string in_user_shell(const std::string& command);
 // "NAME='value' " for each variable that a shell can set.
 std::string shell_assignments(const std::map<std::string, std::string>& environment);
-// What stands there before an agent's program.
+// The variables of an agent, as they stand before its program in a line for another machine.
 std::string remote_environment(std::map<std::string, std::string> environment, bool is_antigravity);
 
 }  // namespace brask

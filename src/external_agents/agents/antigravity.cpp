@@ -86,6 +86,14 @@ void drop_google_keys(Command& command) {
   command.inherit_environment = false;
 }
 
+void run_beside_chats(Command& command) {
+  drop_google_keys(command);
+  command.environment["AGY_CLI_DISABLE_AUTO_UPDATE"] = "true";
+  // So it takes the user for one who sits at another machine.
+  std::string& connection = command.environment["SSH_CONNECTION"];
+  if (is_blank(connection)) connection = "127.0.0.1 0 127.0.0.1 0";
+}
+
 AntigravityCapabilities antigravity_capabilities(std::string_view version) {
   constexpr std::string_view kPrefix = "agy_acp_server_";
   version = trim(version);

@@ -80,11 +80,11 @@ class AgentClients {
 
   // Those in the settings.
   AcpClientConfigs configured() const;
-  // With the known ones that aren't there.
+  // The same, and the known ones that aren't there.
   AcpClientConfigs all() const;
   std::optional<AcpClientConfig> find(const std::string& id) const;
 
-  // As people edit them.
+  // The settings as a text that people edit.
   std::string text() const;
   void save(std::string_view text);
   void set_subagent(const std::string& id, AcpClientSubagentConfig subagent);

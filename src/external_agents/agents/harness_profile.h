@@ -12,8 +12,8 @@ namespace brask {
 // Throws AgentFailure when the application hasn't brought that profile along.
 void require_harness_profile(const std::string& name);
 
-// Both do nothing when it's there already. They throw AgentFailure, also when the harness is too
-// old for it. What a crash leaves half done is done again.
+// Both do nothing when the profile is there already. They throw AgentFailure, also when the harness
+// is too old for it. What a crash leaves half done is done again.
 void install_harness_profile(const std::string& name);
 // On another machine, where the client's harness has to be installed.
 void install_harness_profile(const std::string& name, const CommandTarget& machine,

@@ -31,7 +31,7 @@ class RemoteRequirements {
   // Empty when nobody has looked there.
   std::vector<AcpClientRequirementProbe> of(const std::string& connection_id) const;
   void keep(const std::string& connection_id, std::vector<AcpClientRequirementProbe> probes);
-  // They were about other settings.
+  // For when the user has other settings than those that were looked for.
   void clear();
 
  private:

@@ -6,6 +6,7 @@
 #include <chrono>
 #include <csignal>
 
+#include "external_agents/client/acp_turns.h"
 #include "external_agents/client/allowed_calls.h"
 #include "external_agents/client/permission_requests.h"
 

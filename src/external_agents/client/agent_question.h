@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "external_agents/client/acp_records.h"
+#include "base/json/json.h"
 
 namespace brask {
 

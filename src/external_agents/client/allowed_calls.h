@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "base/async/guarded.h"
-#include "external_agents/client/acp_records.h"
+#include "external_agents/client/acp_tools.h"
 
 namespace brask {
 

@@ -32,7 +32,7 @@ class AntigravityHelpers {
   std::optional<Step> see(const Json& update);
   void finish(const Step& step, const Json& update);
 
-  // Those that were heard of since then. Forgets the others.
+  // How many helpers were heard of since then. Forgets the others.
   std::size_t count(Clock::time_point since);
 
  private:

@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "external_agents/client/acp_records.h"
+#include "external_agents/client/acp_tools.h"
 
 namespace brask {
 

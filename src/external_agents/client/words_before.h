@@ -6,7 +6,7 @@
 
 namespace brask {
 
-// The prompt without that. One that has none of it stays as it is.
+// The prompt without what we have put there. One that has none of it stays as it is.
 std::string_view without_words_before(std::string_view prompt);
 
 }  // namespace brask

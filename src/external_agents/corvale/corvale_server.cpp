@@ -3,6 +3,7 @@
 #include <map>
 
 #include "base/crypto/random.h"
+#include "base/text/fill_in.h"
 #include "base/text/without_slashes.h"
 #include "external_agents/corvale/session_config.h"
 
@@ -135,7 +136,8 @@ class CorvaleServer {
     }
     if (replaced) replaced->cancel();
     client.tell(acp::CommandsUpdate{corvale_commands()});
-    return {.models = session->models(), .config_options = session->options()};
+    const auto talk = session->talk.lock();
+    return {.models = talk->models(), .config_options = talk->options()};
   }
 
   Json list_sessions(const Json& params) {
@@ -144,10 +146,10 @@ class CorvaleServer {
     const auto all = sessions_.lock();
     for (const auto& [id, session] : *all) {
       if (wanted &&
-          directory_without_slashes(*wanted) != directory_without_slashes(session->workdir())) {
+          directory_without_slashes(*wanted) != directory_without_slashes(session->workdir)) {
         continue;
       }
-      response.sessions.push_back({id, session->workdir()});
+      response.sessions.push_back({id, session->workdir});
     }
     return to_json(response);
   }
@@ -156,7 +158,9 @@ class CorvaleServer {
     const auto request = from_json<acp::PromptRequest>(params);
     const Session session = need(request.session_id);
     const std::uint64_t epoch = params[kEpoch].natural().value_or(session->epoch());
-    return to_json(session->prompt(read_prompt(request.prompt), epoch));
+    PromptContent said = read_prompt(request.prompt);
+    if (said.empty()) throw invalid_params("empty prompt");
+    return to_json(session->talk.lock()->prompt(std::move(said), epoch));
   }
 
   Json steer(const Json& params) {
@@ -175,13 +179,19 @@ class CorvaleServer {
 
   Json set_model(const Json& params) {
     const auto request = from_json<acp::SetModelRequest>(params);
-    need(request.session_id)->choose_model(request.model_id);
+    const Session session = need(request.session_id);
+    const auto model = host_.models.resolve_model(request.model_id);
+    if (!model) {
+      throw invalid_params(fill_in("unknown or disabled model '{}'", request.model_id));
+    }
+    session->talk.lock()->choose_model(*model);
     return JsonObject();
   }
 
   Json set_option(const Json& params) {
     const auto request = from_json<acp::SetConfigOptionRequest>(params);
-    return to_json(acp::SetConfigOptionResponse{need(request.session_id)->set_option(request)});
+    return to_json(
+        acp::SetConfigOptionResponse{need(request.session_id)->talk.lock()->set_option(request)});
   }
 
   const CorvaleHost& host_;

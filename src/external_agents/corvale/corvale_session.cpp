@@ -66,8 +66,8 @@ bool is_built_in(const std::string& prompt, EngineSettings config,
 
 }  // namespace
 
-CorvaleSession::CorvaleSession(const CorvaleHost& host, CorvaleClient client, std::string workdir,
-                               McpServers servers)
+CorvaleTalk::CorvaleTalk(const CorvaleHost& host, CorvaleClient client, std::string workdir,
+                         McpServers servers)
     : host_(host),
       client_(std::move(client)),
       workdir_(std::move(workdir)),
@@ -92,17 +92,16 @@ CorvaleSession::CorvaleSession(const CorvaleHost& host, CorvaleClient client, st
     return settings.config()->permission_rules.of(kMode);
   };
   kernel_ = std::make_unique<KernelSession>(
-      directory_, id(), mode(), engine_settings(),
+      directory_, client_.session_id, mode(), engine_settings(),
       KernelPorts{.workspace = workspace,
                   .permissions = std::make_shared<ShellApproval>(client_, workspace, rules),
                   .events = std::make_shared<CorvaleUpdates>(client_, workdir_, log_),
                   .tool_seconds = [&settings = host_.settings] {
                     return settings.config()->ai.tool_execution_timeout_secs;
                   }});
-  queue_ = kernel_->queue();
 }
 
-EngineSettings CorvaleSession::first_config(const std::optional<EngineSettings>& stored) const {
+EngineSettings CorvaleTalk::first_config(const std::optional<EngineSettings>& stored) const {
   EngineSettings config = stored.value_or(EngineSettings::fresh());
   // The catalogue knows the key. What the environment has for one service must not reach another.
   config.api_key_env.reset();
@@ -126,15 +125,15 @@ EngineSettings CorvaleSession::first_config(const std::optional<EngineSettings>&
   return config;
 }
 
-FileLock CorvaleSession::lock_alone() const {
+FileLock CorvaleTalk::lock_alone() const {
   auto lock = FileLock::try_acquire(directory_ / ".state" / "session.lock");
   if (lock) return *std::move(lock);
-  throw internal_error(
-      fill_in("session {} is already running in another Brask-Corvale process", id()));
+  throw internal_error(fill_in("session {} is already running in another Brask-Corvale process",
+                               client_.session_id));
 }
 
 // What stands in "prompt.md", unless that is a text of ours, which follows the model.
-std::string CorvaleSession::instructions() const {
+std::string CorvaleTalk::instructions() const {
   const auto file = directory_ / "prompt.md";
   const auto transcript = transcript_path(directory_);
   std::string ours = transcript_prompt(config_, transcript);
@@ -150,7 +149,7 @@ std::string CorvaleSession::instructions() const {
   return ours;
 }
 
-AgentMode CorvaleSession::mode() const {
+AgentMode CorvaleTalk::mode() const {
   AgentMode mode = agent_mode(kMode, engine_settings());
   const std::string prompt = instructions();
   const auto transcript =
@@ -163,7 +162,7 @@ AgentMode CorvaleSession::mode() const {
 }
 
 // With what the shell of the model needs for its MCP servers, and the hooks that watch all shells.
-EngineSettings CorvaleSession::engine_settings() const {
+EngineSettings CorvaleTalk::engine_settings() const {
   EngineSettings config = config_;
   config.hooks = hooks();
   // run_turn() has those of the session itself.
@@ -177,19 +176,19 @@ EngineSettings CorvaleSession::engine_settings() const {
 }
 
 // Those that the user has set, as they are now.
-HooksConfig CorvaleSession::hooks() const {
+HooksConfig CorvaleTalk::hooks() const {
   EngineSettings config = config_;
   apply_hooks(host_.settings.config()->chosen, config);
   return config.hooks;
 }
 
-void CorvaleSession::apply() {
+void CorvaleTalk::apply() {
   kernel_->set_config(engine_settings());
   kernel_->set_mode(mode());
 }
 
 // The user may have got another key since, or another way to the network.
-void CorvaleSession::refresh_access() {
+void CorvaleTalk::refresh_access() {
   const auto model = host_.models.resolve_model(session_model_id(config_));
   if (!model) return;
   if (model->api_key) config_.api_key = model->api_key;
@@ -198,22 +197,15 @@ void CorvaleSession::refresh_access() {
   config_.proxy_password = model->proxy_password;
 }
 
-acp::ModelState CorvaleSession::models() const {
-  const auto alone = use_.lock();
-  return session_models(config_, host_.models);
-}
+acp::ModelState CorvaleTalk::models() const { return session_models(config_, host_.models); }
 
-std::vector<acp::ConfigOption> CorvaleSession::options() const {
-  const auto alone = use_.lock();
+std::vector<acp::ConfigOption> CorvaleTalk::options() const {
   return session_options(config_, host_.models);
 }
 
-void CorvaleSession::choose_model(const std::string& model_id) {
-  const auto model = host_.models.resolve_model(model_id);
-  if (!model) throw invalid_params(fill_in("unknown or disabled model '{}'", model_id));
-  const auto alone = use_.lock();
+void CorvaleTalk::choose_model(const ResolvedModelConfig& model) {
   const ProviderKind before = config_.provider;
-  choose_session_model(*model, host_.models, config_);
+  choose_session_model(model, host_.models, config_);
   save_session_config(directory_, config_);
   if (config_.provider != before) {
     convert_transcript(directory_, kernel_->history().active_context(config_.provider).items,
@@ -222,25 +214,14 @@ void CorvaleSession::choose_model(const std::string& model_id) {
   client_.tell(acp::OptionsUpdate{session_options(config_, host_.models)});
 }
 
-std::vector<acp::ConfigOption> CorvaleSession::set_option(const acp::SetConfigOptionRequest& wish) {
-  const auto alone = use_.lock();
+std::vector<acp::ConfigOption> CorvaleTalk::set_option(const acp::SetConfigOptionRequest& wish) {
   set_session_option(wish, host_.models, config_);
   save_session_config(directory_, config_);
   return session_options(config_, host_.models);
 }
 
-bool CorvaleSession::steer(PromptContent said) {
-  const std::string id = new_hex_id();
-  kernel_->accepted().add({said.text, said.images, id});
-  if (queue_->try_push_steering(std::move(said.text), std::move(said.images), id)) return true;
-  kernel_->accepted().remove(id);
-  return false;
-}
-
-acp::PromptResponse CorvaleSession::prompt(PromptContent said, std::uint64_t epoch) {
-  if (said.empty()) throw invalid_params("empty prompt");
+acp::PromptResponse CorvaleTalk::prompt(PromptContent said, std::uint64_t epoch) {
   const auto command = said.images.empty() ? command_in(said.text) : std::nullopt;
-  const auto alone = use_.lock();
   if (command == CorvaleCommand::status || command == CorvaleCommand::context) {
     client_.say(command == CorvaleCommand::status ? status() : context());
     return {};
@@ -251,18 +232,18 @@ acp::PromptResponse CorvaleSession::prompt(PromptContent said, std::uint64_t epo
   return command == CorvaleCommand::compact ? compact(epoch) : run_turn(std::move(said), epoch);
 }
 
-acp::PromptResponse CorvaleSession::run_turn(PromptContent said, std::uint64_t epoch) {
+acp::PromptResponse CorvaleTalk::run_turn(PromptContent said, std::uint64_t epoch) {
   using enum TerminalStatus;
   const SessionMeta before = kernel_->counters();
   const HooksConfig hooks = this->hooks();
   if (kernel_->history().active_context(config_.provider).items.empty()) {
-    run_hooks(hooks, HookEvent::on_session_start, workdir_, {{"session", id()}});
+    run_hooks(hooks, HookEvent::on_session_start, workdir_, {{"session", client_.session_id}});
   }
   log_.journal("user", {{"text", said.text}, {"images", said.images.size()}});
   said.text = news_for_model() + said.text;
   const TurnOutcome outcome = kernel_->run({std::move(said.text), std::move(said.images)}, epoch);
   run_hooks(hooks, HookEvent::post_turn, workdir_,
-            {{"session", id()},
+            {{"session", client_.session_id},
              {"status", label_of(outcome.status)},
              {"turn", kernel_->counters().turn}});
   const auto answer = [&](acp::StopReason reason) {
@@ -285,7 +266,7 @@ acp::PromptResponse CorvaleSession::run_turn(PromptContent said, std::uint64_t e
   throw internal_error(outcome.text);
 }
 
-acp::PromptResponse CorvaleSession::compact(std::uint64_t epoch) {
+acp::PromptResponse CorvaleTalk::compact(std::uint64_t epoch) {
   const SessionMeta before = kernel_->counters();
   const std::size_t compactions = kernel_->history().compactions().size();
   const TurnOutcome outcome = kernel_->compact("", epoch);
@@ -302,7 +283,7 @@ acp::PromptResponse CorvaleSession::compact(std::uint64_t epoch) {
   return metered_response(acp::StopReason::end_turn, before, kernel_->counters(), config_.model);
 }
 
-std::string CorvaleSession::status() const {
+std::string CorvaleTalk::status() const {
   const auto proxy = public_url(config_.proxy_url.value_or(""));
   return fill_in(
       "Brask Corvale v1.2.0\n- Model: `{}` ({})\n- Endpoint: `{}`{}\n- Shell: `{}`\n"
@@ -314,7 +295,7 @@ std::string CorvaleSession::status() const {
       status_line(kernel_->counters(), config_.context_window));
 }
 
-std::string CorvaleSession::context() const {
+std::string CorvaleTalk::context() const {
   const auto file = transcript_path(directory_);
   std::error_code error;
   const auto size = std::filesystem::file_size(file, error);
@@ -328,7 +309,7 @@ std::string CorvaleSession::context() const {
 }
 
 // What it should know before it reads the user's words: where it is, and which servers it has.
-std::string CorvaleSession::news_for_model() {
+std::string CorvaleTalk::news_for_model() {
   constexpr const char* kTold = "told_mcp_servers";
   std::string news;
   if (kernel_->history().active_context(config_.provider).items.empty()) {
@@ -342,13 +323,21 @@ std::string CorvaleSession::news_for_model() {
   return news + (servers.empty() ? "The MCP servers of this session are gone." : servers) + "\n\n";
 }
 
-std::string CorvaleSession::environment() const {
+std::string CorvaleTalk::environment() const {
   const DetectedShell shell = detect_shell(config_.shell_executable);
   return fill_in(
       "<environment>\nOS: {}\nShell: {} ({})\nWorkdir: {}\nSession dir: {}\n"
       "Editable transcript: {}\n</environment>",
       system_name(), shell.label, shell.program, workdir_, directory_.native(),
       transcript_path(directory_).native());
+}
+
+bool CorvaleSession::steer(PromptContent said) {
+  const std::string id = new_hex_id();
+  kernel_.accepted().add({said.text, said.images, id});
+  if (queue_->try_push_steering(std::move(said.text), std::move(said.images), id)) return true;
+  kernel_.accepted().remove(id);
+  return false;
 }
 
 }  // namespace brask

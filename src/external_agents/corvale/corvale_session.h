@@ -6,10 +6,11 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "agent/turn/kernel_session.h"
-#include "base/async/fair_mutex.h"
+#include "base/async/fair_guarded.h"
 #include "external_agents/corvale/mcp_bridge.h"
 #include "external_agents/corvale/prompt_content.h"
 #include "external_agents/corvale/session_updates.h"
@@ -25,34 +26,27 @@ struct CorvaleHost {
   std::filesystem::path sessions;  // each has a directory of its own in there
 };
 
-// Lives in its directory: what was said in "session.jsonl", and its settings in "config.json" and
-// "prompt.md", which people may edit. For any thread; prompts and changes of one session wait for
-// each other. All throw JsonRpcError.
-class CorvaleSession {
+// Speaking with the agent, which one task does at a time: `CorvaleSession::talk` gives it. The
+// session lives in its directory: what was said in "session.jsonl", and its settings in
+// "config.json" and "prompt.md", which people may edit. All throw JsonRpcError.
+class CorvaleTalk {
  public:
   // Makes the session, or goes on with it. Throws Failure as well.
-  CorvaleSession(const CorvaleHost& host, CorvaleClient client, std::string workdir,
-                 McpServers servers);
-
-  const std::string& id() const { return client_.session_id; }
-  const std::string& workdir() const { return workdir_; }
+  CorvaleTalk(const CorvaleHost& host, CorvaleClient client, std::string workdir,
+              McpServers servers);
 
   acp::ModelState models() const;
   std::vector<acp::ConfigOption> options() const;
+  void choose_model(const ResolvedModelConfig& model);
+  std::vector<acp::ConfigOption> set_option(const acp::SetConfigOptionRequest& wish);
 
   // `epoch` is that of the moment when the prompt came. Returns when the turn has ended.
   acp::PromptResponse prompt(PromptContent said, std::uint64_t epoch);
-  std::uint64_t epoch() const { return queue_->cancel_epoch(); }
-  // Stops the running turn, and those that wait.
-  void cancel() { queue_->cancel(); }
-  // False when no turn is running that would take it.
-  bool steer(PromptContent said);
 
-  void choose_model(const std::string& model_id);
-  std::vector<acp::ConfigOption> set_option(const acp::SetConfigOptionRequest& wish);
+  // For those who say something while a turn runs.
+  KernelSession& kernel() { return *kernel_; }
 
  private:
-  // With the session alone.
   EngineSettings first_config(const std::optional<EngineSettings>& stored) const;
   std::string instructions() const;
   AgentMode mode() const;
@@ -77,8 +71,31 @@ class CorvaleSession {
   EngineSettings config_;                     // as it is stored, with the way to the model
   std::unique_ptr<const McpBridge> servers_;  // when there are any
   std::unique_ptr<KernelSession> kernel_;
-  std::shared_ptr<DualInputQueue> queue_;
-  mutable FairMutex use_;  // of the last three
+};
+
+// For any thread. Prompts and changes wait for each other.
+class CorvaleSession {
+ public:
+  // As for a CorvaleTalk.
+  CorvaleSession(const CorvaleHost& host, const CorvaleClient& client, const std::string& workdir,
+                 McpServers servers)
+      : workdir(workdir),
+        talk(host, client, workdir, std::move(servers)),
+        kernel_(talk.lock()->kernel()),
+        queue_(kernel_.queue()) {}
+
+  const std::string workdir;
+  FairGuarded<CorvaleTalk> talk;
+
+  std::uint64_t epoch() const { return queue_->cancel_epoch(); }
+  // Stops the running turn, and those that wait.
+  void cancel() { queue_->cancel(); }
+  // False when no turn is running that would take it.
+  bool steer(PromptContent said);
+
+ private:
+  KernelSession& kernel_;
+  const std::shared_ptr<DualInputQueue> queue_;
 };
 
 }  // namespace brask

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "extensions/mcp/server_entry.h"
-#include "external_agents/client/acp_records.h"
+#include "external_agents/client/acp_sessions.h"
 
 namespace brask {
 

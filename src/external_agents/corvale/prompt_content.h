@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "agent/turn/session_meta.h"
-#include "external_agents/client/acp_records.h"
+#include "external_agents/client/acp_turns.h"
 
 namespace brask {
 

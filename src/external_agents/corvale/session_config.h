@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "base/rpc/json_rpc.h"
-#include "external_agents/client/acp_records.h"
+#include "external_agents/client/acp_sessions.h"
 #include "models/catalog/model_catalog.h"
 
 namespace brask {
@@ -27,7 +27,7 @@ std::string session_model_id(const EngineSettings& config);
 // Takes over the way to a model, and as much thinking as is usual for it.
 void choose_session_model(const ResolvedModelConfig& model, const DaemonModelCatalog& models,
                           EngineSettings& config);
-// The one that a stored session had, as the settings have it now. Nothing when it's gone.
+// The model that a stored session had, as the settings have it now. Nothing when it's gone.
 std::optional<ResolvedModelConfig> find_session_model(const EngineSettings& config,
                                                       const DaemonModelCatalog& models);
 

@@ -10,7 +10,7 @@
 #include "agent/turn/kernel_ports.h"
 #include "base/async/guarded.h"
 #include "base/rpc/json_rpc_peer.h"
-#include "external_agents/client/acp_records.h"
+#include "external_agents/client/acp_turns.h"
 #include "external_agents/corvale/session_log.h"
 
 namespace brask {

@@ -1,4 +1,4 @@
-// How an AgentSession has its agent take another model, or work in another way.
+// How an AgentTalk has the agent take another model, or work in another way.
 #include <algorithm>
 #include <chrono>
 
@@ -25,19 +25,19 @@ AgentFailure not_open() { return {AgentFault::service, "ACP session was not init
 
 }  // namespace
 
-const char* AgentSession::agent_name() const {
-  if (client_id == "omp") return "OMP";
-  return is_antigravity_ ? "Antigravity" : "ACP agent";
+const char* AgentTalk::agent_name() const {
+  if (chat_.client_id == "omp") return "OMP";
+  return chat_.is_antigravity() ? "Antigravity" : "ACP agent";
 }
 
-void AgentSession::require_model(const std::optional<std::string>& expected) const {
+void AgentTalk::require_model(const std::optional<std::string>& expected) const {
   if (expected && offered().current_model_id != expected) {
     throw AgentFailure(AgentFault::validation, "ACP model changed before applying session option");
   }
 }
 
-std::vector<acp::ConfigOption> AgentSession::set_option(const std::string& option,
-                                                        const Json& value, std::string_view what) {
+std::vector<acp::ConfigOption> AgentTalk::set_option(const std::string& option, const Json& value,
+                                                     std::string_view what) {
   if (remote_id_.empty()) throw not_open();
   acp::SetConfigOptionRequest request{remote_id_, option, value};
   if (value.boolean()) request.type = "boolean";
@@ -58,7 +58,7 @@ std::vector<acp::ConfigOption> AgentSession::set_option(const std::string& optio
   }
 }
 
-void AgentSession::require_offered(const std::string& model) const {
+void AgentTalk::require_offered(const std::string& model) const {
   const auto known = offered().available_models;
   if (prefers_options() && !known.empty() &&
       std::ranges::find(known, model, &AcpSessionModelOption::id) == known.end()) {
@@ -68,7 +68,7 @@ void AgentSession::require_offered(const std::string& model) const {
   }
 }
 
-void AgentSession::apply_model(const std::string& model) {
+void AgentTalk::apply_model(const std::string& model) {
   require_offered(model);
   if (remote_id_.empty()) throw not_open();
   const auto option = session_options(std::nullopt, config_options_).model_config_id;
@@ -107,8 +107,8 @@ void AgentSession::apply_model(const std::string& model) {
 }
 
 // Takes the options over when the agent really thinks that hard now, and with the same model.
-void AgentSession::confirm_thought(std::vector<acp::ConfigOption> options,
-                                   const std::string& option, const std::string& value) {
+void AgentTalk::confirm_thought(std::vector<acp::ConfigOption> options, const std::string& option,
+                                const std::string& value) {
   const auto require = [&](const AcpSessionOptions& now) {
     const auto is_set = [&](const AcpSessionConfigOption& it) {
       return it.id == option && is_thought_control(it) && it.offers(value) &&
@@ -134,9 +134,9 @@ void AgentSession::confirm_thought(std::vector<acp::ConfigOption> options,
 }
 
 // Has the agent change something. As long as nobody knows whether it did, the session is marked.
-void AgentSession::select(const SessionScope& scope, const std::function<void()>& ask) {
+void AgentTalk::select(const SessionScope& scope, const std::function<void()>& ask) {
   const auto mark = [&](bool on) {
-    change_custom(host_->store, id, scope,
+    change_custom(host_->store, chat_.id, scope,
                   [&](JsonObject& custom) { set_flag(custom, kSelectionUnconfirmed, on); });
     selection_unconfirmed_ = on;
   };
@@ -150,7 +150,7 @@ void AgentSession::select(const SessionScope& scope, const std::function<void()>
   }
 }
 
-AcpSessionOptions AgentSession::confirm_selection(const SessionScope& scope) {
+AcpSessionOptions AgentTalk::confirm_selection(const SessionScope& scope) {
   if (remote_id_.empty()) {
     throw AgentFailure(AgentFault::service, "ACP session disconnected during selection");
   }
@@ -162,8 +162,8 @@ AcpSessionOptions AgentSession::confirm_selection(const SessionScope& scope) {
   return publish();
 }
 
-AcpSessionOptions AgentSession::choose_model(const AgentPlace& place, const std::string& model,
-                                             const std::optional<std::string>& expected_model) {
+AcpSessionOptions AgentTalk::choose_model(const AgentPlace& place, const std::string& model,
+                                          const std::optional<std::string>& expected_model) {
   open_to_choose(place);
   take_updates();
   require_model(expected_model);
@@ -176,9 +176,9 @@ AcpSessionOptions AgentSession::choose_model(const AgentPlace& place, const std:
   return confirm_selection(place.scope);
 }
 
-AcpSessionOptions AgentSession::choose_option(const AgentPlace& place, const std::string& option,
-                                              const Json& value,
-                                              const std::optional<std::string>& expected_model) {
+AcpSessionOptions AgentTalk::choose_option(const AgentPlace& place, const std::string& option,
+                                           const Json& value,
+                                           const std::optional<std::string>& expected_model) {
   open_to_choose(place);
   take_updates();
   if (remote_id_.empty()) throw not_open();
@@ -193,7 +193,7 @@ AcpSessionOptions AgentSession::choose_option(const AgentPlace& place, const std
     take_options(set_option(option, value, "session/set_config_option"));
     const bool is_mode = equal_ignoring_case(option, "mode") ||
                          (shown != now.config_options.end() && shown->category == "mode");
-    if (is_antigravity_ && is_mode) is_on_auto_ = value == "auto";
+    if (chat_.is_antigravity() && is_mode) chat_.is_on_auto_ = value == "auto";
     const AcpSessionOptions published = publish();
     save_options(place.scope, published, false);
     return published;

@@ -1,18 +1,9 @@
 #include "external_agents/sessions/custom_fields.h"
 
 #include "base/json/first_member.h"
-#include "base/text/trim.h"
+#include "base/text/filled.h"
 
 namespace brask {
-
-namespace {
-
-std::optional<std::string> filled(const std::optional<std::string>& text) {
-  if (!text || is_blank(*text)) return std::nullopt;
-  return std::string(trim(*text));
-}
-
-}  // namespace
 
 AcpSessionLaunchOverrides AcpSessionLaunchOverrides::normalized() const {
   return {filled(profile_dir), filled(model_id), filled(thought_level), fast_mode};

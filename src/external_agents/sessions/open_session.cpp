@@ -1,4 +1,4 @@
-// How an AgentSession gets a session of its agent: the one it had, or a new one.
+// How an AgentTalk gets a session of its agent: the one it had, or a new one.
 #include <algorithm>
 #include <chrono>
 #include <utility>
@@ -63,7 +63,7 @@ struct Refusal {
 }  // namespace
 
 // What is written down of the session.
-struct AgentSession::Stored {
+struct AgentTalk::Stored {
   bool exists = false;
   RemoteBinding binding;
   bool has_history = false;
@@ -82,45 +82,45 @@ struct AgentSession::Stored {
 };
 
 // What turned out not to be possible any more, to be stored as it is now.
-struct AgentSession::Corrections {
+struct AgentTalk::Corrections {
   std::optional<std::string> model;
   bool no_thought = false;
 };
 
 // Ends an agent that hasn't come to the end of something: it's in no state that anybody knows.
-class AgentSession::Attempt {
+class AgentTalk::Attempt {
  public:
-  explicit Attempt(AgentSession& session) : session_(session) {}
+  explicit Attempt(AgentTalk& talk) : talk_(talk) {}
   ~Attempt() {
     if (done) return;
     const CancelShield shield;
-    session_.end_connection("session_init_failed");
+    talk_.end("session_init_failed");
   }
   bool done = false;
 
  private:
-  AgentSession& session_;
+  AgentTalk& talk_;
 };
 
 // The user may have changed to another account. The agent has left its conversation with the one
 // before, so it begins anew and is told what was said.
-void AgentSession::follow_account(const AgentPlace& place) {
+void AgentTalk::follow_account(const AgentPlace& place) {
   learn_wishes(place);  // with a profile of its own it has a login there
-  const AgentLaunch wanted = launch(place);
-  const auto account = host_->account(wanted);
+  const AgentLaunch wanted = chat_.launch(place.at);
+  const auto account = host_->setup.account(wanted);
   if (!account) return;
-  const auto running = this->account();
+  const auto running = chat_.account();
   const bool was_stopped = running && running != account;
-  if (was_stopped) end_connection("account_switch");
-  const auto metadata = host_->store.find_metadata(id, place.scope);
+  if (was_stopped) end("account_switch");
+  const auto metadata = host_->store.find_metadata(chat_.id, place.scope);
   if (!metadata) return;
   const AgentFields fields(*metadata);
   const auto before = fields.account_id();
   const auto remote = fields.binding().session_id;
   const bool has_moved =
-      before ? before != account : remote && host_->is_elsewhere(wanted, *remote, *account);
+      before ? before != account : remote && host_->setup.is_elsewhere(wanted, *remote, *account);
   if (!has_moved && !was_stopped) return;
-  change_custom(host_->store, id, place.scope, [&](JsonObject& custom) {
+  change_custom(host_->store, chat_.id, place.scope, [&](JsonObject& custom) {
     custom.set("acpAntigravityAccountId", *account);
     custom.set("acpRemoteSessionId", nullptr);
     custom.set("acpLastResumeError", nullptr);
@@ -136,11 +136,12 @@ void AgentSession::follow_account(const AgentPlace& place) {
   log(LogLevel::info, kLog,
       fill_in("Rebound Antigravity ACP session to active account: session_id={}, "
               "previous_account_id={}, active_account_id={}, seed_history={}",
-              id, before.value_or("none"), *account, fields.has_history() ? "true" : "false"));
+              chat_.id, before.value_or("none"), *account,
+              fields.has_history() ? "true" : "false"));
 }
 
 // That account has no login that the agent would find by itself.
-void AgentSession::sign_in_as_machine() {
+void AgentTalk::sign_in_as_machine() {
   constexpr const char* kMethod = "agent-platform";
   if (connection_->account() != "adc") return;
   const auto& methods = connection_->agent().auth_methods;
@@ -167,48 +168,31 @@ void AgentSession::sign_in_as_machine() {
   }
 }
 
-void AgentSession::start(const AgentPlace& place) {
+void AgentTalk::start(const AgentPlace& place) {
   Attempt attempt(*this);
   connect(place);
   attempt.done = true;
 }
 
-void AgentSession::open(const AgentPlace& place) {
-  if (refused_wish_) end_connection("wish_refused");  // the agent may offer it by now
+void AgentTalk::open(const AgentPlace& place) {
+  if (refused_wish_) end("wish_refused");  // the agent may offer it by now
   open_to_choose(place);
   if (refused_wish_) throw AgentFailure(*refused_wish_);
 }
 
-void AgentSession::expect_turn(const std::string& turn_id, const std::string& previous) {
-  const auto known = known_.lock();
-  known->is_outdated |= known->last_turn != previous;
-  known->last_turn = turn_id;
-}
-
-// What the agent finds in its session now. Of a turn that runs in another window it finds a part.
-void AgentSession::note_last_turn(const SessionMetadata& session) {
-  const auto known = known_.lock();
-  known->is_outdated = false;
-  if (session.custom(kPendingTurn).object()) return;  // the one that is about to begin
-  const auto& last = session.last_turn;
-  const bool is_at_work = last && last->status == TurnStatus::inprogress;
-  if (is_at_work && last->turn_id == known->last_turn) return;
-  known->last_turn = last && !is_at_work ? last->turn_id : "";
-}
-
-void AgentSession::open_to_choose(const AgentPlace& place) {
-  touch();
+void AgentTalk::open_to_choose(const AgentPlace& place) {
+  chat_.touch();
   follow_account(place);
-  if (!remote_id_.empty() && known_.lock()->is_outdated) end_connection("continued_elsewhere");
+  if (!remote_id_.empty() && chat_.known_.lock()->is_outdated) end("continued_elsewhere");
   if (!remote_id_.empty() && connection_->is_open()) {
-    const auto metadata = host_->store.find_metadata(id, place.scope);
+    const auto metadata = host_->store.find_metadata(chat_.id, place.scope);
     // Turns have been taken back that this agent remembers.
     const bool begins_anew = metadata && AgentFields(*metadata).is(kSeedPending) &&
                              !AgentFields(*metadata).binding().session_id;
     const bool has_moved =
         directory_without_slashes(directory_) != directory_without_slashes(place.at.root.text);
     if (!has_moved && !begins_anew) return;
-    end_connection(begins_anew ? "history_changed" : "directory_changed");
+    end(begins_anew ? "history_changed" : "directory_changed");
   }
   Attempt attempt(*this);
   connect(place);
@@ -216,11 +200,11 @@ void AgentSession::open_to_choose(const AgentPlace& place) {
   attempt.done = true;
 }
 
-void AgentSession::open_remote(const AgentPlace& place) {
+void AgentTalk::open_remote(const AgentPlace& place) {
   Stored stored;
-  if (const auto metadata = host_->store.find_metadata(id, place.scope)) {
+  if (const auto metadata = host_->store.find_metadata(chat_.id, place.scope)) {
     const AgentFields fields(*metadata);
-    note_last_turn(*metadata);
+    chat_.note_last_turn(*metadata);
     stored.exists = true;
     stored.binding = fields.binding();
     stored.has_history = fields.has_history();
@@ -236,8 +220,8 @@ void AgentSession::open_remote(const AgentPlace& place) {
       try {
         stored.offer = fields.options();
       } catch (const JsonError& error) {
-        log_warning(kLog,
-                    fill_in("Nobody knows what the agent of {} offered: {}", id, error.what()));
+        log_warning(
+            kLog, fill_in("Nobody knows what the agent of {} offered: {}", chat_.id, error.what()));
       }
     }
   }
@@ -286,7 +270,7 @@ void AgentSession::open_remote(const AgentPlace& place) {
         if (way != Way::create || !knows_none || retries == kMostRetries) throw;
         log_warning(kLog, fill_in("Antigravity started a session without models, retrying creation "
                                   "({}/{}): client_id={}",
-                                  ++retries, kMostRetries, client_id));
+                                  ++retries, kMostRetries, chat_.client_id));
       }
       connection_->forget(std::exchange(remote_id_, ""));
       sleep_for(std::chrono::seconds(1));
@@ -294,7 +278,7 @@ void AgentSession::open_remote(const AgentPlace& place) {
     } catch (const JsonRpcError& error) {
       const AgentFailure failure = protocol_failure(error);
       const Refusal refusal(error, way == Way::resume);
-      if (is_antigravity_ && refusal.is_loading) throw failure;
+      if (chat_.is_antigravity() && refusal.is_loading) throw failure;
       const bool is_last = at + 1 == ways.size();
       if (way == Way::create || !(refusal.lost || (refusal.other_way_may_do && !is_last))) {
         if (!reattach) throw failure;
@@ -304,8 +288,9 @@ void AgentSession::open_remote(const AgentPlace& place) {
                                    "Reason: {}",
                                    failure.what()));
       }
-      log_warning(kLog, fill_in("ACP session {} failed, falling back: client_id={} error={}",
-                                way == Way::load ? "load" : "resume", client_id, failure.what()));
+      log_warning(kLog,
+                  fill_in("ACP session {} failed, falling back: client_id={} error={}",
+                          way == Way::load ? "load" : "resume", chat_.client_id, failure.what()));
       stored.last_failure = failure.what();
       if (is_last) {
         // What the agent has forgotten nobody can bring back: it is told what is stored here.
@@ -315,10 +300,11 @@ void AgentSession::open_remote(const AgentPlace& place) {
       }
     } catch (const AgentHangs& failure) {
       if (at + 1 == ways.size()) throw;
-      log_warning(kLog, fill_in("ACP session {} hangs, falling back: client_id={} error={}",
-                                way == Way::load ? "load" : "resume", client_id, failure.what()));
+      log_warning(kLog,
+                  fill_in("ACP session {} hangs, falling back: client_id={} error={}",
+                          way == Way::load ? "load" : "resume", chat_.client_id, failure.what()));
       stored.last_failure = failure.what();
-      end_connection("startup_timeout");
+      end("startup_timeout");
       connect(place);
     } catch (const JsonRpcEnded& end) {
       const std::string said = connection_->last_words();
@@ -327,12 +313,13 @@ void AgentSession::open_remote(const AgentPlace& place) {
   }
 }
 
-acp::OpenResponse AgentSession::ask_for_session(Way way, const Stored& stored,
-                                                const AgentPlace& place) {
+acp::OpenResponse AgentTalk::ask_for_session(Way way, const Stored& stored,
+                                             const AgentPlace& place) {
   replay_ = {};
-  acp::OpenRequest request{.cwd = place.at.root.text,
-                           .mcp_servers = usable_servers(host_->mcp_servers(launch(place)),
-                                                         connection_->agent().capabilities.mcp)};
+  acp::OpenRequest request{
+      .cwd = place.at.root.text,
+      .mcp_servers = usable_servers(host_->setup.mcp_servers(chat_.launch(place.at)),
+                                    connection_->agent().capabilities.mcp)};
   if (way == Way::create) {
     auto opened = connection_->new_session(request, kPatience);
     updates_ = std::move(opened.updates);
@@ -366,8 +353,8 @@ acp::OpenResponse AgentSession::ask_for_session(Way way, const Stored& stored,
   }
 }
 
-void AgentSession::set_up(Way way, const Stored& stored, const AgentPlace& place,
-                          acp::OpenResponse answer) {
+void AgentTalk::set_up(Way way, const Stored& stored, const AgentPlace& place,
+                       acp::OpenResponse answer) {
   refused_wish_.reset();
   if (!answer.models && answer.config_options.empty()) {  // what it told before may be wrong by now
     models_.reset();
@@ -375,20 +362,20 @@ void AgentSession::set_up(Way way, const Stored& stored, const AgentPlace& place
   }
   remote_id_ = *answer.session_id;
   directory_ = place.at.root.text;
-  line_.lock()->remote_id = remote_id_;
+  chat_.line_.lock()->remote_id = remote_id_;
   const auto take_answer = [&] {
     models_ = std::move(answer.models);
-    if (is_antigravity_ || !answer.config_options.empty()) {
+    if (chat_.is_antigravity() || !answer.config_options.empty()) {
       config_options_ = std::move(answer.config_options);
     }
   };
   // What Antigravity's agent has told before its answer says more than that.
-  if (is_antigravity_) take_answer();
+  if (chat_.is_antigravity()) take_answer();
   for (const auto& [kind, params] : replay_.state) {
     if (const auto update = acp::read_session_update(params)) apply(update->update);
   }
   replay_.state.clear();
-  if (!is_antigravity_) take_answer();
+  if (!chat_.is_antigravity()) take_answer();
   // Most agents tell their commands right behind the answer.
   constexpr auto kMoment = std::chrono::milliseconds(250);
   if (updates_->size() == 0 && commands_.empty()) {
@@ -420,20 +407,20 @@ void AgentSession::set_up(Way way, const Stored& stored, const AgentPlace& place
   // Where nothing can be chosen, nothing is left to confirm.
   if (selection_unconfirmed_ && !has_models(offered()) &&
       std::ranges::none_of(offered().config_options, is_thought_control)) {
-    change_custom(host_->store, id, place.scope,
+    change_custom(host_->store, chat_.id, place.scope,
                   [](JsonObject& custom) { custom.erase(kSelectionUnconfirmed); });
     selection_unconfirmed_ = false;
   }
   if (stored.exists && !refused_wish_) record_binding(way, stored, corrections, place.scope);
   const AcpSessionOptions now = publish();
-  if (runs_here() && !now.available_models.empty()) {
-    host_->keep_models(client_id, account(), now.available_models);
+  if (chat_.runs_here() && !now.available_models.empty()) {
+    host_->setup.keep_models(chat_.client_id, chat_.account(), now.available_models);
   }
   save_options(place.scope, now, false);
 }
 
 // Some agents load a session with their defaults.
-void AgentSession::choose_again(const Stored& stored, Corrections& corrections) {
+void AgentTalk::choose_again(const Stored& stored, Corrections& corrections) {
   const AcpSessionOptions now = offered();
   const auto& known = now.available_models;
   if (stored.model && now.current_model_id != stored.model &&
@@ -444,7 +431,7 @@ void AgentSession::choose_again(const Stored& stored, Corrections& corrections) 
     } catch (const AgentFailure& failure) {
       log_warning(kLog, fill_in("The loaded ACP session '{}' keeps its agent's model instead of "
                                 "'{}': {}",
-                                id, *stored.model, failure.what()));
+                                chat_.id, *stored.model, failure.what()));
     }
   }
   const AcpSessionOptions chosen = offered();
@@ -455,7 +442,7 @@ void AgentSession::choose_again(const Stored& stored, Corrections& corrections) 
 }
 
 // Others don't say what can be chosen there.
-void AgentSession::choose_unheard(const Stored& stored, Corrections& corrections) {
+void AgentTalk::choose_unheard(const Stored& stored, Corrections& corrections) {
   if (!stored.offer) return;
   ToldOptions told = told_before(*stored.offer);
   models_ = std::move(told.models);
@@ -468,42 +455,44 @@ void AgentSession::choose_unheard(const Stored& stored, Corrections& corrections
 }
 
 // Something else takes the place of what the agent has refused, so the session is the chat's now.
-void AgentSession::replace_refused_wish(const SessionScope& scope) {
+void AgentTalk::replace_refused_wish(const SessionScope& scope) {
   if (!refused_wish_) return;
   record_binding(Way::create, {}, {}, scope);
   refused_wish_.reset();
 }
 
-bool AgentSession::has_models(const AcpSessionOptions& options) {
+bool AgentTalk::has_models(const AcpSessionOptions& options) {
   return !options.available_models.empty() || !is_blank(options.current_model_id.value_or(""));
 }
 
-AgentSession::Corrections AgentSession::begin_with_preferences(const Stored& stored) {
+AgentTalk::Corrections AgentTalk::begin_with_preferences(const Stored& stored) {
   Corrections corrections;
   begin_with_model(stored, corrections);
-  const AcpSessionLaunchOverrides wanted = *overrides_.lock();
+  const AcpSessionLaunchOverrides wanted = *chat_.overrides_.lock();
   if (wanted.thought_level) begin_with_thought(stored, *wanted.thought_level, corrections);
   if (!wanted.fast_mode) return corrections;
   if (const auto choice = fast_mode_choice(config_options_, *wanted.fast_mode)) {
     try {
       take_options(set_option(choice->id, choice->value, "initial fast-mode"));
     } catch (const AgentFailure& failure) {
-      log_warning(kLog,
-                  fill_in("Failed to apply initial fast-mode ({}) on '{}' for session '{}': {}",
-                          *wanted.fast_mode ? "true" : "false", choice->id, id, failure.what()));
+      log_warning(
+          kLog,
+          fill_in("Failed to apply initial fast-mode ({}) on '{}' for session '{}': {}",
+                  *wanted.fast_mode ? "true" : "false", choice->id, chat_.id, failure.what()));
     }
   }
   return corrections;
 }
 
-void AgentSession::begin_with_model(const Stored& stored, Corrections& corrections) {
-  const AcpSessionLaunchOverrides wanted = *overrides_.lock();
-  const auto model = wanted.model_id ? wanted.model_id : host_->default_model(client_id);
+void AgentTalk::begin_with_model(const Stored& stored, Corrections& corrections) {
+  const AcpSessionLaunchOverrides wanted = *chat_.overrides_.lock();
+  const auto model =
+      wanted.model_id ? wanted.model_id : host_->setup.default_model(chat_.client_id);
   if (!model) return;
   const std::string chosen =
       compatible_model(offered().available_models, *model, wanted.thought_level);
   const auto keep = [&](const std::optional<std::string>& now) {
-    if (wanted.model_id) overrides_.lock()->model_id = now;
+    if (wanted.model_id) chat_.overrides_.lock()->model_id = now;
     corrections.model = now;
   };
   if (chosen != *model) keep(chosen);
@@ -516,18 +505,18 @@ void AgentSession::begin_with_model(const Stored& stored, Corrections& correctio
     if (stored.is_restored && current) {
       log_warning(kLog, fill_in("Preserved ACP model '{}' is not supported by active "
                                 "session/account '{}'; falling back to default model '{}': {}",
-                                chosen, id, *current, failure.what()));
+                                chosen, chat_.id, *current, failure.what()));
       return keep(current);
     }
     log_warning(kLog,
                 fill_in("Failed to apply default/override model '{}' for ACP session '{}': {}",
-                        chosen, id, failure.what()));
+                        chosen, chat_.id, failure.what()));
     if (wanted.model_id) refused_wish_.emplace(failure);
   }
 }
 
-void AgentSession::begin_with_thought(const Stored& stored, const std::string& level,
-                                      Corrections& corrections) {
+void AgentTalk::begin_with_thought(const Stored& stored, const std::string& level,
+                                   Corrections& corrections) {
   try {
     const AcpSessionOptions now = offered();
     const AcpSessionConfigOption* option = control_of(level, now);
@@ -544,16 +533,16 @@ void AgentSession::begin_with_thought(const Stored& stored, const std::string& l
     log_warning(kLog,
                 fill_in("Preserved ACP reasoning preset '{}' is not supported by active model "
                         "in session '{}'; clearing preset: {}",
-                        level, id, failure.what()));
-    overrides_.lock()->thought_level.reset();
+                        level, chat_.id, failure.what()));
+    chat_.overrides_.lock()->thought_level.reset();
     corrections.no_thought = true;
   }
 }
 
-void AgentSession::record_binding(Way way, const Stored& stored, const Corrections& corrections,
-                                  const SessionScope& scope) {
+void AgentTalk::record_binding(Way way, const Stored& stored, const Corrections& corrections,
+                               const SessionScope& scope) {
   constexpr std::array kWays{"new", "load", "resume"};
-  change_custom(host_->store, id, scope, [&](JsonObject& custom) {
+  change_custom(host_->store, chat_.id, scope, [&](JsonObject& custom) {
     custom.set("provider", "acp");
     bind_remote_session(custom, remote_id_, false);
     custom.set("acpResumeStrategy", kWays[static_cast<std::size_t>(way)]);

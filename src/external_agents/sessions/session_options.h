@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "base/json/record.h"
-#include "external_agents/client/acp_records.h"
+#include "external_agents/client/acp_sessions.h"
 
 namespace brask {
 

@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "base/json/memory_of.h"
-#include "external_agents/client/acp_records.h"
+#include "external_agents/client/acp_turns.h"
 
 namespace brask {
 

@@ -17,33 +17,38 @@ constexpr const char* kLog = "acp";
 
 }  // namespace
 
+// Opens the session, and completes the prompt.
+void PromptTurn::prepare(AgentTalk& agent) {
+  agent.open(place);
+  if (session.is_antigravity()) stream.expect_antigravity();
+  if (agent.selection_unconfirmed()) {
+    throw AgentFailure(AgentFault::service,
+                       "ACP reasoning is unconfirmed; select a model or reasoning value before "
+                       "sending");
+  }
+  settle_place(agent.take_replay());
+  agent.take_updates();
+  if (!is_compaction()) {
+    if (const std::vector<std::string> parts = context(); !parts.empty()) {
+      prompt.insert(prompt.begin(), acp::TextContent{joined(parts, "\n\n")});
+    }
+  } else if (session.client_id != "omp" && !agent.advertises_command("compact")) {
+    throw AgentFailure(AgentFault::not_implemented,
+                       fill_in("ACP agent '{}' does not advertise /compact", session.client_id));
+  }
+  agent.require_open();
+}
+
 bool PromptTurn::run() {
   const Deadline deadline = limit && limit->count() > 0 ? after(*limit) : kNever;
-  std::optional<FairMutex::Held> alone;
-  // Opens the session. What has been cancelled by then has done nothing.
+  std::optional<FairGuarded<AgentTalk>::Held> talk;
+  // What has been cancelled by the time it's prepared has done nothing.
   const CancelToken outer = CancelToken::current();
   const CancelToken setup = running.begin_setup(deadline);
   try {
     const UseToken use(setup);
-    alone.emplace(session.talking().lock());
-    session.open(place);
-    if (session.is_antigravity()) stream.expect_antigravity();
-    if (session.selection_unconfirmed()) {
-      throw AgentFailure(AgentFault::service,
-                         "ACP reasoning is unconfirmed; select a model or reasoning value before "
-                         "sending");
-    }
-    settle_place();
-    session.take_updates();
-    if (!is_compaction()) {
-      if (const std::vector<std::string> parts = context(); !parts.empty()) {
-        prompt.insert(prompt.begin(), acp::TextContent{joined(parts, "\n\n")});
-      }
-    } else if (session.client_id != "omp" && !session.advertises_command("compact")) {
-      throw AgentFailure(AgentFault::not_implemented,
-                         fill_in("ACP agent '{}' does not advertise /compact", session.client_id));
-    }
-    session.require_open();
+    talk.emplace(session.talk.lock());
+    prepare(**talk);
     throw_if_cancelled();
   } catch (const Cancelled&) {
     if (outer.cancelled()) throw;
@@ -52,23 +57,24 @@ bool PromptTurn::run() {
                        fill_in("ACP session setup timed out after {}s", limit->count()));
   }
 
+  AgentTalk& agent = **talk;
   auto request = running.submit([&] {
-    return session.agent().start(
+    return agent.connection().start(
         "session/prompt",
-        to_json(acp::PromptRequest{session.remote_id(), prompt, stream.turn().user_message.id}));
+        to_json(acp::PromptRequest{agent.remote_id(), prompt, stream.turn().user_message.id}));
   });
   if (!request) return false;
   sent();
   try {
-    answer = hear(*request, deadline);
+    answer = hear(agent, *request, deadline);
     running.settle();
-    hear_rest();
-    save_options();
+    hear_rest(agent);
+    save_options(agent);
     if (answer->stop_reason == acp::StopReason::cancelled) {
-      session.stop_after_cancel();
+      agent.end_after_cancel();
       return false;
     }
-    if (session.client_id == "omp" && is_compaction()) take_compaction();
+    if (session.client_id == "omp" && is_compaction()) take_compaction(agent);
     refuse_missing_model();
     if (const auto words = stream.last_words()) {
       refuse_told_failure(*words, session.is_antigravity() ? "antigravity" : session.client_id);
@@ -76,12 +82,12 @@ bool PromptTurn::run() {
     return true;
   } catch (const JsonRpcError& error) {
     running.settle();
-    save_options();
+    save_options(agent);
     // Some agents answer a cancelled prompt with an error.
     if (running.cancelled().get()) return false;
     throw_prompt_failure(error, session.client_id);
   } catch (const JsonRpcEnded&) {
-    lose("The ACP connection closed before the agent confirmed the turn outcome.");
+    lose(agent, "The ACP connection closed before the agent confirmed the turn outcome.");
   }
 }
 
@@ -91,14 +97,14 @@ bool PromptTurn::is_compaction() const {
   return equal_ignoring_case(said.substr(0, said.find_first_of(" \t\r\n")), "/compact");
 }
 
-void PromptTurn::take_compaction() {
+void PromptTurn::take_compaction(AgentTalk& agent) {
   const auto tokens = read_compaction(stream.final_text());
   if (!tokens) return;
-  if (const auto usage = session.publish().context_usage) {
+  if (const auto usage = agent.publish().context_usage) {
     const acp::Update now = acp::UsageUpdate{tokens->after, usage->size, usage->cost};
-    session.apply(now);
+    agent.apply(now);
     stream.take(now);
-    save_options();
+    save_options(agent);
   }
   if (tokens->after >= tokens->before) {
     throw AgentFailure(AgentFault::service,
@@ -108,10 +114,10 @@ void PromptTurn::take_compaction() {
 }
 
 // The agent may still be at it, or have done it: its session is the only one that knows.
-void PromptTurn::lose(const std::string& why) {
+void PromptTurn::lose(AgentTalk& agent, const std::string& why) {
   running.settle();
   try {
-    session.require_restore(place.scope);
+    agent.require_restore(place.scope);
   } catch (const Failure& failure) {
     log_warning(kLog, fill_in("Failed to persist required ACP session restore: session_id={} "
                               "error={}",
@@ -120,7 +126,8 @@ void PromptTurn::lose(const std::string& why) {
   throw AgentFailure(AgentFault::unknown_outcome, why);
 }
 
-acp::PromptResponse PromptTurn::hear(JsonRpcPeer::Request& request, Deadline deadline) {
+acp::PromptResponse PromptTurn::hear(AgentTalk& agent, JsonRpcPeer::Request& request,
+                                     Deadline deadline) {
   constexpr auto kPatienceWhenStopped = std::chrono::seconds(5);
   constexpr auto kSilence = std::chrono::seconds(45);
   Deadline stopped = kNever;
@@ -135,26 +142,26 @@ acp::PromptResponse PromptTurn::hear(JsonRpcPeer::Request& request, Deadline dea
     }
   };
   for (;;) {
-    auto won = wait_any(at(stopped), is_stopped, session.updates(), running.errands,
-                        AnswerAfterUpdates{request, session.updates()}, at(deadline), at(silent),
+    auto won = wait_any(at(stopped), is_stopped, agent.updates(), running.errands,
+                        AnswerAfterUpdates{request, agent.updates()}, at(deadline), at(silent),
                         at(next_progress));
     switch (won.index()) {
       case 0:
-        lose(
-            "The ACP agent did not confirm the stop. Check the previous turn's work before "
-            "sending it again.");
+        lose(agent,
+             "The ACP agent did not confirm the stop. Check the previous turn's work before "
+             "sending it again.");
       case 1:
         stopped = after(kPatienceWhenStopped);
         break;
       case 2:
         if (auto& params = std::get<2>(won)) {
-          take_update(*params);
+          take_update(agent, *params);
           silent = kNever;
           break;
         }
         // An agent may answer and go, while we still store what it has said.
         if (const auto response = request.try_take()) return read(*response);
-        lose("The ACP connection closed before the agent confirmed the turn outcome.");
+        lose(agent, "The ACP connection closed before the agent confirmed the turn outcome.");
       case 3:
         std::get<3>(won).value()(stream);
         next_progress = progress();
@@ -162,12 +169,12 @@ acp::PromptResponse PromptTurn::hear(JsonRpcPeer::Request& request, Deadline dea
       case 4:
         return read(std::get<4>(won));
       case 5:
-        lose("The ACP prompt timed out before the agent confirmed the turn outcome.");
+        lose(agent, "The ACP prompt timed out before the agent confirmed the turn outcome.");
       case 6:
         silent = kNever;
         log_warning(kLog, fill_in("ACP prompt has received no events after 45s: client_id={}, "
                                   "session_id={}, remote_session_id={}",
-                                  session.client_id, session.id, session.remote_id()));
+                                  session.client_id, session.id, agent.remote_id()));
         break;
       default:
         next_progress = progress();
@@ -175,20 +182,20 @@ acp::PromptResponse PromptTurn::hear(JsonRpcPeer::Request& request, Deadline dea
   }
 }
 
-void PromptTurn::take_update(const Json& params) {
+void PromptTurn::take_update(AgentTalk& agent, const Json& params) {
   const auto update = acp::read_session_update(params);
   if (!update) return;
   const auto* said = update->update.as<acp::MessageChunk>();
   const auto* words = said ? said->content.as<acp::TextContent>() : nullptr;
   lacks_model |= words && words->text.find("plan model not specified") != std::string::npos;
-  session.apply(update->update);
-  keep_news(update->update);
+  agent.apply(update->update);
+  keep_news(agent, update->update);
   stream.take(update->update);
   next_progress = progress();
 }
 
 // What the session offers is stored as it comes: the turn may never end.
-void PromptTurn::keep_news(const acp::Update& update) {
+void PromptTurn::keep_news(AgentTalk& agent, const acp::Update& update) {
   constexpr auto kOften = std::chrono::seconds(3);
   if (update.as<acp::UsageUpdate>()) {
     if (Clock::now() < next_usage) return;
@@ -196,12 +203,12 @@ void PromptTurn::keep_news(const acp::Update& update) {
   } else if (!update.as<acp::CommandsUpdate>() && !update.as<acp::OptionsUpdate>()) {
     return;
   }
-  save_options();
+  save_options(agent);
 }
 
 // The turn has been answered, whether or not they can be stored.
-void PromptTurn::save_options() try {
-  session.save_options(place.scope, session.publish(), false);
+void PromptTurn::save_options(AgentTalk& agent) try {
+  agent.save_options(place.scope, agent.publish(), false);
 } catch (const Failure& failure) {
   log_warning(kLog, fill_in("Failed to persist final ACP session options: session_id={}, error={}",
                             session.id, failure.what()));
@@ -218,15 +225,15 @@ void PromptTurn::refuse_missing_model() {
 }
 
 // Some agents answer before they have said everything.
-void PromptTurn::hear_rest() {
+void PromptTurn::hear_rest(AgentTalk& agent) {
   constexpr auto kMoment = std::chrono::milliseconds(250);
   const Deadline last = after(std::chrono::seconds(2));
   // Ours doesn't.
   const auto moment = session.client_id == "corvale" ? Duration::zero() : Duration(kMoment);
   while (Clock::now() < last) {
-    auto won = wait_any(session.updates(), at(after(moment)));
+    auto won = wait_any(agent.updates(), at(after(moment)));
     if (won.index() == 1 || !std::get<0>(won)) return;
-    take_update(*std::get<0>(won));
+    take_update(agent, *std::get<0>(won));
   }
 }
 

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "external_agents/client/acp_records.h"
+#include "external_agents/client/acp_turns.h"
 #include "external_agents/sessions/agent_session.h"
 #include "external_agents/turns/running_turn.h"
 #include "external_agents/turns/turn_stream.h"
@@ -22,8 +22,9 @@ struct PromptTurn {
   std::vector<acp::ContentBlock> prompt;
   std::optional<std::chrono::seconds> limit;  // for all of it
 
-  // Called when the agent's session is open: the turn gets its place in the history.
-  std::function<void()> settle_place;
+  // Called when the agent's session is open: the turn gets its place in the history. `told` is the
+  // conversation as the agent knows it, if anything of that may be missing here.
+  std::function<void(const ReplayedUpdates& told)> settle_place;
   // What the agent has to know before the prompt; not for a command of its own.
   std::function<std::vector<std::string>()> context;
   // The agent has got the prompt, with all that.
@@ -39,20 +40,21 @@ struct PromptTurn {
 
   std::optional<acp::PromptResponse> answer = {};  // as soon as the agent has given it
 
-  // Waits for the session's lock, and has it as long as it runs. False when the turn was cancelled.
-  // Throws AgentFailure or AiFailure when it has failed.
+  // Waits until it may talk with the agent, and does so until the end. False when the turn was
+  // cancelled. Throws AgentFailure or AiFailure when it has failed.
   bool run();
 
  private:
+  void prepare(AgentTalk& agent);
   bool is_compaction() const;
-  void take_compaction();
-  acp::PromptResponse hear(JsonRpcPeer::Request& request, Deadline deadline);
-  void take_update(const Json& params);
-  void save_options();
-  void keep_news(const acp::Update& update);
+  void take_compaction(AgentTalk& agent);
+  acp::PromptResponse hear(AgentTalk& agent, JsonRpcPeer::Request& request, Deadline deadline);
+  void take_update(AgentTalk& agent, const Json& params);
+  void save_options(AgentTalk& agent);
+  void keep_news(AgentTalk& agent, const acp::Update& update);
   void refuse_missing_model();
-  void hear_rest();
-  [[noreturn]] void lose(const std::string& why);
+  void hear_rest(AgentTalk& agent);
+  [[noreturn]] void lose(AgentTalk& agent, const std::string& why);
 };
 
 }  // namespace brask

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "external_agents/client/acp_records.h"
+#include "external_agents/client/acp_turns.h"
 #include "external_agents/sessions/session_replay.h"
 #include "external_agents/turns/tool_cards.h"
 #include "sessions/records/dialog_turn.h"

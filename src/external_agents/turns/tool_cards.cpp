@@ -5,6 +5,7 @@
 #include <string_view>
 #include <utility>
 
+#include "agent/tool_effects.h"
 #include "base/json/first_member.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
@@ -44,42 +45,6 @@ constexpr std::array kCards{
     Card{"RunCode", {"runcode", "run_code", "execute_code", "code_execute"}, {}},
     Card{"TodoWrite", {"todo", "todowrite", "todo_write"}, {}}};
 
-// Tools of our own, which agents call through a server: their names stay.
-constexpr std::array<std::string_view, 34> kOwnTools{"super_agent_dispatch",
-                                                     "super_agent_reinforce",
-                                                     "super_agent_handoff",
-                                                     "super_agent_overview",
-                                                     "super_agent_list_sessions",
-                                                     "super_agent_propose_workflow",
-                                                     "super_agent_chief_search",
-                                                     "super_agent_distill_cooldown",
-                                                     "super_agent_patrol",
-                                                     "super_agent_dismiss_alert",
-                                                     "super_agent_cancel_mission",
-                                                     "worker_start",
-                                                     "worker_send",
-                                                     "worker_list",
-                                                     "worker_read",
-                                                     "worker_stop",
-                                                     "memory_search",
-                                                     "memory_remember",
-                                                     "memory_forget",
-                                                     "item_add",
-                                                     "item_show",
-                                                     "item_list",
-                                                     "item_comment",
-                                                     "item_set",
-                                                     "item_done",
-                                                     "item_cancel",
-                                                     "job_start",
-                                                     "job_status",
-                                                     "job_list",
-                                                     "job_cancel",
-                                                     "board_post",
-                                                     "new_chat",
-                                                     "spark_list_tools",
-                                                     "spark_invoke_tool"};
-
 constexpr MemberNames kServer = {"ServerName", "serverName", "server_name"};
 constexpr MemberNames kServerTool = {"ToolName", "toolName", "tool_name"};
 
@@ -98,14 +63,16 @@ std::optional<std::string> card_named(std::string_view name) {
   return std::nullopt;
 }
 
+// The tools of the daemon keep their names, also behind the name of the server that has them. A
+// file is read in the same way by whatever tool.
 bool is_own_tool(std::string_view name) {
   const std::string lower = to_lower(name);
   if (lower.starts_with("mcp_")) return true;
-  return std::ranges::any_of(kOwnTools, [&](std::string_view tool) {
-    if (!lower.ends_with(tool)) return false;
-    const std::size_t before = lower.size() - tool.size();
-    return before == 0 || std::string_view("_:/").find(lower[before - 1]) != std::string::npos;
-  });
+  for (std::string_view rest = lower; rest.find('_') != rest.npos;
+       rest.remove_prefix(rest.find_first_of("_:/") + 1)) {
+    if (is_builtin_tool(rest) && !reads_workspace(effect_of(rest))) return true;
+  }
+  return false;
 }
 
 // A phrase counts as whole words: "Show details" isn't a list, nor "Merge branch" a search.

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "external_agents/client/acp_records.h"
+#include "external_agents/client/acp_tools.h"
 #include "sessions/events/tool_event.h"
 
 namespace brask {
@@ -21,7 +21,7 @@ struct ToolCalls {
     std::optional<acp::ToolKind> kind;
   };
   std::map<std::string, Known> by_id = {};
-  bool antigravity_names = false;  // its arguments have names of their own
+  bool antigravity_names = false;  // Antigravity's agent has names of its own for arguments
 };
 
 // What to tell of a call, in this order; none, one or two steps.

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "external_agents/client/acp_turns.h"
 #include "external_agents/turns/tool_results.h"
 
 namespace brask {
@@ -35,6 +36,8 @@ TEST(ToolCards, KnowToolsByWhatAgentsCallThem) {
        R"(Started MCP__a "no json")"},
       {R"("title":"brask: brask/worker_start")",
        R"(Started brask: brask/worker_start {"kind":"Other","title":"brask: brask/worker_start"})"},
+      {R"("title":"brask_fingerprint_browser_list_profiles","rawInput":{})",
+       R"(Started brask_fingerprint_browser_list_profiles {})"},
       {R"("title":"Search code")", R"(Started Grep {"kind":"Other","title":"Search code"})"},
       {R"("title":"Web Search: x")",
        R"(Started WebSearch {"kind":"Other","title":"Web Search: x"})"},

@@ -6,11 +6,11 @@
 #include <string_view>
 #include <vector>
 
-#include "external_agents/client/acp_records.h"
+#include "external_agents/client/acp_tools.h"
 
 namespace brask {
 
-// Of a call that has ended well; null when there is nothing to show.
+// The result of a call that has ended well; null when there is nothing to show.
 Json tool_result(const std::string& tool_name, const std::optional<Json>& raw_output,
                  const std::vector<acp::ToolContent>& content,
                  const std::vector<acp::ToolLocation>& locations);

@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "base/rpc/event_bus.h"
-#include "external_agents/client/acp_records.h"
+#include "external_agents/client/acp_turns.h"
 #include "external_agents/turns/tool_cards.h"
 #include "sessions/events/agentic_event.h"
 #include "sessions/events/session_event_journal.h"
@@ -29,7 +29,7 @@ class TurnStream {
   TurnStream(DialogTurnData turn, std::string client_id,
              std::shared_ptr<SessionEventJournal> journal, EventBus events, SeeTool see_tool);
 
-  // Once it's known whose agent it is, which has names of its own.
+  // For Antigravity's agent, which has names of its own for what its tools get.
   void expect_antigravity() { calls_.antigravity_names = true; }
   void take(const acp::Update& update);
 
@@ -38,7 +38,7 @@ class TurnStream {
 
   // The beginning of the last answer, for those who wait for the turn.
   std::string final_text() const;
-  // The whole of it, if no tool came after it or before it in the same round.
+  // The whole last answer, if no tool came after it or before it in the same round.
   std::optional<std::string> last_words() const;
 
   // Ends the turn, in what turn() gives. Windows hear of it with tell_end(), when it's stored:

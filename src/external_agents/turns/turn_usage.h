@@ -4,7 +4,7 @@
 #include <optional>
 #include <string>
 
-#include "external_agents/client/acp_records.h"
+#include "external_agents/client/acp_turns.h"
 #include "external_agents/sessions/session_options.h"
 #include "sessions/usage/usage_record.h"
 

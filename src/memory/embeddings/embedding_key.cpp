@@ -1,8 +1,6 @@
 #include "memory/embeddings/embedding_key.h"
 
-#include <filesystem>
-
-#include "base/files/json_file.h"
+#include "base/failure.h"
 #include "base/log/log.h"
 #include "base/net/url.h"
 #include "base/text/trim.h"
@@ -10,9 +8,8 @@
 namespace brask {
 
 EmbeddingKey::EmbeddingKey(const StorageRoots& roots, std::string name)
-    : key_file_(memory_vault(roots) / "memory-credentials.key"),
-      vault_file_(memory_vault(roots) / "memory-credentials.json"),
-      vault_(key_file_, vault_file_),
+    : vault_(memory_vault(roots) / "memory-credentials.key",
+             memory_vault(roots) / "memory-credentials.json"),
       name_(std::move(name)),
       host_(name_ + "-host") {}
 
@@ -52,9 +49,7 @@ void EmbeddingKey::put(const Stored& key) const {
   try {
     vault_.get(name_);
   } catch (const Failure& failure) {
-    for (const auto& file : {vault_file_, key_file_}) {
-      if (std::filesystem::exists(file)) set_aside(file, failure.what());
-    }
+    vault_.set_aside(failure.what());
   }
   // Never is an old key with a new host, should we be killed in between.
   vault_.remove(name_);

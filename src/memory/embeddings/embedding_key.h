@@ -32,8 +32,6 @@ class EmbeddingKey {
  private:
   std::string read(const std::string& name) const;
 
-  const std::filesystem::path key_file_;
-  const std::filesystem::path vault_file_;
   const Vault vault_;
   const std::string name_;
   const std::string host_;  // the name of the entry with the host

@@ -17,8 +17,8 @@ struct InstalledSkill {
   std::string output;  // for people
 };
 
-// `directory` is the one for skills. One that this installation has put there before is replaced in
-// a single step; any other is a Failure, and stays.
+// `directory` is the one for skills. A skill that this installation has put there before is
+// replaced in a single step; any other of that name is a Failure, and stays.
 InstalledSkill install_skill(const std::string& package, const std::filesystem::path& directory,
                              SkillLocation level, const SkillMarketConfig& markets,
                              const ManagedRuntimes& runtimes);

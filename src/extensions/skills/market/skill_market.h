@@ -45,8 +45,8 @@ struct SkillMarketResults {
   }
 };
 
-// Asks all of them at once, and takes from each in turn. Without a query it is what they like to
-// show.
+// Asks all marketplaces at once, and takes from the answer of each in turn. Without a query they
+// answer what they like to show.
 SkillMarketResults search_skill_markets(const SkillMarketConfig& markets,
                                         const std::optional<std::string>& query, std::size_t limit);
 
@@ -56,7 +56,7 @@ struct MarketInstallation {
   std::string base;
 };
 
-// The one that has given out such an id. Throws Failure when the user has it no longer.
+// The marketplace that a package is from. Throws Failure when the user has it no longer.
 MarketInstallation resolve_market_installation(const SkillMarketConfig& markets,
                                                const std::string& package);
 

@@ -1,0 +1,37 @@
+#include "external_agents/client/acp_turns.h"
+
+#include "base/json/record_code.h"
+#include "base/log/log.h"
+#include "base/text/fill_in.h"
+
+template struct brask::RecordCode<brask::acp::PromptRequest>;
+template struct brask::RecordCode<brask::acp::PromptResponse>;
+template struct brask::RecordCode<brask::acp::SteeringResponse>;
+template struct brask::RecordCode<brask::acp::SessionUpdate>;
+template struct brask::RecordCode<brask::acp::PlanEntry>;
+
+namespace brask::acp {
+
+namespace {
+
+template <class... Kinds>
+bool is_known(std::string_view kind, const std::variant<Kinds...>*) {
+  return ((kind == Kinds::tag) || ...);
+}
+
+}  // namespace
+
+std::optional<SessionUpdate> read_session_update(const Json& params) {
+  const auto kind = params["update"]["sessionUpdate"].text();
+  if (kind && !is_known(*kind, static_cast<const Update::variant*>(nullptr))) return std::nullopt;
+  try {
+    return from_json<SessionUpdate>(params);
+  } catch (const JsonError& error) {
+    log_warning("acp",
+                fill_in("An agent's news of the kind '{}' can't be read, and is passed over: {}",
+                        kind.value_or(""), error.what()));
+    return std::nullopt;
+  }
+}
+
+}  // namespace brask::acp

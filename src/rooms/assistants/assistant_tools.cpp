@@ -1,4 +1,5 @@
-// The tools with which cloud assistants work on what they were asked.
+#include "rooms/assistants/assistant_tools.h"
+
 #include <algorithm>
 #include <map>
 
@@ -6,7 +7,6 @@
 #include "base/json/first_member.h"
 #include "base/text/ascii.h"
 #include "base/text/utf8.h"
-#include "rooms/assistants/mcp_server.h"
 #include "rooms/mentions/mention_prompt.h"
 #include "rooms/store/room_view.h"
 

@@ -150,8 +150,9 @@ void ChiefRuns::run_delegation(const ledger::ClaimedDelegation& claimed, Live& l
       "brask://super-agent-updated",
       {{"delegationId", id}, {"missionId", delegation.mission_id}, {"sessionId", session.id}});
 
-  TurnListener listener = listener_for(live);
-  listener.active = [&](const DelegationProgress& progress) {
+  DelegationProgress progress;
+  ErrandWatcher watcher = watcher_for(live, prompt, progress);
+  watcher.went_on = [&] {
     const auto receipt =
         store_.change(ledger::record_delegation_activity, id, session.id, live.turn_id, progress);
     if (!receipt) return;
@@ -164,8 +165,8 @@ void ChiefRuns::run_delegation(const ledger::ClaimedDelegation& claimed, Live& l
                                                  {"turnId", live.turn_id},
                                                  {"progress", to_json(progress)}});
   };
-  listener.may_go_on = [&] { return delegation_goes_on(delegation); };
-  listener.waits = [&](const TurnResult& last, const std::vector<std::string>& jobs) {
+  watcher.may_go_on = [&] { return delegation_goes_on(delegation); };
+  watcher.waits = [&](const TurnResult& last, const std::vector<std::string>& jobs) {
     if (jobs.empty() || last.end != TurnResult::End::completed) return;
     if (!chief_.wait_for_jobs(id, last.text, jobs)) return;
     tell(id);
@@ -175,14 +176,14 @@ void ChiefRuns::run_delegation(const ledger::ClaimedDelegation& claimed, Live& l
                   {"status", "waiting"},
                   {"waitingJobIds", JsonArray(jobs.begin(), jobs.end())}});
   };
-  listener.goes_on = [&] {
+  watcher.goes_on = [&] {
     chief_.go_on(id);
     tell_status("running");
   };
   const std::string engine = prompt.agent_type.value_or("");
   TurnResult result;
   try {
-    result = run_watched(errands_, events_, session.id, std::move(prompt), listener);
+    result = run_watched(errands_, events_, session.id, std::move(prompt), watcher);
   } catch (const std::exception& failure) {
     result = {TurnResult::End::failed, failure.what()};
   }

@@ -12,18 +12,15 @@
 
 namespace brask {
 
-// One of them, for whoever offers it to agents of other programs.
+// A tool, for our own sessions and for whoever offers it to agents of other programs.
 struct JobToolEntry {
   const char* name;
   const char* description;
-  Json properties;  // of its arguments
-  JsonArray required;
-  bool only_reads;
+  Json schema;         // of its arguments
   bool knows_session;  // it is the agent's own, unless he starts a job for another
   Json (*run)(BackgroundJobs&, const JobCaller&, const Json&);
 
-  Json input_schema() const;
-  // Puts in the agent's session.
+  // Puts the agent's session into its arguments.
   void complete(Json& arguments, const std::string& session) const;
 };
 std::span<const JobToolEntry> job_tool_entries();

@@ -7,6 +7,7 @@
 #include "chat/live/delivery_target.h"
 #include "orchestration/tool_families.h"
 #include "work/chief/chief_requests.h"
+#include "work/chief/coordinator/alerts.h"
 #include "work/chief/ledger/alert_ledger.h"
 #include "work/chief/ledger/profile_ledger.h"
 #include "work/chief/records/chief_failure.h"

@@ -101,14 +101,4 @@ class ChiefRuns : public OtherWorkers {
   BackgroundTasks tasks_;  // end before the rest goes
 };
 
-// The session in which an assistant works on a delegation.
-struct DelegationSession {
-  std::string id;
-  std::optional<SessionMetadata> known;  // nothing for a new one
-};
-// Throws Failure when the user wants an old one, and none fits, or it is somebody else's.
-DelegationSession choose_delegation_session(SessionStore& sessions, const SessionScope& scope,
-                                            const DelegationRecord& delegation,
-                                            const WorkerMandate& mandate);
-
 }  // namespace brask

@@ -6,7 +6,7 @@
 #include "work/chief/ledger/test_ledger.h"
 #include "work/chief/runs/assistants.h"
 #include "work/chief/runs/chief_delivery.h"
-#include "work/chief/runs/chief_runs.h"
+#include "work/chief/runs/delegation_session.h"
 #include "workspaces/catalog/assistants.h"
 
 namespace brask {

@@ -1,4 +1,5 @@
-// The tools for background jobs, which agents of our own have from there.
+// The tools for background jobs, for agents of other programs. What they are stands in
+// work/jobs/job_tools, since our own sessions have them from there.
 #include "orchestration/tool_families.h"
 #include "orchestration/workspace_scope.h"
 #include "work/jobs/job_tools.h"

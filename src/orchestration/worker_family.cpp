@@ -111,7 +111,7 @@ class VisibleWorkers {
   }
 
  private:
-  // Those that the caller has to do with, the oldest first.
+  // The workers that the caller has to do with, the oldest first.
   std::vector<WorkerSummaryView> visible(const ToolCaller& caller) {
     const WorkspaceScope scope = workspace_scope(workspaces_, caller);
     std::set<std::string> known;

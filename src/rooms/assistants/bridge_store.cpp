@@ -127,7 +127,7 @@ const std::string kTasks = "SELECT " + columns_of<TavelTaskRecord>() + " FROM ta
 
 std::string slug_in(const std::string& text) { return to_lower(trim(text)); }
 
-// Nothing when it was sealed with a key that is gone, or is damaged.
+// A secret from the database. Nothing when it is damaged, or was sealed with a key that is gone.
 std::optional<std::string> secret_in(const std::string& stored, const ColumnSeal& seal,
                                      std::string_view column) {
   try {

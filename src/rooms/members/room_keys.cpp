@@ -77,7 +77,7 @@ struct SnapshotRules {
         throw RoomError(denied, "non-owner KeyEnvelope snapshot cannot grant or alter Admin role");
       }
     }
-    // Its sender may not have heard yet that this one was removed.
+    // The sender of the keys may not have heard yet that this member was removed.
     return !known || known->active || known->removed_epoch.value_or(0) < epoch;
   }
 };

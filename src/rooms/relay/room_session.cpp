@@ -300,7 +300,8 @@ std::optional<RoomSession::End> RoomSession::handle(const RoomRelayFrame& frame)
       });
     }
   } catch (const RoomError& error) {
-    // Of this one frame. The room itself may be gone: then its connection will end as well.
+    // Only this frame is refused. The room itself may be gone: then its connection will end as
+    // well.
     log_warning(kLog, "collab_runtime: a frame for " + room_id_ + " was refused: " + error.what());
   }
   return std::nullopt;

@@ -25,7 +25,8 @@ IdentityKeyPair read_identity(const std::filesystem::path& path) {
   throw std::logic_error("unreachable");
 }
 
-// Nothing when there is nothing. Links lead elsewhere, so they are refused.
+// What is known of a file or directory of ours, if it is there. Links lead elsewhere, so they are
+// refused.
 std::optional<struct stat> stat_own(const std::filesystem::path& path, std::string_view what) {
   struct stat found;
   if (::lstat(path.c_str(), &found) != 0) {

@@ -146,7 +146,7 @@ class JobToolsExtension final : public KernelExtension {
     }
   }
 
-  // That all is allowed here says nothing of other projects.
+  // Where the agent may do all without asking, the user is still asked about other projects.
   ToolCallDecision before_tool_call(std::string_view tool, std::string_view,
                                     const Json& arguments) override {
     if (!workspace_) return {};

@@ -12,12 +12,12 @@
 
 namespace brask {
 
-// A tool, for our own sessions and for whoever offers it to agents of other programs.
+// One of these tools. Agents of other programs have them from `orchestration`.
 struct JobToolEntry {
   const char* name;
   const char* description;
   Json schema;         // of its arguments
-  bool knows_session;  // it is the agent's own, unless he starts a job for another
+  bool knows_session;  // "sessionId" is the agent's own, unless he starts a job for another session
   Json (*run)(BackgroundJobs&, const JobCaller&, const Json&);
 
   // Puts the agent's session into its arguments.
@@ -25,7 +25,7 @@ struct JobToolEntry {
 };
 std::span<const JobToolEntry> job_tool_entries();
 
-// What the agent of a session may do without the user, by its limits in the result.
+// Says what the agent of a session may do without asking the user.
 using JobCallerOf =
     std::function<JobCaller(const std::filesystem::path& workspace, const std::string& session)>;
 

@@ -30,7 +30,7 @@ std::vector<std::string> one_or_none(const std::optional<std::string>& text) {
 
 Json texts(const std::vector<std::string>& list) { return JsonArray(list.begin(), list.end()); }
 
-// One round.
+// One round of the Chief.
 class Patrol {
  public:
   Patrol(ChiefStore& store, const ChiefConfig& config)

@@ -215,7 +215,7 @@ void ChiefRuns::save_changes(const WorkerRunRecord& run, const NotedWorktree& tr
   try {
     worktrees_.commit_all(*tree.path, "brask(worker): " + run.title);
   } catch (const std::exception& failure) {
-    // Nothing of it is merged until somebody has seen to that.
+    // Nothing of the branch is merged until somebody has seen to that.
     log_warning("chief", fill_in("Super-Agent worker {} auto-commit failed before handoff: {}",
                                  run.id, failure.what()));
   }

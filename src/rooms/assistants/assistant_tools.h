@@ -7,7 +7,10 @@
 
 namespace brask {
 
-// Runs a tool that mcp_catalogue.json describes. Throws Failure, whose text is for the assistant.
+// These tools as assistants see them, in the answer to "tools/list".
+Json list_assistant_tools();
+
+// Throws Failure, whose text is for the assistant.
 Json call_assistant_tool(TavelBridge& bridge, const TavelEndpointRecord& endpoint,
                          std::string_view tool, const Json& arguments);
 

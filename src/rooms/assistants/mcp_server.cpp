@@ -126,7 +126,7 @@ Json answer(TavelBridge& bridge, const TavelEndpointRecord& endpoint,
   if (method == "initialize") return handshake(catalogue, request.params);
   if (method == "ping") return JsonObject();
   if (method == "server/discover") return catalogue["discovery"];
-  if (method == "tools/list") return {{"tools", catalogue["tools"]}};
+  if (method == "tools/list") return {{"tools", list_assistant_tools()}};
   if (method == "events/list") return {{"events", catalogue["events"]}};
   if (method == "tools/call") return call_tool(bridge, endpoint, request.params);
   if (method == "events/subscribe") return subscribe_assistant(bridge, endpoint, request.params);

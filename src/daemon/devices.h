@@ -1,4 +1,4 @@
-// Devices: the user's other machines, and this one among them; and jobs that he sends to any.
+// Devices: the user's other machines, and this one among them; and jobs that he dispatches to any.
 #pragma once
 
 #include <optional>

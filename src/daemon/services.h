@@ -107,7 +107,8 @@ struct Services {
   Terminals terminals{workspaces, ssh};
   SessionRollback rollback{sessions, reviews, checkpoints, hold, rollbacks};
   ManagedWorktrees worktrees{roots.user_root / "worktrees"};
-  // What waits for its turn may go on waiting.
+  // Keeps turns out of a session while its working tree changes. Prompts that wait may go on
+  // waiting.
   ConversationHold worktree_hold{conversations, [](const std::string&) { return false; }};
   WorkerWorktrees worker_worktrees;
 };

@@ -3,6 +3,7 @@
 #include "base/log/log.h"
 #include "base/text/filled.h"
 #include "work/chief/chief_requests.h"
+#include "work/chief/coordinator/alerts.h"
 #include "work/chief/ledger/approval_ledger.h"
 #include "work/chief/ledger/overview_ledger.h"
 #include "work/chief/ledger/profile_ledger.h"

@@ -42,4 +42,7 @@ Json call_shell(const HostCaller& caller, const HostPolicy& policy, std::string_
                 const Json& params);
 Json call_net(const HostPolicy& policy, std::string_view operation, const Json& params);
 
+// What a program has written, as Sparks read it.
+std::string program_text(const std::string& output, bool is_cut);
+
 }  // namespace brask

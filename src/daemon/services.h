@@ -37,6 +37,7 @@
 #include "settings/activity.h"
 #include "settings/config/config_store.h"
 #include "settings/storage_roots.h"
+#include "ssh/remote_transfers.h"
 #include "ssh/ssh_hosts.h"
 #include "terminals/terminals.h"
 #include "workspaces/catalog/workspace_ext_state.h"

@@ -274,8 +274,8 @@ GrepResult RemoteWorkspacePort::grep(const std::string& pattern,
 ExecResult RemoteWorkspacePort::exec_command(const ExecRequest& request) {
   const CommandTarget machine = target();
   ExecResult result;
-  machine.run_job(request.command, resolve(request.workdir), request.env,
-                  [&](const Command& job) { result = run_exec_command_with(job, request); });
+  machine.run_user_command(request.command, resolve(request.workdir), request.env,
+                           [&](const Command& it) { result = run_exec_command_with(it, request); });
   const bool may_be_lost = machine.ssh && result.exit_code == kLostConnection;
   if (may_be_lost && result.output.find(kOwnStatus) == std::string::npos) {
     connections_.doubt(connection_);

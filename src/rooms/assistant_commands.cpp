@@ -84,13 +84,7 @@ void add_assistant_commands(Router& router, Collaboration& collaboration) {
     return Json(std::move(all));
   });
   router.add("collab_get_tavel_prompt_templates", [](Call& call) {
-    TavelPromptTemplateQuery query;
-    try {
-      query = call.read<TavelPromptTemplateQuery>();
-    } catch (const Failure&) {
-      // Then everything is as usual.
-    }
-    return to_json(build_tavel_prompt_templates(query));
+    return to_json(build_tavel_prompt_templates(call.read_leniently<TavelPromptTemplateQuery>()));
   });
 
   RoomCommands commands(router, collaboration);

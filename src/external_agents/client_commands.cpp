@@ -181,7 +181,7 @@ void add_client_commands(Router& router, const AgentCatalog& agents) {
   });
 
   router.add("probe_acp_client_requirements", [=](Call& call) {
-    const auto wish = call.params().is_null() ? ProbeRequest() : call.read<ProbeRequest>();
+    const auto wish = call.read_or_default<ProbeRequest>();
     return probe(agents, filled(wish.connection), wish.anew);
   });
   router.add("refresh_remote_acp_client_requirements", [=](Call& call) {

@@ -70,16 +70,6 @@ Json control(TavelBridge& bridge, const ControlRequest& it) {
   return status;
 }
 
-// Whoever asks in a way that isn't known gets the usual ones.
-Json prompt_templates(Call& call) {
-  TavelPromptTemplateQuery query;
-  try {
-    query = call.read<TavelPromptTemplateQuery>();
-  } catch (const Failure&) {
-  }
-  return to_json(build_tavel_prompt_templates(query));
-}
-
 constexpr Taking kSaves = saves("assistants");
 
 }  // namespace
@@ -96,7 +86,10 @@ void add_assistant_commands(const RoomCommands& commands) {
                  return Json(std::move(views));
                });
   commands.add("collab_get_tavel_prompt_templates", RoomCommands::anybody, {},
-               [](Collaboration&, Call& call) { return prompt_templates(call); });
+               [](Collaboration&, Call& call) {
+                 return to_json(
+                     build_tavel_prompt_templates(call.read_leniently<TavelPromptTemplateQuery>()));
+               });
   commands.add<ControlRequest>(
       "collab_tavel_bridge_control", RoomCommands::by_owner, kSaves,
       [](Collaboration& all, const auto& it) { return control(all.bridge, it); });

@@ -89,7 +89,7 @@ bool is_missing(const std::string& path) {
 
 void check_operand(std::string_view operand) {
   if (operand.empty() || operand.starts_with('-') || trim(operand) != operand ||
-      has_control(operand)) {
+      has_control_character(operand)) {
     throw Failure("Invalid Git operand (options are not accepted)");
   }
 }

@@ -60,8 +60,8 @@ struct NoWorkspace : WorkspacePort {
   WorkspaceStat stat(const std::string&) override { fail(); }
   std::vector<WorkspaceDirEntry> read_dir(const std::string&) override { fail(); }
   std::vector<std::string> real_paths(const std::vector<std::string>&) override { fail(); }
-  std::vector<std::string> glob(const std::string&, const std::optional<std::string>&, std::size_t,
-                                BashPermissionPolicy) override {
+  GlobResult glob(const std::string&, const std::optional<std::string>&, std::size_t,
+                  BashPermissionPolicy) override {
     fail();
   }
   GrepResult grep(const std::string&, const std::optional<std::string>&, std::size_t) override {

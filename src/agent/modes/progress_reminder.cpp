@@ -3,8 +3,8 @@
 #include <ranges>
 
 #include "base/async/deadline.h"
-#include "models/wire/wire_items.h"
 #include "models/engine_settings.h"
+#include "models/wire/wire_items.h"
 
 namespace brask {
 

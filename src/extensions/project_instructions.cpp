@@ -7,6 +7,7 @@
 
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
+#include "models/engine_settings.h"
 #include "settings/project_files.h"
 #include "workspaces/catalog/project.h"
 

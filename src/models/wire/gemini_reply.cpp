@@ -2,6 +2,7 @@
 
 #include "base/json/elements.h"
 #include "base/json/first_member.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 

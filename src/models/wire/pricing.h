@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 
+#include "models/engine_settings.h"
 #include "models/wire/model_call.h"
 
 namespace brask {

@@ -6,6 +6,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/joined.h"
+#include "models/engine_settings.h"
 #include "work/chief/ledger/alert_ledger.h"
 #include "work/chief/ledger/approval_ledger.h"
 #include "work/chief/ledger/overview_ledger.h"

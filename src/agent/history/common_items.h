@@ -15,7 +15,6 @@ WireItems common_to_anthropic(const WireItems& items);
 WireItems common_to_gemini(const WireItems& items);
 
 // These make common items.
-inline Json common_text(std::string_view text) { return {{"type", "input_text"}, {"text", text}}; }
 inline Json common_message(std::string_view role, JsonArray content) {
   return {{"type", "message"}, {"role", role}, {"content", std::move(content)}};
 }

@@ -4,7 +4,7 @@
 #include "base/text/trim.h"
 #include "models/engine_settings.h"
 #include "models/providers/provider_access.h"
-#include "models/wire/model_call.h"
+#include "models/wire/wire_items.h"
 
 namespace brask {
 
@@ -13,7 +13,7 @@ namespace {
 std::string ask(const EngineSettings& config, std::string_view instructions,
                 std::string_view question, const std::string& id, std::string& heard) {
   const WireFormat& format = wire_format(config.provider);
-  const WireItems items = {format.user_message({{{"type", "input_text"}, {"text", question}}})};
+  const WireItems items = {format.user_message({text_part(question)})};
   const auto listen = [&](const StreamEvent& event) {
     if (event.kind == StreamEvent::Kind::text) heard += event.text;
   };

@@ -53,7 +53,7 @@ const std::vector<WritingOptions> kWritingOptions = {
     {"yq",
      "is",
      {"inplace", "in-place", "split-exp", "split-exp-file", "security-enable-system-operator"}},
-    {"date", "s", {"set"}},
+    {"date", "", {"set"}},
     // The last five run what the settings of a repository name: for changes in submodules, for
     // merges, for the references of others, and as a viewer of manuals.
     {"git",
@@ -86,11 +86,12 @@ bool printf_reads(Arguments arguments) {
          (!is_option(arguments[0].text) && RE2::FullMatch(arguments[0].text, only_texts));
 }
 
-// A number sets the clock.
+// A number sets the clock, and so does -s. Behind other letters an "s" is a part of what follows
+// them, as in "-Iseconds".
 bool date_reads(Arguments arguments) {
-  return std::ranges::none_of(arguments, [](const CommandWord& it) {
-    return it.text.find_first_not_of("0123456789.") == it.text.npos;
-  });
+  static const RE2 sets("[0-9.]*|-[uR]*s.*");
+  return std::ranges::none_of(arguments,
+                              [](const CommandWord& it) { return RE2::FullMatch(it.text, sets); });
 }
 
 bool find_reads(Arguments arguments) {

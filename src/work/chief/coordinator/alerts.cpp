@@ -113,7 +113,7 @@ std::uint64_t reconcile_stale_alerts(ChiefStore& store, const std::optional<Conf
                                              : Conflicts();
   const auto current = conflict_threads(scene, conflicts);
 
-  const auto still = [&](const ProactiveAlert& alert) {
+  const auto still = [&](Database& database, const ProactiveAlert& alert) {
     const Json action = alert.draft_action.value_or(Json());
     // The id behind the beginning of the key, or else in what is proposed.
     const auto subject = [&](std::string_view beginning, const char* member) {
@@ -132,15 +132,15 @@ std::uint64_t reconcile_stale_alerts(ChiefStore& store, const std::optional<Conf
     };
     if (alert.kind == ProactiveAlertKind::interrupted_recovery) {
       return any_of("workerIds", [&](const std::string& id) {
-        const auto run = store.read(ledger::find_worker, id);
+        const auto run = ledger::find_worker(database, id);
         if (run) return run->status == WorkerRunStatus::interrupted && !run->superseded_by;
-        const auto delegation = store.read(ledger::find_delegation, id);
+        const auto delegation = ledger::find_delegation(database, id);
         return delegation && delegation->status == DelegationStatus::interrupted;
       });
     }
     if (alert.kind == ProactiveAlertKind::batch_ready_for_approval) {
       return any_of("approvalIds", [&](const std::string& id) {
-        const auto approval = store.read(ledger::find_approval, id);
+        const auto approval = ledger::find_approval(database, id);
         return approval && (approval->status == ApprovalStatus::pending ||
                             approval->status == ApprovalStatus::needs_review);
       });
@@ -163,7 +163,11 @@ std::uint64_t reconcile_stale_alerts(ChiefStore& store, const std::optional<Conf
   };
 
   std::vector<ProactiveAlert> stale = alerts;
-  std::erase_if(stale, [&](const auto& alert) { return !matters(alert) || still(alert); });
+  // In one go: alerts name many approvals, and everybody wants to read the store.
+  store.look([&](Database& database) {
+    return std::erase_if(
+        stale, [&](const auto& alert) { return !matters(alert) || still(database, alert); });
+  });
   std::vector<std::string> over;
   for (const ActiveThreadEntry& thread : threads) {
     const bool is_ours =

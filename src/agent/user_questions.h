@@ -67,8 +67,8 @@ class UserQuestions {
   Outcome ask(PendingUserQuestion question, std::vector<UserQuestionController> controllers = {},
               Deadline deadline = kNever, const Announce& announce = {});
 
-  // The user has begun to answer. Like the others, this is false when nobody waits for that answer,
-  // and throws Failure when it may mean several questions.
+  // The user has begun to answer. Like answer() and cancel(), this is false when nobody waits for
+  // that answer, and throws Failure when it may mean several questions.
   bool start_interaction(const AnsweredQuestion& question);
   bool answer(const AnsweredQuestion& question, Json answers);
   bool cancel(const AnsweredQuestion& question);
@@ -80,7 +80,7 @@ class UserQuestions {
   // How many each session shows.
   std::map<std::string, std::size_t> counts() const;
 
-  // Changes whenever either of these may have.
+  // Changes whenever pending() or counts() may have changed.
   Watched<std::uint64_t>& revision() { return revision_; }
 
  private:

@@ -66,6 +66,11 @@ struct WorkspaceDirEntry {
   }
 };
 
+struct GlobResult {
+  std::vector<std::string> paths;
+  bool has_given_up = false;  // there were too many files to look at all of them
+};
+
 struct GrepMatch {
   std::string path;  // from the root of the workspace, where it lies in it
   std::uint64_t line_number = 0;
@@ -83,7 +88,8 @@ struct GrepMatch {
 
 struct GrepResult {
   std::vector<GrepMatch> matches;
-  bool line_truncated = false;  // a line was too long to search it whole
+  bool line_truncated = false;  // a line was too long to show it whole
+  bool has_given_up = false;    // there were too many files to look at all of them
 };
 
 // Lines by number, from 1, both ends included.
@@ -158,9 +164,8 @@ class WorkspacePort {
 
   // The files whose paths match. Unless everything is allowed, `path` has to lie in the
   // workspace.
-  virtual std::vector<std::string> glob(const std::string& pattern,
-                                        const std::optional<std::string>& path, std::size_t limit,
-                                        BashPermissionPolicy policy) = 0;
+  virtual GlobResult glob(const std::string& pattern, const std::optional<std::string>& path,
+                          std::size_t limit, BashPermissionPolicy policy) = 0;
   virtual GrepResult grep(const std::string& pattern, const std::optional<std::string>& path,
                           std::size_t limit) = 0;
 

@@ -45,7 +45,8 @@ JsonObject DesktopServices::state() const {
           {"openedWorkspaceCount", opened},
           {"fileWatch", services.file_watch.status()},
           {"recursiveWatchCount", services.file_watch.recursive_count()},
-          // Of a client for agents that isn't used any more; external agents tell of themselves.
+          // The application still asks for these figures of a former client for agents; external
+          // agents tell of themselves.
           {"acp",
            {{"clientsTracked", 0},
             {"activeSessions", 0},

@@ -1,4 +1,4 @@
-// Devices: the user's other machines, and this one among them; and jobs that he sends to any.
+// Devices: the user's other machines, and this one among them; and jobs that he dispatches to any.
 #pragma once
 
 #include <optional>
@@ -27,8 +27,8 @@ struct Devices {
   std::optional<RelayBridge> relay;
   DispatchJobStore jobs;
   const DispatchWorktrees job_worktrees;
-  LocalJobs jobs_here;
-  std::optional<RemoteJobs> jobs_elsewhere;
+  LocalDispatchJobs jobs_here;
+  std::optional<RemoteDispatchJobs> jobs_elsewhere;
 };
 
 }  // namespace brask

@@ -47,7 +47,7 @@ std::uint64_t LineOutput::give(std::string_view lines) {
   return end;
 }
 
-// For whoever has set `is_writing`.
+// Writes the lines. Only whoever has set `is_writing` may call it.
 void LineOutput::write_now(std::string_view lines) {
   int error = 0;
   try {

@@ -9,7 +9,7 @@ namespace brask {
 
 namespace {
 
-// By the id that phones are told of him.
+// The assistant of a session, by the id under which phones know him.
 std::optional<std::string> assistant_of(Services& services, const std::string& session_id) {
   try {
     const auto session = services.sessions.find_metadata(session_id);

@@ -34,6 +34,8 @@
 #include "settings/language_commands.h"
 #include "settings/shell_commands.h"
 #include "settings/system_commands.h"
+#include "ssh/remote_file_commands.h"
+#include "ssh/ssh_commands.h"
 #include "terminals/terminal_commands.h"
 #include "workspaces/catalog/workspace_commands.h"
 #include "workspaces/files/attachments.h"

@@ -7,17 +7,19 @@
 namespace brask {
 
 void RoomServices::connect(Router& router, Lifecycle& lifecycle) {
+  std::string why_not;
   try {
     collaboration.emplace(services.roots.user_root / "collab",
                           services.sessions.engine_sessions() / "_collab_isolated", services.config,
                           services.models, services.events);
   } catch (const RoomError& error) {
-    log_error("daemon",
-              std::string("Collab Room initialization failed (fail-closed): ") + error.what());
-    return add_refusing_room_commands(router, error.what());
+    why_not = error.what();
+    log_error("daemon", "Collab Room initialization failed (fail-closed): " + why_not);
   }
-  add_room_commands(router, *collaboration, services.workspaces);
-  add_assistant_commands(router, *collaboration);
+  const RoomCommands commands(router, collaboration ? &*collaboration : nullptr, why_not);
+  add_room_commands(commands, services.workspaces);
+  add_assistant_commands(commands);
+  if (!collaboration) return;
   lifecycle.later.push_back({"Rooms", [this] { collaboration->start(); }});
   lifecycle.stop.push_back({"Rooms", [this] { collaboration->close(); }});
 }

@@ -37,6 +37,7 @@
 #include "settings/activity.h"
 #include "settings/config/config_store.h"
 #include "settings/storage_roots.h"
+#include "ssh/remote_transfers.h"
 #include "ssh/ssh_hosts.h"
 #include "terminals/terminals.h"
 #include "workspaces/catalog/workspace_ext_state.h"
@@ -107,7 +108,8 @@ struct Services {
   Terminals terminals{workspaces, ssh};
   SessionRollback rollback{sessions, reviews, checkpoints, hold, rollbacks};
   ManagedWorktrees worktrees{roots.user_root / "worktrees"};
-  // What waits for its turn may go on waiting.
+  // Keeps turns out of a session while its working tree changes. Prompts that wait may go on
+  // waiting.
   ConversationHold worktree_hold{conversations, [](const std::string&) { return false; }};
   WorkerWorktrees worker_worktrees;
 };

@@ -12,8 +12,8 @@
 
 namespace brask {
 
-// What agents can call. Our own sessions have the tools for memories and jobs from these services
-// themselves.
+// What agents can call. Our own sessions have the tools for memories and background jobs from these
+// services themselves.
 struct AgentTools {
   ToolHost for_others;
   ToolHost for_sessions;

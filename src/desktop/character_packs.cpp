@@ -16,7 +16,7 @@
 #include "base/files/atomic_write_json.h"
 #include "base/files/confined.h"
 #include "base/files/is_within.h"
-#include "base/files/read_file.h"
+#include "base/files/readable_json.h"
 #include "base/files/unfinished_path.h"
 #include "base/json/elements.h"
 #include "base/text/ascii.h"
@@ -46,11 +46,8 @@ const JsonArray& usual_states() {
 
 Json manifest_of(const fs::path& pack) {
   for (const char* const name : kManifests) {
-    try {
-      if (const auto text = read_file(pack / name)) return parse_json(*text);
-    } catch (const std::exception&) {
-      // Perhaps the other one is sound.
-    }
+    // When one isn't sound, perhaps the other is.
+    if (Json manifest = readable_json(pack / name); !manifest.is_null()) return manifest;
   }
   return {};
 }

@@ -50,12 +50,6 @@ struct UsageRequest {
   }
 };
 
-// Without parameters all of a request is as usual.
-template <class Request>
-Request read(const Call& call) {
-  return call.params().is_null() ? Request() : call.read<Request>();
-}
-
 struct StartSignIn {
   static constexpr std::string_view tag = "start";
   std::optional<std::string> home;
@@ -164,7 +158,7 @@ Json list_accounts(const AgyServices& agy, const AcpClientConfig& client,
 
 Json status(const AgyServices& agy, const Call& call) {
   const AcpClientConfig client = client_here(agy);
-  const auto home = read<StatusRequest>(call).home;
+  const auto home = call.read_or_default<StatusRequest>().home;
   Json snapshot = list_accounts(agy, client, home);
   if (const auto path = find_agy(client)) snapshot.set("agyPath", *path);
   if (client.gemini_dir) {
@@ -217,7 +211,7 @@ constexpr Taking kSavesAccount = saves("Antigravity account");
 void add_account_commands(Router& router, const AgyServices& agy) {
   router.add("brask_agy_auth_status", [=](Call& call) { return status(agy, call); });
   router.add("brask_agy_auth_list_accounts", [=](Call& call) {
-    read<ListRequest>(call);
+    call.read_or_default<ListRequest>();
     return list_accounts(agy, client_here(agy));
   });
   router.add("brask_agy_auth_sign_in", [=](Call& call) { return sign_in(agy, call); });
@@ -246,7 +240,7 @@ void add_account_commands(Router& router, const AgyServices& agy) {
     return list_accounts(agy, client);
   });
   router.add("brask_agy_auth_usage", [=](Call& call) {
-    const auto wish = read<UsageRequest>(call);
+    const auto wish = call.read_or_default<UsageRequest>();
     return to_json(agy.usage.of(client_here(agy), filled(wish.account), wish.anew));
   });
 }

@@ -7,7 +7,6 @@
 #include "base/text/filled.h"
 #include "base/text/sanitize_identifier.h"
 #include "external_agents/agents/agent_requirements.h"
-#include "external_agents/scope_fields.h"
 
 namespace brask {
 
@@ -49,12 +48,10 @@ struct ClientRequest {
 struct StartRequest {
   std::string id;
   std::optional<std::string> session;
-  ScopeFields place;
 
   static void fields(auto& f, auto& it) {
     f("clientId", it.id, required, alias("client_id"));
     f("sessionId", it.session, alias("session_id"));
-    ScopeFields::fields(f, it.place);
   }
 };
 
@@ -135,7 +132,7 @@ void start_client(const AgentCatalog& agents, const Call& call) {
   const std::string& client = wish.id;
   const auto named = filled(wish.session);
   const std::string session = named ? *named : "acp-manual-" + new_hex_id();
-  const SessionScope scope = wish.place.scope();
+  const SessionScope scope = SessionScope::of(call);
   const auto agent = agents.sessions.agent(session, client, scope, false);
   agent->talk.lock()->start(agents.sessions.place_of(session, scope));
 }
@@ -184,7 +181,7 @@ void add_client_commands(Router& router, const AgentCatalog& agents) {
   });
 
   router.add("probe_acp_client_requirements", [=](Call& call) {
-    const auto wish = call.params().is_null() ? ProbeRequest() : call.read<ProbeRequest>();
+    const auto wish = call.read_or_default<ProbeRequest>();
     return probe(agents, filled(wish.connection), wish.anew);
   });
   router.add("refresh_remote_acp_client_requirements", [=](Call& call) {

@@ -5,7 +5,6 @@
 #include "base/json/record_code.h"
 #include "base/text/filled.h"
 #include "external_agents/prompt_blocks.h"
-#include "external_agents/scope_fields.h"
 #include "sessions/records/session_id.h"
 
 namespace brask {
@@ -16,29 +15,19 @@ struct CreateAcpFlowSessionRequest {
   std::string client_id;
   std::optional<std::string> session_id;
   std::optional<std::string> session_name;
-  std::optional<std::string> workspace_id;
-  std::string workspace_path;
-  std::optional<std::string> remote_connection_id;
-  std::optional<std::string> remote_ssh_host;
 
   static void fields(auto& f, auto& it) {
     f("clientId", it.client_id, required, alias("client_id"));
     f("sessionId", it.session_id, alias("session_id"));
     f("sessionName", it.session_name, alias("session_name"));
-    f("workspaceId", it.workspace_id, alias("workspace_id"));
-    f("workspacePath", it.workspace_path, alias("workspace_path"));
-    f("remoteConnectionId", it.remote_connection_id, alias("remote_connection_id"));
-    f("remoteSshHost", it.remote_ssh_host, alias("remote_ssh_host"));
   }
 };
 
 struct DeleteAcpFlowSessionRequest {
   std::string session_id;
-  ScopeFields place;
 
   static void fields(auto& f, auto& it) {
     f("sessionId", it.session_id, required, alias("session_id"));
-    ScopeFields::fields(f, it.place);
   }
 };
 
@@ -46,12 +35,10 @@ struct DeleteAcpFlowSessionRequest {
 struct ChatFields {
   std::string session_id;
   std::string client_id;
-  ScopeFields place;
 
   static void fields(auto& f, auto& it) {
     f("sessionId", it.session_id, required, alias("session_id"));
     f("clientId", it.client_id, required, alias("client_id"));
-    ScopeFields::fields(f, it.place);
   }
 };
 
@@ -169,9 +156,7 @@ struct DaemonSubmitAcpPermissionResponseRequest {
 
 Json create(ExternalSessions& sessions, const Call& call) {
   const auto request = call.read<CreateAcpFlowSessionRequest>();
-  const ScopeFields place{request.workspace_id, request.workspace_path,
-                          request.remote_connection_id, request.remote_ssh_host};
-  const SessionScope scope = place.scope();
+  const SessionScope scope = SessionScope::of(call);
   if (!scope.names_workspace()) throw Failure("workspace_id is required for ACP session commands");
   const SessionMetadata created = sessions.create_with_agent({.client_id = request.client_id,
                                                               .scope = scope,
@@ -196,7 +181,7 @@ std::string find_assistant(const std::string& id, const WorkspaceStore& workspac
 
 Json start_turn(ExternalSessions& sessions, const WorkspaceStore& workspaces, const Call& call) {
   auto request = call.read<StartAcpDialogTurnRequest>();
-  SessionScope scope = request.chat.place.scope();
+  SessionScope scope = SessionScope::of(call);
   auto assistant = filled(request.assistant_id);
   if (assistant) assistant = find_assistant(*assistant, workspaces, scope);
   auto images = request.images.value_or(std::vector<ImageContextData>());
@@ -255,7 +240,7 @@ AcpSessionOptions known_options(const AgentSession& agent, SessionStore& store,
 
 AcpSessionOptions options(ExternalSessions& sessions, SessionStore& store, const Call& call) {
   const auto request = call.read<GetAcpSessionOptionsRequest>();
-  const SessionScope scope = request.chat.place.scope();
+  const SessionScope scope = SessionScope::of(call);
   const auto agent = sessions.agent(request.chat.session_id, request.chat.client_id, scope, false);
   if (request.observe_only) return known_options(*agent, store, scope);
   // Nobody waits for a turn that runs, once something is known.
@@ -279,7 +264,7 @@ void add_external_session_commands(Router& router, ExternalSessions& sessions,
   router.add("create_acp_flow_session", [&](Call& call) { return create(sessions, call); });
   router.add("delete_acp_flow_session", [&](Call& call) {
     const auto request = call.read<DeleteAcpFlowSessionRequest>();
-    const SessionScope scope = request.place.scope();
+    const SessionScope scope = SessionScope::of(call);
     if (scope.names_workspace()) {
       store.delete_session(request.session_id, scope, call.events());
     } else {
@@ -311,7 +296,7 @@ void add_external_session_commands(Router& router, ExternalSessions& sessions,
   }
   router.add("set_acp_session_model", kTellsAgent, [&](Call& call) {
     const auto request = call.read<DaemonSetAcpSessionModelRequest>();
-    const SessionScope scope = request.chat.place.scope();
+    const SessionScope scope = SessionScope::of(call);
     const auto agent = sessions.agent(request.chat.session_id, request.chat.client_id, scope, true);
     return to_json(
         agent->talk.lock()->choose_model(sessions.place_of(request.chat.session_id, scope),
@@ -319,7 +304,7 @@ void add_external_session_commands(Router& router, ExternalSessions& sessions,
   });
   router.add("set_acp_session_config_option", kTellsAgent, [&](Call& call) {
     const auto request = call.read<DaemonSetAcpSessionConfigOptionRequest>();
-    const SessionScope scope = request.chat.place.scope();
+    const SessionScope scope = SessionScope::of(call);
     const auto agent = sessions.agent(request.chat.session_id, request.chat.client_id, scope, true);
     return to_json(agent->talk.lock()->choose_option(
         sessions.place_of(request.chat.session_id, scope), request.config_id, request.value.json(),

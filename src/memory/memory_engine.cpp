@@ -68,6 +68,16 @@ Embedded embed(const EmbeddingClient& client, std::span<const MemoryIndex::Unemb
   return embedded;
 }
 
+void open_index(std::optional<MemoryIndex>& index, const std::filesystem::path& path) {
+  try {
+    index.emplace(path);
+  } catch (const Failure& failure) {
+    // It is only a copy, so a search gets along without the file.
+    log_warning("memory", "the index is kept in memory: " + std::string(failure.what()));
+    index.emplace(path, MemoryIndex::Kept::in_memory);
+  }
+}
+
 }  // namespace
 
 MemoryRoots MemoryEngine::roots_for(const Place& place) const {
@@ -92,32 +102,23 @@ MemoryRoots MemoryEngine::roots_for(const Place& place) const {
 
 auto MemoryEngine::with_index(auto work) {
   const auto path = global_ / ".index" / "memory2.sqlite3";
-  const auto turn = indexing_.lock();
+  const auto held = index_.lock();
+  std::optional<MemoryIndex>& index = *held;
   try {
-    if (index_ && !index_->is_current()) index_.reset();
-    if (!index_) open_index(path);
+    if (index && !index->is_current()) index.reset();
+    if (!index) open_index(index, path);
     try {
-      return work(*index_);
+      return work(*index);
     } catch (const SqliteError& error) {
       if (!error.damaged()) throw;
-      index_.reset();
+      index.reset();
       MemoryIndex::put_aside(path, error.what());
-      open_index(path);
-      return work(*index_);
+      open_index(index, path);
+      return work(*index);
     }
   } catch (const SqliteError& error) {
-    index_.reset();
+    index.reset();
     throw Failure("Memory index error: " + std::string(error.what()));
-  }
-}
-
-void MemoryEngine::open_index(const std::filesystem::path& path) {
-  try {
-    index_.emplace(path);
-  } catch (const Failure& failure) {
-    // It is only a copy, so a search gets along without the file.
-    log_warning("memory", "the index is kept in memory: " + std::string(failure.what()));
-    index_.emplace(path, MemoryIndex::Kept::in_memory);
   }
 }
 
@@ -163,8 +164,8 @@ void MemoryEngine::embed_soon(std::function<void()> done) {
 // At one moment all of it is there, and at the next nothing is. So no crash leaves a part.
 void MemoryEngine::forget_all() {
   finish_forgetting();
-  const auto turn = indexing_.lock();
-  index_.reset();
+  const auto index = index_.lock();
+  index->reset();
   write_memory_file(global_ / kForgotten, "");
   std::error_code error;
   std::filesystem::rename(global_, forgotten_, error);
@@ -173,7 +174,7 @@ void MemoryEngine::forget_all() {
 }
 
 void MemoryEngine::finish_forgetting() {
-  const auto turn = indexing_.lock();
+  const auto index = index_.lock();  // nobody opens it meanwhile
   if (std::filesystem::exists(forgotten_)) remove_forgotten();
 }
 

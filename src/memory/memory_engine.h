@@ -13,7 +13,7 @@
 #include <string>
 #include <vector>
 
-#include "base/async/fair_mutex.h"
+#include "base/async/fair_guarded.h"
 #include "base/async/task.h"
 #include "base/async/watched.h"
 #include "memory/embeddings/embedding_settings.h"
@@ -122,17 +122,14 @@ class MemoryEngine {
 
   // Gives `work` the index, which knows the memories of all places.
   auto with_index(auto work);
-  void open_index(const std::filesystem::path& path);
   void remove_forgotten();
 
   const std::filesystem::path global_;
   const std::filesystem::path forgotten_;  // where that is until it's removed
   ScopeReader reader_;
-  FairMutex indexing_;
-  std::optional<MemoryIndex> index_;  // for whoever holds the mutex; opened by the first
-
-  FairMutex embedding_;
-  Watched<int> written_;  // counts what embed_soon() is asked for
+  FairGuarded<std::optional<MemoryIndex>> index_;  // opened by the first who uses it
+  FairMutex embedding_;                            // held by whoever asks the service
+  Watched<int> written_;                           // counts what embed_soon() is asked for
   Guarded<std::function<void()>> when_embedded_;
   Guarded<Task<>> feeder_;
 };

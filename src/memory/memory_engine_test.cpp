@@ -13,9 +13,6 @@
 #include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/net/test_server.h"
-#include "memory/memory_extension.h"
-#include "memory/memory_tools.h"
-#include "models/engine_settings.h"
 
 namespace brask {
 namespace {
@@ -465,104 +462,6 @@ TEST_F(MemoryTest, TheKeyOfAServiceStaysWithItsHost) {
   EXPECT_EQ(key_after(at("https://one.example/v1", "0123456789")), key);
 }
 
-TEST_F(MemoryTest, ATurnWaitsForNobody) {
-  const TestServer silent([](TestServer::Connection& client) {
-    while (!client.request().empty()) continue;
-  });
-  memory.remember({.text = "The shop opens at nine"});
-  engine.embeddings.change(
-      {.enabled = true, .endpoint = silent.url(""), .model = "small", .api_key = "k"});
-  EngineSettings config;
-  config.workdir = workspace;
-  const std::string id = "s2", input = "When does the shop open, at nine?";
-  const KernelPorts ports;
-  ExtensionMountCtx session{id, directory.path(), config, ports};
-  const auto extension = memory_extension(engine);
-  extension->on_mount(session);
-  BeforeTurnCtx turn{.session_id = id, .turn_id = id, .mode_id = id, .input = input};
-  turn.turn_number = 2;
-  extension->before_turn(turn);
-  EXPECT_EQ(silent.accepted(), 0);
-  ASSERT_EQ(turn.extra_context.size(), 1U);
-  EXPECT_THAT(turn.extra_context[0], HasSubstr("The shop opens at nine"));
-
-  // Nor for another daemon that is changing memories.
-  const auto index = workspace / ".brask/memory/.index";
-  const FileLock writer = FileLock::acquire(index / "markdown.lock");
-  std::ofstream(index / "unfinished-change.json") << "{}";
-  const auto fresh = memory_extension(engine);
-  fresh->on_mount(session);
-  turn.turn_number = 1;
-  turn.extra_context.clear();
-  fresh->before_turn(turn);
-  EXPECT_THAT(turn.extra_context, IsEmpty());
-  // What the model hasn't heard then it hears as soon as it can.
-  std::filesystem::remove(index / "unfinished-change.json");
-  turn.turn_number = 2;
-  fresh->before_turn(turn);
-  ASSERT_EQ(turn.extra_context.size(), 1U);
-  EXPECT_THAT(turn.extra_context[0], HasSubstr("Persistent Memory"));
-}
-
-// A conversation may be summed up, and a memory corrected.
-TEST_F(MemoryTest, AModelIsToldAgainWhatItsConversationDoesNotHold) {
-  const std::string entry = memory.remember({.text = "The user wants tabs"}).id;
-  EngineSettings config;
-  config.workdir = workspace;
-  const std::string id = "s2", input = "Thanks";
-  const KernelPorts ports;
-  ExtensionMountCtx session{id, directory.path(), config, ports};
-  auto extension = memory_extension(engine);
-  extension->on_mount(session);
-  std::string conversation;
-  std::uint64_t number = 0;
-  const auto told = [&] {
-    BeforeTurnCtx turn{.session_id = id, .turn_id = id, .mode_id = id, .input = input};
-    turn.turn_number = ++number;
-    turn.holds = [&](std::string_view text) {
-      return conversation.find(text) != std::string::npos;
-    };
-    extension->before_turn(turn);
-    const std::string all = turn.extra_context.empty() ? "" : turn.extra_context.front();
-    conversation += all;
-    return all;
-  };
-  EXPECT_THAT(told(), HasSubstr("The user wants tabs"));
-  EXPECT_EQ(told(), "");
-  conversation = "A summary";
-  EXPECT_THAT(told(), HasSubstr("The user wants tabs"));
-  memory.update(entry, {.text = "The user wants blanks"});
-  EXPECT_THAT(told(), HasSubstr("The user wants blanks"));
-  EXPECT_EQ(told(), "");
-  // After a restart as well.
-  memory.update(entry, {.text = "The user wants both"});
-  extension = memory_extension(engine);
-  extension->on_mount(session);
-  EXPECT_THAT(told(), HasSubstr("The user wants both"));
-  EXPECT_EQ(told(), "");
-}
-
-TEST_F(MemoryTest, AWorkingTreeKnowsWhatItsProjectHasLearnt) {
-  memory.remember({.text = "The shop opens at nine"});
-  const auto tree = directory / "tree", git = workspace / ".git/worktrees/tree";
-  std::filesystem::create_directories(tree);
-  std::filesystem::create_directories(git);
-  replace_file(tree / ".git", "gitdir: " + git.string() + "\n");
-  replace_file(git / "commondir", "../..\n");
-  EngineSettings config;
-  config.workdir = tree;
-  const std::string id = "s2", input = "When does the shop open, at nine?";
-  const KernelPorts ports;
-  ExtensionMountCtx session{id, directory.path(), config, ports};
-  const auto extension = memory_extension(engine);
-  extension->on_mount(session);
-  BeforeTurnCtx turn{.session_id = id, .turn_id = id, .mode_id = id, .input = input};
-  turn.turn_number = 2;
-  extension->before_turn(turn);
-  ASSERT_EQ(turn.extra_context.size(), 1U);
-  EXPECT_THAT(turn.extra_context[0], HasSubstr("The shop opens at nine"));
-}
-
 TEST_F(MemoryTest, ASearchKnowsLanguagesWithoutBlanksAndSigns) {
   memory.remember({.text = "数据库使用SQLite存储", .topic = "storage"});
   memory.remember({.text = "Paths hold 100%_done \"marks\""});
@@ -571,32 +470,6 @@ TEST_F(MemoryTest, ASearchKnowsLanguagesWithoutBlanksAndSigns) {
   EXPECT_THAT(find("\"marks\" OR x"), ElementsAre("Paths hold 100%_done \"marks\""));
   EXPECT_THAT(find("what about storage"), ElementsAre("数据库使用SQLite存储"));  // by its topic
   EXPECT_THAT(failure_of([&] { find("  "); }), HasSubstr("requires a non-empty query"));
-}
-
-TEST_F(MemoryTest, ToolsTakeWhatModelsWriteAndSayWhatIsWrong) {
-  const auto call = [&](std::string_view tool, Json arguments) {
-    return call_memory_tool(memory, tool, std::move(arguments));
-  };
-  const Json first = call("memory_remember", R"( {"content": "Money is stored in whole cents"} )");
-  EXPECT_EQ(first["entry"]["scope"], Json("project"));
-  const Json again = call("memory_remember", {{"fact", "Money is stored in whole cents always"},
-                                              {"scope", " Workspace "}});
-  EXPECT_EQ(again["near_duplicate_warning"]["existingId"], first["entry"]["id"]);
-  const Json found =
-      call("memory_search", {{"query", "cents"}, {"top_k", 1}, {"scopes", JsonArray{"workspace"}}});
-  EXPECT_EQ(found["hits"].array()->size(), 1U);
-  EXPECT_EQ(call("memory_forget", {{"id", "none"}})["forgotten"], Json(false));
-
-  const std::vector<std::pair<Json, std::string>> wrong{
-      {{{"query", "x"}, {"limit", 0}}, "limit must be between 1 and 50"},
-      {{{"query", "x"}, {"limit", 8.0}}, "limit must be an integer"},
-      {{{"query", " "}}, "missing required string argument: query"},
-      {{{"query", "x"}, {"scope", "moon"}}, "unknown memory scope: moon"},
-      {{{"queries", "x"}}, "unknown memory tool argument: queries (use singular"},
-      {Json("[1]"), "must be a JSON object"}};
-  for (const auto& [arguments, text] : wrong) {
-    EXPECT_THAT(failure_of([&] { call("memory_search", arguments); }), HasSubstr(text));
-  }
 }
 
 }  // namespace

@@ -19,7 +19,7 @@ struct AgentHarness {
   std::string_view format;         // of that file
 };
 
-// By any of the names that people use.
+// The kind of agent that goes by that name, which may be any that people use. Null for others.
 const AgentHarness* find_harness(std::string_view name);
 // The kind of a client that the user has set up; null for one that isn't known.
 const AgentHarness* harness_of_client(std::string_view client_id, std::string_view command);

@@ -77,10 +77,27 @@ Json post(Boards& boards, const ToolCaller& caller, const Json& arguments) {
 }  // namespace
 
 ToolFamily board_family() {
+  using namespace schema;
   const auto boards = std::make_shared<Boards>();
-  return {catalogued_tool("board_post", [boards](const ToolCaller& caller, const Json& arguments) {
-    return post(*boards, caller, arguments);
-  })};
+  return {{"board_post",
+           "Post to the heterogeneous element board (M14+). Adversarial review is capped at two "
+           "bounces per thread.",
+           members({{"boardId", kFilledText},
+                    {"element", kFilledText},
+                    {"body", kFilledText},
+                    {"author", kText},
+                    {"targetElement", kText},
+                    {"round", {{"type", "integer"}, {"minimum", 0}}},
+                    {"budget",
+                     {{"type", "object"},
+                      {"properties", {{"tokens", kCount}, {"wallClockSecs", kCount}}},
+                      {"additionalProperties", false}}},
+                    {"lock", members({{"resource", kFilledText}, {"owner", kFilledText}},
+                                     {"resource", "owner"})}},
+                   {"boardId", "element", "body"}),
+           [boards](const ToolCaller& caller, const Json& arguments) {
+             return post(*boards, caller, arguments);
+           }}};
 }
 
 }  // namespace brask

@@ -46,10 +46,16 @@ Json new_chat(SessionStore& sessions, const EventBus& events, const ToolCaller& 
 }  // namespace
 
 ToolFamily chat_family(SessionStore& sessions, const EventBus& events) {
-  return {catalogued_tool("new_chat",
-                          [&sessions, events](const ToolCaller& caller, const Json& arguments) {
-                            return new_chat(sessions, events, caller, arguments);
-                          })};
+  using namespace schema;
+  return {{"new_chat", "Write a handoff snapshot and start a fresh session in the same workspace.",
+           members({{"workspaceRoot", kText},
+                    {"fromSessionId", kText},
+                    {"handoff", kText},
+                    {"title", kText},
+                    {"agentId", kText}}),
+           [&sessions, events](const ToolCaller& caller, const Json& arguments) {
+             return new_chat(sessions, events, caller, arguments);
+           }}};
 }
 
 }  // namespace brask

@@ -49,37 +49,78 @@ void complete_arguments(const ToolCaller&, Json& arguments) {
 }  // namespace
 
 ToolFamily browser_family(FingerprintBrowsers& browsers) {
-  const auto tool = [&](const char* name, Json (*run)(FingerprintBrowsers&, const Json&)) {
-    return catalogued_tool(name, [&browsers, run](const ToolCaller&, const Json& arguments) {
+  using namespace schema;
+  const auto call = [&](Json (*run)(FingerprintBrowsers&, const Json&)) {
+    return [&browsers, run](const ToolCaller&, const Json& arguments) {
       return run(browsers, arguments);
-    });
+    };
   };
-  ToolFamily family{tool("fingerprint_browser_status",
-                         [](FingerprintBrowsers& all, const Json&) { return all.status(); }),
-                    tool("fingerprint_browser_list_profiles", profiles),
-                    tool("fingerprint_browser_launch", launch_browser),
-                    tool("fingerprint_browser_stop", stop)};
-  family.back().complete = complete_arguments;
-  return family;
+  return {{"fingerprint_browser_status",
+           "Inspect Brask's managed fingerprint browser kernel status (Camoufox WebDriver BiDi by "
+           "default, or Chromium CDP fallback), Pellwick integration state, and currently running "
+           "isolated profiles.",
+           members(), call([](FingerprintBrowsers& all, const Json&) { return all.status(); })},
+          {"fingerprint_browser_list_profiles",
+           "List isolated fingerprint browser profiles (id, name, seed, platform, brand, proxy, "
+           "and running status) so an agent can select an isolated identity.",
+           members(), call(profiles)},
+          {"fingerprint_browser_launch",
+           "Launch an isolated managed fingerprint browser profile (Camoufox WebDriver BiDi by "
+           "default, or Chromium CDP when configured). In automation mode (`mode: \"cdp\"` or "
+           "`\"automation\"`, the default), Brask automatically binds Pellwick to the launched "
+           "profile (`pellwickConnected: true`) so you can call `workflow_run` (`web.open`, "
+           "`web.read`, `web.eval`, `web.click`, `web.fetchWithCookies`) directly without calling "
+           "`workflow_connect`. Use `mode: \"login\"` only for manual headed sign-in (no debugging "
+           "port). For long batch scripts via `job_start`, import the returned `gleedHelperPath` "
+           "instead of hand-writing raw BiDi WebSockets or spawning `camoucat.exe` manually.",
+           members({{"profileId", kText},
+                    {"mode", one_of({"cdp", "automation", "login"})},
+                    {"headed", kYesOrNo},
+                    {"url", kText},
+                    {"engine", one_of({"camoufox", "chromium"})},
+                    {"connectPellwick", kYesOrNo}}),
+           call(launch_browser)},
+          {"fingerprint_browser_stop",
+           "Stop a running managed fingerprint browser profile instance by profileId.",
+           members({{"profileId", kFilledText}}, {"profileId"}), call(stop), complete_arguments}};
 }
 
 ToolFamily spark_family(SparkAccess sparks) {
-  ToolFamily family{
-      catalogued_tool("spark_list_tools",
-                      [list = std::move(sparks.list)](const ToolCaller&, const Json& given) {
-                        return list(trimmed_text(given["sparkId"]));
-                      }),
-      catalogued_tool("spark_invoke_tool",
-                      [call = std::move(sparks.call)](const ToolCaller&, const Json& given) {
-                        const Json* params = given.find("params");
-                        return call({.spark = needed(given["sparkId"], "sparkId"),
-                                     .tool = needed(given["toolName"], "toolName"),
-                                     .params = params ? *params : Json(JsonObject()),
-                                     .wakes = given["autoWake"] != Json(false),
-                                     .timeout_ms = given["timeoutMs"].natural()});
-                      })};
-  for (ServerTool& tool : family) tool.complete = complete_arguments;
-  return family;
+  using namespace schema;
+  const auto text = [](const char* description) {
+    return Json{{"type", "string"}, {"description", description}};
+  };
+  return {
+      {"spark_list_tools",
+       "Discover Spark 3.0 `agent_tools` declared by installed Sparks and live mounted Spark "
+       "bridges.",
+       members({{"sparkId", text("Optional Spark ID to filter tools.")}}),
+       [list = std::move(sparks.list)](const ToolCaller&, const Json& given) {
+         return list(trimmed_text(given["sparkId"]));
+       },
+       complete_arguments},
+      {"spark_invoke_tool",
+       "Invoke a Spark 3.0 `agent_tool` on an installed Spark (auto-waking idle Sparks via "
+       "ZozadOzodIviroVuru when needed).",
+       members(
+           {{"sparkId", text("Target Spark ID.")},
+            {"toolName", text("Spark tool / action name (e.g. wave.next, focus.start).")},
+            {"params", {{"type", "object"}, {"description", "Optional JSON object parameters."}}},
+            {"autoWake",
+             {{"type", "boolean"},
+              {"description", "Auto-wake unmounted Spark in background host (default true)."}}},
+            {"timeoutMs",
+             {{"type", "integer"}, {"description", "Optional timeout in ms (100..60000)."}}}},
+           {"sparkId", "toolName"}),
+       [call = std::move(sparks.call)](const ToolCaller&, const Json& given) {
+         const Json* params = given.find("params");
+         return call({.spark = needed(given["sparkId"], "sparkId"),
+                      .tool = needed(given["toolName"], "toolName"),
+                      .params = params ? *params : Json(JsonObject()),
+                      .wakes = given["autoWake"] != Json(false),
+                      .timeout_ms = given["timeoutMs"].natural()});
+       },
+       complete_arguments}};
 }
 
 }  // namespace brask

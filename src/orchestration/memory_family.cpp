@@ -56,13 +56,20 @@ Json call(const MemoryView& memory, const std::string& tool, Json arguments) {
 }  // namespace
 
 ToolFamily memory_family(const WorkspaceStore& workspaces, MemoryEngine& memory) {
-  ToolFamily family;
-  for (const std::string name : {"memory_search", "memory_remember", "memory_forget"}) {
-    family.push_back(catalogued_tool(
-        name, [&workspaces, &memory, name](const ToolCaller& caller, const Json& arguments) {
-          return call(memories_of(workspaces, memory, caller), name, arguments);
-        }));
-    family.back().complete = [name](const ToolCaller&, Json& arguments) {
+  using namespace schema;
+  ToolFamily family{
+      {"memory_search", "Search Memory 2.0 records relevant to the task.",
+       members({{"query", kFilledText}, {"limit", kCount}, {"scope", kText}}, {"query"})},
+      {"memory_remember", "Persist a durable fact for later sessions.",
+       members({{"text", kFilledText}, {"tags", kTexts}, {"scope", kText}}, {"text"})},
+      {"memory_forget", "Forget one Memory 2.0 record by id.",
+       members({{"id", kFilledText}}, {"id"})}};
+  for (ServerTool& tool : family) {
+    tool.run = [&workspaces, &memory, name = tool.name](const ToolCaller& caller,
+                                                        const Json& arguments) {
+      return call(memories_of(workspaces, memory, caller), name, arguments);
+    };
+    tool.complete = [name = tool.name](const ToolCaller&, Json& arguments) {
       complete_memory_arguments(name, arguments);
     };
   }

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "base/json/record.h"
+#include "base/json/schema.h"
 #include "base/rpc/json_rpc.h"
 
 namespace brask {
@@ -46,10 +47,6 @@ struct ToolCode {
 [[noreturn]] inline void refuse_arguments(const std::string& text) {
   throw JsonRpcError(JsonRpcError::kInvalidParams, text);
 }
-
-// A tool whose description and schema stand in the catalogue.
-ServerTool catalogued_tool(std::string name,
-                           std::function<Json(const ToolCaller&, const Json&)> run);
 
 // What a tool's arguments say, as a record.
 template <class Record>

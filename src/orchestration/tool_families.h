@@ -19,7 +19,7 @@ namespace brask {
 ToolFamily worker_family(const WorkspaceStore& workspaces, Workers& workers, ChiefStore& chief);
 // The items of the workspace. No tool speaks for the user.
 ToolFamily item_family(const ItemLedger& items, const EventBus& events);
-// New chats.
+// Begins new chats.
 ToolFamily chat_family(SessionStore& sessions, const EventBus& events);
 // Who has which resource, until the daemon ends.
 ToolFamily board_family();
@@ -29,7 +29,8 @@ ToolFamily chief_family(const ChiefDesk& desk, bool for_sessions);
 // An agent stops only the jobs of his session and of where he may work, and has only sessions there
 // prompted. The other jobs he can look at.
 ToolFamily job_family(SessionStore& sessions, BackgroundJobs& jobs);
-// The same limits, for the agent of a session whose workspace has that directory, without links.
+// What the agent of a session may do with background jobs, by the same limits. `root` is the
+// directory of its workspace, without links.
 JobCaller job_caller(SessionStore& sessions, const std::filesystem::path& root,
                      const std::string& session);
 ToolFamily browser_family(FingerprintBrowsers& browsers);

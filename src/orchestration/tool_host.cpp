@@ -6,7 +6,6 @@
 #include "agent/tool_effects.h"
 #include "base/json/schema_check.h"
 #include "base/text/fill_in.h"
-#include "orchestration/tool_catalogue.json.h"
 
 namespace brask {
 
@@ -36,19 +35,6 @@ std::string_view hint_for(std::string_view tool, const std::string& fault) {
 std::string question_about(std::string_view tool) {
   return std::string(tool) +
          (tool == "worker_start" ? ": the worker will run commands without asking" : "");
-}
-
-ServerTool catalogued_tool(std::string name,
-                           std::function<Json(const ToolCaller&, const Json&)> run) {
-  static const Json catalogue = parse_json(tool_catalogue_json);
-  const Json& entry = catalogue[name];
-  const Json* required = entry.find("required");
-  Json schema{{"type", "object"},
-              {"properties", entry["properties"]},
-              {"required", required ? *required : Json(JsonArray())},
-              {"additionalProperties", false}};
-  std::string description(entry["description"].text().value());
-  return {std::move(name), std::move(description), std::move(schema), std::move(run)};
 }
 
 ToolHost::ToolHost(std::vector<ToolFamily> families) {

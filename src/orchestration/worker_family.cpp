@@ -4,6 +4,7 @@
 #include <set>
 
 #include "base/async/guarded.h"
+#include "base/containers/once_each.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/utf8.h"
@@ -110,7 +111,7 @@ class VisibleWorkers {
   }
 
  private:
-  // Those that the caller has to do with, the oldest first.
+  // The workers that the caller has to do with, the oldest first.
   std::vector<WorkerSummaryView> visible(const ToolCaller& caller) {
     const WorkspaceScope scope = workspace_scope(workspaces_, caller);
     std::set<std::string> known;
@@ -126,12 +127,8 @@ class VisibleWorkers {
         if (std::ranges::find(names, run.lead_assistant_id) != names.end()) known.insert(run.id);
       }
     }
-    std::map<std::string, bool> places;  // many workers share a few
-    const auto is_here = [&](const std::string& place) {
-      const auto [it, is_new] = places.try_emplace(place);
-      if (is_new) it->second = may_work_in(workspaces_, scope, place, false);
-      return it->second;
-    };
+    auto is_here = once_each(
+        [&](const std::string& place) { return may_work_in(workspaces_, scope, place, false); });
     auto workers = workers_.list({});
     std::erase_if(workers, [&](const WorkerSummaryView& worker) {
       const auto place = filled(worker.worktree_path);
@@ -164,16 +161,44 @@ class VisibleWorkers {
 }  // namespace
 
 ToolFamily worker_family(const WorkspaceStore& workspaces, Workers& workers, ChiefStore& chief) {
+  using namespace schema;
   const auto all = std::make_shared<VisibleWorkers>(workspaces, workers, chief);
-  const auto tool = [&](const char* name,
-                        Json (VisibleWorkers::*run)(const ToolCaller&, const Json&)) {
-    return catalogued_tool(name, [all, run](const ToolCaller& caller, const Json& arguments) {
+  const auto call = [&](Json (VisibleWorkers::*run)(const ToolCaller&, const Json&)) {
+    return [all, run](const ToolCaller& caller, const Json& arguments) {
       return (*all.*run)(caller, arguments);
-    });
+    };
   };
-  return {tool("worker_start", &VisibleWorkers::start), tool("worker_send", &VisibleWorkers::send),
-          tool("worker_list", &VisibleWorkers::list), tool("worker_read", &VisibleWorkers::read),
-          tool("worker_stop", &VisibleWorkers::stop)};
+  return {{"worker_start",
+           "Start an isolated background worker. Isolated workers get their own git worktree; "
+           "cargoExclusive claims the single-cargo build slot.",
+           members({{"title", kText},
+                    {"prompt", kFilledText},
+                    {"itemId", kText},
+                    {"engine", kText},
+                    {"model", kText},
+                    {"isolate", kYesOrNo},
+                    {"worktreePath", kText},
+                    {"branch", kText},
+                    {"baseRef", kText},
+                    {"workspaceRoot", kText},
+                    {"cargoExclusive", kYesOrNo}},
+                   {"prompt"}),
+           call(&VisibleWorkers::start)},
+          {"worker_send", "Send a steer, follow-up, or resume message to a running worker.",
+           members({{"workerId", kFilledText},
+                    {"content", kFilledText},
+                    {"mode", one_of({"steer", "follow_up", "resume"})}},
+                   {"workerId", "content"}),
+           call(&VisibleWorkers::send)},
+          {"worker_list", "List background workers and their current status.",
+           members({{"status", kText}, {"itemId", kText}, {"all", kYesOrNo}}),
+           call(&VisibleWorkers::list)},
+          {"worker_read", "Read a worker's status and recent transcript lines.",
+           members({{"workerId", kFilledText}, {"tail", kCount}}, {"workerId"}),
+           call(&VisibleWorkers::read)},
+          {"worker_stop", "Stop a background worker and preserve its report.",
+           members({{"workerId", kFilledText}, {"reason", kText}}, {"workerId"}),
+           call(&VisibleWorkers::stop)}};
 }
 
 }  // namespace brask

@@ -25,7 +25,7 @@ WorkspaceScope workspace_scope(const WorkspaceStore& workspaces, const ToolCalle
 std::filesystem::path authorize_workspace_root(const WorkspaceStore& workspaces,
                                                const WorkspaceScope& scope,
                                                const std::string& wanted, bool any);
-// The same as a question.
+// Whether authorize_workspace_root() would let an agent work there.
 bool may_work_in(const WorkspaceStore& workspaces, const WorkspaceScope& scope,
                  const std::string& directory, bool any);
 

@@ -24,19 +24,11 @@ struct RevokeDeviceRequest {
   }
 };
 
-// Without parameters nothing is asked for in particular.
-template <class Request>
-Request read_or_default(const Call& call, std::string_view command) {
-  if (call.params().is_null()) return {};
-  return call.read<Request>("Invalid " + std::string(command) + " params");
-}
-
 ConfigureGatewayRequest read_changes(const Call& call) {
-  constexpr std::string_view kCommand = "mobile_gateway_configure";
-  auto changes = read_or_default<ConfigureGatewayRequest>(call, kCommand);
+  const std::string complaint = "Invalid mobile_gateway_configure params";
+  auto changes = call.read_or_default<ConfigureGatewayRequest>(complaint);
   if (changes.relay_url && !changes.relay_url->is_null() && !changes.relay_url->text()) {
-    throw Failure("Invalid " + std::string(kCommand) +
-                  " params: relayUrl is neither text nor null");
+    throw Failure(complaint + ": relayUrl is neither text nor null");
   }
   return changes;
 }
@@ -48,8 +40,8 @@ void add_mobile_gateway_commands(Router& router, MobileGatewayManager& gateway) 
   router.add("mobile_gateway_configure", saves("phones"),
              [&](Call& call) { return to_json(gateway.configure(read_changes(call))); });
   router.add("mobile_gateway_create_pairing_qr", [&](Call& call) {
-    const auto request =
-        read_or_default<CreatePairingQrRequest>(call, "mobile_gateway_create_pairing_qr");
+    const auto request = call.read_or_default<CreatePairingQrRequest>(
+        "Invalid mobile_gateway_create_pairing_qr params");
     return to_json(
         gateway.create_pairing_qr(request.ttl_secs, request.include_relay.value_or(true)));
   });

@@ -32,7 +32,7 @@ struct MobileGatewayConfig {
   }
 };
 
-// What is to change of it.
+// What is to change of the MobileGatewayConfig.
 struct ConfigureGatewayRequest {
   std::optional<bool> enabled;
   std::optional<std::uint16_t> lan_port;
@@ -89,12 +89,12 @@ class MobileGatewayStore {
   // The one that was paired last comes first.
   std::vector<TrustedDeviceRecord> trusted_devices() const;
   bool is_trusted(const std::string& client_id) const;
-  // These hold in this process at once, and for all others as soon as they are saved.
+  // What these change holds in this process at once, and in others after save_devices().
   void trust(const std::string& client_id, const std::string& name, const std::string& x25519,
              std::int64_t now);
   void note_seen(const std::string& client_id, std::int64_t now);
   void revoke(const std::string& client_id);
-  // Throws Failure; the next one then tries again.
+  // Throws Failure; the next call then saves these changes as well.
   void save_devices();
 
   // A token of a pairing code is good for one attempt. They live as long as the process.
@@ -116,7 +116,7 @@ class MobileGatewayStore {
   SavedDocument<MobileGatewayConfig> config_;
   SavedDocument<Devices> devices_;
   Guarded<Changes> unsaved_;
-  FairMutex saving_;
+  FairMutex saving_;  // so that the file never gets older changes last
   Guarded<std::map<std::string, std::int64_t>> pair_tokens_;  // with their ends
 };
 

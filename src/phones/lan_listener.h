@@ -3,8 +3,6 @@
 
 #include <cstdint>
 #include <optional>
-#include <string>
-#include <vector>
 
 #include "base/async/permits.h"
 #include "base/net/http_server.h"
@@ -12,9 +10,6 @@
 #include "phones/phone_host.h"
 
 namespace brask {
-
-// Where phones may reach a listener of this machine with that port; the likeliest first.
-std::vector<std::string> discover_lan_urls(std::uint16_t port);
 
 class LanListener {
  public:

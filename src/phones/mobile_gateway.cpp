@@ -10,6 +10,7 @@
 #include "base/text/filled.h"
 #include "base/time/wall_clock.h"
 #include "phones/host_projection.h"
+#include "phones/lan_addresses.h"
 #include "phones/pairing_code.h"
 
 template struct brask::RecordCode<brask::MobileGatewayStatus>;
@@ -36,10 +37,7 @@ void MobileGatewayManager::start() {
         host_.store.identity();
         if (host_.store.config().enabled) apply_config();
       },
-      [this] {
-        const auto turn = applying_.lock();
-        stop_transports();
-      });
+      [this] { stop(*transports_.lock()); });
 }
 
 void MobileGatewayManager::close() {
@@ -85,28 +83,28 @@ MobileGatewayStatus MobileGatewayManager::configure(const ConfigureGatewayReques
 
 void MobileGatewayManager::apply_config() {
   {
-    const auto turn = applying_.lock();
+    const auto transports = transports_.lock();
     const MobileGatewayConfig config = host_.store.config();
     if (!config.enabled || !role_.is_mine()) {
-      stop_transports();
+      stop(*transports);
     } else {
-      listen(config.lan_port);
-      connect_relay(config.relay_url.value_or(""));
+      listen(*transports, config.lan_port);
+      connect_relay(*transports, config.relay_url.value_or(""));
     }
   }
   emit_status_changed();
 }
 
-void MobileGatewayManager::stop_transports() {
+void MobileGatewayManager::stop(Transports& transports) {
   host_.disconnect_all(kByHost);
-  transports_.lan.reset();
-  transports_.relay.reset();
-  transports_.relay_url.clear();
+  transports.lan.reset();
+  transports.relay.reset();
+  transports.relay_url.clear();
   *state_.lock() = {};
 }
 
-void MobileGatewayManager::listen(std::uint16_t port) {
-  auto& lan = transports_.lan;
+void MobileGatewayManager::listen(Transports& transports, std::uint16_t port) {
+  auto& lan = transports.lan;
   if (lan && (port == 0 || port == lan->port())) return;
   lan.reset();
   std::optional<std::string> error;
@@ -121,17 +119,17 @@ void MobileGatewayManager::listen(std::uint16_t port) {
   state->lan_error = error;
 }
 
-void MobileGatewayManager::connect_relay(const std::string& url) {
-  if (url == transports_.relay_url) return;
-  transports_.relay.reset();
-  transports_.relay_url = url;
+void MobileGatewayManager::connect_relay(Transports& transports, const std::string& url) {
+  if (url == transports.relay_url) return;
+  transports.relay.reset();
+  transports.relay_url = url;
   {
     const auto state = state_.lock();
     state->relay_connected = false;
     state->relay_error.reset();
   }
   if (url.empty()) return;
-  transports_.relay.emplace(
+  transports.relay.emplace(
       host_, url, [this](bool connected, const std::optional<std::string>& error) {
         {
           const auto state = state_.lock();

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "base/async/fair_mutex.h"
+#include "base/async/fair_guarded.h"
 #include "base/containers/bounded_lru_map.h"
 #include "base/files/role.h"
 #include "base/rpc/other_daemons.h"
@@ -95,7 +95,8 @@ class MobileGatewayManager {
   MobileGatewayManager(const MobileGatewayManager&) = delete;
   MobileGatewayManager& operator=(const MobileGatewayManager&) = delete;
 
-  // Phones hear of the turns of all daemons then. To be called before the start; they outlive this.
+  // Lets phones hear of the turns of all daemons. To be called before the start; `others` has to
+  // outlive this.
   void hear_of(OtherDaemons& others) {
     others_ = &others;
     elsewhere_ = others.heard();
@@ -124,7 +125,7 @@ class MobileGatewayManager {
     std::string relay_url;  // of the tunnel that there is
     std::optional<RelayTunnel> relay;
   };
-  // What is told of them.
+  // What the application is told of the transports.
   struct State {
     std::optional<std::uint16_t> lan_port;  // while it listens
     bool relay_connected = false;
@@ -133,9 +134,9 @@ class MobileGatewayManager {
   };
 
   void apply_config();
-  void stop_transports();
-  void listen(std::uint16_t port);
-  void connect_relay(const std::string& url);
+  void stop(Transports& transports);
+  void listen(Transports& transports, std::uint16_t port);
+  void connect_relay(Transports& transports, const std::string& url);
   void emit_status_changed();
   void run_event_pump(EventBus::Receiver host_events, EventBus::Receiver elsewhere);
   void hear(const HostEvent& event);
@@ -149,8 +150,7 @@ class MobileGatewayManager {
   BoundedLruMap<std::string, std::optional<std::string>> known_assistants_{256};
   Guarded<State> state_;
   FairMutex telling_;  // so that the last event has the last state
-  FairMutex applying_;
-  Transports transports_;  // of whoever holds `applying_`
+  FairGuarded<Transports> transports_;
   Role role_;
   Task<> pump_;
 };

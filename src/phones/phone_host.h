@@ -32,7 +32,7 @@ struct ActiveClient {
   Watched<std::string> closing = {};
   // Whose texts it wants to see.
   Guarded<std::optional<MobileSessionSubscribeParams>> subscription = {};
-  // One for each frame that may need an answer.
+  // One for each frame that may need an answer; nothing where there is none to give.
   Channel<std::optional<ProtocolFrame>> replies = {};
 };
 
@@ -42,7 +42,7 @@ class PhoneHost {
             const EventBus& events)
       : store(data_dir), version(std::move(version)), router(router), events(events) {}
 
-  // As phones and the user see it.
+  // The name of this machine, as phones and the user see it.
   std::string name() const;
 
   // A phone has one connection: an earlier one has to go.
@@ -53,8 +53,8 @@ class PhoneHost {
   std::size_t disconnect_all(const std::string& why);
   std::map<std::string, ClientTransportKind> connected() const;
 
-  // False when the phone has used that nonce before, so somebody else may have recorded it. It
-  // counts until then.
+  // False when the phone has used that nonce before, so somebody else may have recorded it. Nonces
+  // are remembered until `until`.
   bool take_nonce(const std::string& client_id, const std::string& nonce, std::int64_t until,
                   std::int64_t now);
 

@@ -31,7 +31,7 @@ class RunningChats {
 
   // Gives the question with its turn.
   ChatQuestion ask(const std::string& session, const std::string& id, Json questions);
-  // What the next message answers, which nothing else will then.
+  // The open question, for the message that answers it. Nobody else gets it then.
   std::optional<ChatQuestion> take_question(const std::string& session);
 
  private:

@@ -47,9 +47,9 @@ void AccountSession::retire() {
   };
   const CancelShield shield;
   wait_for(Unused{*this});
-  Controller controller;
-  std::swap(*controller_.lock(), controller);
-  controller.listener = {};
+  const auto controller = controller_.lock();
+  controller->listener = {};
+  controller->client = nullptr;
 }
 
 std::shared_ptr<AccountSession::Peer> AccountSession::peer(const std::string& device_id) {
@@ -139,15 +139,13 @@ Json AccountSession::seal_news(const std::string& device_id, std::string text) {
 }
 
 std::shared_ptr<RelayClient> AccountSession::controller() {
-  const auto turn = connecting_.lock();
-  if (const auto known = controller_.lock(); known->client) return known->client;
+  const auto controller = controller_.lock();
+  if (controller->client) return controller->client;
   const auto client = std::make_shared<RelayClient>(access_, false);
   // It is to outlive the call that needed it first.
   const CancelShield shield;
-  Task<> listener = spawn([this, client] { hear(*client); });
-  const auto controller = controller_.lock();
+  controller->listener = spawn([this, client] { hear(*client); });
   controller->client = client;
-  controller->listener = std::move(listener);
   return client;
 }
 

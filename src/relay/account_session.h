@@ -11,7 +11,7 @@
 #include <string>
 
 #include "base/async/broadcast.h"
-#include "base/async/fair_mutex.h"
+#include "base/async/fair_guarded.h"
 #include "base/async/guarded.h"
 #include "base/async/task.h"
 #include "base/crypto/device_keys.h"
@@ -58,22 +58,22 @@ class AccountSession {
     }
   }
 
-  // In which role another device has said whether it can read the encoding.
+  // Whether another device speaks as the host that we ask, or as a controller that asks us.
   enum class Role { host, controller };
   // What the other device has sealed. Throws Failure.
   std::string open(const std::string& device_id, const Json& params, Role role);
 
-  // For a device that has asked, and has said with that whether it can read the encoding.
+  // Seals the answer to a device, whose request has said whether it can read the encoding.
   Json seal_answer(const std::string& device_id, std::string text, bool accepts_encoding);
 
   // Asks another device, over a connection of its own. Throws PermanentAuthRejection and
   // RelayUnauthorized as well.
   std::string call(const std::string& device_id, std::string text, std::chrono::milliseconds limit);
 
-  // For a device that hasn't asked.
+  // Seals what a device hasn't asked for.
   Json seal_news(const std::string& device_id, std::string text);
 
-  // The relay may name other keys by now.
+  // Has the keys of other devices fetched anew: the relay may name others by now.
   void forget_peers() { peers_.lock()->clear(); }
 
   // The user has removed the device: should it come back, it may have another key.
@@ -81,9 +81,9 @@ class AccountSession {
   // The ids of devices that the relay names another key of, each once.
   Broadcast<std::string>::Receiver changed_keys() const { return changed_keys_.subscribe(); }
 
-  // Whether the event was for us, and not for the application.
+  // Whether the event was for this session, and not for the application.
   bool deliver_device_event(const std::string& source, std::string_view name, const Json& payload);
-  // Nothing when some may have been missed.
+  // What is new in the streams of other devices; nothing when some hints may have been missed.
   Broadcast<std::optional<StreamHint>>::Receiver hints() const { return hints_.subscribe(); }
 
  private:
@@ -128,12 +128,12 @@ class AccountSession {
   Guarded<std::set<std::string>> changed_;
   Broadcast<std::string> changed_keys_{16};
   Broadcast<std::optional<StreamHint>> hints_{64};
-  FairMutex connecting_;
+  // The connection for asking other devices, once somebody has needed it.
   struct Controller {
     std::shared_ptr<RelayClient> client;
     Task<> listener;
   };
-  Guarded<Controller> controller_;
+  FairGuarded<Controller> controller_;
 };
 
 }  // namespace brask

@@ -9,7 +9,7 @@ namespace brask {
 // What another device says when it can read this.
 inline constexpr std::string_view kRelayEncoding = "zstd-1";
 
-// As it is, unless the other one accepts the encoding and that saves something.
+// The text as it is, unless the other device accepts the encoding and that saves something.
 std::string encode_relay_message(std::string text, bool accepts_encoding);
 
 // The text again, of either form. Throws Failure. A message that claims more than 64 MiB, or holds

@@ -19,9 +19,9 @@ struct BufferedRelayResponse {
   bool is_success() const { return status / 100 == 2; }
 };
 
-// One that may be sent twice is tried up to five times, but no longer than two minutes in all.
-// `operation` says in errors and the log what it was for. Throws Failure; a status that is none of
-// success is no failure here.
+// A request that may be sent twice is tried up to five times, but no longer than two minutes in
+// all. `operation` says in errors and the log what it was for. Throws Failure; a status that is
+// none of success is no failure here.
 BufferedRelayResponse send_with_retry(const HttpRequest& request, std::string_view operation,
                                       bool replayable);
 

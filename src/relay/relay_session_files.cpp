@@ -159,7 +159,7 @@ void RelaySessionFiles::write_session(const CurrentAccountSession& session) cons
 
 void RelaySessionFiles::remove_session() const { std::filesystem::remove(session_path()); }
 
-std::optional<std::vector<RelaySessionFiles::Revocation>> RelaySessionFiles::open_outbox() const {
+std::optional<std::vector<RelaySessionFiles::Revocation>> RelaySessionFiles::read_outbox() const {
   const auto sealed = read_file(directory_ / "pending_revocations.enc");
   if (!sealed) return std::vector<Revocation>();
   try {
@@ -176,12 +176,14 @@ std::optional<std::vector<RelaySessionFiles::Revocation>> RelaySessionFiles::ope
   }
 }
 
-void RelaySessionFiles::write_outbox(const std::vector<Revocation>& outbox) const {
+void RelaySessionFiles::change_outbox(const auto& change) const {
   const path file = directory_ / "pending_revocations.enc";
-  if (!open_outbox()) {
-    if (outbox.empty()) return;
-    set_aside(file, "What is to be revoked can't be read");
-  }
+  const auto stored = read_outbox();
+  const std::vector<Revocation> before = stored.value_or(std::vector<Revocation>());
+  std::vector<Revocation> outbox = before;
+  change(outbox);
+  if (outbox == before) return;
+  if (!stored) set_aside(file, "What is to be revoked can't be read");
   if (outbox.empty()) {
     std::filesystem::remove(file);
     return;
@@ -194,10 +196,12 @@ void RelaySessionFiles::write_outbox(const std::vector<Revocation>& outbox) cons
 
 namespace {
 
+bool has_expired(const auto& revocation) { return revocation.expires_at <= unix_seconds(); }
+
 // Each token stands there once, for as long as it may be valid.
 template <class Revocation>
 void add(std::vector<Revocation>& outbox, Revocation wanted) {
-  if (wanted.expires_at <= unix_seconds()) return;
+  if (has_expired(wanted)) return;
   const auto known = std::ranges::find_if(
       outbox, [&](const Revocation& one) { return one.is_for(wanted.relay, wanted.token); });
   if (known == outbox.end()) {
@@ -222,22 +226,23 @@ std::optional<CurrentAccountSession> RelaySessionFiles::load() const {
   const FileLock held = lock();
   auto session = read_session();
   if (!session) return std::nullopt;
-  const bool is_leaving = std::ranges::any_of(read_outbox(), [&](const Revocation& one) {
-    return one.is_for(session->relay_url, session->token);
-  });
+  const auto outbox = read_outbox();
+  const bool is_leaving = outbox && std::ranges::any_of(*outbox, [&](const Revocation& one) {
+                            return one.is_for(session->relay_url, session->token);
+                          });
   return is_leaving ? std::nullopt : std::move(session);
 }
 
 void RelaySessionFiles::replace(const CurrentAccountSession& session) const {
   const FileLock held = lock();
   if (const auto old = read_session()) {
-    auto outbox = read_outbox();
-    // A relay that is gone for good would keep them there for a month.
-    if (!persisted_relay_requires_migration(old->relay_url)) add_tokens(outbox, *old);
-    std::erase_if(outbox, [&](const Revocation& one) {
-      return one.is_for(session.relay_url, session.token);
+    change_outbox([&](std::vector<Revocation>& outbox) {
+      // A relay that is gone for good would keep them there for a month.
+      if (!persisted_relay_requires_migration(old->relay_url)) add_tokens(outbox, *old);
+      std::erase_if(outbox, [&](const Revocation& one) {
+        return one.is_for(session.relay_url, session.token);
+      });
     });
-    write_outbox(outbox);
   } else if (std::filesystem::exists(session_path())) {
     set_aside(session_path(), "The stored session can't be read");
   }
@@ -296,11 +301,11 @@ void RelaySessionFiles::retire(const std::optional<Live>& live) const {
   }
   bool is_noted = true;
   try {
-    auto outbox = read_outbox();
-    std::erase_if(outbox, [](const Revocation& one) { return one.expires_at <= unix_seconds(); });
-    if (session) add_tokens(outbox, *session);
-    if (live) add(outbox, {live->relay_url, live->token, unix_seconds() + kTokenLife});
-    write_outbox(outbox);
+    change_outbox([&](std::vector<Revocation>& outbox) {
+      std::erase_if(outbox, has_expired<Revocation>);
+      if (session) add_tokens(outbox, *session);
+      if (live) add(outbox, {live->relay_url, live->token, unix_seconds() + kTokenLife});
+    });
   } catch (const std::exception& error) {
     log_warning("relay", std::string("Could not stage Relay revocation: ") + error.what());
     is_noted = false;
@@ -312,9 +317,10 @@ void RelaySessionFiles::retire(const std::optional<Live>& live) const {
 
 void RelaySessionFiles::acknowledge(const Revocation& done) const {
   const FileLock held = lock();
-  auto outbox = read_outbox();
-  std::erase_if(outbox, [&](const Revocation& one) { return one.is_for(done.relay, done.token); });
-  write_outbox(outbox);
+  change_outbox([&](std::vector<Revocation>& outbox) {
+    std::erase_if(outbox,
+                  [&](const Revocation& one) { return one.is_for(done.relay, done.token); });
+  });
 }
 
 void RelaySessionFiles::deliver_revocations() const {
@@ -324,18 +330,15 @@ void RelaySessionFiles::deliver_revocations() const {
   std::map<std::string, std::vector<Revocation>> by_relay;
   {
     const FileLock held = lock();
-    auto outbox = read_outbox();
     const auto session = read_session();
-    if (session && std::ranges::any_of(outbox, [&](const Revocation& one) {
-          return one.is_for(session->relay_url, session->token);
-        })) {
-      remove_session();
-    }
-    if (std::erase_if(outbox,
-                      [](const Revocation& one) { return one.expires_at <= unix_seconds(); })) {
-      write_outbox(outbox);
-    }
-    for (Revocation& one : outbox) by_relay[one.relay].push_back(std::move(one));
+    change_outbox([&](std::vector<Revocation>& outbox) {
+      const bool is_leaving = session && std::ranges::any_of(outbox, [&](const Revocation& one) {
+                                return one.is_for(session->relay_url, session->token);
+                              });
+      if (is_leaving) remove_session();
+      std::erase_if(outbox, has_expired<Revocation>);
+      for (const Revocation& one : outbox) by_relay[one.relay].push_back(one);
+    });
   }
 
   // Side by side, so that one which is gone doesn't use up the time of the others.

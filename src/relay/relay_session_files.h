@@ -108,6 +108,7 @@ class RelaySessionFiles {
     std::int64_t expires_at = 0;
 
     bool is_for(std::string_view other_relay, std::string_view other_token) const;
+    bool operator==(const Revocation&) const = default;
     static void fields(auto& f, auto& it) {
       f("relay", it.relay, required);
       f("token", it.token, required);
@@ -120,12 +121,9 @@ class RelaySessionFiles {
   std::optional<CurrentAccountSession> read_session() const;
   void write_session(const CurrentAccountSession& session) const;
   void remove_session() const;
-  // Nothing when there is one that can't be read.
-  std::optional<std::vector<Revocation>> open_outbox() const;
-  std::vector<Revocation> read_outbox() const {
-    return open_outbox().value_or(std::vector<Revocation>());
-  }
-  void write_outbox(const std::vector<Revocation>& outbox) const;
+  // What is to be revoked; nothing when that can't be read.
+  std::optional<std::vector<Revocation>> read_outbox() const;
+  void change_outbox(const auto& change) const;
   void acknowledge(const Revocation& done) const;
   Secret key(const char* file) const;
 

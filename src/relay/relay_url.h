@@ -21,7 +21,7 @@ std::string official_relay_endpoint();
 
 // What a relay is reached under, without the query. Throws Failure for what is no address of one.
 WebUrl validate_relay_base_url(std::string_view url);
-// The same where a token goes: only over TLS, or to this machine.
+// The same for an address to which a token goes: that has to use TLS, or lead to this machine.
 WebUrl validate_authenticated_relay_url(std::string_view url);
 
 // A former address of the official relay, which serves nobody any more.

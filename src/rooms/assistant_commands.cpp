@@ -5,7 +5,6 @@
 #include "base/text/filled.h"
 #include "base/time/wall_clock.h"
 #include "rooms/assistants/role_templates.h"
-#include "rooms/commands.h"
 
 namespace brask {
 
@@ -71,50 +70,53 @@ Json control(TavelBridge& bridge, const ControlRequest& it) {
   return status;
 }
 
-}  // namespace
-
 constexpr Taking kSaves = saves("assistants");
 
-void add_assistant_commands(Router& router, Collaboration& collaboration) {
-  TavelBridge& bridge = collaboration.bridge;
-  router.add("collab_tavel_bridge_status", [&](Call&) { return bridge.status(); });
-  router.add("collab_list_tavel_endpoints", [&](Call&) {
-    std::vector<Json> all;
-    for (const auto& it : bridge.store.endpoints()) all.push_back(endpoint_view(bridge, it));
-    return Json(std::move(all));
-  });
-  router.add("collab_get_tavel_prompt_templates", [](Call& call) {
-    TavelPromptTemplateQuery query;
-    try {
-      query = call.read<TavelPromptTemplateQuery>();
-    } catch (const Failure&) {
-      // Then everything is as usual.
-    }
-    return to_json(build_tavel_prompt_templates(query));
-  });
+}  // namespace
 
-  RoomCommands commands(router, collaboration);
-  commands.add<ControlRequest>("collab_tavel_bridge_control", RoomCommands::by_owner, kSaves,
-                               [&](const auto& it) { return control(bridge, it); });
+void add_assistant_commands(const RoomCommands& commands) {
+  commands.add("collab_tavel_bridge_status", RoomCommands::anybody, {},
+               [](Collaboration& all, Call&) { return all.bridge.status(); });
+  commands.add("collab_list_tavel_endpoints", RoomCommands::anybody, {},
+               [](Collaboration& all, Call&) {
+                 JsonArray views;
+                 for (const auto& it : all.bridge.store.endpoints()) {
+                   views.push_back(endpoint_view(all.bridge, it));
+                 }
+                 return Json(std::move(views));
+               });
+  commands.add("collab_get_tavel_prompt_templates", RoomCommands::anybody, {},
+               [](Collaboration&, Call& call) {
+                 return to_json(
+                     build_tavel_prompt_templates(call.read_leniently<TavelPromptTemplateQuery>()));
+               });
+  commands.add<ControlRequest>(
+      "collab_tavel_bridge_control", RoomCommands::by_owner, kSaves,
+      [](Collaboration& all, const auto& it) { return control(all.bridge, it); });
   commands.add<UpsertTavelEndpointInput>(
-      "collab_upsert_tavel_endpoint", RoomCommands::by_owner, kSaves, [&](const auto& it) {
-        const TavelEndpointRecord endpoint = bridge.store.upsert_endpoint(it);
-        Json view = endpoint_view(bridge, endpoint);
-        bridge.tell_change({{"endpointSlug", endpoint.endpoint_slug}});
+      "collab_upsert_tavel_endpoint", RoomCommands::by_owner, kSaves,
+      [](Collaboration& all, const auto& it) {
+        const TavelEndpointRecord endpoint = all.bridge.store.upsert_endpoint(it);
+        Json view = endpoint_view(all.bridge, endpoint);
+        all.bridge.tell_change({{"endpointSlug", endpoint.endpoint_slug}});
         return view;
       });
-  commands.add<EndpointRequest>(
-      "collab_delete_tavel_endpoint", RoomCommands::by_owner, kSaves, [&](const auto& it) {
-        const std::string slug(trim(it.endpoint_slug));
-        const Json done{{"deleted", bridge.store.delete_endpoint(slug)}, {"endpointSlug", slug}};
-        bridge.tell_change(done);
-        return done;
-      });
+  commands.add<EndpointRequest>("collab_delete_tavel_endpoint", RoomCommands::by_owner, kSaves,
+                                [](Collaboration& all, const auto& it) {
+                                  const std::string slug(trim(it.endpoint_slug));
+                                  const Json done{
+                                      {"deleted", all.bridge.store.delete_endpoint(slug)},
+                                      {"endpointSlug", slug}};
+                                  all.bridge.tell_change(done);
+                                  return done;
+                                });
   commands.add<ThreadRequest>(
-      "collab_reset_thread_hops", RoomCommands::by_owner, [&](const auto& it) {
+      "collab_reset_thread_hops", RoomCommands::by_owner, {},
+      [](Collaboration& all, const auto& it) {
         const std::string thread = filled(it.thread_key).value_or(std::string(kMainThread));
-        const TavelThreadHopsRecord hops = bridge.store.reset_hops(it.room_id, thread);
-        bridge.tell_change({{"roomId", it.room_id}, {"threadKey", thread}, {"hopsReset", true}});
+        const TavelThreadHopsRecord hops = all.bridge.store.reset_hops(it.room_id, thread);
+        all.bridge.tell_change(
+            {{"roomId", it.room_id}, {"threadKey", thread}, {"hopsReset", true}});
         return to_json(hops);
       });
 }

@@ -1,9 +1,6 @@
 #include "rooms/room_commands.h"
 
-#include <array>
-
 #include "base/json/record_code.h"
-#include "rooms/commands.h"
 #include "rooms/members/invites.h"
 #include "rooms/members/room_keys.h"
 #include "rooms/members/room_life.h"
@@ -177,107 +174,113 @@ std::string project_of(const WorkspaceStore& workspaces, const std::string& id) 
 // What is said in a room, and who is in it under what terms.
 constexpr Taking kTells = tells("room", {"roomId"});
 
-void add_life_commands(RoomCommands& commands, Collaboration& all) {
-  Rooms& rooms = all.rooms;
-  commands.add<GetRoomRequest>("collab_get_room", RoomCommands::by_owner, [&](const auto& it) {
-    constexpr std::uint64_t kUsual = 200;
-    Json detail = to_json(rooms.read(it.room_id, [&](RoomJournal& room) {
-      return room_detail(room, it.thread_id, it.limit.value_or(kUsual));
-    }));
-    detail.set("connection", to_json(all.snapshots.get(it.room_id)));
-    return detail;
-  });
+void add_life_commands(const RoomCommands& commands) {
+  commands.add("collab_list_rooms", RoomCommands::by_owner, {},
+               [](Collaboration& all, Call&) { return to_json(list_rooms(all.rooms)); });
+  commands.add<GetRoomRequest>(
+      "collab_get_room", RoomCommands::by_owner, {}, [](Collaboration& all, const auto& it) {
+        constexpr std::uint64_t kUsual = 200;
+        Json detail = to_json(all.rooms.read(it.room_id, [&](RoomJournal& room) {
+          return room_detail(room, it.thread_id, it.limit.value_or(kUsual));
+        }));
+        detail.set("connection", to_json(all.snapshots.get(it.room_id)));
+        return detail;
+      });
   commands.add<CreateRoomRequest>(
-      "collab_create_room", RoomCommands::by_owner, [&](const auto& it) {
-        const RoomSummaryView room =
-            create_room(rooms, {.name = it.name,
-                                .description = it.description.value_or(""),
-                                .relay_urls = it.relay_urls.value_or(std::vector<std::string>()),
-                                .owner_display_name = it.owner_display_name.value_or(""),
-                                .project_slug = it.project_slug,
-                                .git_collab = it.git_collab});
+      "collab_create_room", RoomCommands::by_owner, {}, [](Collaboration& all, const auto& it) {
+        const RoomSummaryView room = create_room(
+            all.rooms, {.name = it.name,
+                        .description = it.description.value_or(""),
+                        .relay_urls = it.relay_urls.value_or(std::vector<std::string>()),
+                        .owner_display_name = it.owner_display_name.value_or(""),
+                        .project_slug = it.project_slug,
+                        .git_collab = it.git_collab});
         if (!room.relay_urls.empty()) all.links.connect(room.room_id, {});
         all.changed(room.room_id);
         return to_json(room);
       });
   commands.add<RenameRoomRequest>(
-      "collab_rename_room", RoomCommands::by_owner, kTells, [&](const auto& it) {
-        const RoomSummaryView room = rename_room(rooms, it.room_id, it.name, it.description);
+      "collab_rename_room", RoomCommands::by_owner, kTells, [](Collaboration& all, const auto& it) {
+        const RoomSummaryView room = rename_room(all.rooms, it.room_id, it.name, it.description);
         all.changed(it.room_id);
         return to_json(room);
       });
-  commands.add<RoomIdRequest>("collab_delete_room", RoomCommands::anybody, [&](const auto& it) {
-    validate_room_id(it.room_id);
-    all.delete_room(it.room_id);
-    return Json{{"deleted", true}, {"roomId", it.room_id}};
-  });
+  commands.add<RoomIdRequest>("collab_delete_room", RoomCommands::anybody, {},
+                              [](Collaboration& all, const auto& it) {
+                                validate_room_id(it.room_id);
+                                all.delete_room(it.room_id);
+                                return Json{{"deleted", true}, {"roomId", it.room_id}};
+                              });
 }
 
-void add_member_commands(RoomCommands& commands, Collaboration& all) {
-  Rooms& rooms = all.rooms;
+void add_member_commands(const RoomCommands& commands) {
   commands.add<CreateInviteRequest>(
-      "collab_create_invite", RoomCommands::by_owner, [&](const auto& it) {
+      "collab_create_invite", RoomCommands::by_owner, {}, [](Collaboration& all, const auto& it) {
         constexpr std::uint64_t kDay = 86'400;
-        return to_json(create_invite(rooms, it.room_id, it.ttl_secs.value_or(kDay),
+        return to_json(create_invite(all.rooms, it.room_id, it.ttl_secs.value_or(kDay),
                                      it.share_history.value_or(true),
                                      it.relay_urls.value_or(std::vector<std::string>())));
       });
-  commands.add<JoinRoomRequest>("collab_join_room", RoomCommands::by_owner, [&](const auto& it) {
-    const RoomSummaryView room = prepare_join(rooms, it.invite_uri, it.display_name);
-    if (!room.relay_urls.empty()) all.links.connect(room.room_id, {});
-    all.changed(room.room_id);
-    return to_json(room);
-  });
-  commands.add<RoomIdRequest>("collab_leave_room", RoomCommands::anybody, [&](const auto& it) {
-    validate_room_id(it.room_id);
-    all.mentions.cancel(it.room_id);
-    const RoomSummaryView room = leave_room(rooms, it.room_id);
-    all.links.disconnect(it.room_id);
-    all.changed(it.room_id);
-    return to_json(room);
-  });
+  commands.add<JoinRoomRequest>(
+      "collab_join_room", RoomCommands::by_owner, {}, [](Collaboration& all, const auto& it) {
+        const RoomSummaryView room = prepare_join(all.rooms, it.invite_uri, it.display_name);
+        if (!room.relay_urls.empty()) all.links.connect(room.room_id, {});
+        all.changed(room.room_id);
+        return to_json(room);
+      });
+  commands.add<RoomIdRequest>("collab_leave_room", RoomCommands::anybody, {},
+                              [](Collaboration& all, const auto& it) {
+                                validate_room_id(it.room_id);
+                                all.mentions.cancel(it.room_id);
+                                const RoomSummaryView room = leave_room(all.rooms, it.room_id);
+                                all.links.disconnect(it.room_id);
+                                all.changed(it.room_id);
+                                return to_json(room);
+                              });
   commands.add<RemoveMemberRequest>(
-      "collab_remove_member", RoomCommands::by_owner, [&](const auto& it) {
-        const RoomSummaryView room = remove_member(rooms, it.room_id, it.target_device_id);
+      "collab_remove_member", RoomCommands::by_owner, {}, [](Collaboration& all, const auto& it) {
+        const RoomSummaryView room = remove_member(all.rooms, it.room_id, it.target_device_id);
         all.mentions.forget(it.room_id, it.target_device_id);
         all.changed(it.room_id);
         return to_json(room);
       });
-  commands.add<ConnectRoomRequest>(
-      "collab_connect_room", RoomCommands::anybody,
-      [&](const auto& it) { return to_json(all.links.connect(it.room_id, it.relay_url)); });
+  commands.add<ConnectRoomRequest>("collab_connect_room", RoomCommands::anybody, {},
+                                   [](Collaboration& all, const auto& it) {
+                                     return to_json(all.links.connect(it.room_id, it.relay_url));
+                                   });
 }
 
-void add_message_commands(RoomCommands& commands, Collaboration& all) {
-  commands.add<SendMessageRequest>(
-      "collab_send_message", RoomCommands::by_owner, kTells, [&](const auto& it) {
-        const RoomNews news = post_message(all.rooms, it.room_id,
-                                           {.thread_id = it.thread_id,
-                                            .body_markdown = it.body_markdown,
-                                            .mentions = it.mentions,
-                                            .reply_to_event_id = it.reply_to_event_id,
-                                            .sender_display_name = it.sender_display_name},
-                                           all.is_owner_online());
-        all.posted(it.room_id, news);
-        return to_json(news.item);
-      });
+void add_message_commands(const RoomCommands& commands) {
+  commands.add<SendMessageRequest>("collab_send_message", RoomCommands::by_owner, kTells,
+                                   [](Collaboration& all, const auto& it) {
+                                     const RoomNews news = post_message(
+                                         all.rooms, it.room_id,
+                                         {.thread_id = it.thread_id,
+                                          .body_markdown = it.body_markdown,
+                                          .mentions = it.mentions,
+                                          .reply_to_event_id = it.reply_to_event_id,
+                                          .sender_display_name = it.sender_display_name},
+                                         all.is_owner_online());
+                                     all.posted(it.room_id, news);
+                                     return to_json(news.item);
+                                   });
   commands.add<CancelMentionRequest>(
-      "collab_cancel_mention", RoomCommands::anybody, urgent(), [&](const auto& it) {
+      "collab_cancel_mention", RoomCommands::anybody, urgent(),
+      [](Collaboration& all, const auto& it) {
         return Json{{"cancelled", all.mentions.cancel(it.room_id, it.room_agent_id)}};
       });
 }
 
-void add_agent_commands(RoomCommands& commands, Collaboration& all,
-                        const WorkspaceStore& workspaces) {
-  Rooms& rooms = all.rooms;
+void add_agent_commands(const RoomCommands& commands, const WorkspaceStore& workspaces) {
   commands.add<MountAgentRequest>(
-      "collab_mount_agent", RoomCommands::by_owner, kTells, [&](const auto& it) {
-        const std::string& device = rooms.identity.device_id();
+      "collab_mount_agent", RoomCommands::by_owner, kTells,
+      [&](Collaboration& all, const auto& it) {
+        const std::string& device = all.rooms.identity.device_id();
         const std::string agent = device.substr(0, 8) + ":" + it.assistant_id;
         std::optional<std::string> project;
         if (it.workspace_id) project = project_of(workspaces, *it.workspace_id);
         const RoomSummaryView room = mount_agent(
-            rooms, it.room_id,
+            all.rooms, it.room_id,
             {.room_agent_id = agent,
              .principal_id = device,
              .assistant_id = it.assistant_id,
@@ -295,17 +298,19 @@ void add_agent_commands(RoomCommands& commands, Collaboration& all,
         all.changed(it.room_id, true);
         return to_json(room);
       });
-  commands.add<UnmountAgentRequest>(
-      "collab_unmount_agent", RoomCommands::by_owner, kTells, [&](const auto& it) {
-        all.mentions.cancel(it.room_id, it.room_agent_id);
-        const RoomSummaryView room = unmount_agent(rooms, it.room_id, it.room_agent_id);
-        all.changed(it.room_id, true);
-        return to_json(room);
-      });
+  commands.add<UnmountAgentRequest>("collab_unmount_agent", RoomCommands::by_owner, kTells,
+                                    [](Collaboration& all, const auto& it) {
+                                      all.mentions.cancel(it.room_id, it.room_agent_id);
+                                      const RoomSummaryView room =
+                                          unmount_agent(all.rooms, it.room_id, it.room_agent_id);
+                                      all.changed(it.room_id, true);
+                                      return to_json(room);
+                                    });
   commands.add<UpdateAgentTierRequest>(
-      "collab_update_agent_tier", RoomCommands::by_owner, kTells, [&](const auto& it) {
+      "collab_update_agent_tier", RoomCommands::by_owner, kTells,
+      [](Collaboration& all, const auto& it) {
         const RoomSummaryView room = update_agent_tier(
-            rooms, it.room_id, it.room_agent_id,
+            all.rooms, it.room_id, it.room_agent_id,
             {it.access_tier, it.offline_access_tier, it.allow_project_memory_read});
         all.mentions.cancel(it.room_id, it.room_agent_id);
         all.changed(it.room_id, true);
@@ -315,45 +320,11 @@ void add_agent_commands(RoomCommands& commands, Collaboration& all,
 
 }  // namespace
 
-void add_room_commands(Router& router, Collaboration& collaboration,
-                       const WorkspaceStore& workspaces) {
-  router.add("collab_list_rooms", [&](Call&) -> Json {
-    collaboration.owner_is_here();
-    return to_json(list_rooms(collaboration.rooms));
-  });
-  RoomCommands commands(router, collaboration);
-  add_life_commands(commands, collaboration);
-  add_member_commands(commands, collaboration);
-  add_message_commands(commands, collaboration);
-  add_agent_commands(commands, collaboration, workspaces);
-}
-
-void add_refusing_room_commands(Router& router, const std::string& why) {
-  constexpr std::array kNames{"collab_list_rooms",
-                              "collab_get_room",
-                              "collab_create_room",
-                              "collab_create_invite",
-                              "collab_join_room",
-                              "collab_leave_room",
-                              "collab_delete_room",
-                              "collab_rename_room",
-                              "collab_send_message",
-                              "collab_mount_agent",
-                              "collab_unmount_agent",
-                              "collab_update_agent_tier",
-                              "collab_cancel_mention",
-                              "collab_connect_room",
-                              "collab_remove_member",
-                              "collab_tavel_bridge_status",
-                              "collab_tavel_bridge_control",
-                              "collab_list_tavel_endpoints",
-                              "collab_upsert_tavel_endpoint",
-                              "collab_delete_tavel_endpoint",
-                              "collab_reset_thread_hops",
-                              "collab_get_tavel_prompt_templates"};
-  for (const char* name : kNames) {
-    router.add(name, [why](Call&) -> Json { throw Failure("Collab Room unavailable: " + why); });
-  }
+void add_room_commands(const RoomCommands& commands, const WorkspaceStore& workspaces) {
+  add_life_commands(commands);
+  add_member_commands(commands);
+  add_message_commands(commands);
+  add_agent_commands(commands, workspaces);
 }
 
 }  // namespace brask

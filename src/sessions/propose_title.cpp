@@ -110,14 +110,6 @@ std::string title_by_rules(std::string_view message, std::size_t most_characters
   return std::string(first_characters(line, most_characters - 1)) + "…";
 }
 
-void remove_thoughts(std::string& text) {
-  constexpr std::string_view kEnd = "</think>";
-  for (std::size_t begin; (begin = text.find("<think>")) != text.npos;) {
-    const std::size_t end = text.find(kEnd, begin);
-    text.erase(begin, end == text.npos ? text.npos : end + kEnd.size() - begin);
-  }
-}
-
 // Without any of the marks at the end.
 std::string_view trim_marks(std::string_view text, std::span<const std::string_view> marks) {
   for (;;) {
@@ -135,9 +127,7 @@ std::optional<std::string> read_title_answer(std::string_view answer, std::size_
   constexpr std::array kEnds = {"!"sv,  ","sv,  "."sv,  ":"sv,  ";"sv,  "?"sv, "…"sv,
                                 "！"sv, "，"sv, "："sv, "；"sv, "？"sv, "。"sv};
   constexpr std::array kLabels = {"Session title:"sv, "Title:"sv, "标题："sv, "标题:"sv};
-  std::string text(answer);
-  remove_thoughts(text);
-  const std::string line = first_line(text);
+  const std::string line = first_line(without_thoughts(answer));
   std::string_view title = line;
   for (std::size_t before = title.size() + 1; title.size() < before;) {
     before = title.size();

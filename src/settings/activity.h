@@ -14,7 +14,7 @@ struct Activity {
   std::atomic<std::uint64_t> client_refreshes = 0;
   std::atomic<std::uint64_t> sessions_created = 0;    // beside those that are stored
   std::atomic<std::uint64_t> messages_processed = 0;  // outside of conversations
-  std::atomic<std::uint64_t> tools_executed = 0;      // the same
+  std::atomic<std::uint64_t> tools_executed = 0;      // outside of conversations
   std::atomic<std::uint64_t> images_uploaded = 0;
   std::atomic<bool> has_drop_target = false;  // the application shows where files may be dropped
 };

@@ -46,8 +46,9 @@ std::span<const std::string_view> usual_key_places();
 inline constexpr std::array<std::string_view, 7> kSkillPlaces = {
     ".claude/skills", ".codex/skills",    ".cursor/skills",  ".agents/skills",
     ".dsh/skills",    ".pi/agent/skills", ".opencode/skills"};
-// The same is true of whatever programs hide there: cookies, sign-ins, what the user has typed.
-// This tells whether a file is hidden, outside of the workspace. All paths are absolute.
+// Whether a file is hidden in the home directory, and outside of the workspace. Whatever programs
+// keep there is as private as keys: cookies, sign-ins, what the user has typed. All paths are
+// absolute.
 bool is_hidden_at_home(std::string_view file, std::string_view home, std::string_view workspace);
 
 }  // namespace brask

@@ -25,7 +25,7 @@ std::filesystem::path account_identity_path(const StorageRoots& roots);
 
 // The directory with the keys that memories are searched with.
 std::filesystem::path memory_vault(const StorageRoots& roots);
-// The one with the passwords of other machines.
+// The directory with the passwords of other machines.
 std::filesystem::path ssh_vault(const StorageRoots& roots);
 // The runtimes that the application has installed: BRASK_RUNTIME_DIR, else "runtimes" in the user
 // root.

@@ -20,7 +20,8 @@ std::filesystem::path remote_workspace_runtime_root(const StorageRoots& roots,
                                                     std::string_view host,
                                                     std::string_view workspace);
 
-// Its "sessions", for those who look at both places and move nothing.
+// The directories with the sessions of a workspace: in its runtime directory, and where older
+// versions had them ("legacy"). For those who look at both places and move nothing.
 std::filesystem::path local_workspace_sessions_dir(const StorageRoots& roots,
                                                    const std::filesystem::path& workspace);
 std::filesystem::path remote_workspace_sessions_dir(const StorageRoots& roots,
@@ -28,8 +29,8 @@ std::filesystem::path remote_workspace_sessions_dir(const StorageRoots& roots,
                                                     std::string_view workspace);
 std::filesystem::path legacy_local_workspace_sessions_dir(const StorageRoots& roots,
                                                           const std::filesystem::path& workspace);
-// Whether that place has sessions of other workspaces, too. Only project_runtime_root() tells them
-// apart.
+// Whether the sessions of other workspaces lie in the legacy directory, too. Only
+// project_runtime_root() tells them apart.
 bool shares_legacy_sessions(const StorageRoots& roots, const std::filesystem::path& workspace);
 std::filesystem::path legacy_remote_workspace_sessions_dir(const StorageRoots& roots,
                                                            std::string_view host,

@@ -251,14 +251,16 @@ bool tell_shared(const CommandTarget& target, const char* what) {
 
 Command CommandTarget::command(const std::string& script) const { return start(script, false); }
 
-// What a job leaves running may hold its output open for as long as it lives, and the client would
-// stay until then. So there are pipes between, which are given up a moment after the job has ended.
+// What a command leaves running may hold its output open for as long as it lives, and the client
+// would stay until then. So there are pipes between, which are given up a moment after the command
+// has ended.
 //
 // Servers and containers forward no signals. What they do is to close the input, so somebody there
-// waits for that. Programs such as "timeout" make a group of their own in the job's session; not
-// every machine can kill a session. Some shells take "--" for a process.
-Command CommandTarget::job(const std::string& line, const std::string& directory,
-                           const Environment& environment, const std::filesystem::path& log) const {
+// waits for that. Programs such as "timeout" make a group of their own in the session; not every
+// machine can kill a session. Some shells take "--" for a process.
+Command CommandTarget::user_command(const std::string& line, const std::string& directory,
+                                    const Environment& environment,
+                                    const std::filesystem::path& log) const {
   std::string script;
   for (const auto& [name, value] : environment) {
     script += "export " + name + "=" + shell_quote(value) + "\n";
@@ -292,16 +294,16 @@ if command -v setsid >/dev/null; then
 else
   "$@" >&7 2>&8 3<&- 7>&- 8>&- &
 fi
-job=$!
+child=$!
 exec 7>&- 8>&-
 {
   while read -r nothing; do :; done
-  pkill -KILL -s "$job"
-  kill -KILL "-$job" || kill -KILL "$job"
+  pkill -KILL -s "$child"
+  kill -KILL "-$child" || kill -KILL "$child"
 } <&3 >/dev/null 2>&1 &
 guard=$!
 exec 3<&-
-wait "$job"
+wait "$child"
 status=$?
 { kill "$guard"; wait "$guard"; } 2>/dev/null
 if [ "$readers" ]; then
@@ -312,7 +314,7 @@ fi
 )sh" + "[ $status -ne 255 ] || echo " +
             shell_quote(kOwnStatus) + " >&2\nexit $status";
   Command command = start(script, false);
-  // What the client has to say isn't the job's.
+  // What the client has to say isn't the command's.
   std::vector<std::string> silence = {"-q"};
   if (!log.empty()) silence = {"-E", log, "-o", "LogLevel=ERROR"};
   if (ssh) command.arguments.insert(command.arguments.begin(), silence.begin(), silence.end());
@@ -320,14 +322,14 @@ fi
   return command;
 }
 
-void CommandTarget::run_job(const std::string& line, const std::string& directory,
-                            const Environment& environment,
-                            const std::function<void(const Command& job)>& run) const {
-  if (!ssh) return run(job(line, directory, environment));
+void CommandTarget::run_user_command(const std::string& line, const std::string& directory,
+                                     const Environment& environment,
+                                     const std::function<void(const Command& command)>& run) const {
+  if (!ssh) return run(user_command(line, directory, environment));
   try_patiently([&] {
     const TemporaryDirectory own;
     const std::filesystem::path log = own / "log";
-    run(job(line, directory, environment, log));
+    run(user_command(line, directory, environment, log));
     return !was_turned_away({.code = kLostConnection}, read_file(log).value_or(""));
   });
 }

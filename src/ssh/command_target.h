@@ -37,7 +37,7 @@ struct CommandTarget {
     std::string program = "docker";
     std::string name;
     std::string user;
-    std::string shell;  // for jobs; otherwise what there is
+    std::string shell;  // for the user's commands; otherwise what there is
   };
   std::optional<Ssh> ssh;  // otherwise this machine
   std::optional<Container> container;
@@ -54,17 +54,20 @@ struct CommandTarget {
   // Whether the connection that commands share still stands, or none is needed.
   bool has_connection() const;
 
+  // For a script of ours.
   Command command(const std::string& script) const;
-  // What somebody there wants to run, in the shell that they are used to. It ends with all that it
-  // has started when the program here does, for whatever reason, or loses its input. What the
-  // client has to say goes into the log, if there is one.
-  Command job(const std::string& line, const std::string& directory = {},
-              const Environment& environment = {}, const std::filesystem::path& log = {}) const;
-  // Has `run` run a job, and again as long as a busy server hangs up before the job has begun.
-  void run_job(const std::string& line, const std::string& directory,
-               const Environment& environment,
-               const std::function<void(const Command& job)>& run) const;
-  // The same for a program that reads what we write. It has two seconds to end when its input does.
+  // For what a user or an agent wants to run, in the shell that the user there is used to. It ends
+  // with all that it has started when the program here does, for whatever reason, or loses its
+  // input. What the SSH client has to say goes into the log, if there is one.
+  Command user_command(const std::string& line, const std::string& directory = {},
+                       const Environment& environment = {},
+                       const std::filesystem::path& log = {}) const;
+  // Has `run` run a user_command(), and again as long as a busy server hangs up before that has
+  // begun.
+  void run_user_command(const std::string& line, const std::string& directory,
+                        const Environment& environment,
+                        const std::function<void(const Command& command)>& run) const;
+  // For a program that reads what we write. It has two seconds to end when its input does.
   Command program(const std::string& line, const std::string& directory) const;
   // A shell for a person, who has a terminal. Without a directory it begins where it likes.
   Command terminal(const std::string& directory) const;
@@ -72,9 +75,9 @@ struct CommandTarget {
   // too long, or writes too much.
   Output run(const std::string& script, const std::string& input = {},
              Duration time = std::chrono::seconds(30)) const;
-  // The same for a command() of it.
+  // The same for a command() or user_command() of this target.
   Output run(Command started, Duration time) const;
-  // The same for a script; throws Failure with `what` and what the script said when it fails.
+  // What the script prints. When it fails, this throws Failure with `what` and its complaints.
   std::string read(const std::string& what, const std::string& script) const;
 
  private:
@@ -82,8 +85,8 @@ struct CommandTarget {
   Output reported(Duration time, const std::function<Output()>& run) const;
 };
 
-// The status of the SSH client when it has lost the other side, or never found it. A job that ends
-// with that status says this in its output.
+// The status of the SSH client when it has lost the other side, or never found it. A
+// user_command() that ends with that status says this in its output.
 inline constexpr int kLostConnection = 255;
 inline constexpr std::string_view kOwnStatus = "[the command itself has ended with status 255]";
 

@@ -16,9 +16,10 @@ class PortForwards {
  public:
   // Takes another port when the wanted one is taken. Throws Failure.
   PortForward start(const PortForwardRequest& request, const CommandTarget& target);
-  // Returns when nothing of it runs any more. Throws Failure when there is none.
+  // Returns when nothing of the forward runs any more. Throws Failure when there is none of that
+  // id.
   void stop(const std::string& id);
-  // All of a connection, or all.
+  // Stops those of one connection, or all of them.
   void stop_all(const std::optional<std::string>& connection);
   std::vector<PortForward> list(const std::optional<std::string>& connection) const;
 

@@ -19,10 +19,10 @@ Failure too_much(std::size_t most);
 // a server takes only so many at once; who finds all of them busy for long gets one of their own.
 class RemoteShells {
  public:
-  // A script that reads no input, to its end; `shell` starts a POSIX shell that takes commands from
-  // its input. One that is a single command, with "exec" before it, is quicker. What that says
-  // before, as some do when they start, is left out. A shell that is gone gives the status of the
-  // SSH client. Throws TimedOut, and Failure for more than `most` bytes.
+  // Runs a script that reads no input to its end. `shell` starts a POSIX shell that takes commands
+  // from its input; what that says at its start is left out. A script of one command is quicker
+  // with "exec " before it. When the shell is gone, the status is that of the SSH client. Throws
+  // TimedOut, and Failure for more than `most` bytes.
   Output run(const Command& shell, const std::string& script, Duration time, std::size_t most);
 
  private:

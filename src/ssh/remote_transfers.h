@@ -23,8 +23,8 @@ using TransferProgress = std::function<void(std::uint64_t moved, std::uint64_t t
 // std::system_error, or Cancelled, and leave nothing half done beside it then.
 void download_file(const CommandTarget& from, const std::string& remote, const std::string& local,
                    const TransferProgress& progress);
-// Also of a directory, if the target is this machine: its files join those that are there. Gives
-// whether it was one.
+// Uploads a file; a directory as well if the target is this machine: its files join those that are
+// there. Gives whether it was a directory.
 bool upload_path(const std::string& local, const CommandTarget& to, const std::string& remote,
                  const TransferProgress& progress);
 

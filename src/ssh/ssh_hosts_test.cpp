@@ -10,8 +10,9 @@
 #include "base/files/replace_file.h"
 #include "base/rpc/answer_of.h"
 #include "base/text/trim.h"
+#include "ssh/remote_file_commands.h"
 #include "ssh/remote_files.h"
-#include "ssh/ssh_commands.h"
+#include "ssh/remote_workspace_commands.h"
 #include "ssh/test_machine.h"
 #include "workspaces/files/file_commands.h"
 

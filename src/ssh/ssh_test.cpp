@@ -187,8 +187,8 @@ TEST_F(SshTest, DoesManyThingsAtOnce) {
       },
       [&](const std::string& path) {
         Output output;
-        machine.run_job("printf x > " + path, {}, {}, [&](const Command& job) {
-          output = machine.run(job, std::chrono::minutes(1));
+        machine.run_user_command("printf x > " + path, {}, {}, [&](const Command& it) {
+          output = machine.run(it, std::chrono::minutes(1));
         });
         EXPECT_TRUE(output.status.success()) << output.errors;
       }};
@@ -232,7 +232,7 @@ TEST_F(SshTest, KeepsASavedPasswordWhateverHasBecomeOfOthers) {
 }
 
 // What people have in their login profiles is for their own terminals.
-TEST_F(SshTest, AJobMindsNothingOfTheProfileButItsEnvironment) {
+TEST_F(SshTest, ACommandMindsNothingOfTheProfileButItsEnvironment) {
   const CommandTarget there = connections.target("c1");
   std::filesystem::create_directory(files / "work");
   for (const auto& [profile, added] : std::vector<std::pair<const char*, const char*>>{
@@ -240,8 +240,8 @@ TEST_F(SshTest, AJobMindsNothingOfTheProfileButItsEnvironment) {
            {"export ADDED=1; exec sh", ""},
            {"export ADDED=1; [ -z \"$PS1\" ] && exit", ""}}) {
     std::ofstream(files / ".bash_profile") << profile;
-    const Output output =
-        there.run(there.job("pwd; echo \"$ADDED\"; exit 3", files / "work"), std::chrono::hours(1));
+    const Output output = there.run(
+        there.user_command("pwd; echo \"$ADDED\"; exit 3", files / "work"), std::chrono::hours(1));
     EXPECT_EQ(output.text, (files / "work").string() + "\n" + added + "\n") << profile;
     EXPECT_EQ(output.status.code, 3) << profile;
   }
@@ -306,7 +306,7 @@ TEST(SshSignIn, TakesASecretOnce) {
   std::vector<Task<std::string>> many;
   for (int i = 0; i < 14; ++i) {
     many.push_back(spawn([&, there = connections.target("c1")] {
-      return run(there.job("sleep 2; echo there")).text;
+      return run(there.user_command("sleep 2; echo there")).text;
     }));
   }
   for (auto& one : many) EXPECT_EQ(one.join(), "there\n");
@@ -348,10 +348,10 @@ TEST_F(SshTest, AShortScriptWaitsForNoLongOnes) {
 }
 
 // As a server that an agent starts.
-TEST_F(SshTest, AJobEndsAlsoWhenItLeavesSomethingRunning) {
+TEST_F(SshTest, ACommandEndsAlsoWhenItLeavesSomethingRunning) {
   const CommandTarget there = connections.target("c1");
   const Deadline start = Clock::now();
-  const Output output = run(there.job("sleep 300 & echo $!; echo to errors >&2; exit 3"),
+  const Output output = run(there.user_command("sleep 300 & echo $!; echo to errors >&2; exit 3"),
                             {.time = std::chrono::minutes(4)});
   EXPECT_LT(Clock::now() - start, std::chrono::minutes(2));
   EXPECT_EQ(output.errors, "to errors\n");
@@ -458,7 +458,7 @@ TEST_F(SshTest, MindsNoSettingsForPeople) {
   EXPECT_EQ(connections.connect(far).error.value_or(""), "");
   const CommandTarget there = connections.target("far");
   EXPECT_EQ(run(there.command("echo there")).text, "there\n");
-  EXPECT_EQ(run(there.job("echo there")).text, "there\n");
+  EXPECT_EQ(run(there.user_command("echo there")).text, "there\n");
 }
 
 TEST_F(SshTest, ShowsACertificate) {

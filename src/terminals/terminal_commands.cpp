@@ -37,9 +37,8 @@ Terminals::Session open_session(const Terminals& terminals, const std::string& i
 }
 
 Json create(Call& call, Terminals& terminals) {
-  const auto request = call.params().is_null()
-                           ? CreateSessionRequest()
-                           : call.read<CreateSessionRequest>("Invalid terminal_create request");
+  const auto request =
+      call.read_or_default<CreateSessionRequest>("Invalid terminal_create request");
   return to_json(terminals.create(request, call.events())->describe());
 }
 

@@ -32,7 +32,7 @@ class Terminals {
 
   // Ends the shell and forgets the terminal.
   void close(const std::string& id);
-  // By the names of the system's signals. Those that end a shell leave the terminal.
+  // `signal` is its name in the system, such as "SIGINT". The terminal stays when the shell ends.
   void send_signal(const std::string& id, std::string_view signal) const;
 
   // Never fails.

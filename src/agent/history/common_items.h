@@ -14,8 +14,7 @@ WireItems common_to_chat(const WireItems& items);
 WireItems common_to_anthropic(const WireItems& items);
 WireItems common_to_gemini(const WireItems& items);
 
-// What makes them.
-inline Json common_text(std::string_view text) { return {{"type", "input_text"}, {"text", text}}; }
+// These make common items.
 inline Json common_message(std::string_view role, JsonArray content) {
   return {{"type", "message"}, {"role", role}, {"content", std::move(content)}};
 }

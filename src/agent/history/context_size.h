@@ -32,7 +32,7 @@ struct CompactionUsageCheckpoint {
 std::uint64_t estimate_context_tokens(const ModelRequest& request,
                                       const std::optional<CompactionUsageCheckpoint>& last);
 
-// Of one item alone.
+// An estimate for one item alone.
 std::uint64_t estimate_item_tokens(const Json& item, ProviderKind kind);
 
 // How many tokens the model takes at all, as far as is known.
@@ -42,7 +42,8 @@ std::uint64_t context_window(const EngineSettings& config);
 // estimate gets wrong.
 std::uint64_t available_input_tokens(const EngineSettings& config);
 
-// With how many tokens a conversation counts as full: at most those, fewer if so configured.
+// With how many tokens a conversation counts as full: available_input_tokens(), or fewer if so
+// configured.
 std::uint64_t effective_threshold(const EngineSettings& config);
 
 // How many tokens of a full conversation stay as they are when the rest is summed up.

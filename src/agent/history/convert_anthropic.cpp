@@ -91,7 +91,7 @@ WireItems common_from_anthropic(const WireItems& messages) {
     JsonArray blocks = content.array() ? *content.array() : JsonArray();
     if (content.text()) blocks.push_back(text_block(*content.text()));
     if (message["role"] == "system") {
-      items.push_back(common_message("developer", {common_text(text_of_content(content))}));
+      items.push_back(common_message("developer", {text_part(text_of_content(content))}));
     } else if (message["role"] == "user") {
       add_user_message(items, blocks);
     } else if (message["role"] == "assistant") {

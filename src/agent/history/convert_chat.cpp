@@ -69,10 +69,10 @@ WireItems common_from_chat(const WireItems& messages) {
     const auto role = message["role"].text().value_or("");
     const Json& content = message["content"];
     if (role == "system" || role == "developer") {
-      items.push_back(common_message("developer", {common_text(text_of_content(content))}));
+      items.push_back(common_message("developer", {text_part(text_of_content(content))}));
     } else if (role == "user") {
       JsonArray parts =
-          content.text() ? JsonArray{common_text(*content.text())} : common_parts(content);
+          content.text() ? JsonArray{text_part(*content.text())} : common_parts(content);
       if (!parts.empty()) items.push_back(common_message("user", std::move(parts)));
     } else if (role == "tool") {
       items.push_back(common_result(text_or(message["tool_call_id"]), text_of_content(content)));

@@ -91,7 +91,7 @@ void add_user_content(WireItems& items, std::span<const Json> parts, CallIds& id
           common_result(ids.of_result(text_or(response["name"]), text_or(response["id"])),
                         output_text(response["response"])));
     } else if (text) {
-      if (!text->empty()) said.push_back(common_text(*text));
+      if (!text->empty()) said.push_back(text_part(*text));
     } else if (const auto image = inline_image(part); image && !image->data.empty()) {
       const std::string type(image->media_type.empty() ? "image/png" : image->media_type);
       said.push_back({{"type", "input_image"},

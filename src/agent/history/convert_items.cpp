@@ -12,13 +12,13 @@ std::optional<Json> common_part(const Json& part) {
   const auto type = part["type"].text().value_or("");
   if (type == "text" || type == "input_text" || type == "output_text") {
     const std::string text = text_or(part["text"]);
-    return text.empty() ? std::nullopt : std::optional(common_text(text));
+    return text.empty() ? std::nullopt : std::optional(text_part(text));
   }
   std::string address;
   if (type == "image") {
     const Json& source = part["source"];
     if (!source.object()) return std::nullopt;
-    if (source["type"] != "base64") return common_text(kImageLeftOut);
+    if (source["type"] != "base64") return text_part(kImageLeftOut);
     address =
         "data:" + text_or(source["media_type"], "image/png") + ";base64," + text_or(source["data"]);
   } else if (type == "image_url" || type == "input_image") {

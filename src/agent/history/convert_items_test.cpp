@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "base/json/record.h"
+
 namespace brask {
 namespace {
 

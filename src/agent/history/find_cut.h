@@ -10,11 +10,12 @@
 namespace brask {
 
 // The index of the first item that stays as it is; what stands before it, but for an earlier
-// summary, is to be summed up. Keeps at least so many tokens if it can, and never parts a call
-// of a tool from its result. When tools have just answered nothing stays but what the user has
-// said since, and the index may be the number of the items. So it may be where the end alone has
-// more tokens than the model takes: a message that is too long is summed up, whoever has just said
-// it. Nothing when there is no place for a cut.
+// summary, is to be summed up. At least `keep_tokens` stay if that can be, and no call of a tool is
+// parted from its result.
+//
+// When tools have just answered, only what the user has said since stays. A last message of more
+// than `most_tokens` doesn't stay either, whoever has said it. So the index may be the number of
+// the items. Nothing when there is no place for a cut.
 std::optional<std::size_t> find_cut(const ModelContext& context, ProviderKind kind,
                                     std::uint64_t keep_tokens, std::uint64_t most_tokens);
 

@@ -20,17 +20,18 @@ class HistoryFile {
  public:
   enum class Missing { fails, is_made };
 
-  // Waits until nobody else has it, nor what has taken its place meanwhile.
+  // Waits until nobody else has the file, nor one that has taken its place meanwhile.
   explicit HistoryFile(const std::filesystem::path& path, Missing missing = Missing::fails);
 
   // Another file that takes the place of this one has another id.
   ino_t id() const { return id_; }
   std::uint64_t size() const { return size_; }
 
-  // Everything from there on, or as much of it.
+  // What stands behind the first `begin` bytes, and no more than `most` of it.
   std::string read(std::uint64_t begin,
                    std::size_t most = std::numeric_limits<std::size_t>::max()) const;
-  // Writes the text there, in place of all that stands behind: whole, or not at all.
+  // Writes the text behind the first `begin` bytes, in place of all that stands there: whole, or
+  // not at all.
   void write(std::uint64_t begin, std::string_view text);
 
  private:

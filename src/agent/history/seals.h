@@ -15,10 +15,10 @@ struct EngineSettings;
 // Names the address, account and model that a configuration asks. Nobody can read a key out of it.
 std::string seal_of(const EngineSettings& config);
 
-// Of an item of a conversation, in whatever format.
+// Whether something in an item of a conversation, in whatever format, is sealed.
 bool has_seal(const Json& item);
 
-// What other services take of it; null when that is nothing.
+// What other services take of an item; null when that is nothing.
 Json without_seals(Json item);
 
 // Leaves out of a conversation what others have sealed, and all seals up to an entry whose seals

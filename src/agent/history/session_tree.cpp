@@ -320,8 +320,7 @@ ModelContext SessionTree::active_context(ProviderKind provider,
       }
     } else if (const auto* left = (*from)->kind.as<BranchSummary>()) {
       end_run();
-      add(wire_format(provider).user_message(
-              {{{"type", "input_text"}, {"text", "[branch summary]\n" + left->summary}}}),
+      add(wire_format(provider).user_message({text_part("[branch summary]\n" + left->summary)}),
           *from);
     }
   }

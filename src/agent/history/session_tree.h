@@ -28,7 +28,7 @@ struct ModelContext {
   // For each item the entry from which on the history gives it and all that follow; null
   // where there is none, as for a summary and inside of what had to be converted.
   std::vector<const SessionEntry*> origins;
-  // Of what the model sees no more. The first item tells it.
+  // The summary of what the model sees no more. It reads that in the first item.
   std::optional<std::string> summary;
 };
 
@@ -52,13 +52,13 @@ class SessionTree {
   // Goes on from another entry. A summary of the branch that is left is told to the model.
   void switch_branch(const std::string& entry_id, std::string_view summary = {});
 
-  // What is to stand beside the summary when the conversation is compacted now, up to an entry
-  // that stays, or whole.
+  // What is to stand beside the summary when the conversation is compacted now: up to the entry
+  // `kept_from`, which stays, or all of it.
   CompactionManifest prepare_compaction_manifest(const std::optional<std::string>& kept_from) const;
-  // Those of the branch, from the first.
+  // The compactions of the active branch, from the first.
   std::vector<const SessionEntry*> compactions() const;
 
-  // Those of all branches, from the first.
+  // The entries of all branches, from the first.
   const std::vector<std::unique_ptr<const SessionEntry>>& entries() const { return entries_; }
   const SessionEntry* find(const std::string& id) const;
   const std::string& active_leaf() const { return active_leaf_; }
@@ -67,8 +67,8 @@ class SessionTree {
   // From the header to the active leaf.
   std::vector<const SessionEntry*> active_branch() const;
 
-  // What was said since the last compaction, behind its summary, which has no more tokens of facts
-  // than that. Throws Failure when some of it was said to a service whose format can't be
+  // What was said since the last compaction, behind its summary, which repeats facts of up to
+  // `most_fact_tokens`. Throws Failure when some of it was said to a service whose format can't be
   // converted.
   ModelContext active_context(ProviderKind provider, std::uint64_t most_fact_tokens = 16'000) const;
 

@@ -100,7 +100,7 @@ Json summary_item(ProviderKind kind, std::string_view summary,
         "prose):\n" +
         facts_text(*manifest, most_fact_tokens);
   }
-  return wire_format(kind).user_message({{{"type", "input_text"}, {"text", text}}});
+  return wire_format(kind).user_message({text_part(text)});
 }
 
 }  // namespace brask

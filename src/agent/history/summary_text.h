@@ -19,8 +19,8 @@ std::string serialize_for_summary(const WireItems& items, ProviderKind kind);
 // one, is to be brought up to date.
 std::string summary_prompt(std::string_view conversation, std::string_view previous_summary);
 
-// Stands in a conversation for all that was summed up. Of the facts it has no more tokens than
-// that.
+// Stands in a conversation for all that was summed up. It repeats facts of the manifest of up to
+// `most_fact_tokens`.
 Json summary_item(ProviderKind kind, std::string_view summary,
                   const std::optional<CompactionManifest>& manifest,
                   std::uint64_t most_fact_tokens);

@@ -105,7 +105,7 @@ struct AutopilotState {
   // How far the run was when it was last looked at. Not kept on disk.
   std::optional<std::pair<std::vector<MilestoneStatus>, std::size_t>> seen;
 
-  // Of a session. A file that can't be read is set aside.
+  // The state of the session in that directory. A file that can't be read is set aside.
   static AutopilotState load(const std::filesystem::path& session);
   // Throws Failure.
   void save(const std::filesystem::path& session) const;

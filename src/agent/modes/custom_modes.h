@@ -37,8 +37,8 @@ struct CustomPresetSpec {
   }
 };
 
-// Those of a workspace, if there is one, and then of the home directory, each id once. A file that
-// is no such mode is passed over with a warning.
+// The modes of a workspace, if there is one, and then of the home directory, each id once. A file
+// that is no such mode is passed over with a warning.
 std::vector<CustomPresetSpec> discover_custom_presets(
     const std::optional<std::filesystem::path>& workspace);
 

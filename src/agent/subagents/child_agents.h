@@ -66,12 +66,13 @@ class ChildAgents {
   std::map<std::string, SubagentSpec> catalog;
   HelperLimits limits;
 
-  // Waits until there is a place, and then for the end.
+  // Waits until there is a place for one more child, runs it, and waits for its end.
   SubagentRunResult run(const ChildJob& job);
   // Returns at once. The child outlives the call that starts it.
   Json start(ChildJob job);
 
-  // Of those ids, in their order. Whoever has a child has its result, or its end, alone.
+  // The children with those ids, in their order. They are the caller's from then on: nobody else
+  // gets their results, or ends them.
   std::vector<std::optional<ChildAgent>> take(const std::vector<std::string>& ids);
   void give_back(ChildAgent child) { children_.lock()->push_back(std::move(child)); }
   JsonArray list();

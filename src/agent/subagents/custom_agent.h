@@ -27,7 +27,7 @@ struct CustomAgentDetail {
   std::string level;  // "user" or "project"
   std::vector<std::string> user_context_policy;
 
-  // These stay in the file.
+  // The application isn't told of the rest.
   bool model_is_explicit = false;  // and not just the usual one
   std::map<std::string, std::string> other_texts;
   std::map<std::string, std::vector<std::string>> other_lists;
@@ -50,16 +50,16 @@ struct CustomAgentDetail {
   }
 };
 
-// Where new files go.
+// Where the files of new agents go.
 std::filesystem::path user_agents(const std::filesystem::path& user_root);
 std::filesystem::path project_agents(const std::filesystem::path& project);
 
-// Those of the user, and then those of the project, each id once whatever the case of its letters.
-// What is no such file is passed over.
+// The agents of the user, and then those of the project, each id once whatever the case of its
+// letters. A file that describes none is passed over.
 std::vector<CustomAgentDetail> scan_custom_agents(
     const std::filesystem::path& user_root, const std::optional<std::filesystem::path>& project);
 
-// The content of a file that reads like this.
+// The content of the file that describes the agent.
 std::string render_custom_agent_markdown(const CustomAgentDetail& agent);
 
 // Whether an agent with these tools changes files or runs commands.
@@ -69,7 +69,7 @@ bool names_writing_tool(const std::vector<std::string>& tools);
 std::vector<std::string> default_tools_for_kind(std::string_view kind);
 std::vector<std::string> default_user_context_policy(std::string_view kind);
 std::string default_model_for_kind(std::string_view kind);
-// Without what means nothing.
+// The policy without words that mean nothing.
 std::vector<std::string> known_user_context_policy(std::vector<std::string> policy);
 
 }  // namespace brask

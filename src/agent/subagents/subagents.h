@@ -22,15 +22,16 @@ struct SubagentStart {
   Json relationship;                   // to its parent, as it stands in the session's metadata
 };
 
-// What they need of their surroundings. By itself it knows no model, and nobody watches.
+// What helping agents need of the program around them. As it is here, they have no other models
+// than the agent that they help, and nobody watches them.
 struct SubagentHost {
   // Takes the model of that name into the configuration, if there is one.
   std::function<void(const std::string& name, EngineSettings& config)> use_model =
       [](const std::string&, EngineSettings&) {};
-  // The one that the user has chosen for an agent of that kind.
+  // The model that the user has chosen for an agent of that kind.
   std::function<std::optional<std::string>(const std::string& agent)> chosen_model =
       [](const std::string&) { return std::nullopt; };
-  // How many may work at once for one session.
+  // How many agents may help one session at once.
   std::function<std::uint64_t()> most_at_once = [] { return 4; };
   // Gives who is told of everything that the agent does; nobody may be.
   std::function<std::shared_ptr<EventSinkPort>(const SubagentStart&)> watch =

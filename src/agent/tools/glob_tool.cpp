@@ -60,7 +60,7 @@ class GlobTool final : public KernelTool {
     if (const auto refusal = validate_glob_pattern(*pattern)) refuse(*refusal);
     if (!is_path_valid(arguments)) refuse("Glob `path` must be a non-empty string");
     const std::size_t most = count_argument(arguments, "max_results", 200, 1000);
-    const auto paths = in_workspace("Glob " + *pattern, [&] {
+    const auto [paths, has_given_up] = in_workspace("Glob " + *pattern, [&] {
       return context.workspace.glob(*pattern, trimmed_text(arguments["path"]), most,
                                     context.config.permission_policy);
     });
@@ -68,6 +68,7 @@ class GlobTool final : public KernelTool {
     for (const std::string& path : paths) text.append(text.empty() ? "" : "\n").append(path);
     if (paths.empty()) text = "No files matched `" + *pattern + "`.";
     if (paths.size() >= most) text += "\n... (capped at " + std::to_string(most) + " results)";
+    if (has_given_up) text += "\n... (" + std::string(kSearchGaveUp) + ")";
     return {.text = std::move(text),
             .structured =
                 Json{{"pattern", *pattern}, {"matches", JsonArray(paths.begin(), paths.end())}}};

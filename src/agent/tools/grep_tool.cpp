@@ -99,6 +99,7 @@ class GrepTool final : public KernelTool {
     }
     if (kept > 0) add_note(std::to_string(kept) + " matches are in files that the user keeps back");
     if (has_more) add_note("capped at " + std::to_string(most) + " matches");
+    if (found.has_given_up) add_note(std::string(kSearchGaveUp));
 
     const std::string result = cut(text, 1024);
     truncated |= result != text;

@@ -43,6 +43,10 @@ TEST(GrepTool, ShowsWhatItFinds) {
     EXPECT_EQ((*output.structured)["truncated"], it.truncated) << it.text;
     EXPECT_EQ(bench.workspace.asked, it.asked);
   }
+  bench.workspace.found_lines = {.has_given_up = true};
+  EXPECT_EQ(bench.run(*grep_tool(), R"({"pattern":"x"})").text,
+            "No matches for `x`.\n... (the project has too many files: not all were looked at. "
+            "Search in one `path`)");
 }
 
 TEST(GrepTool, LeavesOutWhatTheUserKeepsBack) {

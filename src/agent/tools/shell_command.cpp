@@ -137,8 +137,9 @@ ToolOutput run_shell_command(const Json& arguments, const ToolCtx& context, std:
     request.env = std::move(prepared.environment);
     request.login = prepared.login;
     const std::string programs = session_programs(context.config);
-    prepend_to_path(request.env, programs);
-    if (!programs.empty() && request.login && !is_powershell(request.shell)) {
+    if (!request.login || is_powershell(request.shell)) {
+      prepend_to_path(request.env, programs);
+    } else if (!programs.empty()) {
       // The user's profile may make a PATH of its own.
       request.command = "PATH=" + shell_quote(programs) + ":$PATH; " + request.command;
     }

@@ -153,13 +153,14 @@ TEST(ShellTools, PrepareTheEnvironment) {
   bench.config.programs = "/a b";
   bench.config.shell_environment_policy = {.exclude = {"BENCH_*"},
                                            .set = {{"Corvale_Session", "mine"}}};
-  EXPECT_THAT(bench.environment(), Contains(Pair("PATH", "/a b:" + path)));
   EXPECT_THAT(bench.environment(), Contains(Pair("Corvale_Session", "mine")));
+  EXPECT_EQ(bench.workspace.command.command, "PATH='/a b':$PATH; x");
   EXPECT_THAT(bench.environment(), Not(Contains(Key("CORVALE_SESSION"))));
   EXPECT_THAT(bench.environment(), Not(Contains(Key("BENCH_SECRET"))));
 
   bench.config.programs = "/a:b";
   EXPECT_THAT(bench.environment(), Contains(Pair("PATH", path)));
+  EXPECT_EQ(bench.workspace.command.command, "x");
 
   bench.workspace.remote = true;
   EXPECT_THAT(bench.environment(), testing::IsEmpty());  // ours is nobody else's business

@@ -10,6 +10,7 @@
 #include "agent/tool.h"
 #include "agent/workspace/local_workspace.h"
 #include "base/files/temporary_directory.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 
@@ -42,8 +43,8 @@ class TestWorkspace final : TemporaryDirectory, public LocalWorkspacePort {
     return LocalWorkspacePort::atomic_write_file_if_unchanged(path, expected, content);
   }
 
-  std::vector<std::string> glob(const std::string& pattern, const std::optional<std::string>& path,
-                                std::size_t limit, BashPermissionPolicy policy) override {
+  GlobResult glob(const std::string& pattern, const std::optional<std::string>& path,
+                  std::size_t limit, BashPermissionPolicy policy) override {
     asked = pattern + " in " + path.value_or("all") + ", " + std::to_string(limit);
     return LocalWorkspacePort::glob(pattern, path, limit, policy);
   }

@@ -24,6 +24,10 @@ std::string required_path(const Json& arguments, std::string_view tool);
 std::uint64_t count_argument(const Json& arguments, std::string_view name, std::uint64_t usual,
                              std::uint64_t most);
 
+// What the model reads when a search in a workspace has given up.
+inline constexpr std::string_view kSearchGaveUp =
+    "the project has too many files: not all were looked at. Search in one `path`";
+
 // Gives the result of `work`. What the workspace can't do is an error of the tool, which
 // begins with what it was about.
 auto in_workspace(const std::string& about, auto work) {

@@ -20,7 +20,7 @@ struct BatchObservation {
 
 bool may_change_workspace(const std::vector<PermissionIntent>& intents);
 
-// Of a call that has ended, however it did. Takes the output before it is cut.
+// The observation of a call that has ended, however it did. `output` is all of it, before it's cut.
 BatchObservation observe_call(const std::string& tool, Json arguments,
                               const std::vector<PermissionIntent>& intents,
                               const ToolOutput& output);

@@ -18,8 +18,8 @@ class Compaction {
  public:
   explicit Compaction(SessionCore& session) : session_(session) {}
 
-  // For a conversation of that size, which is full. Whether it has changed it. After a summary
-  // that failed or didn't help there is none for a while.
+  // Sums up the older part of a full conversation, which has `size` tokens, and says whether that
+  // has changed it. After a summary that failed or didn't help there is none for a while.
   bool make_room(const SessionTurn& turn, std::uint64_t size);
 
   // False when there is nothing to sum up. Throws when it fails, and nothing has changed then;

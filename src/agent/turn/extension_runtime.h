@@ -13,15 +13,15 @@ namespace brask {
 class ExtensionRuntime {
  public:
   using Extensions = std::vector<std::shared_ptr<KernelExtension>>;
-  // Those that come and go together.
+  // Names extensions that come and go together.
   using Group = std::uint64_t;
 
-  // All, or none when one of them throws.
+  // Mounts all of them, or none when one throws.
   void mount(Group group, const Extensions& extensions, const ExtensionMountCtx& session,
              ToolSet& tools);
   void unmount(Group group, ToolSet& tools);
 
-  // With what the extensions add.
+  // The system prompt with what the extensions add.
   std::string extend(std::string system_prompt) const;
 
   // Stops with the first that aborts the turn.

@@ -54,7 +54,7 @@ class DualInputQueue {
   // The turn is over. What it didn't get to becomes the next follow-ups, if it may, or is dropped
   // and given back.
   Inputs close_steering(bool keep);
-  // The next one, unless there was a cancel since that epoch.
+  // The next follow-up, unless there was a cancel since that epoch.
   std::optional<QueuedInput> pop_follow_up(std::uint64_t epoch);
 
   bool has_input() const;

@@ -15,7 +15,7 @@ namespace brask {
 
 namespace kernel {
 
-// For people who look closely.
+// A remark for people who look closely.
 struct Notice {
   std::string text;
 };
@@ -112,7 +112,7 @@ struct PresetSwitched {
 // The service has read much less of the conversation from its cache than the last time.
 struct CacheBroken {
   std::uint64_t turn = 0;             // from 1
-  std::uint64_t previous_tokens = 0;  // that came from there
+  std::uint64_t previous_tokens = 0;  // that came from the cache
   std::uint64_t current_tokens = 0;
   std::string reason;
 };
@@ -143,7 +143,7 @@ class EventSinkPort {
   virtual ~EventSinkPort() = default;
   // From any thread; returns soon.
   virtual void emit(KernelEvent event) = 0;
-  // The same. Hears of every request that a model has answered.
+  // Hears of every request that a model has answered, from any thread as well.
   virtual void record_model_usage(ModelCallUsage) {}
 };
 

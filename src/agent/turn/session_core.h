@@ -64,8 +64,6 @@ struct SessionCore {
 SessionMeta load_counters(const std::filesystem::path& directory, const std::string& id,
                           const SessionTree& history);
 
-inline Json text_part(std::string_view text) { return {{"type", "input_text"}, {"text", text}}; }
-
 // How an item is shown where there is little room.
 DisplayHint display_hint(std::string role, std::string_view text,
                          std::optional<std::string> tool = std::nullopt);

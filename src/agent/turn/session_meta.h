@@ -110,8 +110,8 @@ struct SessionMeta {
     f("tool_errors", it.tool_errors);
   }
 
-  // Of the session in that directory. A new one when there is none; one that can't be read is set
-  // aside first.
+  // What is kept for the session in that directory, or the counters of a new one. A file that can't
+  // be read is set aside.
   static SessionMeta load(const std::filesystem::path& session);
   // Throws Failure.
   void save(const std::filesystem::path& session) const;
@@ -153,7 +153,7 @@ struct TurnOutcome {
   static TurnOutcome error(std::string text) { return {TerminalStatus::error, std::move(text)}; }
 };
 
-// Tells later how a turn ended of which the rest of the program heard nothing more.
+// Tells later how a turn has ended, also when the daemon has died before anybody else heard of it.
 struct TurnReceipt {
   std::string session_id;
   std::string turn_id;
@@ -171,7 +171,7 @@ struct TurnReceipt {
     f("error", it.error, null_when_absent);
   }
 
-  // Of a turn that ends now.
+  // The receipt of a turn that ends now.
   static TurnReceipt of(std::string session_id, std::string turn_id, const TurnOutcome& outcome);
 
   static std::filesystem::path path(const std::filesystem::path& session, std::string_view turn_id);

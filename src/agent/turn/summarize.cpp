@@ -7,6 +7,7 @@
 #include "base/text/first_bytes.h"
 #include "base/text/trim.h"
 #include "models/engine_settings.h"
+#include "models/wire/wire_items.h"
 
 namespace brask {
 
@@ -69,9 +70,8 @@ std::string summarize(const SummaryRequest& request) {
     if (part.empty() && !left.empty()) {
       throw Failure("No room for conversation in summary request");
     }
-    const Json prompt = {{"type", "input_text"},
-                         {"text", summary_prompt(part, summary) + guidance}};
-    const WireItems input = {format.user_message({prompt})};
+    const WireItems input = {
+        format.user_message({text_part(summary_prompt(part, summary) + guidance)})};
     ModelReply reply;
     try {
       reply = call_model({.config = config,

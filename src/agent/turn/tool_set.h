@@ -17,7 +17,7 @@ class ToolSet {
   // Who offers tools.
   using Scope = std::uint64_t;
 
-  // One that nobody else in this process has.
+  // A scope that nobody else in this process has.
   static Scope new_scope();
 
   // What the scope offers from now on, in place of what it offered before: nothing, when it
@@ -34,7 +34,7 @@ class ToolSet {
     Scope scope;
     Tool tool;
   };
-  // Those of one name, which keeps its place among the others as long as there are any.
+  // All tools of one name. The name keeps its place among the others as long as it has any.
   struct Offers {
     std::string name;
     std::vector<Offer> queue;  // the model sees the first

@@ -14,7 +14,7 @@
 
 namespace brask {
 
-// Of one turn. New words of the user are a reason to begin with a new one.
+// Watches one turn. When the user says something new, a new tracker begins.
 class TurnBatchTracker {
  public:
   using Batch = std::span<const BatchObservation>;
@@ -29,13 +29,13 @@ class TurnBatchTracker {
   std::optional<std::string> feedback(Batch batch);
   std::optional<std::string> observe_progress(Batch batch);
 
-  // Since the workspace has changed.
+  // What was seen and said since the workspace has changed.
   struct Known {
     std::set<std::uint64_t> seen;
     std::set<std::uint64_t> told_failures;
     std::vector<Digests> last_batches;  // three at most, the newest last
   };
-  // Since there was anything new.
+  // What has happened since a call has shown anything new.
   struct Standstill {
     std::set<std::uint64_t> failures;
     int failing_rounds = 0;

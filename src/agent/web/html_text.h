@@ -16,7 +16,7 @@ std::string encode_html_entities(std::string_view text);
 // A fragment as one line, without its tags.
 std::string strip_tags_inline(std::string_view fragment);
 
-// Of an attribute in the text of one tag. Nothing when it is missing or empty.
+// The value of an attribute in the text of one tag. Nothing when it is missing or empty.
 std::optional<std::string> html_attr_value(std::string_view tag, std::string_view name);
 
 }  // namespace brask

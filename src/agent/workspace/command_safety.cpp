@@ -9,6 +9,7 @@
 
 #include "agent/tool_effects.h"
 #include "agent/workspace/command_words.h"
+#include "agent/workspace/reading_programs.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 
@@ -45,35 +46,21 @@ struct WritingOptions {
 };
 
 const std::vector<WritingOptions> kWritingOptions = {
-    {"sort", "o", {"--output", "--compress-program"}},
-    {"tree", "oR", {"--output"}},
-    {"file", "C", {"--compile"}},
-    {"rg", "", {"--pre", "--hostname-bin"}},
+    {"sort", "o", {"output", "compress-program"}},
+    {"tree", "oR", {"output"}},
+    {"file", "C", {"compile"}},
+    {"rg", "", {"pre", "hostname-bin"}},
     {"yq",
      "is",
-     {"--inplace", "--in-place", "--split-exp", "--split-exp-file",
-      "--security-enable-system-operator"}},
-    {"date", "s", {"--set"}},
+     {"inplace", "in-place", "split-exp", "split-exp-file", "security-enable-system-operator"}},
+    {"date", "", {"set"}},
     // The last five run what the settings of a repository name: for changes in submodules, for
     // merges, for the references of others, and as a viewer of manuals.
     {"git",
      "",
-     {"--output", "--ext-diff", "--textconv", "--submodule", "--remerge-diff", "--diff-merges",
-      "--alternate-refs", "--help"}},
+     {"output", "ext-diff", "textconv", "submodule", "remerge-diff", "diff-merges",
+      "alternate-refs", "help"}},
 };
-
-bool has_writing_option(const WritingOptions& options, Arguments arguments) {
-  return std::ranges::any_of(arguments, [&](const CommandWord& argument) {
-    if (!is_option(argument.text)) return false;
-    const std::string_view name =
-        std::string_view(argument.text).substr(0, argument.text.find('='));
-    if (!name.starts_with("--")) return name.find_first_of(options.letters) != name.npos;
-    // Most programs take the beginning of a name for the whole.
-    return name != "--" && std::ranges::any_of(options.names, [&](std::string_view writing) {
-             return writing.starts_with(name);
-           });
-  });
-}
 
 // The others have a rule each, which gets arguments that stand for themselves.
 
@@ -99,11 +86,12 @@ bool printf_reads(Arguments arguments) {
          (!is_option(arguments[0].text) && RE2::FullMatch(arguments[0].text, only_texts));
 }
 
-// A number sets the clock.
+// A number sets the clock, and so does -s. Behind other letters an "s" is a part of what follows
+// them, as in "-Iseconds".
 bool date_reads(Arguments arguments) {
-  return std::ranges::none_of(arguments, [](const CommandWord& it) {
-    return it.text.find_first_not_of("0123456789.") == it.text.npos;
-  });
+  static const RE2 sets("[0-9.]*|-[uR]*s.*");
+  return std::ranges::none_of(arguments,
+                              [](const CommandWord& it) { return RE2::FullMatch(it.text, sets); });
 }
 
 bool find_reads(Arguments arguments) {
@@ -189,13 +177,7 @@ bool git_reads(Arguments arguments) {
     return only_lists(subcommand == "tag", arguments);
   }
   // With the changes it shows, it runs what the repository names for showing them.
-  if (subcommand == "status" && std::ranges::any_of(arguments, [](const CommandWord& argument) {
-        const std::string_view word = argument.text;
-        return word.starts_with("--v") ||
-               (is_option(word) && word[1] != '-' && word.find('v') != word.npos);
-      })) {
-    return false;
-  }
+  if (subcommand == "status" && has_option(arguments, "v", {"verbose"})) return false;
   return contains(kReading, subcommand);
 }
 
@@ -232,7 +214,7 @@ bool only_reads(const SimpleCommand& command) {
   if (name == "printf" && !arguments.empty()) arguments = arguments.first(1);
   return (has_rule || has_options) && none_expands(arguments) &&
          (!has_rule || rule->reads(arguments)) &&
-         (!has_options || !has_writing_option(*options, arguments));
+         (!has_options || !has_option(arguments, options->letters, options->names));
 }
 
 bool changes_directory(const SimpleCommand& command) {

@@ -32,7 +32,7 @@ struct FileSearch : testing::Test {
   }
   std::vector<std::string> glob(const std::string& pattern, const std::string& path = "",
                                 std::size_t limit = 99) {
-    return port.glob(pattern, path, limit, BashPermissionPolicy::smart);
+    return port.glob(pattern, path, limit, BashPermissionPolicy::smart).paths;
   }
   // "path:line:text" for each.
   std::vector<std::string> grep(const std::string& pattern, const std::string& path = "",

@@ -172,10 +172,8 @@ Found kept_file_of(const RoughCommand& rough, const path& directory, const KeptF
   const Words words = Words(command.words).subspan(1);
   const ReadingProgram reader = reading_program(program_name(command.words[0].text));
   const bool is_rg = reader.name == "rg";
-  const bool searches = is_rg || compares_files ||
-                        has_option(words, reader.recursive, {"recursive", "dereference-recursive"});
-  bool is_pattern_next =
-      reader.takes_pattern && !has_option(words, "ef", {"regexp", "expression", "file", "files"});
+  const bool searches = compares_files || reader.searches_directories_with(words);
+  bool is_pattern_next = reader.is_pattern_first(words);
   std::vector<path> files;
   bool is_known = true;
   const auto add = [&](const CommandWord& word) {
@@ -190,7 +188,8 @@ Found kept_file_of(const RoughCommand& rough, const path& directory, const KeptF
   if (files.empty() && searches) files.push_back(directory);
   const search::WalkOptions walk{
       .respect_ignore = is_rg && !has_option(words, "u", {"no-ignore", "unrestricted"}),
-      .hidden = !is_rg || has_option(words, "u.", {"hidden", "unrestricted"})};
+      .hidden = !is_rg || has_option(words, "u.", {"hidden", "unrestricted"}),
+      .links = reader.follows_links_with(words)};
   for (const path& file : files) {
     std::error_code error;
     const auto type = std::filesystem::status(file, error).type();

@@ -10,7 +10,8 @@
 namespace brask {
 namespace {
 
-const KeptFiles kKept{.hold = [](const std::filesystem::path& file) {
+const KeptFiles kKept{.hold = [](const std::filesystem::path& path) {
+  const auto file = std::filesystem::weakly_canonical(path);
   return file.filename() == ".env" || file.extension() == ".key";
 }};
 
@@ -25,7 +26,9 @@ TEST(KeptFiles, AreFoundWhereverTheyAreRead) {
   const TemporaryDirectory files;
   const std::filesystem::path directory = files / "a[1]{b}*";
   std::filesystem::create_directories(directory / "src");
+  std::filesystem::create_directories(directory / "linked");
   for (const char* name : {".env", "src/a.key", "src/a.txt"}) std::ofstream(directory / name);
+  std::filesystem::create_symlink("../.env", directory / "linked/settings");
   for (const auto& [line, file] : std::vector<std::pair<std::string, const char*>>{
            {"cat .env", ".env"},
            {"cat .e*", ".env"},
@@ -39,6 +42,10 @@ TEST(KeptFiles, AreFoundWhereverTheyAreRead) {
            {"if true; then\n  base64 .env\nfi", ".env"},
            {"grep -r x src", "src/a.key"},
            {"grep -rn x --exclude-dir=node_modules .", ".env"},
+           {"grep --directories=recurse x src", "src/a.key"},
+           {"grep -- -x .env", ".env"},
+           {"grep -Rh x linked", "linked/settings"},
+           {"diff src other", "src/a.key"},
            {"cat $FILE", "?"},
            {"find . -name '*.ts' -exec cat {} +", "?"},
            {"ls | xargs -n 1 cat", "?"},
@@ -84,6 +91,7 @@ TEST(KeptFiles, AreFoundInWhatGitShows) {
            {"cd src; git log -p | cat", "src/a.key"},
            {"git grep 1 old", "src/a.key"},
            {"git stash show -p", "src/a.key"},
+           {"git status -sv", "?"},
            {"git show old:src/a.key", "src/a.key"},
            {"git cat-file -p old:src/a.key", "src/a.key"},
            {"git show " + blob, "?"},
@@ -93,6 +101,7 @@ TEST(KeptFiles, AreFoundInWhatGitShows) {
            {"git log -p -- b", ""},
            {"git log --stat; git log --oneline --decorate -5", ""},
            {"git -C src status -s && git diff --stat HEAD~2", ""},
+           {"git status --porcelain", ""},
            {"git show --stat HEAD~1 && git show HEAD", ""},
            {"git diff", ""},
            {"git grep 1", ""},

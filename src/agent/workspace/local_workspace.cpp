@@ -231,16 +231,16 @@ WorkspaceLineRead LocalWorkspacePort::read_lines(const std::string& path, LineWi
   });
 }
 
-std::vector<std::string> LocalWorkspacePort::glob(const std::string& pattern,
-                                                  const std::optional<std::string>& path,
-                                                  std::size_t limit, BashPermissionPolicy policy) {
+GlobResult LocalWorkspacePort::glob(const std::string& pattern,
+                                    const std::optional<std::string>& path, std::size_t limit,
+                                    BashPermissionPolicy policy) {
   if (const auto refusal = validate_glob_pattern(pattern)) {
     throw WorkspaceError(WorkspaceError::Kind::invalid_path, *refusal);
   }
   return reported([&] {
     const auto start = resolve(path.value_or(""));
     if (!path || policy == BashPermissionPolicy::auto_approve) {
-      return find_files(root_, start, pattern, limit);
+      return GlobResult{find_files(root_, start, pattern, limit)};
     }
     // As written, and again when links have been followed.
     if (root_.empty() || path->find_first_of("\\:") != path->npos ||
@@ -251,7 +251,7 @@ std::vector<std::string> LocalWorkspacePort::glob(const std::string& pattern,
     const auto root = std::filesystem::canonical(root_);
     const auto inside = std::filesystem::canonical(start);
     if (!path_below(root, inside)) throw glob_denied();
-    return find_files(root, inside, pattern, limit);
+    return GlobResult{find_files(root, inside, pattern, limit)};
   });
 }
 

@@ -268,7 +268,7 @@ TEST_F(LocalWorkspace, KeepsGlobsInTheWorkspace) {
   const std::string outside = directory / "other";
 
   const auto glob = [&](const std::string& path, BashPermissionPolicy policy) {
-    return port.glob("*.txt", path, 9, policy);
+    return port.glob("*.txt", path, 9, policy).paths;
   };
   for (const std::string& path : {std::string("../other"), std::string("src/../../other"),
                                   std::string("link"), std::string("a\\b"), outside}) {

@@ -148,10 +148,7 @@ class Reach {
 
     Words words = Words(command.words).subspan(1);
     const ReadingProgram reader = reading_program(name);
-    const bool is_rg = name == "rg";
-    const bool is_recursive =
-        is_rg ||
-        has_option(words, reader.recursive, {"recursive", "dereference-recursive", "directories"});
+    const bool is_recursive = reader.searches_directories_with(words);
     // Files that name files, and programs in an argument that open some themselves.
     if (contains(kTakeLists, name) && has_option(words, "", {"files0-from"})) return true;
     if (name == "jq" || name == "yq") {
@@ -166,8 +163,7 @@ class Reach {
     const auto subcommand = git_subcommand(command);
     if (subcommand && git_does_more_than_read(*subcommand, directory_, secrets_)) return true;
 
-    const bool follows = has_option(words, reader.follows, {"follow"}) ||
-                         (is_recursive && has_option(words, "", {"dereference-recursive"}));
+    const bool follows = reader.follows_links_with(words);
     if (follows && links_lead_to_secrets(directory_, true)) return true;
     const bool searches_arguments = is_recursive || (subcommand && shows_changes(*subcommand));
     const auto leads_there = [&](const CommandWord& word) {
@@ -176,11 +172,9 @@ class Reach {
     if (std::ranges::any_of(command.inputs, leads_there)) return true;
 
     // Patterns look like paths. The first word is one, unless an option gives others, and so is
-    // what follows "-e". Behind "--" options are words themselves.
+    // what follows "-e".
     const bool is_plain = reader.takes_pattern && !contains_word(words, "--");
-    bool is_pattern_next =
-        is_plain &&
-        !has_option(words, "ef", {"regexp", "expression", "file", "ignore-file", "exclude-from"});
+    bool is_pattern_next = reader.is_pattern_first(words);
     for (std::size_t i = 0; i < words.size(); ++i) {
       if (!words[i].text.starts_with('-') && std::exchange(is_pattern_next, false)) continue;
       const bool is_expression = is_plain && i > 0 && expects_expression(words[i - 1].text);

@@ -291,13 +291,17 @@ bool GitCall::may_show_text() const {
   const auto& words = command.words;
   if (words.size() < 2 || contains(kShowNoText, words[1].text)) return false;
   if (!contains(kMayShowPatches, words[1].text)) return !only_tells_of_changes(command);
-  const bool shows_stash = words[1].text == "stash" && words.size() > 2 && words[2].text == "show";
-  return std::ranges::any_of(words, [&](const CommandWord& word) {
-    const std::string_view text = word.text;
-    return text.starts_with("-p") || text.starts_with("--p") ||
-           (words[1].text == "status" && text.starts_with("-v")) ||
-           (shows_stash && text.starts_with('-') && !contains(kTellOfChanges, text));
-  });
+  const std::span given = std::span(words).subspan(2);
+  if (words[1].text == "status") return has_option(given, "v", {"verbose"});
+  const bool shows_stash = words[1].text == "stash" && !given.empty() && given[0].text == "show";
+  return has_option(given, "", {"patch"}) ||
+         std::ranges::any_of(
+             given,
+             [&](std::string_view text) {
+               return text.starts_with("-p") ||  // behind other letters it may belong to a message
+                      (shows_stash && text.starts_with('-') && !contains(kTellOfChanges, text));
+             },
+             &CommandWord::text);
 }
 
 GitCall::Shown GitCall::files_shown() const {

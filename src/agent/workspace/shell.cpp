@@ -1,12 +1,18 @@
 #include "agent/workspace/shell.h"
 
 #include <re2/re2.h>
+#include <sys/stat.h>
 
 #include <algorithm>
+#include <cstdint>
+#include <filesystem>
 #include <system_error>
 #include <utility>
 
+#include "base/async/fair_guarded.h"
+#include "base/containers/bounded_lru_map.h"
 #include "base/crypto/random.h"
+#include "base/files/change_time.h"
 #include "base/log/log.h"
 #include "base/process/find_program.h"
 #include "base/process/run.h"
@@ -47,22 +53,15 @@ bool is_core(std::string_view name) {
                              [&](auto core) { return equal_ignoring_case(core, name); });
 }
 
-}  // namespace
-
-std::vector<std::string> DetectedShell::arguments(std::string command) const {
-  if (powershell) return {"-NoProfile", "-NonInteractive", "-Command", std::move(command)};
-  return {"-c", std::move(command)};
-}
-
-Environment DetectedShell::after_profile(const Environment& environment) const {
-  if (powershell) return environment;
+// Nothing when the profile doesn't come to its end.
+std::optional<Environment> read_profile(const std::string& shell, const Environment& environment) {
   // The profile may print something itself, before and when the shell ends.
   const std::string mark = new_hex_id();
   const std::string print = "printf '%s\\0' " + mark;
   Output output;
   try {
     // What the profile leaves running, such as an agent for keys, may hold the output open.
-    output = run({.program = program,
+    output = run({.program = shell,
                   .arguments = {"-lc", print + "; env -0 && " + print},
                   .environment = environment,
                   .inherit_environment = false,
@@ -72,13 +71,13 @@ Environment DetectedShell::after_profile(const Environment& environment) const {
                   .grace = std::chrono::seconds(5)});
   } catch (const TimedOut&) {
     log_warning("shell", "The login profile takes too long; commands run without it");
-    return environment;
+    return std::nullopt;
   } catch (const std::system_error&) {
-    return environment;  // whoever runs the command learns that there is no such shell
+    return std::nullopt;  // whoever runs the command learns that there is no such shell
   }
   const std::string end = mark + '\0';
   const std::size_t first = output.text.find(end), last = output.text.rfind(end);
-  if (first == last) return environment;
+  if (first == last) return std::nullopt;
   std::string_view rest(output.text);
   rest = rest.substr(first + end.size(), last - first - end.size());
   Environment found;
@@ -92,6 +91,69 @@ Environment DetectedShell::after_profile(const Environment& environment) const {
   // These are about the shell that has read the profile.
   for (const char* name : {"PWD", "OLDPWD", "SHLVL", "_"}) found.erase(name);
   return found;
+}
+
+// Tell when the usual files of a profile have changed.
+using ProfileStamps = std::vector<std::pair<std::uint64_t, off_t>>;
+
+ProfileStamps stamps_of_profile(const Environment& environment) {
+  constexpr const char* kFiles[] = {"/etc/profile", "/etc/zsh/zprofile",
+                                    ".profile",     ".bash_profile",
+                                    ".bash_login",  ".bashrc",
+                                    ".zshenv",      ".zprofile",
+                                    ".zlogin",      ".config/fish/config.fish"};
+  const auto home = environment.find("HOME");
+  const std::filesystem::path directory(home == environment.end() ? "/" : home->second);
+  ProfileStamps stamps;
+  for (const char* file : kFiles) {
+    struct stat status = {};
+    const bool is_there = ::stat((directory / file).c_str(), &status) == 0;
+    stamps.emplace_back(is_there ? change_time(status) : 0, status.st_size);
+  }
+  return stamps;
+}
+
+// What a profile has made of an environment, as long as that counts.
+struct KnownProfile {
+  Environment environment;
+  ProfileStamps stamps;
+  Deadline end;
+};
+
+// By the shell and the environment before.
+using KnownProfiles = BoundedLruMap<std::pair<std::string, Environment>, KnownProfile>;
+
+}  // namespace
+
+std::vector<std::string> DetectedShell::arguments(std::string command) const {
+  if (powershell) return {"-NoProfile", "-NonInteractive", "-Command", std::move(command)};
+  return {"-c", std::move(command)};
+}
+
+Environment DetectedShell::after_profile(Environment environment) const {
+  if (powershell) return environment;
+  // All sessions share what the profile makes, so it isn't told which one this is.
+  Environment of_session;
+  for (const char* name : {"CORVALE_SESSION", "BRASK_CORVALE_MCP_CONFIG"}) {
+    of_session.insert(environment.extract(name));
+  }
+  // Whoever comes while the profile is being read waits for it.
+  static auto& all = *new FairGuarded<KnownProfiles>(16);
+  const auto profiles = all.lock();
+  const std::pair key(program, environment);
+  ProfileStamps stamps = stamps_of_profile(environment);
+  const KnownProfile* known = profiles->find(key);
+  if (!known || known->end < Clock::now() || known->stamps != stamps) {
+    const Deadline start = Clock::now();
+    auto made = read_profile(program, environment);
+    // It may also depend on other files, and on anything else. A slow one is read less often, so
+    // that commands never lose much time with it.
+    const Deadline end = Clock::now() + 300 * (Clock::now() - start);
+    known = &profiles->put(key, {std::move(made).value_or(environment), std::move(stamps), end});
+  }
+  environment = known->environment;
+  environment.merge(of_session);
+  return environment;
 }
 
 bool is_powershell(const std::optional<std::string>& configured) {

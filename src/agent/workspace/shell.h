@@ -22,7 +22,9 @@ struct DetectedShell {
   // The environment that the user's profile makes of this one. The profile is read by itself: it
   // may change the directory, become another shell or end, and none of that is to happen to a
   // command. One that doesn't come to its end changes nothing.
-  Environment after_profile(const Environment& environment) const;
+  //
+  // What it has made is kept for a while, at most until one of the usual files has changed.
+  Environment after_profile(Environment environment) const;
 };
 
 // The configured shell, whether it exists or not, or else the best one on our PATH.

@@ -3,6 +3,12 @@
 #include <gtest/gtest.h>
 #include <stdlib.h>
 
+#include <fstream>
+
+#include "base/async/task.h"
+#include "base/files/read_file.h"
+#include "base/files/temporary_directory.h"
+
 namespace brask {
 namespace {
 
@@ -31,6 +37,30 @@ TEST(DetectShell, TakesTheConfiguredOneOrTheBestThereIs) {
   ::setenv("PATH", path.c_str(), 1);
   EXPECT_EQ(last.program, "/bin/sh");
   EXPECT_EQ(last.label, "sh -lc");
+}
+
+TEST(AfterProfile, ReadsItOnceForAllUntilItChanges) {
+  const TemporaryDirectory home;
+  std::ofstream(home / ".bash_profile") << "echo >>~/reads; sleep 0.2; export ADDED=1\n";
+  const auto environment = [&](const std::string& session) {
+    return detect_shell().after_profile({{"PATH", own_environment().at("PATH")},
+                                         {"HOME", home.path()},
+                                         {"CORVALE_SESSION", session}});
+  };
+  TaskGroup<> commands;
+  for (int i = 0; i < 8; ++i) {
+    commands.spawn([&, session = std::to_string(i)] {
+      const Environment made = environment(session);
+      EXPECT_EQ(made.at("ADDED"), "1");
+      EXPECT_EQ(made.at("CORVALE_SESSION"), session);
+    });
+  }
+  while (!commands.empty()) wait_for(commands.next()).join();
+  EXPECT_EQ(read_file(home / "reads"), "\n");
+
+  std::ofstream(home / ".bash_profile", std::ios::app) << "export ADDED=2\n";
+  EXPECT_EQ(environment("9").at("ADDED"), "2");
+  EXPECT_EQ(read_file(home / "reads"), "\n\n");
 }
 
 TEST(WithoutKeys, LeavesOutWhateverSomebodyCouldLogInWith) {

@@ -13,7 +13,7 @@ namespace brask {
 // The 32 bytes of the digest.
 std::string sha256(std::string_view bytes);
 
-// Its first hexadecimal digits.
+// The digest's first hexadecimal digits.
 std::string sha256_hex(std::string_view bytes, std::size_t digits = 64);
 
 // The same for bytes that come one after the other.

@@ -1,9 +1,6 @@
 #include "base/files/file_events.h"
 
-#include <sys/inotify.h>
-
 #include <algorithm>
-#include <array>
 #include <cerrno>
 #include <chrono>
 #include <map>
@@ -12,9 +9,10 @@
 #include <utility>
 
 #include "base/async/descriptor.h"
-#include "base/async/fair_mutex.h"
+#include "base/async/fair_guarded.h"
 #include "base/async/task.h"
 #include "base/files/directory_tree.h"
+#include "base/files/inotify_events.h"
 
 namespace brask {
 
@@ -39,11 +37,16 @@ std::string parent_of(const std::string& path) {
   return slash == 0 ? "/" : path.substr(0, slash);
 }
 
-}  // namespace
+struct News {
+  Guarded<std::vector<FileEvent>> events;
+  Signal told;
+};
 
+// The directories that are watched, and what comes of that.
+//
 // A directory is watched before it is listed, so that nothing falls in between. Of what was
 // asked for, the directory above is watched as well: it tells when that itself comes or goes.
-struct FileEvents::Impl {
+struct Directories {
   struct Moved {
     std::string path;
     Deadline lost;  // by then it is clear that it went where nobody listens
@@ -51,37 +54,18 @@ struct FileEvents::Impl {
 
   enum class Because { asked, it_came, it_moved };
 
-  explicit Impl(std::set<std::string, std::less<>> passed_over)
-      : passed_over(std::move(passed_over)) {
+  Directories(std::set<std::string, std::less<>> passed_over, News& news)
+      : passed_over(std::move(passed_over)), news(news) {
     if (!inotify) throw std::system_error(errno, std::generic_category(), "inotify_init");
-    // It serves whoever comes, and not only the task that it was made in.
-    const CancelShield shield;
-    reader = spawn([this] { keep_up(); });
   }
 
-  void keep_up() {
-    for (;;) {
-      Deadline next = kNever;
-      {
-        const auto held = turn.lock();
-        read_events();
-        settle_moves([now = Clock::now()](const Moved& it) { return now >= it.lost; });
-        for (const auto& [cookie, it] : moved) next = std::min(next, it.lost);
-      }
-      wait_any(ready::to_read(inotify.get()), at(next));
-    }
-  }
-
-  // Everything below needs the turn.
-
-  void read_events() {
-    alignas(inotify_event) std::array<char, 65536> buffer;
-    const ssize_t size = ::read(inotify.get(), buffer.data(), buffer.size());
-    for (const char* at = buffer.data(); at < buffer.data() + size;) {
-      const auto& event = *reinterpret_cast<const inotify_event*>(at);
-      hear(event);
-      at += sizeof event + event.len;
-    }
+  // Tells what has happened, and gives the moment when there may be more to tell.
+  Deadline keep_up() {
+    take_inotify_events(inotify.get(), [&](const inotify_event& event) { hear(event); });
+    settle_moves([now = Clock::now()](const Moved& it) { return now >= it.lost; });
+    Deadline next = kNever;
+    for (const auto& [cookie, it] : moved) next = std::min(next, it.lost);
+    return next;
   }
 
   void hear(const inotify_event& event) {
@@ -288,7 +272,7 @@ struct FileEvents::Impl {
 
   void tell(FileEvent event) {
     {
-      auto all = news.lock();
+      auto all = news.events.lock();
       // Whoever writes in small pieces would be told of each.
       if (!all->empty() && all->back() == event) return;
       if (all->size() >= kMostEvents) {
@@ -298,21 +282,37 @@ struct FileEvents::Impl {
         all->push_back(std::move(event));
       }
     }
-    told.notify();
+    news.told.notify();
   }
 
   const std::set<std::string, std::less<>> passed_over;
   const Descriptor inotify{::inotify_init1(IN_NONBLOCK | IN_CLOEXEC)};
-  Guarded<std::vector<FileEvent>> news;
-  Signal told;
-
-  FairMutex turn;
+  News& news;
   std::map<std::string, bool> roots;  // and whether all below is heard
   // The watched directories by path and by the kernel's number. Links may give one several paths.
   std::map<std::string, int> numbers;
   std::unordered_map<int, std::vector<std::string>> paths;
   std::map<std::uint32_t, Moved> moved;  // first halves, by what links them to the second
+};
 
+}  // namespace
+
+struct FileEvents::Impl {
+  explicit Impl(std::set<std::string, std::less<>> passed_over)
+      : directories(std::move(passed_over), news) {
+    // It serves whoever comes, and not only the task that it was made in.
+    const CancelShield shield;
+    reader = spawn([this] {
+      const int inotify = directories.lock()->inotify.get();
+      for (;;) {
+        const Deadline next = directories.lock()->keep_up();
+        wait_any(ready::to_read(inotify), at(next));
+      }
+    });
+  }
+
+  News news;
+  FairGuarded<Directories> directories;
   Task<> reader;
 };
 
@@ -322,17 +322,16 @@ FileEvents::FileEvents(std::set<std::string, std::less<>> passed_over)
 FileEvents::~FileEvents() = default;
 
 void FileEvents::begin_watch(const std::string& path, bool recursive) {
-  const auto held = impl_->turn.lock();
-  impl_->watch(path, recursive);
+  impl_->directories.lock()->watch(path, recursive);
 }
 
 void FileEvents::finish_watch(const std::string& path) {
   std::vector<std::string> directories = {path};
   try {
     while (!directories.empty()) {
-      const auto held = impl_->turn.lock();
-      if (!impl_->is_recursive(path)) return;
-      impl_->look_into(directories, Impl::Because::asked, after(kOneGo));
+      const auto watched = impl_->directories.lock();
+      if (!watched->is_recursive(path)) return;
+      watched->look_into(directories, Directories::Because::asked, after(kOneGo));
     }
   } catch (const Cancelled&) {
     const CancelShield shield;
@@ -341,17 +340,14 @@ void FileEvents::finish_watch(const std::string& path) {
   }
 }
 
-void FileEvents::unwatch(const std::string& path) {
-  const auto held = impl_->turn.lock();
-  impl_->unwatch(path);
-}
+void FileEvents::unwatch(const std::string& path) { impl_->directories.lock()->unwatch(path); }
 
 std::optional<std::vector<FileEvent>> FileEvents::try_take() {
-  auto news = impl_->news.lock();
+  auto news = impl_->news.events.lock();
   if (news->empty()) return std::nullopt;
   return std::exchange(*news, {});
 }
 
-Wake FileEvents::wake() const { return {.signal = &impl_->told}; }
+Wake FileEvents::wake() const { return {.signal = &impl_->news.told}; }
 
 }  // namespace brask

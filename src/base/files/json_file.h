@@ -66,7 +66,8 @@ struct JsonReadTimes {
   void log(const std::filesystem::path& path, std::string_view type, std::size_t size) const;
 };
 
-// The same for a record, for an object with any members, or for a value of any kind.
+// What the file holds, as a record, an object with any members, or a value of any kind. Nothing
+// when there is no file. Throws Failure.
 template <class T = Json>
 std::optional<T> read_json_file(const std::filesystem::path& path) {
   JsonReadTimes times;

@@ -43,4 +43,11 @@ std::optional<std::string> read_file(const std::filesystem::path& path, std::siz
   }
 }
 
+std::optional<std::string> readable_file(const std::filesystem::path& path,
+                                         std::size_t largest) try {
+  return read_file(path, largest);
+} catch (const std::system_error&) {
+  return std::nullopt;
+}
+
 }  // namespace brask

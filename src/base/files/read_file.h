@@ -15,4 +15,9 @@ namespace brask {
 std::optional<std::string> read_file(const std::filesystem::path& path,
                                      std::size_t largest = std::numeric_limits<std::size_t>::max());
 
+// The same for those who can do without the file: nothing for all that read_file() refuses.
+std::optional<std::string> readable_file(
+    const std::filesystem::path& path,
+    std::size_t largest = std::numeric_limits<std::size_t>::max());
+
 }  // namespace brask

@@ -2,7 +2,6 @@
 
 #include <fcntl.h>
 #include <linux/magic.h>
-#include <sys/inotify.h>
 #include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <sys/statfs.h>
@@ -20,9 +19,10 @@
 #include <utility>
 
 #include "base/async/descriptor.h"
-#include "base/async/fair_mutex.h"
+#include "base/async/fair_guarded.h"
 #include "base/async/task.h"
 #include "base/files/directory_tree.h"
+#include "base/files/inotify_events.h"
 
 namespace brask {
 
@@ -108,42 +108,29 @@ class Watches {
   std::unordered_map<int, const std::string*> paths_;
 };
 
-}  // namespace
+// What those are told who don't wait for the tree.
+struct Signs {
+  Watched<bool>& changed;             // take() has something new
+  Watched<bool> unfinished;           // there are new directories to be watched
+  std::atomic<bool> complete = true;  // all of them can be
+};
 
+// All that is watched, and what has changed there.
+//
 // Two rules make up for all that can happen between an event and its reading. A directory is
 // watched before it is listed. And what is new is told when all of it is watched, and by every
 // take() until then; so it doesn't matter what was missed before.
-struct WatchTree::Impl {
+struct Tree {
   struct Root {
     std::string path;
     Identity identity;
   };
 
-  Impl(Watched<bool>& changed, std::vector<std::string> paths, LeavesOut leaves_out)
-      : changed(changed), leaves_out(std::move(leaves_out)) {
+  Tree(Signs& signs, std::vector<std::string> paths, WatchTree::LeavesOut leaves_out)
+      : signs(signs), leaves_out(std::move(leaves_out)) {
     for (std::string& path : paths) roots.push_back({std::move(path), {}});
     start_anew();
-    // It serves whoever comes, and not only the task that it was made in.
-    const CancelShield shield;
-    reader = spawn([this] { keep_up(); });
   }
-
-  // Empties the kernel's queue before it is full, and watches what is new.
-  void keep_up() {
-    for (;;) {
-      Deadline retry = kNever;
-      {
-        const auto held = turn.lock();
-        if (!unwatched.empty() && Clock::now() >= retry_at) try_again();
-        if (!look()) continue;
-        if (!unwatched.empty()) retry = retry_at;
-      }
-      sleep_for(kPause);
-      wait_any(ready::to_read(inotify.get()), unfinished.until(true), at(retry));
-    }
-  }
-
-  // Everything below needs the turn.
 
   // False when there are still new directories to be watched.
   bool look() {
@@ -155,9 +142,9 @@ struct WatchTree::Impl {
     }
     read_events();
     const bool finished = watch_new(after(kTurn));
-    if (unfinished.get() == finished) unfinished.set(!finished);
-    if ((all || !paths.empty()) && !changed.get()) changed.set(true);
-    if (finished) complete = unwatched.empty();
+    if (signs.unfinished.get() == finished) signs.unfinished.set(!finished);
+    if ((all || !paths.empty()) && !signs.changed.get()) signs.changed.set(true);
+    if (finished) signs.complete = unwatched.empty();
     return finished;
   }
 
@@ -165,7 +152,7 @@ struct WatchTree::Impl {
     look();
     for (const auto& [top, directories] : unseen) tell(top);
     for (const std::string& directory : unwatched) tell(directory);
-    changed.set(false);
+    signs.changed.set(false);
 
     // A directory that was told may have become a link, behind which others lie.
     for (auto it = paths.begin(); it != paths.end(); ++it) {
@@ -178,18 +165,13 @@ struct WatchTree::Impl {
 
   // No more than what is there now: somebody may write all the time.
   void read_events() {
-    alignas(inotify_event) std::array<char, 16384> buffer;
     int queued = 0;
     if (inotify) ::ioctl(inotify.get(), FIONREAD, &queued);
     while (queued > 0) {
-      const ssize_t size = ::read(inotify.get(), buffer.data(), buffer.size());
+      const ssize_t size =
+          take_inotify_events(inotify.get(), [&](const inotify_event& event) { hear(event); });
       if (size <= 0) return;
       queued -= static_cast<int>(size);
-      for (const char* at = buffer.data(); at < buffer.data() + size;) {
-        const auto& event = *reinterpret_cast<const inotify_event*>(at);
-        hear(event);
-        at += sizeof event + event.len;
-      }
     }
   }
 
@@ -317,12 +299,8 @@ struct WatchTree::Impl {
     }
   }
 
-  Watched<bool>& changed;
-  const LeavesOut leaves_out;
-  std::atomic<bool> complete = true;
-  Watched<bool> unfinished;
-
-  FairMutex turn;
+  Signs& signs;
+  const WatchTree::LeavesOut leaves_out;
   Descriptor inotify;
   std::vector<Root> roots;
   Watches watches;
@@ -332,7 +310,37 @@ struct WatchTree::Impl {
   std::map<std::string, std::vector<std::string>> unseen;
   std::set<std::string> unwatched;  // they can't be
   Deadline retry_at = after(kRetry);
+};
 
+}  // namespace
+
+struct WatchTree::Impl {
+  Impl(Watched<bool>& changed, std::vector<std::string> paths, LeavesOut leaves_out)
+      : signs{.changed = changed}, tree(signs, std::move(paths), std::move(leaves_out)) {
+    // It serves whoever comes, and not only the task that it was made in.
+    const CancelShield shield;
+    reader = spawn([this] { keep_up(); });
+  }
+
+  // Empties the kernel's queue before it is full, and watches what is new.
+  void keep_up() {
+    for (;;) {
+      Deadline retry = kNever;
+      int inotify = -1;
+      {
+        const auto now = tree.lock();
+        if (!now->unwatched.empty() && Clock::now() >= now->retry_at) now->try_again();
+        if (!now->look()) continue;
+        if (!now->unwatched.empty()) retry = now->retry_at;
+        inotify = now->inotify.get();
+      }
+      sleep_for(kPause);
+      wait_any(ready::to_read(inotify), signs.unfinished.until(true), at(retry));
+    }
+  }
+
+  Signs signs;
+  FairGuarded<Tree> tree;
   Task<> reader;
 };
 
@@ -341,16 +349,10 @@ WatchTree::WatchTree(std::vector<std::string> roots, LeavesOut leaves_out)
 
 WatchTree::~WatchTree() = default;
 
-TreeChanges WatchTree::take() {
-  const auto held = impl_->turn.lock();
-  return impl_->take();
-}
+TreeChanges WatchTree::take() { return impl_->tree.lock()->take(); }
 
-void WatchTree::look_again() {
-  const auto held = impl_->turn.lock();
-  impl_->start_anew();
-}
+void WatchTree::look_again() { impl_->tree.lock()->start_anew(); }
 
-bool WatchTree::is_complete() const { return impl_->complete; }
+bool WatchTree::is_complete() const { return impl_->signs.complete; }
 
 }  // namespace brask

@@ -41,7 +41,7 @@ class Child {
   Descriptor input;
   Descriptor output;
   Descriptor errors;
-  // Or of its terminal; see terminal.h.
+  // Our end of its terminal, if it has one; see terminal.h.
   Descriptor terminal;
 
   // The source of the program's end. What it started may still run then.
@@ -63,7 +63,7 @@ class Child {
   // after `grace` is killed.
   void hang_up(Duration grace);
 
-  // The same behind the caller's back, for destructors and others who can't wait.
+  // Does what terminate() does behind the caller's back, for destructors and others who can't wait.
   // What is left when our own process ends is killed then.
   static void terminate_later(Child child, Duration grace, int request = SIGTERM);
 

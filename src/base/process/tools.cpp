@@ -5,7 +5,7 @@
 #include <system_error>
 #include <utility>
 
-#include "base/async/fair_mutex.h"
+#include "base/async/fair_guarded.h"
 #include "base/process/run.h"
 #include "base/text/trim.h"
 
@@ -22,14 +22,13 @@ class FoundOnce {
  public:
   template <class Find>
   T get(Find find) {
-    const auto held = mutex_.lock();
-    if (!value_) value_ = find();
-    return *value_;
+    const auto value = value_.lock();
+    if (!*value) *value = find();
+    return **value;
   }
 
  private:
-  FairMutex mutex_;
-  std::optional<T> value_;
+  FairGuarded<std::optional<T>> value_;
 };
 
 // "node" and "node@20" of a package manager that keeps several versions.

@@ -81,6 +81,20 @@ class Call {
       throw Failure(std::string(complaint) + ": " + error.what());
     }
   }
+  // The same for a command that needs no parameters: Record() when there are none.
+  template <class Record>
+  Record read_or_default(std::string_view complaint = "Invalid request parameters") const {
+    return params().is_null() ? Record() : read<Record>(complaint);
+  }
+  // For parameters that only say what one would like to see: Record() when they make no sense.
+  template <class Record>
+  Record read_leniently() const {
+    try {
+      return from_json<Record>(params());
+    } catch (const Failure&) {
+      return {};
+    }
+  }
 
   const EventBus& events() const { return events_; }
 

@@ -91,9 +91,9 @@ void OtherDaemons::start() {
   if (::listen(socket.get(), SOMAXCONN) != 0) fail("listen");
   const CancelShield shield;
   {
-    const auto alone = searching_.lock();
-    own_ = name;
-    life_ = FileLock::acquire(directory_ / own_);
+    const auto here = neighbourhood_.lock();
+    here->own = name;
+    here->life = FileLock::acquire(directory_ / name);
   }
   listening_ = spawn([this, socket = std::move(socket)] { listen(socket); });
   passing_on_ =
@@ -101,16 +101,16 @@ void OtherDaemons::start() {
 }
 
 void OtherDaemons::close() {
-  if (own_.empty()) return;
-  std::error_code gone;
-  std::filesystem::remove(directory_ / own_, gone);
+  const CancelShield shield;
+  {
+    const auto here = neighbourhood_.lock();
+    if (here->own.empty()) return;
+    std::error_code gone;
+    std::filesystem::remove(directory_ / here->own, gone);
+  }
   passing_on_ = {};
   listening_ = {};
-  const CancelShield shield;
-  const auto alone = searching_.lock();
-  neighbours_.clear();
-  own_.clear();
-  life_.reset();
+  *neighbourhood_.lock() = {};
 }
 
 void OtherDaemons::listen(const Descriptor& socket) {
@@ -163,22 +163,22 @@ std::shared_ptr<JsonRpcPeer> OtherDaemons::reach(const std::string& name) const 
 }
 
 std::vector<std::shared_ptr<JsonRpcPeer>> OtherDaemons::neighbours() {
-  const auto alone = searching_.lock();
-  Neighbours now;
+  const auto here = neighbourhood_.lock();
+  decltype(here->others) now;
   std::error_code error;
   for (const auto& entry : std::filesystem::directory_iterator(directory_, error)) {
     const std::string name = entry.path().filename();
-    if (own_.empty() || name == own_) continue;
-    const auto known = neighbours_.find(name);
-    if (known != neighbours_.end() && !known->second->ended().try_take()) {
+    if (here->own.empty() || name == here->own) continue;
+    const auto known = here->others.find(name);
+    if (known != here->others.end() && !known->second->ended().try_take()) {
       now.insert(*known);
     } else if (auto daemon = reach(name)) {
       now.emplace(name, std::move(daemon));
     }
   }
-  neighbours_.swap(now);
+  here->others.swap(now);
   std::vector<std::shared_ptr<JsonRpcPeer>> all;
-  for (const auto& [name, peer] : neighbours_) all.push_back(peer);
+  for (const auto& [name, peer] : here->others) all.push_back(peer);
   return all;
 }
 

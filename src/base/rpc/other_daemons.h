@@ -15,7 +15,7 @@
 #include <vector>
 
 #include "base/async/descriptor.h"
-#include "base/async/fair_mutex.h"
+#include "base/async/fair_guarded.h"
 #include "base/async/task.h"
 #include "base/files/file_lock.h"
 #include "base/rpc/json_rpc_peer.h"
@@ -54,7 +54,12 @@ class OtherDaemons {
   const EventBus& heard() const { return heard_; }
 
  private:
-  using Neighbours = std::map<std::string, std::shared_ptr<JsonRpcPeer>>;
+  // Who is in the directory that all daemons share.
+  struct Neighbourhood {
+    std::string own;               // the name of our file there; empty when nobody is to find us
+    std::optional<FileLock> life;  // on that file
+    std::map<std::string, std::shared_ptr<JsonRpcPeer>> others;  // by their files
+  };
 
   std::shared_ptr<JsonRpcPeer> reach(const std::string& name) const;
   std::vector<std::shared_ptr<JsonRpcPeer>> neighbours();
@@ -71,10 +76,7 @@ class OtherDaemons {
   std::map<std::string, IsHere, std::less<>> shared_;
   const EventBus heard_{4096};
   Guarded<std::multiset<std::string>> known_;  // events of others, which all have heard of them
-  std::string own_;                            // the name of our file
-  std::optional<FileLock> life_;               // on that file
-  FairMutex searching_;                        // for whoever changes the neighbours
-  Neighbours neighbours_;
+  FairGuarded<Neighbourhood> neighbourhood_;
   Task<> listening_;
   Task<> passing_on_;
 };

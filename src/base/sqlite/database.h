@@ -8,7 +8,7 @@
 //
 // Values get in as parameters only. Everything throws SqliteError when it fails, and
 // Cancelled when the task is cancelled meanwhile: also a long query ends then. One task at a
-// time uses a connection; who shares one keeps it with a FairMutex, not in a Guarded, since
+// time uses a connection; who shares one keeps it in a FairGuarded, not in a Guarded, since
 // SQLite waits for other connections.
 #pragma once
 

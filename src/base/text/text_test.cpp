@@ -16,8 +16,10 @@ namespace brask {
 namespace {
 
 TEST(Utf8, KnowsControlCharacters) {
-  for (const char* text : {"a\t", "\x7F", "\u0080", "é\u009F"}) EXPECT_TRUE(has_control(text));
-  for (const char* text : {"", "a b", "\u00A0", "€é"}) EXPECT_FALSE(has_control(text));
+  for (const char* text : {"a\t", "\x7F", "\u0080", "é\u009F"}) {
+    EXPECT_TRUE(has_control_character(text));
+  }
+  for (const char* text : {"", "a b", "\u00A0", "€é"}) EXPECT_FALSE(has_control_character(text));
 }
 
 TEST(Utf8, ReplacesWhatIsInvalidAndNothingElse) {

@@ -61,8 +61,6 @@ Sequence first_sequence(std::string_view bytes) {
 
 }  // namespace
 
-bool has_control(std::string_view text) { return has_control_character(text); }
-
 bool is_utf8(std::string_view bytes) {
   for (;;) {
     bytes.remove_prefix(ascii_prefix(bytes));

@@ -11,13 +11,10 @@ bool is_utf8(std::string_view bytes);
 // Each invalid sequence becomes one U+FFFD; valid text stays as it is.
 std::string to_utf8(std::string_view bytes);
 
-// Whether there is a control character in a valid text.
-bool has_control(std::string_view text);
-
 // How many bytes at the end begin a character whose rest may still come.
 std::size_t unfinished_end(std::string_view bytes);
 
-// U+0000 to U+001F, or U+007F to U+009F. The text has to be valid.
+// Whether there is one from U+0000 to U+001F, or from U+007F to U+009F. The text has to be valid.
 bool has_control_character(std::string_view text);
 
 // Characters are counted as code points; the text has to be valid.

@@ -11,7 +11,7 @@
 
 namespace brask {
 
-// What goes beyond is left out.
+// Files that go beyond these are left out of a snapshot.
 struct CaptureLimits {
   std::uint64_t untracked_file = 5 << 20;  // bytes, as the next two
   std::uint64_t tracked_file = 20 << 20;

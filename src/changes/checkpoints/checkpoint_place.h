@@ -18,7 +18,7 @@ struct CheckpointPlace {
 inline constexpr const char* kNoneElsewhere =
     "Turn checkpoints and workspace rewind are unsupported for remote workspaces";
 
-// As the request says it; blank texts count as missing.
+// The workspace as a request names it; blank texts count as missing.
 struct RequestedWorkspace {
   std::optional<std::string> id;
   std::optional<std::string> path;
@@ -29,8 +29,8 @@ struct RequestedWorkspace {
 // Throws Failure when the workspace is on another machine.
 void refuse_remote_workspace(const WorkspaceStore& workspaces, const RequestedWorkspace& wanted);
 
-// The one in the catalogue that is named by its id, or else by its path. Throws `remote` when it is
-// on another machine, and Failure when a path beside the id is another's.
+// The workspace in the catalogue that is named by its id, or else by its path. Throws `remote` when
+// it is on another machine, and Failure when a path beside the id is another's.
 std::optional<WorkspaceInfoDto> find_local_workspace(const WorkspaceStore& workspaces,
                                                      const RequestedWorkspace& wanted,
                                                      const Failure& remote);

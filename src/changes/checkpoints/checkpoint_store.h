@@ -25,21 +25,21 @@ class CheckpointStore {
   TurnCheckpointRecord create(const CheckpointMoment& moment,
                               const std::filesystem::path& workspace);
 
-  // The same in the middle of a turn, right before or after a tool that may change files, if
-  // anything has changed since the last one. These are no checkpoints that a chat could go back to:
-  // they tell what others have done in the turn.
+  // Captures the workspace in the middle of a turn, right before or after a tool that may change
+  // files, if anything has changed since the last one. These are no checkpoints that a chat could
+  // go back to: they tell what others have done in the turn.
   void capture_in_turn(const CheckpointMoment& moment, const std::filesystem::path& workspace);
   std::vector<TurnCheckpointRecord> list_in_turns(const std::string& session_id) const;
   void forget_in_turns(const std::vector<TurnCheckpointRecord>& records);
 
-  // Until the result is dropped, list() waits: one more is on its way.
+  // Another checkpoint is on its way: list() waits until the result is dropped.
   using Coming = KeyedMutex<std::string>::Held;
   [[nodiscard]] Coming announce(const std::string& session_id) { return coming_.lock(session_id); }
 
-  // In the order of their moments.
+  // The checkpoints of a session, in the order of their moments.
   std::vector<TurnCheckpointRecord> list(const std::string& session_id) const;
 
-  // Removes those of a turn and all later ones, and gives them.
+  // Removes the checkpoints of a turn and of all later ones, and gives them.
   std::vector<TurnCheckpointRecord> truncate(const std::string& session_id,
                                              std::uint32_t turn_index);
 
@@ -52,7 +52,7 @@ class CheckpointStore {
                                               const std::filesystem::path& workspace,
                                               std::vector<std::string> also = {});
 
-  // Where those of the session are listed, as a CheckpointIndex.
+  // The file that lists the checkpoints of a session, as a CheckpointIndex.
   std::filesystem::path index_path(const std::string& session_id) const;
 
  private:

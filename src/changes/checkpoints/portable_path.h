@@ -5,7 +5,7 @@
 
 namespace brask {
 
-// Of one file or directory.
+// The name of one file or directory, without those above it.
 bool is_portable_name(std::string_view name);
 
 // A path inside of a workspace, with "/", that leads nowhere else, and not into git's own

@@ -12,6 +12,7 @@
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "changes/git/panel_git.h"
 
 namespace brask {
 
@@ -23,8 +24,6 @@ struct LineCounts {
   std::uint64_t additions = 0;
   std::uint64_t deletions = 0;
 };
-
-const GitOptions kLook{.foreign_filters = false, .may_fetch = true};
 
 // Shows no text of files that are too large to be told to a model anyway.
 std::vector<std::string> short_diff() {
@@ -39,7 +38,7 @@ std::string diff(const std::string& repository, bool staged, std::vector<std::st
   arguments.insert(arguments.end(), form.begin(), form.end());
   if (staged) arguments.emplace_back("--cached");
   try {
-    const Output output = run_git(repository, std::move(arguments), kLook);
+    const Output output = run_git(repository, std::move(arguments), to_look());
     return output.status.success() ? output.text : "";
   } catch (const std::exception&) {
     return "";
@@ -55,7 +54,7 @@ std::string new_files(const std::string& repository, std::size_t most) {
     for (const std::string_view name : split_records(names)) {
       std::vector<std::string> arguments = short_diff();
       arguments.insert(arguments.end(), {"--no-index", "--", "/dev/null", std::string(name)});
-      text += run_git(repository, std::move(arguments), kLook).text;
+      text += run_git(repository, std::move(arguments), to_look()).text;
       if (text.size() > most) break;
     }
   } catch (const std::exception&) {
@@ -93,7 +92,7 @@ FileChangeType change_type(std::string_view letters) {
 std::string status_of(const std::string& repository) {
   Output output;
   try {
-    output = run_git(repository, {"status", "--porcelain", "-z"}, kLook);
+    output = run_git(repository, {"status", "--porcelain", "-z"}, to_look());
   } catch (const std::system_error& error) {
     throw Failure(std::string("Failed to invoke git status: ") + error.what());
   }

@@ -12,7 +12,6 @@
 #include "base/text/utf8.h"
 #include "models/engine_settings.h"
 #include "models/providers/ask_model.h"
-#include "models/providers/provider_access.h"
 
 namespace brask {
 
@@ -187,15 +186,6 @@ std::optional<CommitText> text_by_model(const std::string& repository,
   return std::nullopt;
 }
 
-// Null when there is none.
-Json object_in(std::string_view text) {
-  const std::size_t begin = text.find('{');
-  const std::size_t end = text.rfind('}');
-  if (begin == text.npos || end == text.npos || end < begin) return {};
-  Json found = read_json(text.substr(begin, end + 1 - begin));
-  return found.object() ? found : Json();
-}
-
 CommitType type_named(std::string_view written) {
   const std::string name = to_lower(trim(written));
   if (name == "bugfix") return CommitType::fix;
@@ -218,12 +208,7 @@ std::string CommitText::full() const {
 std::optional<CommitText> read_commit_answer(std::string_view answer, const Json& options,
                                              std::size_t changed_files) {
   const Wishes wishes(options, Wishes::model);
-  Json written = object_in(answer);
-  // Some models write down their thoughts first, which may have braces, too.
-  const std::size_t thoughts_end = answer.find("</think>");
-  if (written.is_null() && thoughts_end != answer.npos) {
-    written = object_in(answer.substr(thoughts_end));
-  }
+  const Json written = object_in_answer(answer);
   if (written.is_null()) return std::nullopt;
   for (const char* name : {"commit_type", "title"}) {
     if (written.find(name) && !written[name].text()) return std::nullopt;

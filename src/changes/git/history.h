@@ -74,7 +74,7 @@ struct GitCommit {
   }
 };
 
-// Sorted by name, the remote ones last.
+// All branches by their names, the remote ones last.
 std::vector<GitBranch> list_branches(const PanelGit& git, bool with_remote);
 
 // Takes the first of "develop", "main" and "master" for the branch that all others come from.
@@ -96,7 +96,7 @@ std::vector<std::vector<std::string>> read_log(const PanelGit& git, const char* 
                                                std::initializer_list<std::string_view> formats,
                                                std::vector<std::string> arguments);
 
-// Between white space.
+// The words of a text, which stand between white space.
 std::vector<std::string> split_words(std::string_view text);
 
 }  // namespace brask

@@ -8,14 +8,16 @@
 
 namespace brask {
 
+GitOptions to_look(GitOptions options) {
+  options.foreign_filters = false;
+  options.may_fetch = true;
+  return options;
+}
+
 Output PanelGit::run(std::vector<std::string> arguments, GitOptions options,
                      const GitTimeLimit& limit) const {
   options.time = limit.time;
-  // Whoever only looks starts nothing that the repository names, but sees all that is in it.
-  if (!options.changes && options.foreign_filters) {
-    options.foreign_filters = false;
-    options.may_fetch = true;
-  }
+  if (!options.changes && options.foreign_filters) options = to_look(std::move(options));
   try {
     // Git prints most paths from the top of the working tree.
     std::string directory = directory_;
@@ -87,7 +89,7 @@ bool is_missing(const std::string& path) {
 
 void check_operand(std::string_view operand) {
   if (operand.empty() || operand.starts_with('-') || trim(operand) != operand ||
-      has_control(operand)) {
+      has_control_character(operand)) {
     throw Failure("Invalid Git operand (options are not accepted)");
   }
 }

@@ -14,6 +14,10 @@
 
 namespace brask {
 
+// For whoever looks at a repository that a user wants to see: starts nothing that it names, but
+// misses nothing that is in it.
+GitOptions to_look(GitOptions options = {});
+
 struct GitTimeLimit {
   Duration time = std::chrono::seconds(25);
   const char* text = "Git operation timed out and was terminated. Check the repository state.";

@@ -17,7 +17,7 @@ namespace brask {
 // Accepting makes what a file held after the edit its new baseline.
 void accept_session(OpenReview& review, const std::string& session_id);
 void accept_file(OpenReview& review, const std::string& session_id, const std::string& file_path);
-// With the earlier ones on the same file. Gives the path of the file.
+// Accepts an edit with all earlier ones on the same file. Gives the path of the file.
 std::string accept_operation(OpenReview& review, const std::string& session_id,
                              const std::string& operation_id);
 

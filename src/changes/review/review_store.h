@@ -24,17 +24,17 @@
 
 namespace brask {
 
-// Whose edits. The id is that of a workspace, or its path where it has none.
+// The workspace whose edits are meant. Where it has no id, its path stands in.
 struct ReviewScope {
   std::string workspace_id;
   std::string workspace_path;                     // may be unknown
   bool is_remote = false;                         // on another machine
   std::optional<std::string> connection_id = {};  // to that machine, when it's known
-  // The name of its directory.
+  // The name of the directory that has its records.
   std::string key() const;
 };
 
-// A path as such an id: links resolved, no slash at the end.
+// How a path stands in for the id of a workspace: links resolved, no slash at the end.
 std::string review_id_of_path(const std::string& path);
 
 class OpenReview;
@@ -92,7 +92,8 @@ class ReviewStore {
   SessionStore& sessions_;
   const RemoteHosts* const others_;
   KeyedMutex<std::string> turns_;
-  // Those that were used last, by key. Whoever opens one takes it out.
+  // The records that were used last, by the keys of their scopes. Whoever opens some takes them
+  // out.
   using AllKnown = BoundedLruMap<std::string, std::unique_ptr<Known>>;
   Guarded<AllKnown> known_{AllKnown(4)};
 };
@@ -108,7 +109,7 @@ class OpenReview {
   // What isn't saved is gone in the end.
   ReviewIndex& edit();
   void save();
-  // The same when records have gone: what they alone have named goes as well.
+  // Saves when records have gone: contents that only these have named go as well.
   void save_and_clean();
 
   // Where a recorded path leads. Throws Failure when that's on another machine, and for a relative

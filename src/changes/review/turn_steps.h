@@ -47,12 +47,12 @@ struct TurnSteps {
   static std::filesystem::path path(const std::filesystem::path& review,
                                     const std::string& session_id);
   static TurnSteps read(const std::filesystem::path& review, const std::string& session_id);
-  // Of all sessions that have done anything since that moment.
+  // The steps of all sessions that have done anything since that moment.
   static std::vector<TurnSteps> read_since(const std::filesystem::path& review,
                                            std::uint64_t moment);
   void save(const std::filesystem::path& review) const;
 
-  // Forgets those that are too old to go back to.
+  // Adds the step, and forgets those that are too old to go back to.
   void add(TurnStep step);
 
   static void fields(auto& f, auto& it) {

@@ -19,9 +19,9 @@ struct CheckpointFiles {
   FilePaths ignored;  // new ones that git was to ignore then, which nobody removes for that
 };
 
-// It's about the files `only`. What is said of none of them nobody can bring back: `now` is a
-// checkpoint of this very moment, and what it lacks is never touched. Changes nothing, and doesn't
-// look what stands in the way of a file. Throws Failure.
+// What brings the files `only` back to the checkpoint `then`. `now` is a checkpoint of this very
+// moment, and what it lacks is never touched: files of which the result says nothing can't be
+// brought back. Changes nothing, and doesn't look what stands in the way of a file. Throws Failure.
 CheckpointFiles files_of_checkpoint(const std::filesystem::path& workspace,
                                     const CheckpointSnapshot& then, const CheckpointSnapshot& now,
                                     const FilePaths& only);

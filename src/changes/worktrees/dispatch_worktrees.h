@@ -1,5 +1,6 @@
-// DispatchWorktrees: working trees from which jobs start on other machines. Each shows a project as
-// it was when the job was sent, on a branch of its own; the user's own checkout stays as it is.
+// DispatchWorktrees: working trees from which dispatched jobs start on other machines. Each shows a
+// project as it was when the job was sent, on a branch of its own; the user's own checkout stays as
+// it is.
 #pragma once
 
 #include <optional>

@@ -49,14 +49,14 @@ class ManagedWorktrees {
   CreatedWorktree create(const std::string& root, const NewWorktree& wish);
   WorktreeSummary create_branch(const std::string& root, const std::string& id,
                                 const std::string& branch);
-  // It stays when its last session has left.
+  // The worktree stays from now on when its last session has left.
   WorktreeSummary promote(const std::string& root, const std::string& id);
-  // Refuses when something would be lost, or while a turn runs there. Without a `hold` it is
-  // forced. An id may be the path of a worktree that isn't ours.
+  // Refuses when something would be lost, or while a turn runs there. Without a `hold` the worktree
+  // goes all the same. An id may be the path of a worktree that isn't ours.
   void remove(const std::string& root, const std::string& id, SessionHold* hold);
-  // Makes the directory again when it is gone.
+  // Makes the directory of a worktree again when it is gone.
   WorktreeSummary recreate(const std::string& root, const std::string& id);
-  // Forgets those whose directories are gone.
+  // Forgets the worktrees whose directories are gone.
   PrunedWorktrees prune(const std::string& root);
 
   // Gives a session the worktree it has in this project, or a new one.

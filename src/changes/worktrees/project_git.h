@@ -10,10 +10,10 @@
 
 namespace brask {
 
-// The text is JSON: the code is for the application, the message for people.
+// A failure whose text is JSON: the code is for the application, the message for people.
 Failure worktree_failure(const char* code, const std::string& message);
 
-// However git ends.
+// What git wrote and how it ended, well or not.
 Output project_git(const std::string& directory, std::vector<std::string> arguments,
                    const GitOptions& options);
 Output project_git(const std::string& directory, std::vector<std::string> arguments,

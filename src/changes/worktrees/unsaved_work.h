@@ -1,4 +1,4 @@
-// What would be lost with a working tree.
+// What would be lost with a working tree. When git can't tell, there is something.
 #pragma once
 
 #include <string>
@@ -6,13 +6,12 @@
 
 namespace brask {
 
-// When git can't tell, there is something.
-
 // Whether a working tree has commits that no branch and no tag holds.
 bool has_loose_commits(const std::string& worktree);
 
-// Whether it differs from its commit, also in files that git was told to take for unchanged. Who
-// asks unbidden, for a project that anybody may have set up, does without its `filters`.
+// Whether a working tree differs from its commit, also in files that git was told to take for
+// unchanged. Who asks unbidden, for a project that anybody may have set up, does without its
+// `filters`.
 bool has_changes(const std::string& worktree, bool filters = true);
 
 // The files that git ignores, such as ".env", and directories of nothing else. What programs make
@@ -29,7 +28,7 @@ std::vector<std::string> uncommittable_files(const std::string& worktree);
 // Repositories in a working tree that git doesn't know as submodules. Throws Failure as well.
 std::vector<std::string> inner_repositories(const std::string& worktree);
 
-// Any of the first three. Not when there is no directory.
+// Whether a working tree has loose commits, changes or ignored files. Not when it is gone.
 bool has_unsaved_work(const std::string& worktree);
 
 }  // namespace brask

@@ -11,7 +11,7 @@ namespace brask {
 // Where working trees of workers lie, and nobody else's.
 inline constexpr const char* kWorkerFolder = ".brask-worktrees";
 
-// However git ends.
+// What git wrote and how it ended, well or not.
 Output try_git(const std::string& directory, std::vector<std::string> arguments,
                const GitOptions& options = {});
 
@@ -25,7 +25,7 @@ std::string git_for(const std::string& failure, const std::string& directory,
 // The id of the commit that a revision means.
 std::string commit_of(const std::string& directory, const std::string& revision);
 
-// Of a repository with all its working trees.
+// The directory of git that all working trees of a repository share.
 std::string common_directory(const std::string& root);
 
 // Where git notes for a worker's branch at which commit of which branch it began. That goes with

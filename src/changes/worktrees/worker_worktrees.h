@@ -95,9 +95,9 @@ class WorkerWorktrees {
   // Removes a working tree with its branch, whatever is in it. What is gone already doesn't matter.
   // Throws Failure when any of it stays.
   void discard(const NotedWorktree& noted);
-  // The same when all of it is merged; throws Failure otherwise. Commits in its submodules come to
-  // those of the project, on a branch of that name. What only the working tree has keeps it, and
-  // comes back as a sentence for the user.
+  // Like discard(), when all of it is merged; throws Failure otherwise. Commits in its submodules
+  // come to those of the project, on a branch of that name. What only the working tree has keeps
+  // it, and comes back as a sentence for the user.
   std::string release(const NotedWorktree& noted, const std::string& target_ref);
   // Removes only the working tree, unless it has what the branch lacks: that comes back as above. A
   // branch that is merged goes as well.

@@ -8,6 +8,7 @@
 #include "chat/live/user_input.h"
 #include "models/catalog/model_catalog.h"
 #include "models/engine_settings.h"
+#include "models/wire/wire_items.h"
 #include "sessions/events/journal_directory.h"
 #include "sessions/store/session_store.h"
 #include "settings/activity.h"
@@ -150,7 +151,7 @@ void write_for_editor(const std::string& id, EngineSettings config, const std::s
                       const EventBus& events) {
   config.unbounded_connection_retries = false;  // somebody sits there and waits
   const WireFormat& format = wire_format(config.provider);
-  const WireItems items = {format.user_message({{{"type", "input_text"}, {"text", prompt}}})};
+  const WireItems items = {format.user_message({text_part(prompt)})};
   std::string written;
   const auto write = [&](const std::string& text) {
     if (text.empty()) return;

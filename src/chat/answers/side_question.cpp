@@ -6,6 +6,7 @@
 #include "base/log/log.h"
 #include "chat/live/import_stored_turns.h"
 #include "models/engine_settings.h"
+#include "models/wire/wire_items.h"
 
 namespace brask {
 
@@ -38,7 +39,7 @@ std::string ask(const SideQuestion& question, EventSinkPort& events, bool& has_s
   const EngineSettings& config = question.config;
   const WireFormat& format = wire_format(config.provider);
   WireItems items = conversation(question);
-  std::vector<Json> parts = {{{"type", "input_text"}, {"text", question.text}}};
+  std::vector<Json> parts = {text_part(question.text)};
   parts.insert(parts.end(), question.images.begin(), question.images.end());
   items.push_back(format.user_message(parts));
   enforce_image_budget(items, config, kInstructions, {});

@@ -14,7 +14,7 @@ namespace brask {
 
 struct SideQuestion {
   std::filesystem::path history;      // of the conversation; it may be missing
-  std::vector<DialogTurnData> turns;  // are the conversation then
+  std::vector<DialogTurnData> turns;  // the conversation where there is no history
   std::string session_id;             // of the answer
   std::string turn_id;
   std::string text;

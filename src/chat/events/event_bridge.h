@@ -44,7 +44,7 @@ class DaemonEventBridge : public EventSinkPort {
   // The turn was cancelled before it began.
   void turn_dropped(const std::string& turn_id);
 
-  // Both empty when there is none.
+  // The ids of the turn that runs and of its round; empty when none does.
   std::string active_turn() const { return projection_.lock()->active_turn(); }
   std::string active_round() const { return projection_.lock()->active_round(); }
   // Of how many turns the application has heard the end.

@@ -27,7 +27,7 @@ class SessionProjection {
 
   std::vector<HostEvent> project(KernelEvent event);
 
-  // Both empty when there is none.
+  // The ids of the turn that runs and of its round; empty when none does.
   const std::string& active_turn() const { return turn_; }
   const std::string& active_round() const { return round_; }
   std::uint64_t turns_ended() const { return turns_ended_; }

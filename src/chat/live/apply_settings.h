@@ -1,4 +1,4 @@
-// engine_settings: what the user has set, for the engine of a session.
+// apply_settings: brings what the user has set to the engine of a session.
 #pragma once
 
 #include "settings/config/chosen_settings.h"
@@ -10,7 +10,7 @@ struct EngineSettings;
 // Limits, permissions for shell commands, and what engines do besides for those who want it. Throws
 // Failure when hooks of the user can't be read: one may be there to keep something from happening.
 void apply_settings(const ChosenSettings& chosen, EngineSettings& config);
-// Only the hooks, if he has any.
+// The user's hooks alone, if he has any.
 void apply_hooks(const ChosenSettings& chosen, EngineSettings& config);
 
 }  // namespace brask

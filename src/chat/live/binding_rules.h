@@ -22,7 +22,8 @@ std::set<std::string> ruling_projects(const WorkspaceStore& workspaces,
                                       const std::optional<SessionMetadata>& session,
                                       const WorkingDirectory& directory);
 
-// Theirs behind those that the user has for all projects. Throws Failure when one can't be read.
+// The rules that the user has for all projects, and behind them those of `projects`. Throws Failure
+// when one can't be read.
 PermissionRuleLists binding_rules(const ConfigStore& config, const SessionParts& parts,
                                   const std::set<std::string>& projects, std::string_view agent);
 

@@ -42,7 +42,7 @@ std::string answer_in(const DialogTurnData& turn) {
 }
 
 Json user_message(ProviderKind provider, std::string_view said) {
-  return wire_format(provider).user_message({{{"type", "input_text"}, {"text", said}}});
+  return wire_format(provider).user_message({text_part(said)});
 }
 
 void import_turn(SessionTree& tree, const DialogTurnData& turn, ProviderKind provider) {

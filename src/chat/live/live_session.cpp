@@ -30,19 +30,20 @@ TurnResult::End end_of(TerminalStatus status) {
 
 LiveSession::LiveSession(std::unique_ptr<KernelSession> kernel,
                          std::shared_ptr<DaemonEventBridge> bridge, std::function<void()> idle)
-    : kernel_(std::move(kernel)),
-      queue_(kernel_->queue()),
+    : queue_(kernel->queue()),
+      accepted_(kernel->accepted()),
+      kernel_(std::move(kernel)),
       bridge_(std::move(bridge)),
       idle_(std::move(idle)) {
-  note_state();
+  note_state(**kernel_.lock());
 }
 
-void LiveSession::note_state() {
-  const SessionTree& history = kernel_->history();
-  *summary_.lock() = {.session_id = kernel_->id(),
-                      .preset_id = kernel_->mode().id,
-                      .model = kernel_->config().model,
-                      .provider = kernel_->config().provider,
+void LiveSession::note_state(const KernelSession& kernel) {
+  const SessionTree& history = kernel.history();
+  *summary_.lock() = {.session_id = kernel.id(),
+                      .preset_id = kernel.mode().id,
+                      .model = kernel.config().model,
+                      .provider = kernel.config().provider,
                       .active_leaf_id = history.active_leaf(),
                       .entry_count = history.size()};
   std::set<std::string> compactions;
@@ -61,13 +62,14 @@ void LiveSession::submit(Turn turn) {
   const CancelShield shield;  // the turn outlives the request that brings it
   std::string id = turn.input.turn_id;
   const bool is_behind_others = turn.is_behind_others;
-  kernel_->accepted().add(turn.input);
+  accepted_.add(turn.input);
   const auto report = std::make_shared<TurnReport>(std::move(turn.result));
-  auto run = [this, turn = std::move(turn), epoch = queue_->cancel_epoch()]() mutable {
+  auto run = [this, turn = std::move(turn),
+              epoch = queue_->cancel_epoch()](KernelSession& kernel) mutable {
     bridge_->expect(turn.input.turn_id, std::move(turn.metadata));
-    kernel_->set_config(std::move(turn.config));
-    kernel_->set_mode(std::move(turn.mode));
-    return kernel_->run(std::move(turn.input), epoch);
+    kernel.set_config(std::move(turn.config));
+    kernel.set_mode(std::move(turn.mode));
+    return kernel.run(std::move(turn.input), epoch);
   };
   Task<> finished;
   const auto state = state_.lock();
@@ -78,12 +80,12 @@ void LiveSession::submit(Turn turn) {
 bool LiveSession::compact(const std::string& turn_id, CompactionConfig settings) {
   const CancelShield shield;
   if (owns_turn(turn_id)) return true;
-  const auto run = [this, turn_id, settings, epoch = queue_->cancel_epoch()] {
-    EngineSettings config = kernel_->config();
+  const auto run = [turn_id, settings, epoch = queue_->cancel_epoch()](KernelSession& kernel) {
+    EngineSettings config = kernel.config();
     require_model(config);
     config.compaction = settings;
-    kernel_->set_config(std::move(config));
-    return kernel_->compact(turn_id, epoch);
+    kernel.set_config(std::move(config));
+    return kernel.compact(turn_id, epoch);
   };
   Task<> finished;
   const auto state = state_.lock();
@@ -141,9 +143,9 @@ bool LiveSession::while_idle(const std::function<void(KernelSession&)>& work) {
       const auto state = state_.lock();
       if (is_busy(*state)) return false;
     }
-    if (const auto alone = use_.try_lock()) {
-      work(*kernel_);
-      note_state();
+    if (const auto kernel = kernel_.try_lock()) {
+      work(***kernel);
+      note_state(***kernel);
       return true;
     }
     sleep_for(std::chrono::milliseconds(2));  // the last turn still tidies up
@@ -152,20 +154,20 @@ bool LiveSession::while_idle(const std::function<void(KernelSession&)>& work) {
 }
 
 void LiveSession::run(const Waiting& next, const CancelToken& token) {
-  const auto alone = [&] {
+  const auto kernel = [&] {
     const CancelShield shield;
-    return use_.lock();
+    return kernel_.lock();
   }();
   try {
     const UseToken use(token);
-    TurnOutcome outcome = next.run();
+    TurnOutcome outcome = next.run(**kernel);
     if (next.report) next.report->tell({end_of(outcome.status), std::move(outcome.text)});
   } catch (const std::exception& error) {
     log_warning("chat", "Turn " + next.turn_id + " could not run: " + error.what());
     bridge_->emit(kernel::TurnFinished{next.turn_id, "error", error.what()});
     if (next.report) next.report->tell({TurnResult::End::failed, error.what()});
   }
-  note_state();
+  note_state(**kernel);
 }
 
 std::optional<std::string> LiveSession::active_turn() const {
@@ -213,13 +215,13 @@ DialogCancelStatus LiveSession::cancel_turn(const std::string& turn_id) {
   } else {
     token.cancel();
   }
-  kernel_->accepted().remove(turn_id);
+  accepted_.remove(turn_id);
   return DialogCancelStatus::cancelled;
 }
 
 void LiveSession::cancel() {
-  if (const auto running = state_.lock()->running) kernel_->accepted().remove(*running);
-  for (const std::string& id : drop_waiting()) kernel_->accepted().remove(id);
+  if (const auto running = state_.lock()->running) accepted_.remove(*running);
+  for (const std::string& id : drop_waiting()) accepted_.remove(id);
 }
 
 // Stops all that runs or waits, and gives the ids of what waited.
@@ -237,12 +239,11 @@ std::vector<std::string> LiveSession::drop_waiting() {
 
 std::optional<std::string> LiveSession::say(UserInput input, When when) {
   const std::string id = input.id.empty() ? new_hex_id() : input.id;
-  AcceptedInputs& accepted = kernel_->accepted();
-  accepted.add({input.text, input.images, id});
+  accepted_.add({input.text, input.images, id});
   auto taken = when == When::after_turn
                    ? queue_->try_push_follow_up(std::move(input.text), std::move(input.images), id)
                    : queue_->try_push_steering(std::move(input.text), std::move(input.images), id);
-  if (!taken) accepted.remove(id);
+  if (!taken) accepted_.remove(id);
   return taken;
 }
 

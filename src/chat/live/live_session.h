@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "agent/turn/kernel_session.h"
-#include "base/async/fair_mutex.h"
+#include "base/async/fair_guarded.h"
 #include "base/async/guarded.h"
 #include "base/async/task.h"
 #include "chat/events/event_bridge.h"
@@ -78,7 +78,7 @@ class LiveSession {
  private:
   struct Waiting {
     std::string turn_id;
-    std::function<TurnOutcome()> run;
+    std::function<TurnOutcome(KernelSession&)> run;
     std::shared_ptr<TurnReport> report = {};
   };
   struct State {
@@ -92,15 +92,15 @@ class LiveSession {
   };
 
   bool is_busy(const State& state) const;
-  void note_state();
+  void note_state(const KernelSession& kernel);
   std::vector<std::string> drop_waiting();
   void enqueue(State& state, Waiting next, Task<>& finished);
   void work();
   void run(const Waiting& next, const CancelToken& token);
 
-  const std::unique_ptr<KernelSession> kernel_;
-  FairMutex use_;  // of the kernel: by the worker, or between its turns
   const std::shared_ptr<DualInputQueue> queue_;
+  AcceptedInputs& accepted_;
+  FairGuarded<std::unique_ptr<KernelSession>> kernel_;  // used by the worker, or between its turns
   const std::shared_ptr<DaemonEventBridge> bridge_;
   const std::function<void()> idle_;
   Guarded<KernelSessionSummary> summary_;

@@ -2,90 +2,20 @@
 
 #include <algorithm>
 
-#include "agent/workspace/local_workspace.h"
 #include "base/crypto/random.h"
-#include "base/files/private_directory.h"
 #include "base/json/first_member.h"
-#include "base/log/log.h"
-#include "base/text/ascii.h"
 #include "base/text/trim.h"
-#include "base/text/utf8.h"
-#include "chat/live/apply_settings.h"
-#include "chat/live/binding_rules.h"
-#include "chat/live/compaction_settings.h"
-#include "chat/live/import_stored_turns.h"
 #include "chat/live/live_session.h"
 #include "chat/live/permission_modes.h"
 #include "chat/live/session_mode.h"
 #include "chat/live/session_model.h"
 #include "chat/live/session_parts.h"
-#include "chat/requests/session_permissions.h"
 #include "chat/requests/session_questions.h"
 #include "models/engine_settings.h"
 #include "sessions/place/work_place.h"
-#include "sessions/records/session_id.h"
 #include "sessions/store/session_store.h"
-#include "sessions/store/turn_files.h"
-#include "settings/config/config_store.h"
-#include "settings/config/global_config.h"
 
 namespace brask {
-
-namespace {
-
-constexpr std::size_t kMostIdle = 32;
-
-// What a request wants a session of its own to do without asking. "auto" means what it means in the
-// settings: nobody is told that it gets more. Who sets the mode of a session reads what he has got.
-struct SessionPolicy {
-  std::optional<BashPermissionPolicy> shell;
-  std::optional<DaemonPermissionMode> mode;
-
-  explicit SessionPolicy(const std::optional<std::string>& word) {
-    if (!word) return;
-    const std::string known = equal_ignoring_case(trim(*word), "auto") ? "smart" : *word;
-    shell = parse_permission_policy(known);
-    mode = parse_permission_mode(known);
-  }
-};
-
-bool is_missing(const WorkingDirectory& directory) {
-  const auto here = directory.here();
-  std::error_code error;
-  return here && !std::filesystem::is_directory(*here, error);
-}
-
-}  // namespace
-
-struct LiveSessions::Setup {
-  AgentMode mode;
-  EngineSettings config;
-  std::optional<SessionMetadata> metadata;
-  AssistantContext assistant;
-  std::shared_ptr<WorkspacePort> workspace;
-  std::string connection;    // to where that is
-  bool has_chosen_place;     // which counts more than where the session was opened
-  std::string turn_id = {};  // that is about to begin
-};
-
-// As long as it exists the turn can be cancelled, though no session knows it yet.
-class LiveSessions::Arriving {
- public:
-  Arriving(Guarded<std::list<Arrival>>& all, const std::string& session, const std::string& turn)
-      : all_(all) {
-    const auto now = all_.lock();
-    place_ = now->insert(now->end(), {session, turn});
-  }
-  ~Arriving() { all_.lock()->erase(place_); }
-  bool is_cancelled() const {
-    const auto all = all_.lock();
-    return place_->is_cancelled;
-  }
-
- private:
-  Guarded<std::list<Arrival>>& all_;
-  std::list<Arrival>::iterator place_;
-};
 
 LiveSessions::LiveSessions(ConfigStore& config, SessionStore& store,
                            const DaemonModelCatalog& models, TokenUsage& usage,
@@ -124,309 +54,6 @@ std::shared_ptr<LiveSession> LiveSessions::find_open(const std::string& session_
   auto session = find(session_id);
   if (!session) throw Failure("kernel session `" + session_id + "` is not open");
   return session;
-}
-
-KernelSessionSummary LiveSessions::open_session(const OpenSessionRequest& request,
-                                                const EventBus& events) {
-  Setup ready = setup(request, events);
-  KernelSessionSummary summary;
-  {
-    const auto alone = opening_.lock(request.session_id);
-    const Entry entry = ensure_open(request, ready, events);
-    keep_place(entry, request, ready);
-    entry.session->while_idle([&](KernelSession& kernel) {
-      kernel.set_config(std::move(ready.config));
-      kernel.set_mode(std::move(ready.mode));
-    });
-    summary = entry.session->summary();
-  }
-  close_idle(request.session_id);
-  return summary;
-}
-
-// An open session stays where it is, with all that has been said of it.
-void LiveSessions::keep_place(const Entry& entry, const OpenSessionRequest& request, Setup& setup) {
-  setup.config.workdir = entry.workdir;
-  if (entry.permission_policy) setup.config.permission_policy = *entry.permission_policy;
-  (request.names_place() ? setup.assistant : entry.assistant).apply_to(setup.config);
-}
-
-std::string LiveSessions::start_turn(const OpenSessionRequest& request, NewTurn turn,
-                                     const EventBus& events) {
-  std::string id(trim(turn.id));
-  if (id.empty()) {
-    id = "turn_" + new_uuid();
-    std::erase(id, '-');
-  }
-  // Another window may still show it.
-  if (store_.was_deleted(request.session_id) &&
-      !store_.find_metadata(request.session_id, request.scope)) {
-    throw Failure("Session not found: '" + request.session_id + "'");
-  }
-  const Arriving arriving(arriving_, request.session_id, id);
-  Setup ready = setup(request, events);
-  require_model(ready.config);
-  {
-    const auto alone = opening_.lock(request.session_id);
-    ready.turn_id = id;
-    const Entry entry = ensure_open(request, ready, events);
-    keep_place(entry, request, ready);
-    // A chat that nobody has made is found all the same, also when its first turn never ends.
-    if (!ready.metadata && !is_internal_session_id(request.session_id)) {
-      store_.create_session(
-          request.scope, {.session_id = request.session_id, .agent_type = ready.mode.id}, events);
-    }
-    if (turn.permission) permissions_->give_turn_mode(request.session_id, id, *turn.permission);
-    if (turn.is_alone) permissions_->leave_alone(request.session_id, id);
-    const auto end = [permissions = permissions_, session = request.session_id, id](void*) {
-      permissions->end_turn(session, id);
-    };
-    const bool is_free =
-        KernelSession::try_lock(store_.engine_sessions() / request.session_id).has_value();
-    entry.session->submit({.input = {std::move(turn.input.text), std::move(turn.input.images), id},
-                           .metadata = std::move(turn.metadata),
-                           .mode = std::move(ready.mode),
-                           .config = std::move(ready.config),
-                           .result = std::move(turn.result),
-                           .belongings = std::shared_ptr<void>(nullptr, end),
-                           .is_behind_others = !is_free});
-    if (arriving.is_cancelled()) entry.session->cancel_turn(id);
-  }
-  close_idle(request.session_id);
-  return id;
-}
-
-LiveSessions::Compaction LiveSessions::compact(const OpenSessionRequest& request,
-                                               const std::string& turn_id, const EventBus& events) {
-  const std::string& id = request.session_id;
-  const auto metadata = store_.find_metadata(id, request.scope);
-  if (is_external_session(id, metadata)) {
-    throw Failure("Native compaction is not supported for an external ACP session");
-  }
-  Compaction compaction{is_blank(turn_id) ? "compact_" + new_hex_id() : turn_id};
-  auto ready = find(id) ? std::nullopt : std::optional(setup(request, events));
-  {
-    const auto alone = opening_.lock(id);
-    auto session = find(id);
-    if (session) {
-      // The user may have chosen or mended one since the last turn.
-      use(*session, models_->for_turn(id, metadata, {}, events));
-    } else {
-      if (!ready) ready = setup(request, events);  // it has just been closed
-      session = ensure_open(request, *ready, events).session;
-    }
-    compaction.already_applied = !session->compact(
-        compaction.turn_id, compaction_settings(config_.config()->chosen.compaction, metadata,
-                                                store_.session_config(id, request.scope)));
-  }
-  close_idle(id);
-  return compaction;
-}
-
-// With the session's own lock held.
-LiveSessions::Entry LiveSessions::ensure_open(const OpenSessionRequest& request, const Setup& setup,
-                                              const EventBus& events) {
-  // Another process may have deleted it meanwhile.
-  if (!std::filesystem::exists(store_.engine_sessions() / request.session_id / "session.jsonl")) {
-    end(request.session_id);
-  }
-  if (permission_modes_->restore(request.session_id, request.scope)) {
-    permissions_->set_session_mode(request.session_id, DaemonPermissionMode::ask);
-  }
-  // An open session stays where it is, as long as that exists and the user hasn't moved it.
-  if (const auto session = find(request.session_id)) {
-    const WorkingDirectory place = place_of(request.session_id, request.scope);
-    if (setup.has_chosen_place && place.text != setup.config.workdir.text) {
-      if (!helpers_.has(request.session_id) && session->while_idle([](KernelSession&) {})) {
-        end(request.session_id);
-      } else if (!setup.turn_id.empty()) {
-        throw Failure("This chat has moved to " + setup.config.workdir.text +
-                      ". Ask again when what it still does in " + place.text + " has ended");
-      }
-    } else if (session->is_idle() && is_missing(place)) {
-      end(request.session_id);
-    }
-  }
-  {
-    const auto sessions = sessions_.lock();
-    if (const auto found = sessions->find(request.session_id); found != sessions->end()) {
-      // What is meant for another machine can't go there.
-      if (!setup.connection.empty() && setup.connection != found->second.connection) {
-        refuse_remote();
-      }
-      found->second.used = ++uses_;
-      return found->second;
-    }
-  }
-  // An agent would make the directory, and work there.
-  if (!setup.turn_id.empty() && is_missing(setup.config.workdir)) {
-    throw Failure("There is no directory " + setup.config.workdir.text);
-  }
-  Entry entry{open(request, setup, events),
-              request.scope,
-              setup.config.workdir,
-              setup.connection,
-              SessionPolicy(request.permission_policy).shell,
-              setup.assistant,
-              ++uses_};
-  sessions_.lock()->emplace(request.session_id, entry);
-  return entry;
-}
-
-// Where nothing is written down of a session, an open one knows where it belongs. Who names only an
-// assistant means his home.
-SessionScope LiveSessions::scope_of(const OpenSessionRequest& request,
-                                    const std::optional<SessionMetadata>& metadata) const {
-  SessionScope scope = request.scope;
-  if (scope.names_workspace() || (metadata && (metadata->workspace_id || metadata->workspace_path)))
-    return scope;
-  if (!metadata) {
-    const auto sessions = sessions_.lock();
-    const auto found = sessions->find(request.session_id);
-    if (found != sessions->end()) return found->second.scope;
-  }
-  if (const auto& name = request.assistant.id) {
-    const auto home = store_.workspaces().find_assistant_workspace(*name);
-    if (home) scope.workspace_id = home->id;
-  }
-  return scope;
-}
-
-LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const EventBus& events) {
-  auto metadata = store_.find_metadata(request.session_id, request.scope);
-  const SessionScope scope = scope_of(request, metadata);
-  const WorkPlace place =
-      work_place(store_.workspaces(), files_, scope, metadata, scratch_of(request.session_id));
-  // Refuses a session of another workspace: its agent would change files that nobody meant.
-  store_.find_native(request.session_id, request.scope);
-  EngineSettings config = EngineSettings::fresh();
-  // The catalogue knows the key. What the environment has for one service must not reach
-  // another.
-  config.api_key_env.reset();
-  models_
-      ->for_turn(request.session_id, metadata,
-                 {request.model, request.reasoning_preset, request.service_tier,
-                  request.is_passing && metadata, request.takes_stored_model},
-                 events)
-      .apply_to(config);
-  const auto settings = config_.config();
-  apply_settings(settings->chosen, config);
-  config.compaction = compaction_settings(settings->chosen.compaction, metadata,
-                                          store_.session_config(request.session_id, request.scope));
-  if (place.root.here() == scratch_of(request.session_id)) {
-    std::filesystem::create_directories(*place.root.here());
-  }
-  auto workspace = workspace_at(place, request.session_id);
-  config.workdir = workspace->root();
-  if (!place.connection.empty()) config.place.connection_id = place.connection;
-  const bool is_told = scope.names_workspace() || !metadata;
-  const auto& workspace_id = is_told ? scope.workspace_id : metadata->workspace_id;
-  config.place.workspace_id = workspace_id;
-  // Who names a directory alone means the project that has it.
-  if (!workspace_id && place.project.is_listed) config.place.workspace_id = place.project.id;
-  auto assistant = assistant_context(store_.workspaces(), request.assistant, place);
-  for (const auto& add : parts_.settings) add(config);
-  AgentMode mode = modes_->for_turn(request.session_id, request.scope, metadata,
-                                    {request.agent_type, request.is_passing && metadata}, config);
-  return {std::move(mode),      std::move(config), std::move(metadata), std::move(assistant),
-          std::move(workspace), place.connection,  place.is_chosen};
-}
-
-std::shared_ptr<WorkspacePort> LiveSessions::workspace_at(const WorkPlace& place,
-                                                          const std::string& session_id) {
-  if (const auto here = place.root.here()) return std::make_shared<LocalWorkspacePort>(*here);
-  if (!parts_.reach) refuse_remote();
-  try {
-    return parts_.reach(place.connection, place.root.text, store_.engine_sessions() / session_id);
-  } catch (const Failure& failure) {
-    wait_for_machine(place.connection, session_id);
-    log_warning("chat", failure.what());
-    throw MachineUnreachable(failure.what());
-  }
-}
-
-void LiveSessions::answers_again(const std::string& connection) {
-  std::vector<std::string> sessions;
-  {
-    const auto all = unreached_.lock();
-    std::erase_if(*all, [&](const auto& missed) {
-      if (missed.first == connection) sessions.push_back(missed.second);
-      return missed.first == connection;
-    });
-  }
-  for (std::string& session : sessions) idle_.send(std::move(session));
-}
-
-// A chat of another version, or a copy of one, has turns but no history of the engine.
-void LiveSessions::import_history(const OpenSessionRequest& request, const Setup& setup) {
-  const auto directory = store_.engine_sessions() / request.session_id;
-  if (has_history(directory)) return;
-  SessionMetadata chat = setup.metadata.value_or(SessionMetadata());
-  std::vector<DialogTurnData> turns;
-  if (request.legacy_directory) {
-    std::filesystem::path older = *request.legacy_directory;
-    if (!older.has_filename()) older = older.parent_path();
-    chat = {.session_id = older.filename()};
-    turns = read_all_session_turns(older.parent_path(), chat.session_id);
-  } else if (setup.metadata) {
-    turns = store_.load_whole_turns(request.session_id, request.scope);
-  }
-  // The application may have stored the one that is about to begin.
-  std::erase_if(turns, [&](const auto& turn) { return turn.turn_id == setup.turn_id; });
-  import_stored_turns(directory, chat, turns,
-                      {.workspace_hint = setup.config.workdir.text, .preset_id = setup.mode.id},
-                      setup.config.provider);
-}
-
-// With the session's own lock held.
-std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& request,
-                                                const Setup& setup, const EventBus& events) {
-  const std::string& id = request.session_id;
-  if (const auto mode = SessionPolicy(request.permission_policy).mode) {
-    // What is forbidden stays so after a restart.
-    if (mode == DaemonPermissionMode::read_only) {
-      permission_modes_->set(id, request.scope, mode);
-    } else {
-      permissions_->set_session_mode(id, mode);
-    }
-  }
-  const auto bridge = std::make_shared<DaemonEventBridge>(
-      id, events, journals_.get_or_create(id), usage_,
-      [&store = store_, scope = request.scope, events, id](
-          const std::string& turn, std::uint64_t index, std::uint64_t ended_at_ms) {
-        store.complete_native_turn(scope, id, turn, index, ended_at_ms, events);
-      });
-  make_private_directory(store_.engine_sessions());
-  const auto directory = store_.engine_sessions() / id;
-  std::filesystem::create_directories(directory);
-  import_history(request, setup);
-  KernelPorts ports{
-      .workspace = setup.workspace,
-      .permissions = std::make_shared<DaemonPermissionPort>(
-          permissions_, id, setup.config.place.workspace_id.value_or(""), setup.workspace,
-          [this, projects = ruling_projects(store_.workspaces(), setup.config.place.workspace_id,
-                                            setup.metadata, setup.config.workdir)](
-              std::string_view agent) { return binding_rules(config_, parts_, projects, agent); },
-          events,
-          [bridge] {
-            return DaemonPermissionPort::Moment{bridge->active_turn(), bridge->active_round()};
-          }),
-      .events = bridge,
-      .user_input = std::make_shared<DaemonUserInputPort>(questions_, id, events,
-                                                          [permissions = permissions_, id, bridge] {
-                                                            return permissions->is_alone(
-                                                                id, bridge->active_turn());
-                                                          }),
-      .tool_seconds = [this] { return config_.config()->ai.tool_execution_timeout_secs; }};
-  for (const auto& complete : parts_.ports) complete(setup.config, events, ports);
-  auto extensions = setup.assistant.persona(setup.config.workdir, request.is_passing);
-  for (const auto& make : parts_.extensions) extensions.push_back(make());
-  EngineSettings config = setup.config;
-  setup.assistant.apply_to(config);
-  return std::make_shared<LiveSession>(
-      std::make_unique<KernelSession>(directory, id, setup.mode, std::move(config),
-                                      std::move(ports), extensions),
-      bridge, [this, id] { idle_.send(id); });
 }
 
 // Where a session works that has no workspace. None of our own files lie there.
@@ -530,7 +157,7 @@ std::vector<KernelSessionSummary> LiveSessions::list_sessions() {
 
 DialogCancelStatus LiveSessions::cancel_turn(const std::string& session_id,
                                              const std::string& turn_id) {
-  const bool arrives = cancel_arriving(session_id, turn_id).has_value();
+  const bool arrives = arriving_.cancel(session_id, turn_id).has_value();
   const auto session = find(session_id);
   if (arrives || helpers_.cancel(session_id, turn_id)) {
     if (session) session->cancel_turn(turn_id);
@@ -539,19 +166,8 @@ DialogCancelStatus LiveSessions::cancel_turn(const std::string& session_id,
   return session ? session->cancel_turn(turn_id) : DialogCancelStatus::already_settled;
 }
 
-std::optional<std::string> LiveSessions::cancel_arriving(const std::string& session_id,
-                                                         const std::string& turn_id) {
-  std::optional<std::string> first;
-  for (const auto all = arriving_.lock(); Arrival & it : *all) {
-    if (it.session_id != session_id || (!turn_id.empty() && it.turn_id != turn_id)) continue;
-    it.is_cancelled = true;
-    if (!first) first = it.turn_id;
-  }
-  return first;
-}
-
 std::optional<std::string> LiveSessions::cancel_session(const std::string& session_id) {
-  const auto arriving = cancel_arriving(session_id);
+  const auto arriving = arriving_.cancel(session_id);
   const auto session = find(session_id);
   auto active = session ? session->active_turn() : std::nullopt;
   if (!active) active = arriving;
@@ -680,6 +296,7 @@ void LiveSessions::close_all() {
 }
 
 void LiveSessions::close_idle(const std::string& except) {
+  constexpr std::size_t kMostIdle = 32;
   std::vector<std::pair<std::uint64_t, std::string>> idle;
   for (const auto now = sessions_.lock(); const auto& [id, entry] : *now) {
     if (id != except && entry.session->is_idle() && !helpers_.has(id)) {

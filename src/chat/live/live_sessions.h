@@ -4,7 +4,6 @@
 #include <atomic>
 #include <cstdint>
 #include <filesystem>
-#include <list>
 #include <map>
 #include <memory>
 #include <optional>
@@ -18,6 +17,7 @@
 #include "base/async/guarded.h"
 #include "base/rpc/event_bus.h"
 #include "chat/events/turn_metadata.h"
+#include "chat/live/arriving_turns.h"
 #include "chat/live/assistant_context.h"
 #include "chat/live/running_helpers.h"
 #include "chat/live/session_summary.h"
@@ -199,13 +199,6 @@ class LiveSessions {
     std::uint64_t used = 0;  // rises with every use of any session
   };
   struct Setup;
-  // A turn that is on its way to its session, which may have to be opened first.
-  struct Arrival {
-    std::string session_id;
-    std::string turn_id;
-    bool is_cancelled = false;
-  };
-  class Arriving;
   using Entries = std::map<std::string, Entry>;
 
   std::filesystem::path scratch_of(const std::string& session_id) const;
@@ -226,9 +219,6 @@ class LiveSessions {
   void end(const std::string& session_id);
   Closed forget(const std::string& session_id);
   void close_idle(const std::string& except);
-  // Of that turn or, without one, of all; gives the first of them.
-  std::optional<std::string> cancel_arriving(const std::string& session_id,
-                                             const std::string& turn_id = "");
 
   ConfigStore& config_;
   SessionStore& store_;
@@ -247,7 +237,7 @@ class LiveSessions {
   Guarded<std::set<std::pair<std::string, std::string>>> unreached_;  // connections, with sessions
   Channel<std::string> idle_;
   Guarded<Entries> sessions_;
-  Guarded<std::list<Arrival>> arriving_;
+  ArrivingTurns arriving_;
   std::atomic<std::uint64_t> uses_ = 0;
 };
 

@@ -22,7 +22,7 @@ struct RunningHelper {
 // For any thread.
 class RunningHelpers {
  public:
-  // It counts as long as the result exists, which must not outlive this.
+  // The helper counts as running as long as the result exists, which must not outlive this.
   std::shared_ptr<void> add(RunningHelper helper) {
     const auto now = running_.lock();
     const auto place = now->insert(now->end(), std::move(helper));

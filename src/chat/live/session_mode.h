@@ -26,9 +26,9 @@ class SessionModes {
   // `store` has to outlive it.
   explicit SessionModes(SessionStore& store) : store_(store) {}
 
-  // What the session's next turn works in, which may ask for one. Throws UnknownMode when there is
-  // none of that name. For a mode of the session that is gone by now, the standard one stands in;
-  // if the lost one only read, so does that, until another one is asked for.
+  // The mode of the session's next turn: the one that the turn asks for, if any. Throws UnknownMode
+  // when there is none of that name. For a mode of the session that is gone by now, the standard
+  // one stands in; if the lost one only read, so does that, until another one is asked for.
   AgentMode for_turn(const std::string& session_id, const SessionScope& scope,
                      const std::optional<SessionMetadata>& session, const TurnModeWish& wish,
                      const EngineSettings& config);
@@ -50,7 +50,7 @@ class SessionModes {
              const std::optional<SessionMetadata>& session, const AgentMode& mode);
 
   SessionStore& store_;
-  Guarded<std::map<std::string, std::string>> known_;  // that were asked for, by session
+  Guarded<std::map<std::string, std::string>> known_;  // what turns have asked for, by session
 };
 
 }  // namespace brask

@@ -31,21 +31,23 @@ class DialogQueue {
       : find_(std::move(find)), events_(std::move(events)) {}
 
   Json list(const std::string& session_id);
-  // Waits for one that is being started.
+  // Whether a message waits in the session. While one is being started, it isn't known yet whether
+  // that has to wait: then this takes as long.
   bool has_waiting(const std::string& session_id);
   Json get(const std::string& session_id, const std::string& turn_id);
 
-  // Starts it at once when the session is free. A message that is known already changes nothing.
+  // Starts the message at once when the session is free. One that is known already changes nothing.
   Json submit(const std::string& session_id, QueuedDialog message);
   Json cancel(const std::string& session_id, const std::string& turn_id);
-  // Puts it before another, or at the end. `revision` is that of the queue that the user has seen.
+  // Puts a message before another, or at the end. `revision` is that of the queue that the user has
+  // seen.
   Json reorder(const std::string& session_id, const std::string& turn_id,
                const std::optional<std::string>& before, std::optional<std::uint64_t> revision);
-  // Brings it forward: into the running turn, or in its place with `interrupt`.
+  // Brings a message forward: into the running turn, or in its place with `interrupt`.
   Json promote(const std::string& session_id, const std::string& turn_id, bool interrupt,
                const std::optional<std::string>& expected_turn);
 
-  // How many sessions have one.
+  // How many sessions have a queue.
   std::size_t count() const { return queues_.lock()->size(); }
 
   // The session has nothing left to do: starts the next message, if its machine answers.
@@ -62,10 +64,10 @@ class DialogQueue {
 
     std::deque<QueuedDialog>::iterator find(const std::string& turn_id);
     std::optional<DialogQueueItem> known(const std::string& turn_id);
-    // Takes it out of those that wait, if it does.
+    // Takes the message out of the queue, if it still waits there.
     std::optional<QueuedDialog> take(const std::string& turn_id);
     void keep_receipt(const DialogQueueItem& item);
-    // It waits no more: notes what has become of it.
+    // A message waits no more: notes what has become of it.
     void settle(const DialogQueueItem& item);
   };
   using Queues = BoundedLruMap<std::string, std::unique_ptr<Queue>>;

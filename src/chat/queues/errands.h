@@ -17,20 +17,20 @@ namespace brask {
 
 // The background jobs that belong to errands, from whoever runs them.
 struct ErrandJobs {
-  // Those that will wake their session, and those that are just about to.
+  // The ids of an errand's jobs that will wake their session, or are just about to.
   std::function<std::vector<std::string>(const std::string& errand)> expected = [](const auto&) {
     return std::vector<std::string>();
   };
-  // Ends them all. Nobody is woken.
+  // Ends all jobs of an errand. Nobody is woken.
   std::function<void(const std::string& errand)> stop = [](const auto&) {};
 };
 
-// Each is called by the task that waits for the errand.
+// What whoever waits for an errand hears of it meanwhile, in the same task.
 struct ErrandListener {
   // What was said would survive a crash, or waits until the session has time for it.
   std::function<void()> accepted = [] {};
-  // A turn has ended, and nothing goes on before one of these jobs ends, or somebody says
-  // something.
+  // A turn has ended, and nothing goes on before one of these background jobs ends, or somebody
+  // says something.
   std::function<void(const TurnResult& last, const std::vector<std::string>& jobs)> waits =
       [](const auto&, const auto&) {};
   std::function<void()> goes_on = [] {};
@@ -44,7 +44,7 @@ class Errands {
 
   // Before any errand begins.
   void connect(ErrandJobs jobs) { jobs_ = std::move(jobs); }
-  // Fewer jobs are expected than before.
+  // Fewer background jobs are expected than before.
   void look_again();
 
   // Begins with that turn, and returns when nothing is left of all that it has begun, with the
@@ -64,7 +64,7 @@ class Errands {
   // when the errand is over.
   bool tell(const std::string& id, UserInput input);
 
-  // To which the active turn of the session belongs, if it does to any.
+  // The errand to which the active turn of the session belongs, if any.
   std::optional<Errand> active_in(const std::string& session_id) const;
   std::optional<Errand> errand_of(const std::string& turn_id) const;
   std::optional<Errand> find(const std::string& id) const;
@@ -103,8 +103,8 @@ class Errands {
   const FindConversation find_;
   TurnQueue& queue_;
   ErrandJobs jobs_;
-  Guarded<std::map<std::string, LiveErrand>> live_;  // for whose end somebody waits
-  // The latest turns of all, also of those for whose end nobody waits.
+  Guarded<std::map<std::string, LiveErrand>> live_;  // errands for whose end somebody waits
+  // The latest turns of all errands, by their ids.
   using Turns = BoundedLruMap<std::string, Errand>;
   mutable Guarded<Turns> turns_{Turns(2000)};
 };

@@ -71,14 +71,15 @@ class TurnQueue {
   void cancel_prompts_of(std::string_view errand);
 
   std::vector<BraskTurnQueuePrompt> list(std::string_view session_id) const;
-  // Whether it knows a prompt of that id, whatever has become of it.
+  // Whether the queue knows a prompt of that id, whatever has become of it.
   bool has(std::string_view id) const { return file_.get()->find(id); }
-  // Waits for one that is being started.
+  // Whether a prompt waits in the session. While one is being started, it isn't known yet whether
+  // that has to wait: then this takes as long.
   bool has_waiting(const std::string& session_id);
 
   // These change only prompts that wait. False when it doesn't.
   bool cancel(std::string_view id);
-  // Nothing to tell of that job any more.
+  // There is nothing to tell of that background job any more.
   struct Retracted {
     std::vector<std::string> cancelled;
     std::size_t prompts = 0;

@@ -81,7 +81,7 @@ struct BraskTurnQueuePrompt {
   SessionScope scope() const;
   // As the application gets it.
   BraskTurnQueuePrompt public_view() const;
-  // It's over: keeps no more than what is shown.
+  // The prompt is over: keeps no more of it than what is shown.
   void settle(std::string_view status);
 
   static constexpr std::string_view kAccepted = "accepted";
@@ -102,12 +102,12 @@ struct BraskTurnQueueFile {
   // Notes of background jobs that nobody has read yet become one, and the same delivery stands here
   // once. Gives the id under which the prompt waits.
   std::string insert(BraskTurnQueuePrompt prompt);
-  // Before all others of its session that wait.
+  // Puts the prompt before all others of its session that wait.
   void move_to_front(std::string_view id);
-  // Forgets all but the latest of those that are over.
+  // Forgets all but the latest of the prompts that are over.
   void prune_terminal();
 
-  // Those of a session, without cancelled ones and notes, for the application.
+  // The prompts of a session, without cancelled ones and notes, for the application.
   std::vector<BraskTurnQueuePrompt> shown(std::string_view session_id) const;
 };
 

@@ -223,9 +223,9 @@ WorkspaceLineRead RemoteWorkspacePort::read_lines(const std::string& path, LineW
   return read;
 }
 
-std::vector<std::string> RemoteWorkspacePort::glob(const std::string& pattern,
-                                                   const std::optional<std::string>& path,
-                                                   std::size_t limit, BashPermissionPolicy policy) {
+GlobResult RemoteWorkspacePort::glob(const std::string& pattern,
+                                     const std::optional<std::string>& path, std::size_t limit,
+                                     BashPermissionPolicy policy) {
   const bool is_confined = path && policy != BashPermissionPolicy::auto_approve;
   const std::string start = resolve(path.value_or(""));
   const std::string asked = path && path->starts_with('~') ? start : path.value_or("");
@@ -236,12 +236,12 @@ std::vector<std::string> RemoteWorkspacePort::glob(const std::string& pattern,
   const auto printed = reported([&] { return run(machine, command); });
   const std::string text = is_confined ? posix_search::checked_confined_output(directory, printed)
                                        : posix_search::checked_output("glob", directory, printed);
-  std::vector<std::string> found;
+  GlobResult found;
   for (std::string_view line : split_lines(text)) {
     line = trim(line);
     if (line.empty()) continue;
-    if (found.size() == limit) break;
-    found.push_back(posix_search::result_path(root_, directory, line));
+    if (found.paths.size() == limit) break;
+    found.paths.push_back(posix_search::result_path(root_, directory, line));
   }
   return found;
 }
@@ -274,8 +274,8 @@ GrepResult RemoteWorkspacePort::grep(const std::string& pattern,
 ExecResult RemoteWorkspacePort::exec_command(const ExecRequest& request) {
   const CommandTarget machine = target();
   ExecResult result;
-  machine.run_job(request.command, resolve(request.workdir), request.env,
-                  [&](const Command& job) { result = run_exec_command_with(job, request); });
+  machine.run_user_command(request.command, resolve(request.workdir), request.env,
+                           [&](const Command& it) { result = run_exec_command_with(it, request); });
   const bool may_be_lost = machine.ssh && result.exit_code == kLostConnection;
   if (may_be_lost && result.output.find(kOwnStatus) == std::string::npos) {
     connections_.doubt(connection_);

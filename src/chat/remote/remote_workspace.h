@@ -30,8 +30,8 @@ class RemoteWorkspacePort : public WorkspacePort {
   std::vector<std::string> real_paths(const std::vector<std::string>& paths) override;
   WorkspaceLineRead read_lines(const std::string& path, LineWindow window,
                                std::size_t budget) override;
-  std::vector<std::string> glob(const std::string& pattern, const std::optional<std::string>& path,
-                                std::size_t limit, BashPermissionPolicy policy) override;
+  GlobResult glob(const std::string& pattern, const std::optional<std::string>& path,
+                  std::size_t limit, BashPermissionPolicy policy) override;
   GrepResult grep(const std::string& pattern, const std::optional<std::string>& path,
                   std::size_t limit) override;
   ExecResult exec_command(const ExecRequest& request) override;

@@ -95,7 +95,7 @@ TEST_F(RemoteWorkspaceTest, SearchesThere) {
   std::filesystem::create_directory_symlink("/etc", files / "it's here/out");
   const auto glob = [&](const std::string& pattern, std::optional<std::string> path = {},
                         std::size_t limit = 10) {
-    auto found = workspace->glob(pattern, path, limit, BashPermissionPolicy::smart);
+    auto found = workspace->glob(pattern, path, limit, BashPermissionPolicy::smart).paths;
     std::ranges::sort(found);
     return found;
   };

@@ -104,7 +104,8 @@ class DaemonPermissionBroker {
   SessionPermissionGrant grant(const std::string& session, std::string_view tool,
                                std::string_view pattern = {}, bool allow = true,
                                std::optional<PermissionIntent> exactly = {});
-  // By id, else by tool and pattern, else all. Says how many there were.
+  // Takes back the grant of that id, else those for the tool and the pattern, else all. Says how
+  // many there were.
   std::size_t revoke(const std::string& session, std::string_view id, std::string_view tool,
                      std::string_view pattern);
   std::vector<SessionPermissionGrant> grants(const std::string& session) const;
@@ -121,12 +122,13 @@ class DaemonPermissionBroker {
   std::vector<std::string> resolve_batch(const AnsweredQuestion& request, PermissionReply reply,
                                          std::string_view reason = {});
   std::size_t cancel_session(const std::string& session, const std::string& reason);
-  // Whether somebody waits for that answer, or may do so.
+  // Whether anybody here waits for that answer, or may do so.
   bool may_be_asked(const AnsweredQuestion& request) const;
 
-  // Of one session or, when it is blank, of all; in the order they were asked.
+  // What waits for an answer in one session or, when that is blank, in all; in the order of asking.
   std::vector<Pending> pending(std::string_view session = {}) const;
-  // Tells the application again, which may have missed it. Says how many there are.
+  // Tells the application once more what waits for an answer, since it may have missed that. Says
+  // how many requests there are.
   std::size_t replay(std::string_view session, const EventBus& events);
 
   // Changes with every request and every grant.

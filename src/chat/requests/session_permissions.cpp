@@ -16,8 +16,30 @@ namespace brask {
 
 namespace {
 
+using FileTest = PermissionPort::FileTest;
+
+// Tells which files any of these keeps; empty when there is none.
+FileTest any_of(std::vector<FileTest> tests) {
+  if (tests.empty()) return {};
+  return [tests = std::move(tests)](const std::filesystem::path& file) {
+    return std::ranges::any_of(tests, [&](const FileTest& keeps) { return keeps(file); });
+  };
+}
+
+// Tells which files any list of rules forbids to read, or `also_asked` allows only with a question.
+FileTest kept_from_reading(const PermissionRuleLists& lists, const RealPaths& paths,
+                           bool also_asked) {
+  std::vector<FileTest> tests;
+  for (const auto& rules : lists) {
+    if (auto kept = files_kept_by(rules, "Read", paths, also_asked)) {
+      tests.push_back(std::move(kept));
+    }
+  }
+  return any_of(std::move(tests));
+}
+
 bool only_reads(const PermissionIntent& intent, WorkspacePort& workspace,
-                const PermissionPort::FileTest& kept = {}) {
+                const FileTest& kept = {}) {
   if (const auto* shell = intent.as<ExecShellIntent>()) {
     // Of another machine nobody here knows where its links lead, and what its shells do first.
     return !workspace.is_remote() &&
@@ -90,7 +112,14 @@ std::optional<ShownFile> shown_file(const std::vector<PermissionIntent>& intents
   const KeptFiles ours{
       .hold = [&](const auto& file) { return secrets.hold(file); },
       .may_lie_below = [&](const auto& place) { return secrets.lie_below(place); }};
-  std::optional<ShownFile> found;
+  const FileTest is_kept = kept_from_reading(rules, paths, true);
+  const FileTest is_forbidden = kept_from_reading(rules, paths, false);
+  bool needs_question = false;
+  const KeptFiles forbidden_by_rules{.hold = [&](const auto& file) {
+    if (!is_kept(file)) return false;
+    needs_question = true;
+    return is_forbidden && is_forbidden(file);
+  }};
   for (const PermissionIntent& intent : intents) {
     const auto* shell = intent.as<ExecShellIntent>();
     if (!shell || shell->powershell) continue;
@@ -99,19 +128,15 @@ std::optional<ShownFile> shown_file(const std::vector<PermissionIntent>& intents
     if (secret && !secret->empty()) {
       return ShownFile{true, "it would read " + secret->string() + ", which no agent gets to see"};
     }
-    for (const auto& all : rules) {
-      const auto kept = files_kept_by(all, "Read", paths, true);
-      const auto file = kept ? kept_file_read_by(shell->command, directory, {kept}) : std::nullopt;
-      if (!file) continue;
-      if (!file->empty() && effect_of(all, "Read", {ReadPathIntent{file->string()}}, paths) ==
-                                PermissionEffect::deny) {
-        return ShownFile{true,
-                         "it would read " + file->string() + ", which a permission rule forbids"};
-      }
-      found.emplace();
+    if (!is_kept) continue;
+    const auto file = kept_file_read_by(shell->command, directory, forbidden_by_rules);
+    if (file && !file->empty()) {
+      return ShownFile{true,
+                       "it would read " + file->string() + ", which a permission rule forbids"};
     }
+    needs_question |= file.has_value();  // nobody can tell what it would read
   }
-  return found;
+  return needs_question ? std::optional(ShownFile()) : std::nullopt;
 }
 
 }  // namespace
@@ -171,11 +196,9 @@ ApprovalDecision DaemonPermissionPort::decide(const PermissionRequest& request) 
   }
   // Commands read files as well: what a rule keeps from being read is not for them, unasked.
   const auto reads_nothing_kept = [&] {
-    return std::ranges::all_of(rules, [&](const std::vector<PermissionRule>& all) {
-      const auto kept = files_kept_by(all, "Read", paths, true);
-      return !kept || std::ranges::all_of(intents, [&](const PermissionIntent& intent) {
-        return only_reads(intent, *workspace_, kept);
-      });
+    const FileTest kept = kept_from_reading(rules, paths, true);
+    return !kept || std::ranges::all_of(intents, [&](const PermissionIntent& intent) {
+      return only_reads(intent, *workspace_, kept);
     });
   };
   if (!asks && harmless && reads_nothing_kept()) return ApprovalDecision::approve();
@@ -259,10 +282,7 @@ PermissionPort::FileTest DaemonPermissionPort::kept_files(std::string_view tool,
     auto kept = files_kept_by(rules, tool, paths, of_directory != PermissionEffect::ask);
     if (kept) tests.push_back(std::move(kept));
   }
-  if (tests.empty()) return {};
-  return [tests = std::move(tests)](const std::filesystem::path& file) {
-    return std::ranges::any_of(tests, [&](const FileTest& keeps) { return keeps(file); });
-  };
+  return any_of(std::move(tests));
 }
 
 std::optional<PermissionEffect> OutsideRules::effect(std::string_view tool,
@@ -281,11 +301,7 @@ std::optional<PermissionEffect> OutsideRules::effect_of_shown(
 
 bool OutsideRules::may_run(const std::string& command, const std::string& directory) {
   const ExecShellIntent intent{.command = command, .workdir = directory};
-  return only_reads(intent, *workspace_) &&
-         std::ranges::all_of(rules_, [&](const std::vector<PermissionRule>& all) {
-           const auto kept = files_kept_by(all, "Read", paths_, true);
-           return !kept || only_reads(intent, *workspace_, kept);
-         });
+  return only_reads(intent, *workspace_, kept_from_reading(rules_, paths_, true));
 }
 
 bool OutsideRules::may_look_at(const std::string& file, bool searches) {
@@ -297,10 +313,8 @@ bool OutsideRules::may_look_at(const std::string& file, bool searches) {
     if (secrets.hold(place) || (searches && secrets.lie_below(place))) return false;
   }
   // An agent of another program leaves nothing out.
-  return !searches || (!has_users_keys_below(file, paths_) &&
-                       std::ranges::none_of(rules_, [&](const std::vector<PermissionRule>& all) {
-                         return static_cast<bool>(files_kept_by(all, "Read", paths_, true));
-                       }));
+  return !searches ||
+         (!has_users_keys_below(file, paths_) && !kept_from_reading(rules_, paths_, true));
 }
 
 }  // namespace brask

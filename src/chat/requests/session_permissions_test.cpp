@@ -219,9 +219,9 @@ TEST_F(SessionPermissionsTest, KeepsFilesFromCommandsThatAreAllAllowed) {
     if (by_rule) rules.push_back({"ExecCommand", "*", allow});
     broker->set_session_mode(
         "s", by_rule ? DaemonPermissionMode::ask : DaemonPermissionMode::full_access);
-    for (const char* line :
-         {"cat private/b", "cat src/../private/b", "cat .e*", "cd private && cat b",
-          "grep -r key .", "rg key", "rg --hidden key src .env", "git show HEAD:private/b"}) {
+    for (const char* line : {"cat private/b", "cat src/../private/b", "cat .e*",
+                             "cd private && cat b", "cat x.pem private/b", "grep -r key .",
+                             "rg key", "rg --hidden key src .env", "git show HEAD:private/b"}) {
       EXPECT_THAT(run(line), testing::HasSubstr("which a permission rule forbids")) << line;
     }
     EXPECT_THAT(run("cat b", PermissionReply::reject, "~/private"),

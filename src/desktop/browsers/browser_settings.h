@@ -10,10 +10,11 @@
 
 namespace brask {
 
-// Nothing when the text is blank. Throws Failure for any other name.
+// The engine of that name; nothing when the name is blank. Throws Failure for a name that no engine
+// has.
 std::optional<BrowserEngineKind> browser_engine_named(std::string_view name);
 
-// What can't be used takes its default.
+// A setting that can't be used takes its default.
 FingerprintBrowserConfig parse_browser_settings(const Json& section);
 FingerprintBrowserConfig load_browser_settings(const ConfigStore& config);
 

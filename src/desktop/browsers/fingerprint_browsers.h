@@ -30,7 +30,8 @@ struct BrowserLaunch {
   std::optional<std::string> profile_id;  // otherwise the default profile
   std::optional<std::string> url;
   BrowserWish wish;
-  // Otherwise only what a program is to use is driven.
+  // Whether what drives browsers for agents connects to this one, if it is for programs. It does
+  // unless this says no.
   std::optional<bool> connect_automation;
 };
 

@@ -8,13 +8,13 @@
 #include "base/async/cancel.h"
 #include "base/files/is_within.h"
 #include "base/files/json_file.h"
-#include "base/files/read_file.h"
+#include "base/files/readable_json.h"
 #include "base/json/first_member.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
+#include "base/text/filled.h"
 #include "base/text/os_error.h"
-#include "base/text/trim.h"
 #include "base/text/utf8.h"
 
 template struct brask::RecordCode<brask::KernelManifest>;
@@ -73,25 +73,15 @@ std::optional<BrowserKernel> bundled_chromium() {
     for (const char* const place : {"resources/fingerprint-chromium", "fingerprint-chromium"}) {
       const auto found = find_browser_executable(above / place, BrowserEngineKind::chromium);
       if (!found) continue;
-      std::string version;
-      try {
-        version = trim(read_file(above / place / "version.txt").value_or(""));
-      } catch (const std::system_error&) {
-        // It has none that anybody could read.
-      }
-      return BrowserKernel{*found, version.empty() ? "bundled" : version, KernelSource::bundled};
+      const auto version = filled(readable_file(above / place / "version.txt"));
+      return BrowserKernel{*found, version.value_or("bundled"), KernelSource::bundled};
     }
   }
   return std::nullopt;
 }
 
 std::optional<BrowserKernel> older_chromium(const fs::path& data) {
-  Json state;
-  try {
-    state = parse_json(read_file(older_state_path(data)).value_or("null"));
-  } catch (const std::exception&) {
-    return std::nullopt;
-  }
+  const Json state = readable_json(older_state_path(data));
   const auto path = trimmed_text(first_member(state, {"customExecutablePath", "executablePath"}));
   if (!path || !is_file(*path)) return std::nullopt;
   return BrowserKernel{*path, trimmed_text(state["kernelVersion"]).value_or("local")};

@@ -47,12 +47,14 @@ struct BrowserKernel {
   BrowserEngineKind engine = BrowserEngineKind::chromium;
 };
 
-// What lies where below the directory for data of the user.
+// The directory below the user's data in which we install kernels of an engine.
 std::filesystem::path kernel_root(const std::filesystem::path& data, BrowserEngineKind engine);
 
-// By the names of files: of the path itself, of what it leads to, or somewhere in that directory.
+// The engine of a browser that the user has, told by the names of files: of the path itself, of
+// what it leads to, or somewhere in that directory.
 std::optional<BrowserEngineKind> detect_browser_engine(const std::filesystem::path& path);
-// The path itself if it is a file, whatever its name.
+// The program of a browser that lies in a directory; the path itself if it is a file, whatever its
+// name.
 std::optional<std::filesystem::path> find_browser_executable(const std::filesystem::path& path,
                                                              BrowserEngineKind engine);
 // Where the browser is, without links. But some programs, such as `snap`, go by the name that

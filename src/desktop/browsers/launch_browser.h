@@ -18,7 +18,7 @@ OwnedBrowser launch_browser(const BrowserProfiles& profiles, const BrowserProfil
 
 struct AutomationState {
   bool has_tools = false;                            // agents are offered tools that drive browsers
-  bool connected = false;                            // and these already speak with this one
+  bool connected = false;                            // these tools speak with this browser already
   std::optional<std::filesystem::path> helper = {};  // the script that programs may use
 };
 // What a program does with the browser now, as agents are told.

@@ -96,7 +96,7 @@ class RunningBrowsers {
     RunningBrowserInstance browser;
     bool is_new = false;  // otherwise somebody else has launched it
   };
-  // The profile's browser, if it is like that, or a new one in its place, for which `plan` is
+  // The profile's browser, if it is as wished, or a new one in its place, for which `plan` is
   // asked. Throws Failure, also when somebody stops the profile meanwhile. The launch is a task of
   // its own: it goes on when this is cancelled.
   Launched launch(const std::string& profile, const BrowserWish& wish, const Plan& plan);
@@ -126,9 +126,9 @@ class RunningBrowsers {
   bool stop(const std::string& profile) { return vacate(profile).was_running(); }
   void stop_all();
 
-  // Those that run, by their profiles. One that nobody has used for so long is stopped, but never
-  // one with a window, which somebody may look at, or that another program is connected to. 0 means
-  // no limit.
+  // Those that run, by their profiles. One that nobody has used for `idle_limit` is stopped, but
+  // never one with a window, which somebody may look at, or that another program is connected to. 0
+  // means no limit.
   std::vector<RunningBrowserInstance> list(std::chrono::seconds idle_limit);
   std::optional<RunningBrowserInstance> find(const std::string& profile) const;
   // Also one that starts or ends.

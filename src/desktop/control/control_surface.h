@@ -26,7 +26,7 @@ class ControlSurface {
   void detach();
   // What the window says of a request. Throws Failure when nobody waits for it any more.
   void report(const Json& report);
-  // The same of what nobody waits for.
+  // What the window says by itself, and nobody waits for.
   void note(const Json& report);
 
   // For diagnostics.

@@ -49,29 +49,25 @@ ExternalControl::ExternalControl(std::filesystem::path file, const WorkspaceStor
 void ExternalControl::start() {
   role_.start(
       [this] {
-        const auto turn = turn_.lock();
-        listen(*settings_.get(), false);
+        const auto listener = listener_.lock();
+        listen(*listener, *settings_.get(), false);
       },
-      [this] {
-        const auto turn = turn_.lock();
-        server_.reset();
-      });
+      [this] { listener_.lock()->server.reset(); });
 }
 
-// With `again` a port is tried once more that couldn't be had.
-void ExternalControl::listen(const ExternalControlSettings& settings, bool again) {
-  if (settings.enabled && port_ == settings.port && (server_ || !again)) return;
-  server_.reset();
-  port_.reset();
-  fault_.reset();
+void ExternalControl::listen(Listener& listener, const ExternalControlSettings& settings,
+                             bool again) {
+  if (settings.enabled && listener.port == settings.port && (listener.server || !again)) return;
+  listener = {};
   if (!settings.enabled || !role_.is_mine()) return;
-  port_ = settings.port;
+  listener.port = settings.port;
   try {
-    server_ = std::make_unique<HttpServer>(
+    listener.server = std::make_unique<HttpServer>(
         [this, port = settings.port](const HttpCall& call) { return answer(call, port); },
         HttpServerSettings{.port = settings.port});
   } catch (const std::system_error& refused) {
-    fault_ = fill_in("Cannot listen on 127.0.0.1:{}: {}", settings.port, os_error(refused.code()));
+    listener.fault =
+        fill_in("Cannot listen on 127.0.0.1:{}: {}", settings.port, os_error(refused.code()));
   }
 }
 
@@ -128,7 +124,7 @@ Json ExternalControl::run(const Call& call) {
     if (!text) throw Failure(std::string("Missing '") + name + "' parameter");
     return *text;
   };
-  const auto turn = turn_.lock();
+  const auto listener = listener_.lock();
   std::optional<std::string> token;
   if (operation == "issue") {
     ExternalControlGrant grant{.id = "grant-" + new_hex_id(),
@@ -158,7 +154,7 @@ Json ExternalControl::run(const Call& call) {
     throw Failure("Unsupported desktop_external_control operation: '" + operation + "'");
   }
   const auto now = settings_.get();
-  listen(*now, operation == "setEnabled");
+  listen(*listener, *now, operation == "setEnabled");
 
   JsonArray grants, opened;
   for (const ExternalControlGrant& grant : now->grants) {
@@ -176,8 +172,8 @@ Json ExternalControl::run(const Call& call) {
     // The status of the rest is true all the same.
   }
   return {{"enabled", now->enabled},
-          {"listening", server_ != nullptr},
-          {"error", fault_},
+          {"listening", listener->server != nullptr},
+          {"error", listener->fault},
           {"port", now->port},
           {"endpoint", fill_in("http://127.0.0.1:{}/v1", now->port)},
           {"token", token},

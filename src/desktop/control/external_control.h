@@ -9,7 +9,7 @@
 #include <string>
 #include <vector>
 
-#include "base/async/fair_mutex.h"
+#include "base/async/fair_guarded.h"
 #include "base/files/role.h"
 #include "base/files/saved_document.h"
 #include "base/json/record.h"
@@ -60,20 +60,24 @@ class ExternalControl {
   void close() { role_.stop(); }
   bool is_in_charge() const { return role_.is_mine(); }
 
-  // Changes what the parameters say, and answers with how everything is then. A new token is in
-  // that one answer only. Throws Failure.
+  // Changes what the parameters say, and answers with the settings and the listener as they are
+  // then. A new token is in that one answer only. Throws Failure.
   Json run(const Call& call);
 
  private:
-  void listen(const ExternalControlSettings& settings, bool again);
+  struct Listener {
+    std::unique_ptr<HttpServer> server;
+    std::optional<std::uint16_t> port;  // where we listen, or have tried to
+    std::optional<std::string> fault;
+  };
+
+  // With `again` a port is tried once more that couldn't be had.
+  void listen(Listener& listener, const ExternalControlSettings& settings, bool again);
   HttpAnswer answer(const HttpCall& call, std::uint16_t port) const;
 
   const WorkspaceStore& workspaces_;
   SavedDocument<ExternalControlSettings> settings_;
-  FairMutex turn_;  // for what follows
-  std::unique_ptr<HttpServer> server_;
-  std::optional<std::uint16_t> port_;  // where we listen, or have tried to
-  std::optional<std::string> fault_;
+  FairGuarded<Listener> listener_;
   Role role_;
 };
 

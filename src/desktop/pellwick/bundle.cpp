@@ -3,7 +3,7 @@
 #include <cstdlib>
 #include <system_error>
 
-#include "base/files/read_file.h"
+#include "base/files/readable_json.h"
 #include "base/json/first_member.h"
 #include "base/process/tools.h"
 #include "base/text/fill_in.h"
@@ -67,11 +67,7 @@ std::optional<fs::path> find_pellwick_root(const fs::path& program) {
 }
 
 std::optional<std::string> read_bundle_version(const fs::path& root) {
-  try {
-    return trimmed_text(parse_json(read_file(root / "bundle.json").value_or(""))["version"]);
-  } catch (const std::exception&) {
-    return std::nullopt;
-  }
+  return trimmed_text(readable_json(root / "bundle.json")["version"]);
 }
 
 std::optional<std::uint32_t> parse_node_major(std::string_view version) {

@@ -4,7 +4,7 @@
 #include <cstdlib>
 #include <system_error>
 
-#include "base/files/read_file.h"
+#include "base/files/readable_json.h"
 #include "base/json/first_member.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
@@ -47,16 +47,9 @@ std::string preference_in(const Json& document, PellwickPreference preference) {
 
 // What the bundle itself has stored.
 std::optional<std::string> stored_preference(const fs::path& data, PellwickPreference preference) {
-  try {
-    const std::string content = read_file(data / "preferences.json").value_or("");
-    std::string_view text = content;
-    while (text.starts_with("\uFEFF")) text.remove_prefix(3);
-    const Json stored = parse_json(text);
-    const auto value = stored["everywhere"][to_word(preference)].text();
-    return value ? std::optional(std::string(trim(*value))) : std::nullopt;
-  } catch (const std::exception&) {
-    return std::nullopt;
-  }
+  const Json stored = readable_json(data / "preferences.json");
+  const auto value = stored["everywhere"][to_word(preference)].text();
+  return value ? std::optional(std::string(trim(*value))) : std::nullopt;
 }
 
 enum class Step { invalid, save_failed, apply_failed };

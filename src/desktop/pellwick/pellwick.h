@@ -16,8 +16,8 @@ namespace brask {
 enum class PellwickPreference { mode, browser };
 constexpr auto words(PellwickPreference) { return std::array{"mode", "browser"}; }
 
-// For any number of tasks. What fails throws Failure. All that answer with Json say how everything
-// is then.
+// For any number of tasks. What fails throws Failure. All that answer with Json say how the
+// bundle, its browser and the settings are then.
 class Pellwick {
  public:
   // `data` is the bundle's own directory, `program` the daemon's file.
@@ -60,7 +60,9 @@ class Pellwick {
   const std::filesystem::path program_;
   ConfigStore& config_;
   NodeFinder node_;
-  FairMutex browser_;  // taken before the other
+  // Commands of the bundle about the browser go one after the other, and so do changes of
+  // preferences. Who needs both takes the browser first.
+  FairMutex browser_;
   FairMutex preferences_;
 };
 

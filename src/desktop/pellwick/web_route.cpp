@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/failure.h"
-#include "base/files/read_file.h"
+#include "base/files/readable_json.h"
 #include "base/json/elements.h"
 #include "base/json/first_member.h"
 #include "base/net/web_url.h"
@@ -38,24 +38,19 @@ std::filesystem::path pellwick_route_file(const std::filesystem::path& data) {
 }
 
 std::optional<PellwickRoute> read_pellwick_route(const std::filesystem::path& data) {
-  try {
-    const auto text = read_file(pellwick_route_file(data));
-    if (!text) return std::nullopt;
-    const Json route = parse_json(*text);
-    PellwickRoute read{
-        .session = trimmed_text(route["session"]).value_or(std::string(kPellwickSession)),
-        .cdp_url = cdp_url_in(route["flags"])};
-    if (const auto bidi = trimmed_text(route["bidi"])) {
-      try {
-        read.bidi_url = validate_loopback_cdp_url(*bidi);
-      } catch (const Failure&) {
-        // It isn't ours to connect to.
-      }
+  const Json route = readable_json(pellwick_route_file(data));
+  if (route.is_null()) return std::nullopt;
+  PellwickRoute read{
+      .session = trimmed_text(route["session"]).value_or(std::string(kPellwickSession)),
+      .cdp_url = cdp_url_in(route["flags"])};
+  if (const auto bidi = trimmed_text(route["bidi"])) {
+    try {
+      read.bidi_url = validate_loopback_cdp_url(*bidi);
+    } catch (const Failure&) {
+      // It isn't ours to connect to.
     }
-    return read;
-  } catch (const std::exception&) {
-    return std::nullopt;
   }
+  return read;
 }
 
 std::string validate_loopback_cdp_url(std::string_view text) {

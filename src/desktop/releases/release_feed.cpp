@@ -22,7 +22,7 @@ std::string ask(const HttpClient& client, HttpRequest request) {
     const HttpReply reply = client.send(std::move(request));
     const HttpHead head = wait_for(reply.head());
     if (head.status / 100 != 2) {
-      throw ReleaseFeedError(Kind::status, status_text(head.status));
+      throw ReleaseFeedError(Kind::status, status_text(head.status), head.status);
     }
     return reply.read_all(kLargestFeed);
   } catch (const HttpError& error) {

@@ -52,14 +52,16 @@ struct Release {
 struct ReleaseFeedError : Failure {
   enum class Kind {
     no_reply,
-    status,     // the text is the status: "404 Not Found"
+    status,     // see `status`; the text is its name: "404 Not Found"
     unreadable  // no list of releases
   };
-  ReleaseFeedError(Kind kind, const std::string& text) : Failure(text), kind(kind) {}
+  ReleaseFeedError(Kind kind, const std::string& text, int status = 0)
+      : Failure(text), kind(kind), status(status) {}
   const Kind kind;
+  const int status;  // of the answer, when it is no good one
 };
 
-// The newest of them, as many as the service puts on a page of that size. `repository` is
+// The newest releases, as many as the service puts on a page of that size. `repository` is
 // "owner/name". Without an answer in 15 seconds there is none. Throws ReleaseFeedError.
 std::vector<Release> load_releases(const HttpClient& client, const std::string& api,
                                    const std::string& repository, int count,

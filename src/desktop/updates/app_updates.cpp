@@ -183,8 +183,7 @@ std::optional<RemoteRelease> AppUpdates::find_release(const std::string& tag) co
       return load(token);
     } catch (const ReleaseFeedError& refused) {
       // The token is there for other things, and may have expired.
-      const bool is_about_token = std::string_view(refused.what()).starts_with("401");
-      if (!token || refused.kind != ReleaseFeedError::Kind::status || !is_about_token) throw;
+      if (!token || refused.status != 401) throw;
       return load({});
     }
   };

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "base/files/read_file.h"
+#include "base/files/readable_json.h"
 #include "base/json/first_member.h"
 #include "base/text/ascii.h"
 #include "desktop/updates/release_version.h"
@@ -26,17 +26,7 @@ fs::path application_of(const fs::path& program) {
 // The first of the files that holds JSON; null when none does.
 Json first_record(const std::vector<fs::path>& files) {
   for (const fs::path& file : files) {
-    std::error_code error;
-    if (!fs::is_regular_file(file, error)) continue;
-    try {
-      std::string_view text;
-      const std::string content = read_file(file).value_or("");
-      text = content;
-      while (text.starts_with("\uFEFF")) text.remove_prefix(3);
-      return parse_json(text);
-    } catch (const std::exception&) {
-      continue;
-    }
+    if (Json record = readable_json(file); !record.is_null()) return record;
   }
   return {};
 }

@@ -41,8 +41,8 @@ struct RemoteRelease {
 
 // Whether a file of that name is the application for such a machine.
 bool is_package_for(std::string_view name, const HostMachine& machine);
-// Whether this installation takes it: it is for this machine, or for the one that the application
-// knows.
+// Whether this installation takes a package of that name: one for this machine, or for the machine
+// that the application believes to be on.
 bool is_own_package(std::string_view name);
 
 // The first release that has a package for us, and the one for this machine if there is one; with a

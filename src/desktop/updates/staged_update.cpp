@@ -7,7 +7,7 @@
 #include "base/files/atomic_write_json.h"
 #include "base/files/file_digest.h"
 #include "base/files/is_within.h"
-#include "base/files/read_file.h"
+#include "base/files/readable_json.h"
 #include "base/files/unfinished_path.h"
 #include "base/net/download.h"
 #include "base/text/ascii.h"
@@ -99,12 +99,7 @@ fs::path staged_directory(const fs::path& updates) { return updates / "staged"; 
 
 Json load_staged(const fs::path& updates, const std::string& installed) {
   const fs::path directory = staged_directory(updates);
-  Json record;
-  try {
-    record = parse_json(read_file(directory / kRecord).value_or("null"));
-  } catch (const std::exception&) {
-    return {};
-  }
+  Json record = readable_json(directory / kRecord);
   const fs::path package = record["assetPath"].text().value_or("");
   std::error_code error;
   const auto size = record["binaryBytes"].natural();

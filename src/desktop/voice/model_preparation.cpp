@@ -2,43 +2,16 @@
 
 #include <algorithm>
 
-#include "base/crypto/random.h"
-#include "base/files/archives/unpack.h"
-#include "base/files/file_lock.h"
-#include "base/files/unfinished_path.h"
-#include "base/json/record_code.h"
 #include "base/log/log.h"
-#include "base/net/download.h"
-#include "base/net/url.h"
-#include "base/text/ascii.h"
 #include "base/text/fill_in.h"
-#include "base/text/os_error.h"
 #include "base/text/trim.h"
-#include "desktop/releases/release_feed.h"
 #include "desktop/voice/wav.h"
-
-template struct brask::RecordCode<brask::VoicePreparationState>;
 
 namespace brask {
 
 namespace {
 
-namespace fs = std::filesystem;
-
-constexpr auto kReleases = "k2-fsa/sherpa-onnx";
 constexpr auto kUnsupported = "Local speech recognition runtime is not available on this platform";
-
-std::vector<std::string> urls_of(const SpeechModel& model, const SpeechModelFile& file,
-                                 VoiceDownloadSource source) {
-  const std::string path =
-      fill_in("/{}/resolve/{}/{}", model.repository, model.revision, file.path);
-  const std::string own = address_from_environment("BRASK_VOICE_MODEL_BASE");
-  if (!own.empty()) return {own + path};
-  const std::string hub = "https://huggingface.co" + path, mirror = "https://hf-mirror.com" + path;
-  if (source == VoiceDownloadSource::official) return {hub};
-  if (source == VoiceDownloadSource::mirror) return {mirror};
-  return {mirror, hub};
-}
 
 void tell(std::string_view model, const VoicePreparationState& state, const EventBus& events) {
   events.emit("brask://voice-preparation-progress",
@@ -51,81 +24,11 @@ const SpeechModel& known_model(const std::string& id) {
   return *model;
 }
 
-std::string text_of(const DownloadError& error, std::string_view resource,
-                    const std::string& expected) {
-  const std::string why = error.what();
-  switch (error.kind) {
-    using enum DownloadError::Kind;
-    case no_reply:
-      return "Network request failed: " + why;
-    case status:
-      return why;
-    case interrupted:
-      return "Stream read failed: " + why;
-    case not_written:
-      return "Disk write failed: " + why;
-    case wrong_digest:
-      return fill_in("SHA-256 mismatch for {} (expected {}, got {})", resource, expected,
-                     error.sha256);
-    default:
-      return fill_in("{} isn't what was expected: {}", resource, why);
-  }
-}
-
-void make_parent(const fs::path& file, const char* what) {
-  std::error_code error;
-  fs::create_directories(file.parent_path(), error);
-  if (error) throw Failure(std::string("Failed to create ") + what + ": " + os_error(error));
-}
-
-// Another window of the application may be getting the same. Who comes second finds what is there.
-FileLock lock_place(const fs::path& directory) {
-  const fs::path file = directory.string() + ".lock";
-  make_parent(file, "voice directory");
-  return FileLock::acquire(file);
-}
-
-// Replaces an installed one, if the new one is whole.
-void unpack_runtime(const fs::path& archive, const fs::path& target) {
-  const UnfinishedPath staging(target.string() + ".staging-" + new_hex_id());
-  make_parent(staging.path() / "x", "extraction staging directory");
-  UnpackRules rules{.most_entries = 10'000,
-                    .largest_total = std::uint64_t{1} << 30,
-                    .links = ArchiveLinks::inside,  // its libraries have several names
-                    .dropped_directories = 1};
-  unpack(archive, staging.path(), rules);
-  const fs::path program = staging.path() / "bin" / kSpeechProgram;
-  const fs::path other = staging.path() / kSpeechProgram;
-  std::error_code error;
-  const fs::path& found = fs::is_regular_file(program, error) ? program : other;
-  if (!fs::is_regular_file(found, error)) {
-    throw Failure("Extracted runtime archive does not contain " + std::string(kSpeechProgram));
-  }
-  fs::permissions(found, fs::perms(0755), error);
-  fs::remove_all(target, error);
-  fs::rename(staging.path(), target, error);
-  if (error) throw Failure("Failed to commit extracted runtime directory: " + os_error(error));
+VoicePreparationState ready_state(const SpeechModel& model) {
+  return {.phase = "ready", .completed_bytes = model.size(), .total_bytes = model.size()};
 }
 
 }  // namespace
-
-VoiceDownloadSource voice_download_source(std::string_view name) {
-  const std::string word = to_lower(trim(name));
-  if (word == "official") return VoiceDownloadSource::official;
-  return word == "mirror" ? VoiceDownloadSource::mirror : VoiceDownloadSource::automatic;
-}
-
-struct ModelPreparation::Job {
-  const SpeechModel& model;
-  VoiceDownloadSource source;
-  HttpClient client;
-  EventBus events;
-  std::uint64_t total;
-};
-
-std::uint64_t ModelPreparation::total_of(const SpeechModel& model) const {
-  return model.size() + (files_.find_runtime() ? 0 : files_.runtime_size());
-}
 
 Json ModelPreparation::catalog() const {
   const bool has_runtime = files_.find_runtime().has_value();
@@ -137,15 +40,14 @@ Json ModelPreparation::catalog() const {
     const auto told = states.find(model.id);
     // Whether it's there the disk knows best: another window may have got it or removed it.
     if (!preparing.contains(model.id) && has_runtime && files_.find_model(model)) {
-      state = {.phase = "ready", .completed_bytes = model.size(), .total_bytes = model.size()};
+      state = ready_state(model);
     } else if (told != states.end() && told->second.phase != "ready") {
       state = told->second;
     } else if (!files_.package()) {
       state = {.phase = "failed", .total_bytes = model.size(), .error = kUnsupported};
     } else {
-      state = {.phase = "unprepared",
-               .completed_bytes = std::min(files_.bytes_on_disk(model), total_of(model)),
-               .total_bytes = model.size() + files_.runtime_size()};
+      state = state_on_disk(model, "unprepared", has_runtime);
+      state.total_bytes = model.size() + files_.runtime_size();
     }
     models.push_back({{"id", model.id},
                       {"name", model.name},
@@ -172,11 +74,16 @@ void ModelPreparation::publish(std::string_view model, const VoicePreparationSta
   tell(model, state, events);
 }
 
+std::uint64_t ModelPreparation::total_of(const SpeechModel& model, bool has_runtime) const {
+  return model.size() + (has_runtime ? 0 : files_.runtime_size());
+}
+
 VoicePreparationState ModelPreparation::state_on_disk(const SpeechModel& model,
                                                       const std::string& phase,
-                                                      std::uint64_t total) const {
+                                                      bool has_runtime) const {
+  const std::uint64_t total = total_of(model, has_runtime);
   return {.phase = phase,
-          .completed_bytes = std::min(files_.bytes_on_disk(model), total),
+          .completed_bytes = std::min(files_.bytes_on_disk(model, has_runtime), total),
           .total_bytes = total};
 }
 
@@ -186,12 +93,10 @@ VoicePreparationState ModelPreparation::prepare(const std::string& model_id,
   if (!files_.package()) throw Failure(kUnsupported);
   const bool has_runtime = files_.find_runtime().has_value();
   if (has_runtime && files_.find_model(model)) {
-    const VoicePreparationState ready{
-        .phase = "ready", .completed_bytes = model.size(), .total_bytes = model.size()};
-    publish(model.id, ready, events);
-    return ready;
+    publish(model.id, ready_state(model), events);
+    return ready_state(model);
   }
-  VoicePreparationState begun = state_on_disk(model, "downloading", total_of(model));
+  VoicePreparationState begun = state_on_disk(model, "downloading", has_runtime);
   begun.step = has_runtime ? "model" : "runtime";
   const CancelToken token = CancelToken().child();
   bool is_new = false;
@@ -204,13 +109,14 @@ VoicePreparationState ModelPreparation::prepare(const std::string& model_id,
   publish(model.id, begun, events);
   try {
     const VoiceSettings settings = load_voice_settings(config_);
-    const Job job{
+    const SpeechInstallation wanted{
         .model = model,
+        .files = files_,
         .source = voice_download_source(is_blank(source) ? settings.download_source : source),
         .client = voice_client(settings, std::chrono::seconds(60)),
-        .events = events,
-        .total = begun.total_bytes};
-    tasks_.start(token, [this, job] { run(job); });
+        .total = begun.total_bytes,
+        .tell = [this, &model, events](const auto& state) { publish(model.id, state, events); }};
+    tasks_.start(token, [this, wanted, events] { run(wanted, events); });
     return begun;
   } catch (const std::exception& refused) {
     // It can be tried again, once the system has a thread for it.
@@ -230,118 +136,30 @@ void ModelPreparation::finish(const SpeechModel& model, const VoicePreparationSt
   tell(model.id, state, events);
 }
 
-void ModelPreparation::run(const Job& job) {
-  const SpeechModel& model = job.model;
-  const auto finish = [&](const VoicePreparationState& state) {
-    this->finish(model, state, job.events);
+void ModelPreparation::run(const SpeechInstallation& wanted, const EventBus& events) {
+  const SpeechModel& model = wanted.model;
+  const auto end_early = [&](const std::string& phase, const std::optional<std::string>& error) {
+    const std::uint64_t there = files_.bytes_on_disk(model, files_.find_runtime().has_value());
+    finish(model,
+           {.phase = phase,
+            .completed_bytes = std::min(there, wanted.total),
+            .total_bytes = wanted.total,
+            .error = error},
+           events);
   };
   try {
-    std::uint64_t done = 0;
-    if (!files_.find_runtime()) {
-      const FileLock turn = lock_place(files_.runtime_directory());
-      if (!files_.find_runtime()) install_runtime(job);
-      done += files_.runtime_size();
-    }
-    const fs::path directory = files_.model_directory(model);
-    const FileLock turn = lock_place(directory);
-    for (const SpeechModelFile& file : model.files) {
-      throw_if_cancelled();
-      const fs::path target = directory / file.path;
-      std::error_code error;
-      if (!fs::is_regular_file(target, error) || fs::file_size(target, error) != file.size) {
-        make_parent(target, "model directory");
-        fetch(job, urls_of(model, file, job.source), target, "model", file.path, file.size,
-              std::string(file.sha256), done);
-      }
-      done += file.size;
-    }
+    install_speech_model(wanted);
     log(LogLevel::info, "voice",
         "Voice model prepared successfully: model=" + std::string(model.id));
-    finish({.phase = "ready", .completed_bytes = model.size(), .total_bytes = model.size()});
+    finish(model, ready_state(model), events);
   } catch (const std::exception& error) {
     log_warning("voice", fill_in("Voice model preparation failed: model={}, error={}", model.id,
                                  error.what()));
-    VoicePreparationState failed = state_on_disk(model, "failed", job.total);
-    failed.error = error.what();
-    finish(failed);
+    end_early("failed", error.what());
   } catch (...) {
-    finish(state_on_disk(model, "cancelled", job.total));
+    end_early("cancelled", {});
     throw;
   }
-}
-
-void ModelPreparation::install_runtime(const Job& job) {
-  const SpeechRuntimePackage& package = *files_.package();
-  const std::string path =
-      fill_in("/{}/releases/download/{}/{}", kReleases, kSpeechRelease, package.archive);
-  const std::string own = address_from_environment("BRASK_VOICE_RUNTIME_BASE");
-  const std::string official = "https://github.com" + path;
-  std::vector<std::string> urls = {own.empty() ? official : own + path};
-  // Who has a server of his own may have built the program himself.
-  std::optional<std::string> digest;
-  if (own.empty()) {
-    digest = package.sha256;
-    if (job.source != VoiceDownloadSource::official) {
-      const auto place = job.source == VoiceDownloadSource::mirror ? urls.begin() : urls.end();
-      urls.insert(place, "https://gh-proxy.com/" + official);
-    }
-  }
-  const fs::path archive = files_.archive();
-  make_parent(archive, "downloads directory");
-  fetch(job, urls, archive, "runtime", package.archive, package.size, digest, 0);
-  publish(job.model.id,
-          {.phase = "verifying",
-           .step = "verify",
-           .resource = std::string(package.archive),
-           .completed_bytes = std::min(package.size, job.total),
-           .total_bytes = job.total},
-          job.events);
-  const UnfinishedPath used(archive);
-  unpack_runtime(archive, files_.runtime_directory());
-}
-
-// From the first server that has the file. What one of them began, the next goes on with.
-void ModelPreparation::fetch(const Job& job, const std::vector<std::string>& urls,
-                             const fs::path& file, const std::string& step,
-                             std::string_view resource, std::uint64_t size,
-                             const std::optional<std::string>& sha256, std::uint64_t done) {
-  const fs::path part = SpeechFiles::part_of(file);
-  std::string fault;
-  for (const std::string& url : urls) {
-    const std::string host = url_host(url).value_or("remote");
-    Deadline next = Clock::now();
-    const auto report = [&](std::uint64_t received, std::optional<std::uint64_t>) {
-      if (Clock::now() < next) return;
-      next = after(std::chrono::milliseconds(180));
-      publish(job.model.id,
-              {.phase = "downloading",
-               .step = step,
-               .resource = std::string(resource),
-               .completed_bytes = std::min(done + received, job.total),
-               .total_bytes = job.total,
-               .source = host},
-              job.events);
-    };
-    std::error_code unknown;
-    const std::uint64_t present = fs::file_size(part, unknown);
-    report(unknown ? 0 : std::min(present, size), {});
-    try {
-      download(job.client,
-               {.url = url, .resume = true, .size = size, .sha256 = sha256, .progress = report},
-               part);
-      std::error_code error;
-      fs::rename(part, file, error);
-      if (error) throw Failure(fill_in("Failed to finalize {}: {}", resource, os_error(error)));
-      return;
-    } catch (const DownloadError& error) {
-      const std::string why = text_of(error, resource, sha256.value_or(""));
-      log_warning("voice", fill_in("Voice asset download attempt failed: resource={}, host={}, "
-                                   "error={}",
-                                   resource, host, why));
-      fault = host + ": " + why;
-    }
-  }
-  throw Failure(fault);
 }
 
 void ModelPreparation::cancel(const std::string& model_id, const EventBus& events) {
@@ -349,7 +167,7 @@ void ModelPreparation::cancel(const std::string& model_id, const EventBus& event
   if (const auto job = running.find(model_id); job != running.end()) job->second.cancel();
   const SpeechModel* const model = find_speech_model(model_id);
   publish(model_id,
-          model ? state_on_disk(*model, "cancelled", total_of(*model))
+          model ? state_on_disk(*model, "cancelled", files_.find_runtime().has_value())
                 : VoicePreparationState{.phase = "cancelled"},
           events);
 }
@@ -377,7 +195,8 @@ void ModelPreparation::remove(const std::string& model_id, const EventBus& event
   } place{*this, model.id};
   files_.remove_model(model);
   const auto gone = states_.lock()->extract(std::string(model.id));
-  tell(model.id, {.phase = "unprepared", .total_bytes = total_of(model)}, events);
+  const bool has_runtime = files_.find_runtime().has_value();
+  tell(model.id, {.phase = "unprepared", .total_bytes = total_of(model, has_runtime)}, events);
 }
 
 }  // namespace brask

@@ -8,43 +8,14 @@
 
 #include "base/async/background_tasks.h"
 #include "base/async/watched.h"
-#include "base/json/record.h"
 #include "base/rpc/event_bus.h"
-#include "desktop/voice/speech_models.h"
+#include "desktop/voice/install_speech_model.h"
 #include "desktop/voice/voice_settings.h"
 
 namespace brask {
 
-struct VoicePreparationState {
-  std::string phase;
-  std::optional<std::string> step;
-  std::optional<std::string> resource;
-  std::uint64_t completed_bytes = 0;
-  std::uint64_t total_bytes = 0;
-  std::optional<std::string> source;  // the host that it comes from
-  std::optional<std::string> error;
-
-  static void fields(auto& f, auto& it) {
-    f("phase", it.phase, required);
-    f("step", it.step);
-    f("resource", it.resource);
-    f("completedBytes", it.completed_bytes);
-    f("totalBytes", it.total_bytes);
-    f("source", it.source);
-    f("error", it.error);
-  }
-};
-
-// Which servers to ask.
-enum class VoiceDownloadSource { automatic, official, mirror };
-VoiceDownloadSource voice_download_source(std::string_view name);
-
 // For any number of tasks. Everything it does to a model it tells as
-// "brask://voice-preparation-progress". What was downloaded when a preparation ends early is used
-// by the next.
-//
-// BRASK_VOICE_MODEL_BASE and BRASK_VOICE_RUNTIME_BASE stand for all servers of models and of the
-// program.
+// "brask://voice-preparation-progress".
 class ModelPreparation {
  public:
   ModelPreparation(const SpeechFiles& files, const ConfigStore& config)
@@ -53,35 +24,31 @@ class ModelPreparation {
   // All models, and how far they are.
   Json catalog() const;
 
-  // These throw Failure for a model that there isn't, the first also when none can run here. It
-  // begins in the background.
+  // Begins to install a model, and answers how far that is. Throws Failure for a model that there
+  // isn't, and when none can run here.
   VoicePreparationState prepare(const std::string& model_id, const std::string& source,
                                 const EventBus& events);
   void cancel(const std::string& model_id, const EventBus& events);
-  // Ends a preparation first.
+  // Ends a preparation first. Throws Failure.
   void remove(const std::string& model_id, const EventBus& events);
 
   void close() { tasks_.close(); }
 
  private:
-  struct Job;
   using States = std::map<std::string, VoicePreparationState, std::less<>>;
 
-  std::uint64_t total_of(const SpeechModel& model) const;
   void publish(std::string_view model, const VoicePreparationState& state, const EventBus& events);
+  // What a model takes, with the program if that isn't there.
+  std::uint64_t total_of(const SpeechModel& model, bool has_runtime) const;
   VoicePreparationState state_on_disk(const SpeechModel& model, const std::string& phase,
-                                      std::uint64_t total) const;
+                                      bool has_runtime) const;
   void finish(const SpeechModel& model, const VoicePreparationState& state, const EventBus& events);
-  void run(const Job& job);
-  void install_runtime(const Job& job);
-  void fetch(const Job& job, const std::vector<std::string>& urls,
-             const std::filesystem::path& file, const std::string& step, std::string_view resource,
-             std::uint64_t size, const std::optional<std::string>& sha256, std::uint64_t done);
+  void run(const SpeechInstallation& wanted, const EventBus& events);
 
   const SpeechFiles& files_;
   const ConfigStore& config_;
-  Guarded<States> states_;  // the last that was told
-  // What is worked at, by model.
+  Guarded<States> states_;  // the last that was told of each model
+  // The models that are being prepared or removed.
   Watched<std::map<std::string, CancelToken, std::less<>>> running_;
   BackgroundTasks tasks_;
 };

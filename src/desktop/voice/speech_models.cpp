@@ -150,9 +150,9 @@ std::optional<fs::path> SpeechFiles::find_model(const SpeechModel& model) const 
   return std::nullopt;
 }
 
-std::uint64_t SpeechFiles::bytes_on_disk(const SpeechModel& model) const {
+std::uint64_t SpeechFiles::bytes_on_disk(const SpeechModel& model, bool has_runtime) const {
   std::uint64_t bytes = runtime_size();
-  if (package_ && !find_runtime()) bytes = std::min(size_of(part_of(archive())), bytes);
+  if (package_ && !has_runtime) bytes = std::min(size_of(part_of(archive())), bytes);
   const fs::path directory = model_directory(model);
   for (const SpeechModelFile& file : model.files) {
     bytes += has_file(directory, file)

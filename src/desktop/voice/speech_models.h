@@ -50,7 +50,7 @@ const SpeechModel* find_speech_model(std::string_view id);
 inline constexpr std::string_view kSpeechProgram = "sherpa-onnx-offline";
 inline constexpr std::string_view kSpeechRelease = "v2.0.3";
 
-// Their archive for one kind of machine.
+// The makers' archive for one kind of machine.
 struct SpeechRuntimePackage {
   std::string_view platform;
   std::string_view archive;
@@ -60,7 +60,7 @@ struct SpeechRuntimePackage {
 // Null when there is none for the machine.
 const SpeechRuntimePackage* find_speech_runtime(const HostMachine& machine = kHostMachine);
 
-// Where all of it lies. What an older version has installed is used as well.
+// Where the models and the program lie. What an older version has installed is used as well.
 class SpeechFiles {
  public:
   SpeechFiles(const std::filesystem::path& data, const std::filesystem::path& older,
@@ -86,8 +86,9 @@ class SpeechFiles {
   // A directory with all files of the model.
   std::optional<std::filesystem::path> find_model(const SpeechModel& model) const;
 
-  // How much of a model and the runtime has been downloaded.
-  std::uint64_t bytes_on_disk(const SpeechModel& model) const;
+  // How much of a model and the runtime has been downloaded. `has_runtime`: find_runtime() gives
+  // one.
+  std::uint64_t bytes_on_disk(const SpeechModel& model, bool has_runtime) const;
 
   // Throws Failure.
   void remove_model(const SpeechModel& model) const;

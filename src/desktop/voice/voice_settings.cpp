@@ -1,6 +1,7 @@
 #include "desktop/voice/voice_settings.h"
 
 #include "base/json/first_member.h"
+#include "models/providers/provider_access.h"
 
 namespace brask {
 
@@ -23,14 +24,7 @@ VoiceSettings parse_voice_settings(const Json& document) {
   settings.cloud_base_url = any({"cloud_base_url", "cloudBaseUrl"});
   settings.cloud_api_key = any({"cloud_api_key", "cloudApiKey"}).value_or("");
   settings.cloud_model_id = any({"cloud_model_id", "cloudModelId"});
-  const Json& proxy = document["ai"]["proxy"];
-  const auto url = trimmed_text(proxy["url"]);
-  if (proxy["enabled"] == Json(true) && url) {
-    settings.proxy =
-        HttpSettings::Proxy{.url = *url,
-                            .user = trimmed_text(proxy["username"]).value_or(""),
-                            .password = std::string(proxy["password"].text().value_or(""))};
-  }
+  settings.proxy = proxy_settings(parse_proxy(document["ai"]["proxy"]));
   return settings;
 }
 

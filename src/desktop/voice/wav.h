@@ -25,7 +25,7 @@ struct Recording {
 // Throws Failure for what is no such recording, or is too long.
 Recording parse_wav(std::string_view bytes);
 
-// With one channel.
+// A WAV file with one channel.
 std::string encode_wav(const std::int16_t* samples, std::size_t count, std::uint32_t sample_rate);
 
 // WAV files of at most that length, cut where it is quiet. Several channels become one.

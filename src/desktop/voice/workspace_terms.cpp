@@ -4,7 +4,7 @@
 #include <array>
 #include <map>
 
-#include "base/files/read_file.h"
+#include "base/files/readable_json.h"
 #include "base/json/json.h"
 #include "base/text/ascii.h"
 #include "base/text/lines.h"
@@ -71,27 +71,16 @@ class Candidates {
   std::map<std::string, Candidate> found_;  // by their texts in lower case
 };
 
-std::string text_of(const fs::path& file) {
-  constexpr std::size_t kLargest = 4 << 20;
-  try {
-    return read_file(file, kLargest).value_or("");
-  } catch (const std::system_error&) {
-    return "";
-  }
-}
-
 void add_package_names(const fs::path& workspace, Candidates& candidates) {
   constexpr int kWeight = 6;
-  try {
-    const Json package = parse_json(text_of(workspace / "package.json"));
-    std::string_view name = package["name"].text().value_or("");
-    name.remove_prefix(std::min(name.size(), name.find_first_not_of('@')));
-    candidates.add(name.substr(name.rfind('/') + 1), kWeight);
-  } catch (const JsonError&) {
-    // It is no such project.
-  }
+  constexpr std::size_t kLargest = 4 << 20;
+  const Json package = readable_json(workspace / "package.json", kLargest);
+  std::string_view name = package["name"].text().value_or("");
+  name.remove_prefix(std::min(name.size(), name.find_first_not_of('@')));
+  candidates.add(name.substr(name.rfind('/') + 1), kWeight);
+
   constexpr std::string_view kName = "name = ";
-  const std::string cargo = text_of(workspace / "Cargo.toml");
+  const std::string cargo = readable_file(workspace / "Cargo.toml", kLargest).value_or("");
   auto lines = split_lines(cargo);
   lines.resize(std::min<std::size_t>(lines.size(), 80));
   for (std::string_view line : lines) {

@@ -56,13 +56,6 @@ struct DigestPayload {
   static void fields(auto& f, auto& it) { f("memories", it.memories, required); }
 };
 
-// What stands around the JSON doesn't matter. Throws JsonError.
-DigestPayload payload_in(std::string_view answer) {
-  const std::size_t start = answer.find('{'), end = answer.rfind('}');
-  if (start == answer.npos || end == answer.npos || end < start) throw JsonError("no JSON");
-  return parse_record<DigestPayload>(answer.substr(start, end - start + 1));
-}
-
 bool is_word(const std::optional<std::string>& text, std::string_view word) {
   return text && equal_ignoring_case(trim(*text), word);
 }
@@ -263,7 +256,7 @@ std::optional<std::size_t> MemoryUpkeep::digest(const Candidate& candidate,
   }
   const auto answer = within(kPatience, [&] { return ask_(instructions, transcript); });
   if (!answer) throw Failure("model timeout");
-  DigestPayload payload = payload_in(*answer);
+  auto payload = from_json<DigestPayload>(object_in_answer(*answer));
 
   const auto now = sessions_.find_metadata(candidate.session.session_id,
                                            {.workspace_path = candidate.place->path});

@@ -65,7 +65,8 @@ TEST(MemoryUpkeep, LearnsFromAConversationOnceItHasComeToRest) {
 
   std::vector<std::string> asked;
   std::string answer =
-      "Here: {\"memories\": [{\"text\": \"Never deploy on Mondays\"}, "
+      "<think>Is {that} worth it?</think>Here: {\"memories\": [{\"text\": \"Never deploy on "
+      "Mondays\"}, "
       "{\"text\": \"password: hunter2 is used\"}]}";
   MemoryEngine engine(roots);
   const auto memory = engine.view(engine.roots_for({.workspace = workspace}));

@@ -147,12 +147,11 @@ std::shared_ptr<const MemoryFile> with_replacements(
 }  // namespace
 
 struct ScopeReader::Known {
-  FairMutex reading;
   ParsedFiles parsed;
   std::shared_ptr<const ScopeFiles> files;
 };
 
-ScopeReader::ScopeReader() : known_(BoundedLruMap<Key, std::shared_ptr<Known>>(64)) {}
+ScopeReader::ScopeReader() : known_(BoundedLruMap<Key, std::shared_ptr<FairGuarded<Known>>>(64)) {}
 
 std::shared_ptr<const ScopeFiles> ScopeReader::read(MemoryScope scope,
                                                     const std::filesystem::path& given) {
@@ -160,14 +159,13 @@ std::shared_ptr<const ScopeFiles> ScopeReader::read(MemoryScope scope,
   auto root = std::filesystem::canonical(given, missing);
   if (missing) root = given;
   const Key key(scope, scope_key(root));
-  const auto known = [&] {
+  const auto directory = [&] {
     auto all = known_.lock();
     all->touch(key);
     if (const auto* found = all->find(key)) return *found;
-    return all->put(key, std::make_shared<Known>());
+    return all->put(key, std::make_shared<FairGuarded<Known>>());
   }();
-
-  const auto turn = known->reading.lock();
+  const auto known = directory->lock();
   ParsedFiles parsed;
   bool changed = !known->files;
   for (const std::string& file : candidates(root)) {

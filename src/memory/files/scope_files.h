@@ -14,7 +14,8 @@
 #include <string>
 #include <vector>
 
-#include "base/async/fair_mutex.h"
+#include "base/async/fair_guarded.h"
+#include "base/async/guarded.h"
 #include "base/containers/bounded_lru_map.h"
 #include "memory/records/memory_records.h"
 
@@ -62,7 +63,7 @@ class ScopeReader {
  private:
   struct Known;  // what one directory held the last time
   using Key = std::pair<MemoryScope, std::string>;
-  Guarded<BoundedLruMap<Key, std::shared_ptr<Known>>> known_;
+  Guarded<BoundedLruMap<Key, std::shared_ptr<FairGuarded<Known>>>> known_;
 };
 
 // Lines with one id and different texts, as people and git leave them behind, are entries of their

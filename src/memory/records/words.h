@@ -8,8 +8,9 @@
 
 namespace brask {
 
-// In order, each once. Words are in lower case and may hold "-" and "_". Scripts that are written
-// without blanks between words give whole runs, and all their pairs of characters.
+// The words of a text, in order, each once. They are in lower case and may hold "-" and "_".
+// Scripts that are written without blanks between words give whole runs, and all their pairs of
+// characters.
 using Tokens = std::vector<std::string>;
 Tokens tokens_of(std::string_view text);
 
@@ -20,10 +21,10 @@ float token_similarity(const Tokens& a, const Tokens& b);
 // "production" may be all in which two long texts differ. The words have to stand in the same
 // order, too: Alice doesn't review the code of Bob because he reviews hers.
 bool says_it_already(std::string_view known, std::string_view text, float least);
-// All of that but for the order: quick, for who compares many.
+// The same without a look at the order: quick, for who compares many.
 bool has_all_words(const Tokens& known, const Tokens& text, float least);
 
-// From -1 to 1. 0 when they can't be compared.
+// How near two meanings are, from -1 to 1. 0 when they can't be compared.
 float cosine_similarity(std::span<const float> a, std::span<const float> b);
 
 // What stands between blanks in a query, without punctuation around it, each once.
@@ -31,7 +32,8 @@ std::vector<std::string> query_terms(std::string_view query);
 // The same in smaller parts, for a search that may find more.
 std::vector<std::string> query_tokens(std::string_view query);
 
-// At most that many characters, or bytes, `end` included when something was cut off.
+// The beginning of a text: at most that many characters, or bytes, `end` included when something
+// was cut off.
 std::string cut_characters(std::string_view text, std::size_t most, std::string_view end = "…");
 std::string cut_bytes(std::string_view text, std::size_t most, std::string_view end = "…");
 
@@ -44,9 +46,9 @@ std::string slug_of(std::string_view text);
 // Whether other systems keep that name for a device, such as "con" or "aux.txt".
 bool is_device_name(std::string_view file_name);
 
-// Chinese, Japanese and Korean.
+// Whether the character is Chinese, Japanese or Korean.
 bool is_cjk(char32_t character);
-// Letters and digits of all scripts.
+// Whether the character is a letter or digit of any script.
 bool is_alphanumeric(char32_t character);
 
 // "sk…cdef", as a key is shown.

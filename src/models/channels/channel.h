@@ -64,7 +64,7 @@ struct ModelChannel {
 // Without white space and slashes at the ends.
 std::string channel_base_url(std::string_view written);
 
-// Why a channel lists no models.
+// Why a channel lists no models, or another program can't have it.
 struct ChannelError : Failure {
   ChannelError(std::string code, const std::string& text, std::optional<int> status = {})
       : Failure(text), code(std::move(code)), status(status) {}

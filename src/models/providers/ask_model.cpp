@@ -3,7 +3,8 @@
 #include "base/crypto/random.h"
 #include "base/text/trim.h"
 #include "models/engine_settings.h"
-#include "models/wire/model_call.h"
+#include "models/providers/provider_access.h"
+#include "models/wire/wire_items.h"
 
 namespace brask {
 
@@ -12,7 +13,7 @@ namespace {
 std::string ask(const EngineSettings& config, std::string_view instructions,
                 std::string_view question, const std::string& id, std::string& heard) {
   const WireFormat& format = wire_format(config.provider);
-  const WireItems items = {format.user_message({{{"type", "input_text"}, {"text", question}}})};
+  const WireItems items = {format.user_message({text_part(question)})};
   const auto listen = [&](const StreamEvent& event) {
     if (event.kind == StreamEvent::Kind::text) heard += event.text;
   };
@@ -42,6 +43,25 @@ std::string ask_model(EngineSettings config, std::string_view instructions,
       if (!heard.empty() || !config.move_to_stand_in()) throw;
     }
   }
+}
+
+std::string_view without_thoughts(std::string_view answer) {
+  constexpr std::string_view kEnd = "</think>";
+  const std::size_t end = answer.find(kEnd);
+  // Some services leave out where they begin.
+  if (end != answer.npos) return answer.substr(end + kEnd.size());
+  return trim_start(answer).starts_with("<think>") ? "" : answer;
+}
+
+Json object_in_answer(std::string_view answer) {
+  // Thoughts may have braces, too, and the object may speak of thoughts.
+  for (const std::string_view text : {answer, without_thoughts(answer)}) {
+    const std::size_t begin = text.find('{'), end = text.rfind('}');
+    if (begin == text.npos || end == text.npos || end < begin) continue;
+    Json found = read_json(text.substr(begin, end + 1 - begin));
+    if (found.object()) return found;
+  }
+  return nullptr;
 }
 
 }  // namespace brask

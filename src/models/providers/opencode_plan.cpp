@@ -4,7 +4,7 @@
 #include <array>
 #include <map>
 
-#include "base/async/fair_mutex.h"
+#include "base/async/fair_guarded.h"
 #include "base/files/json_file.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
@@ -121,18 +121,17 @@ Json newest_catalog(const PublicCatalogService& known, const HttpClient& client)
 
 // Several who ask at once share one request.
 Json current_catalog(const PublicCatalogService& known, const HttpClient& client) {
-  static auto& reading = *new FairMutex();
-  static auto& plans = *new Plans();  // for whoever holds the mutex
-  const auto turn = reading.lock();
-  if (plans.read && Clock::now() < *plans.read + kKept) return plans.catalog;
+  static auto& last = *new FairGuarded<Plans>();
+  const auto plans = last.lock();
+  if (plans->read && Clock::now() < *plans->read + kKept) return plans->catalog;
   const Json catalog = newest_catalog(known, client);
   Plans found{.read = Clock::now()};
   for (const OpenCodePlan plan : {OpenCodePlan::zen, OpenCodePlan::go}) {
     read_provider(catalog, plan);
     found.catalog.set(of(plan).key, catalog[of(plan).key]);
   }
-  plans = std::move(found);
-  return plans.catalog;
+  *plans = std::move(found);
+  return plans->catalog;
 }
 
 }  // namespace

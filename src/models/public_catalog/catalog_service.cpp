@@ -177,7 +177,8 @@ bool PublicCatalogService::is_younger_than(Duration age) const {
 }
 
 // Puts the newest document into the cache file. Throws Failure.
-ModelsDevRefreshStatus PublicCatalogService::fetch(bool even_if_fresh) {
+ModelsDevRefreshStatus PublicCatalogService::fetch(const LastAttempt::Held& last_attempt,
+                                                   bool even_if_fresh) {
   using enum ModelsDevRefreshStatus;
   const struct Running {
     explicit Running(std::atomic<bool>& flag) : flag(flag) { flag = true; }
@@ -193,8 +194,8 @@ ModelsDevRefreshStatus PublicCatalogService::fetch(bool even_if_fresh) {
     }
   } else {
     if (!even_if_fresh && is_younger_than(kFreshFor)) return unchanged;
-    if (last_attempt_ && Clock::now() - *last_attempt_ < kBetweenDownloads) return throttled;
-    last_attempt_ = Clock::now();
+    if (*last_attempt && Clock::now() - **last_attempt < kBetweenDownloads) return throttled;
+    *last_attempt = Clock::now();
     document = download_with_retries(origin_.url);
   }
   write_json_text(cache_file_, document);
@@ -205,9 +206,9 @@ ModelsDevRefreshResult PublicCatalogService::refresh(const EventBus& events) {
   using enum ModelsDevRefreshStatus;
   current();
   auto outcome = throttled;
-  if (const auto turn = refreshing_.try_lock()) {
+  if (const auto last_attempt = last_attempt_.try_lock()) {
     try {
-      outcome = fetch(true);
+      outcome = fetch(*last_attempt, true);
     } catch (const Failure& failure) {
       log_warning("models", failure.what());
       throw Failure("Failed to refresh models.dev catalog");
@@ -229,11 +230,11 @@ void PublicCatalogService::refresh_soon(const EventBus& events) {
   background->started = Clock::now();
   const CancelShield outlives_the_request;
   ended = std::exchange(background->task, spawn([this, events] {
-                          const auto turn = refreshing_.try_lock();
-                          if (!turn) return;
+                          const auto last_attempt = last_attempt_.try_lock();
+                          if (!last_attempt) return;
                           take_new(events);
                           try {
-                            fetch(false);
+                            fetch(*last_attempt, false);
                             take_new(events);
                           } catch (const Failure& failure) {
                             log_warning("models", failure.what());

@@ -11,7 +11,7 @@
 #include <optional>
 #include <string>
 
-#include "base/async/fair_mutex.h"
+#include "base/async/fair_guarded.h"
 #include "base/async/guarded.h"
 #include "base/async/task.h"
 #include "base/files/json_file.h"
@@ -107,16 +107,16 @@ class PublicCatalogService {
   Snapshot load() const;
   bool take_new(const EventBus& events);
   bool is_younger_than(Duration age) const;
-  ModelsDevRefreshStatus fetch(bool even_if_fresh);
+  using LastAttempt = FairGuarded<std::optional<Deadline>>;
+  ModelsDevRefreshStatus fetch(const LastAttempt::Held& last_attempt, bool even_if_fresh);
 
   const std::filesystem::path cache_file_;
   const CatalogOrigin origin_;
   mutable FairMutex loading_;
   mutable Guarded<Known> known_;
-  FairMutex refreshing_;
+  LastAttempt last_attempt_;  // held by whoever downloads
   std::atomic<bool> refresh_runs_ = false;
-  std::optional<Deadline> last_attempt_;  // for who refreshes
-  Guarded<Background> background_;        // last, so that it ends first
+  Guarded<Background> background_;  // last, so that it ends first
 };
 
 }  // namespace brask

@@ -63,7 +63,7 @@ class Anthropic final : public WireService {
     } else if (last["role"] == "user") {
       items.push_back({{"role", "system"}, {"content", text}});
     } else {
-      items.push_back(user_message({{{"type", "input_text"}, {"text", text}}}));
+      items.push_back(user_message({text_part(text)}));
     }
   }
 

@@ -36,7 +36,7 @@ class OpenAiResponses final : public WireService {
   }
 
   void append_note(WireItems& items, std::string_view, std::string_view text) const override {
-    const Json part = {{"type", "input_text"}, {"text", text}};
+    const Json part = text_part(text);
     items.push_back({{"type", "message"}, {"role", "developer"}, {"content", JsonArray{part}}});
   }
 

@@ -45,6 +45,9 @@ std::vector<std::vector<std::string>> unanswered_calls(const WireItems& items);
 std::size_t answer_calls(WireItems& items,
                          const std::function<WireItems(const std::vector<std::string>&)>& answer);
 
+// A text in what a user says, as every service takes it from us.
+inline Json text_part(std::string_view text) { return {{"type", "input_text"}, {"text", text}}; }
+
 // What the model is told that it has said.
 Json assistant_message(ProviderKind provider, const std::string& text);
 

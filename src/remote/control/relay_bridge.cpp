@@ -50,7 +50,7 @@ void RelayBridge::end() {
   replace_task(restoring_, {});
   replace_task(delivering_, {});
   const auto turn = connecting_.lock();
-  disconnect_now();
+  disconnect(turn);
   if (const auto account = std::exchange(state_.lock()->account, nullptr)) account->retire();
   replace_task(rejecting_, {});
 }
@@ -89,7 +89,7 @@ void RelayBridge::connect_patiently(const std::shared_ptr<AccountSession>& sessi
     try {
       const auto turn = connecting_.lock();
       if (account() != session || link()) return;
-      connect_now();
+      connect(turn);
       return deliver_revocations_soon();
     } catch (const std::exception& failure) {
       log_debug("relay", [&] {
@@ -124,7 +124,7 @@ std::string RelayBridge::sign_in(const std::optional<std::string>& relay_url) {
   const bool is_named = relay_url && !is_blank(*relay_url);
   const auto session =
       sign_in_to_relay(is_named ? *relay_url : official_relay_endpoint(), host_.device, files_);
-  disconnect_now();
+  disconnect(turn);
   std::shared_ptr<AccountSession> before;
   {
     const auto state = state_.lock();
@@ -141,12 +141,12 @@ std::string RelayBridge::sign_in(const std::optional<std::string>& relay_url) {
 
 std::vector<DevicePresenceEntry> RelayBridge::connect() {
   const auto turn = connecting_.lock();
-  return connect_now_or_later();
+  return connect_now_or_later(turn);
 }
 
-std::vector<DevicePresenceEntry> RelayBridge::connect_now_or_later() {
+std::vector<DevicePresenceEntry> RelayBridge::connect_now_or_later(const Turn& turn) {
   try {
-    return connect_now();
+    return connect(turn);
   } catch (...) {  // also when the caller gives up
     const CancelShield outliving_the_caller;
     if (const auto session = account()) {
@@ -156,7 +156,7 @@ std::vector<DevicePresenceEntry> RelayBridge::connect_now_or_later() {
   }
 }
 
-std::vector<DevicePresenceEntry> RelayBridge::connect_now() {
+std::vector<DevicePresenceEntry> RelayBridge::connect(const Turn& turn) {
   const auto session = account();
   if (!session) throw Failure("not logged in");
   if (const auto now = link()) {
@@ -170,7 +170,7 @@ std::vector<DevicePresenceEntry> RelayBridge::connect_now() {
       reject_soon(session, message);
     });
   } catch (const PermanentAuthRejection& rejection) {
-    reject_now(session, rejection.what());
+    reject(turn, session, rejection.what());
     throw;
   }
   try {
@@ -189,7 +189,7 @@ std::vector<DevicePresenceEntry> RelayBridge::connect_now() {
   return made->presence();
 }
 
-void RelayBridge::disconnect_now() {
+void RelayBridge::disconnect(const Turn&) {
   State ended;
   const auto state = state_.lock();
   ended.link.swap(state->link);
@@ -199,7 +199,7 @@ void RelayBridge::disconnect_now() {
 void RelayBridge::disconnect() {
   const auto turn = connecting_.lock();
   replace_task(restoring_, {});
-  disconnect_now();
+  disconnect(turn);
   tell_nobody_is_there();
 }
 
@@ -207,14 +207,14 @@ void RelayBridge::set_remote_control_allowed(bool allowed) {
   const auto turn = connecting_.lock();
   host_.device.set_remote_control_allowed(allowed);
   // Nothing here may hold the old link: it has to end before the new one connects.
-  if (link()) connect_now_or_later();
+  if (link()) connect_now_or_later(turn);
 }
 
 std::string RelayBridge::invite() {
   const auto turn = connecting_.lock();
   if (!account()) throw Failure("Not logged in to the account Relay");
   host_.device.require_remote_control();
-  connect_now();
+  connect(turn);
   const auto now = link();
   if (!now->is_connected()) {
     throw Failure(
@@ -224,8 +224,8 @@ std::string RelayBridge::invite() {
 }
 
 // The session is gone for good; the user has to sign in again.
-void RelayBridge::reject_now(const std::shared_ptr<AccountSession>& session,
-                             const std::string& message) {
+void RelayBridge::reject(const Turn& turn, const std::shared_ptr<AccountSession>& session,
+                         const std::string& message) {
   {
     const auto state = state_.lock();
     if (state->account != session) return;
@@ -233,7 +233,7 @@ void RelayBridge::reject_now(const std::shared_ptr<AccountSession>& session,
     state->is_rejected = true;
   }
   session->retire();
-  disconnect_now();
+  disconnect(turn);
   try {
     files_.clear_rejected(session->access().token);
   } catch (const std::exception& error) {
@@ -248,7 +248,7 @@ void RelayBridge::reject_now(const std::shared_ptr<AccountSession>& session,
 void RelayBridge::reject(const std::shared_ptr<AccountSession>& session,
                          const std::string& message) {
   const auto turn = connecting_.lock();
-  reject_now(session, message);
+  reject(turn, session, message);
 }
 
 // For those who would have to wait for their own end.
@@ -259,13 +259,13 @@ void RelayBridge::reject_soon(std::shared_ptr<AccountSession> session, std::stri
 }
 
 // Gives whether the relay has confirmed that.
-bool RelayBridge::leave_now() {
+bool RelayBridge::leave(const Turn& turn) {
   std::optional<RelaySessionFiles::Live> live;
   if (const auto session = std::exchange(state_.lock()->account, nullptr)) {
     session->retire();
     live = {session->access().relay_url, session->user_id(), session->access().token};
   }
-  disconnect_now();
+  disconnect(turn);
   bool is_confirmed = true;
   try {
     files_.retire(live);
@@ -290,7 +290,7 @@ bool RelayBridge::leave_now() {
 
 bool RelayBridge::sign_out() {
   const auto turn = connecting_.lock();
-  return leave_now();
+  return leave(turn);
 }
 
 void RelayBridge::forget_device(const std::shared_ptr<AccountSession>& session,
@@ -300,7 +300,7 @@ void RelayBridge::forget_device(const std::shared_ptr<AccountSession>& session,
   const bool is_here =
       (now && now->device_id() == device_id) || host_.device.get().device_id == device_id;
   if (account() != session || !is_here) return;
-  const bool is_confirmed = leave_now();
+  const bool is_confirmed = leave(turn);
   host_.events.emit("account://login-state", {{"logged_in", false}});
   if (!is_confirmed) throw RevocationUnconfirmed();
 }

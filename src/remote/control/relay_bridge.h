@@ -49,8 +49,9 @@ class RelayBridge {
   // What another device has to open, to control this one.
   std::string invite();
 
-  // Both may be nothing.
+  // Nothing while nobody is signed in.
   std::shared_ptr<AccountSession> account() const { return state_.lock()->account; }
+  // Nothing while we are to be disconnected.
   std::shared_ptr<RelayLink> link() const { return state_.lock()->link; }
 
   // Does something that needs the account, and notices when the relay doesn't take its token any
@@ -92,12 +93,15 @@ class RelayBridge {
     std::map<std::string, std::shared_ptr<HostStreamSubscriber>> subscriptions;
   };
 
-  // With `connecting_` locked.
-  std::vector<DevicePresenceEntry> connect_now();
-  std::vector<DevicePresenceEntry> connect_now_or_later();
-  void disconnect_now();
-  void reject_now(const std::shared_ptr<AccountSession>& account, const std::string& message);
-  bool leave_now();
+  // Whoever connects, disconnects or changes the account has the turn. The tasks that end with
+  // those never need it.
+  using Turn = FairMutex::Held;
+  std::vector<DevicePresenceEntry> connect(const Turn& turn);
+  std::vector<DevicePresenceEntry> connect_now_or_later(const Turn& turn);
+  void disconnect(const Turn&);
+  void reject(const Turn& turn, const std::shared_ptr<AccountSession>& account,
+              const std::string& message);
+  bool leave(const Turn& turn);
 
   void restore();
   void end();
@@ -110,8 +114,6 @@ class RelayBridge {
 
   const PeerHost host_;
   const RelaySessionFiles files_;
-  // Held by who connects, disconnects or changes the account. Never needed by the tasks that end
-  // with those.
   FairMutex connecting_;
   Guarded<State> state_;
   Guarded<Task<>> restoring_;  // the account or its connection

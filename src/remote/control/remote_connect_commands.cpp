@@ -1,12 +1,7 @@
-#include <arpa/inet.h>
-#include <sys/socket.h>
-
-#include <array>
-
-#include "base/async/descriptor.h"
 #include "base/crypto/encoding.h"
 #include "base/files/json_file.h"
 #include "base/image/qr_code.h"
+#include "base/net/sockets/own_address.h"
 #include "remote/control/relay_commands.h"
 
 namespace brask {
@@ -16,24 +11,10 @@ namespace {
 constexpr std::string_view kMethod = "marivex_server";
 constexpr std::size_t kSquare = 8;
 
-// By which this machine reaches the network. Nothing is sent to find out.
 std::string lan_address() {
-  constexpr const char* kHere = "127.0.0.1";
-  const Descriptor socket(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
-  sockaddr_in address{.sin_family = AF_INET, .sin_port = htons(80)};
-  ::inet_pton(AF_INET, "8.8.8.8", &address.sin_addr);
-  auto* const at = reinterpret_cast<sockaddr*>(&address);
-  socklen_t size = sizeof address;
-  if (!socket || ::connect(socket.get(), at, size) != 0 ||
-      ::getsockname(socket.get(), at, &size) != 0) {
-    return kHere;
-  }
-  const std::uint32_t number = ntohl(address.sin_addr.s_addr);
-  std::array<char, INET_ADDRSTRLEN> text{};
-  const bool leads_out = number != 0 && number >> 24 != 127;
-  return leads_out && ::inet_ntop(AF_INET, &address.sin_addr, text.data(), text.size())
-             ? text.data()
-             : kHere;
+  const std::uint32_t address = own_address().value_or(0);
+  const bool leads_out = address != 0 && address >> 24 != 127;
+  return leads_out ? address_text(address) : "127.0.0.1";
 }
 
 Json status_of(const RelayBridge& relay) {

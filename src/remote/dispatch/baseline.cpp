@@ -12,7 +12,7 @@
 #include "base/git/run_git.h"
 #include "base/json/first_member.h"
 #include "base/text/trim.h"
-#include "remote/dispatch/job_rules.h"
+#include "remote/dispatch/dispatch_rules.h"
 
 namespace brask {
 

@@ -5,8 +5,8 @@
 #include "base/json/first_member.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
+#include "remote/dispatch/dispatch_rules.h"
 #include "remote/dispatch/dispatch_targets.h"
-#include "remote/dispatch/job_rules.h"
 #include "remote/dispatch/model_sync.h"
 
 namespace brask {
@@ -17,7 +17,7 @@ struct Dispatch : DispatchPlaces {
   explicit Dispatch(const DispatchPlaces& places) : DispatchPlaces(places) {}
 
   KeyedMutex<std::string> submitting;  // by job
-  JobFiles files;
+  DispatchJobFiles files;
 };
 
 std::string job_id_of(const Call& call) { return call.deciding_text("jobId", "job_id"); }

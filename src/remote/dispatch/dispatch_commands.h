@@ -2,18 +2,18 @@
 #pragma once
 
 #include "base/rpc/router.h"
-#include "remote/dispatch/job_files.h"
-#include "remote/dispatch/job_store.h"
-#include "remote/dispatch/local_jobs.h"
-#include "remote/dispatch/remote_jobs.h"
+#include "remote/dispatch/dispatch_job_files.h"
+#include "remote/dispatch/dispatch_job_store.h"
+#include "remote/dispatch/local_dispatch_jobs.h"
+#include "remote/dispatch/remote_dispatch_jobs.h"
 #include "sessions/usage/token_usage.h"
 
 namespace brask {
 
 struct DispatchPlaces {
   DispatchJobStore& jobs;
-  LocalJobs& local;
-  RemoteJobs& remote;
+  LocalDispatchJobs& local;
+  RemoteDispatchJobs& remote;
   const SshConnections& ssh;
   RelayBridge& relay;
   TokenUsage& usage;

@@ -18,7 +18,7 @@ struct DispatchHost {
   // What it answers to a request. Throws Failure.
   std::function<Json(const std::string& method, const Json& params, Duration time)> call;
 
-  // The machine with another workspace.
+  // The target, with another workspace on that machine.
   DispatchTarget with_workspace(const std::string& path) const;
 };
 

@@ -9,7 +9,7 @@
 #include "base/text/utf8.h"
 #include "remote/control/account_devices.h"
 #include "remote/dispatch/dispatch_host.h"
-#include "remote/dispatch/job_rules.h"
+#include "remote/dispatch/dispatch_rules.h"
 #include "remote/dispatch/machine_facts.h"
 
 namespace brask {

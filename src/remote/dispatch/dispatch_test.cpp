@@ -5,12 +5,13 @@
 
 #include "agent/workspace/local_workspace.h"
 #include "base/async/parallel.h"
+#include "base/crypto/encoding.h"
 #include "base/failure_of.h"
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
-#include "remote/dispatch/job_files.h"
-#include "remote/dispatch/job_rules.h"
-#include "remote/dispatch/job_store.h"
+#include "remote/dispatch/dispatch_job_files.h"
+#include "remote/dispatch/dispatch_job_store.h"
+#include "remote/dispatch/dispatch_rules.h"
 
 namespace brask {
 namespace {
@@ -131,7 +132,7 @@ TEST_F(DispatchJobsTest, SurviveWhatOthersDo) {
 TEST_F(DispatchJobsTest, ShowTheirFilesPartByPart) {
   const DispatchJob mine = job("a");
   LocalWorkspacePort workspace(files.path());
-  const JobFiles reader;
+  const DispatchJobFiles reader;
   std::ofstream(files / "data") << std::string(100'000, 'x') << "end";
   const Json part = reader.read_part(mine, workspace, "data", 99'999, 1'000'000);
   EXPECT_EQ(part["contentBase64"], "eGVuZA==");
@@ -140,6 +141,28 @@ TEST_F(DispatchJobsTest, ShowTheirFilesPartByPart) {
   EXPECT_EQ(reader.read_part(mine, workspace, "data", 0, 5)["revision"], part["revision"]);
   std::ofstream(files / "data", std::ios::app) << "!";
   EXPECT_NE(reader.read_part(mine, workspace, "data", 0, 5)["revision"], part["revision"]);
+
+  // What lies on another machine is fetched once for all its parts.
+  struct Elsewhere : LocalWorkspacePort {
+    using LocalWorkspacePort::LocalWorkspacePort;
+    WorkingDirectory root() const override { return {root_path().native(), true}; }
+    std::string read_file(const std::string& path) override {
+      ++fetched;
+      return LocalWorkspacePort::read_file(path);
+    }
+    int fetched = 0;
+  } elsewhere(files.path());
+  std::string text;
+  const auto next = [&] {
+    text += *from_base64(
+        *reader.read_part(mine, elsewhere, "data", text.size(), 40'000)["contentBase64"].text());
+  };
+  for (int parts = 0; parts < 3; ++parts) next();
+  EXPECT_EQ(text, read_file(files / "data"));
+  EXPECT_EQ(elsewhere.fetched, 1);
+  std::ofstream(files / "data", std::ios::app) << "more";
+  next();
+  EXPECT_TRUE(text.ends_with("end!more"));
 
   fs::create_symlink("/etc/passwd", files / "link");
   for (const char* path : {"link", "../data", "/etc/passwd", "none"}) {

@@ -16,14 +16,15 @@
 
 namespace brask {
 
-// The latest events only: who comes too late is told that there were others, and looks again. For
-// any number of tasks.
+// It keeps the latest events only: a reader who comes too late is told that there were others, and
+// reads the lists themselves again. For any number of tasks.
 class HostCatalogStream {
  public:
   void append(std::string event, Json payload);
 
-  // A reader may subscribe with that: for ten minutes it's told of what is new. Of all other
-  // streams there is never anything to read. Throws Failure for a request that makes no sense.
+  // Only the stream kHostCatalog has events; any other is empty. A request may subscribe its
+  // reader, who is then told of news for ten minutes. Throws Failure for a request that makes no
+  // sense.
   StreamPage read(const std::string& device_id, const StreamReadRequest& request);
   void unsubscribe(const std::string& device_id, const std::optional<std::string>& subscription);
   // The devices that are connected now. Those that have left get no news any more.
@@ -35,7 +36,7 @@ class HostCatalogStream {
     Json notice;
   };
   News take_news();
-  // Changes when there may be some.
+  // Changes when take_news() may have some.
   const Watched<std::uint64_t>& revision() const { return revision_; }
 
  private:

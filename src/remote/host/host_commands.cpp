@@ -1,9 +1,11 @@
 #include "remote/host/host_commands.h"
 
 #include <algorithm>
+#include <span>
 
 #include "base/json/first_member.h"
 #include "base/text/ascii.h"
+#include "remote/host/peer_events.h"
 #include "remote/host/waiting_sessions.h"
 
 namespace brask {
@@ -13,17 +15,25 @@ namespace {
 constexpr std::uint64_t kUsualSessions = 50;
 constexpr std::uint64_t kMostSessions = 100;
 
-Json refusal(std::string_view message) { return {{"message", message}, {"resp", "error"}}; }
+const HostCommand* find_command(std::span<const HostCommand> commands, std::string_view name) {
+  const auto found = std::ranges::find(commands, name, &HostCommand::name);
+  return found == commands.end() ? nullptr : &*found;
+}
 
-Json run(const PeerHost& host, std::string_view command, const Json& arguments) {
-  Reply reply = host.commands.dispatch(command, arguments, host.events);
+// Runs a command of the daemon.
+Json ask(const PeerCall& call, std::string_view command, const Json& arguments) {
+  Reply reply = call.host.commands.dispatch(command, arguments, call.host.events);
   if (const auto* error = std::get_if<RpcError>(&reply)) throw Failure(error->message);
   return std::move(std::get<Json>(reply));
 }
 
+Json run(const PeerCall& call) { return ask(call, call.name, call.arguments); }
+
+Json read_catalog(const PeerCall& call) { return ask(call, call.name, JsonObject()); }
+
 // Answers to what agents ask count only when somebody still waits for them.
-Json answer_permission(const PeerHost& host, std::string_view command, const Json& arguments) {
-  Json result = run(host, command, arguments);
+Json answer_permission(const PeerCall& call) {
+  Json result = run(call);
   const bool is_taken =
       result.array() ? !result.array()->empty() : result["resolved"].boolean() == true;
   if (!is_taken) throw Failure("Permission reply was not accepted for a pending request");
@@ -31,11 +41,11 @@ Json answer_permission(const PeerHost& host, std::string_view command, const Jso
 }
 
 // Only those of a workspace that is open here.
-Json list_sessions(const PeerHost& host, std::string_view command, const Json& arguments) {
-  const Json& wanted = request_in(arguments);
+Json list_sessions(const PeerCall& call) {
+  const Json& wanted = request_in(call.arguments);
   const auto id = deciding_text(wanted, {"workspace_id", "workspaceId"});
   const auto path = deciding_text(wanted, {"workspace_path", "workspacePath"});
-  const Json opened = run(host, "get_opened_workspaces", JsonObject());
+  const Json opened = ask(call, "get_opened_workspaces", JsonObject());
   std::optional<std::string> workspace;
   for (const Json& it : *opened.array()) {
     const bool is_it = id ? it["id"].text() == *id : path ? it["rootPath"].text() == *path : false;
@@ -45,34 +55,34 @@ Json list_sessions(const PeerHost& host, std::string_view command, const Json& a
   }
   if (!workspace) throw Failure("Session catalog requires an opened workspace");
   const std::uint64_t limit = wanted["limit"].natural().value_or(kUsualSessions);
-  return run(host, command,
+  return ask(call, call.name,
              {{"request",
                {{"cursor", wanted["cursor"].text()},
                 {"limit", std::clamp<std::uint64_t>(limit, 1, kMostSessions)},
                 {"workspace_id", *workspace}}}});
 }
 
-Json read_catalog(const PeerHost& host, std::string_view command, const Json&) {
-  return run(host, command, JsonObject());
+Json subscribe_permissions(const PeerCall& call) {
+  call.stream.read(call.device_id,
+                   {.stream_id = std::string(kHostCatalog), .limit = 1, .subscribe = true});
+  return nullptr;
 }
 
-Json describe_host(const PeerHost& host, std::string_view, const Json&) {
+Json describe_host(const PeerCall& call) {
   return {{"capabilities", {{"workspace_id_references_v1", true}}},
-          {"device_id", host.device.get().device_id},
+          {"device_id", call.host.device.get().device_id},
           {"host_type", "desktop"},
           {"host_ui_ready", true},
           {"ok", true},
           {"peer", true}};
 }
 
-struct Invocable {
-  std::string_view name;
-  Json (*run)(const PeerHost& host, std::string_view command, const Json& arguments);
-};
-constexpr Invocable kInvocable[] = {
-    {"respond_permission", answer_permission},
-    {"respond_permission_batch", answer_permission},
-    {"respond_to_permission_request", answer_permission},
+// By "host_invoke".
+constexpr HostCommand kInvocable[] = {
+    {"respond_permission", answer_permission, kTakesEffect},
+    {"respond_permission_batch", answer_permission, kTakesEffect},
+    {"respond_to_permission_request", answer_permission, kTakesEffect},
+    {"subscribe_permission_requests", subscribe_permissions},
     {"get_pending_permission_requests", run},
     {"list_pending_permission_requests", run},
     {"get_session_interaction_mailbox", run},
@@ -84,36 +94,24 @@ constexpr Invocable kInvocable[] = {
     {"peer_mode_ping", describe_host},
     // Who controls us is of no consequence here.
     {"peer_control_attach",
-     [](const auto&, auto, const auto&) {
+     [](const PeerCall&) {
        return Json{{"attached", true}};
      }},
     {"peer_control_detach",
-     [](const auto&, auto, const auto&) {
+     [](const PeerCall&) {
        return Json{{"detached", true}};
      }},
 };
 
-const Invocable* find_invocable(std::string_view name) {
-  const auto* found = std::ranges::find(kInvocable, name, &Invocable::name);
-  return found == std::end(kInvocable) ? nullptr : found;
-}
-
-Json invoke(const PeerHost& host, HostCatalogStream& stream, const RemoteCommand& command,
-            const std::string& device_id) {
-  const std::string_view name = *command["command"].text();
+Json invoke(const PeerCall& call) {
+  const std::string_view name = *call.arguments["command"].text();
   try {
-    Json value;
-    if (name == "subscribe_permission_requests") {
-      stream.read(device_id,
-                  {.stream_id = std::string(kHostCatalog), .limit = 1, .subscribe = true});
-    } else {
-      const Invocable* found = find_invocable(name);
-      if (!found) {
-        throw Failure("Host command '" + std::string(name) +
-                      "' is not supported over standalone daemon relay");
-      }
-      value = found->run(host, name, command["args"]);
+    const HostCommand* const found = find_command(kInvocable, name);
+    if (!found) {
+      throw Failure("Host command '" + std::string(name) +
+                    "' is not supported over standalone daemon relay");
     }
+    Json value = found->run({call.host, call.stream, call.device_id, name, call.arguments["args"]});
     return {{"ok", true}, {"resp", "host_invoke_result"}, {"value", std::move(value)}};
   } catch (const std::exception& error) {
     return {{"error", error.what()}, {"ok", false}, {"resp", "host_invoke_result"}};
@@ -122,85 +120,94 @@ Json invoke(const PeerHost& host, HostCatalogStream& stream, const RemoteCommand
 
 // Who looks in also hears which agents wait for the user, however much has happened since they have
 // asked.
-StreamPage read_page(const PeerHost& host, HostCatalogStream& stream, const std::string& device_id,
-                     const StreamReadRequest& request) {
-  StreamPage page = stream.read(device_id, request);
+StreamPage read_page(const PeerCall& call, const StreamReadRequest& request) {
+  StreamPage page = call.stream.read(call.device_id, request);
   if (request.stream_id != kHostCatalog || request.after || request.before) return page;
   bool lacks_any = false;
-  for (const WaitingSessions& waiting :
-       {WaitingSessions::for_permission(host.chats), WaitingSessions::for_answers(host.chats)}) {
+  for (const WaitingSessions& waiting : {WaitingSessions::for_permission(call.host.chats),
+                                         WaitingSessions::for_answers(call.host.chats)}) {
     for (const std::string& session : waiting.ids) {
       const bool is_told = std::ranges::any_of(page.events, [&](const HostStreamEvent& event) {
         return event.payload["sessionId"] == session && event.payload.find(waiting.what);
       });
       if (is_told) continue;
-      stream.append(WaitingSessions::kEvent, waiting.news_of(session));
+      call.stream.append(WaitingSessions::kEvent, waiting.news_of(session));
       lacks_any = true;
     }
   }
-  return lacks_any ? stream.read(device_id, request) : page;
+  return lacks_any ? call.stream.read(call.device_id, request) : page;
 }
 
-Json read_stream(const PeerHost& host, HostCatalogStream& stream, const RemoteCommand& command,
-                 const std::string& device_id) {
-  const auto request = from_json<StreamReadRequest>(command.members);
+Json read_stream(const PeerCall& call) {
+  const auto request = from_json<StreamReadRequest>(call.arguments);
   if (request.stream_id != kHostCatalog && !request.stream_id.starts_with("terminal-")) {
-    return refusal("Session history is unavailable on this host");
+    throw Failure("Session history is unavailable on this host");
   }
-  Json page = to_json(read_page(host, stream, device_id, request));
+  Json page = to_json(read_page(call, request));
   page.set("resp", "stream_page");
   if (request.subscription_id) page.set("subscription_id", *request.subscription_id);
   return page;
 }
 
-Json resolve_tool(const PeerHost& host, const RemoteCommand& command) {
-  const std::string tool(*command["tool_id"].text());
-  const bool allows = command.name == "confirm_tool";
-  if (!command["updated_input"].is_null()) {
-    return refusal("Editing tool input during native approval is not supported");
+Json unsubscribe_stream(const PeerCall& call) {
+  const auto subscription = call.arguments["subscription_id"].text();
+  if (call.arguments["stream_id"].text() == kHostCatalog) {
+    call.stream.unsubscribe(
+        call.device_id, subscription ? std::optional<std::string>(*subscription) : std::nullopt);
   }
-  if (!host.chats.permissions().resolve({tool},
-                                        allows ? PermissionReply::once : PermissionReply::reject,
-                                        command["reason"].text().value_or(""))) {
-    return refusal("Permission request is no longer pending");
-  }
-  return {{"action", command.name}, {"resp", "interaction_accepted"}, {"target_id", tool}};
+  return {{"resp", "stream_unsubscribed"}, {"stream_id", call.arguments["stream_id"]}};
 }
+
+Json refuse_session_key(const PeerCall&) {
+  throw Failure(
+      "Relay-stored session history has been retired; session content is now read directly from "
+      "the online host. Update the controlling app to continue.");
+}
+
+Json resolve_tool(const PeerCall& call) {
+  const std::string tool(*call.arguments["tool_id"].text());
+  if (!call.arguments["updated_input"].is_null()) {
+    throw Failure("Editing tool input during native approval is not supported");
+  }
+  const auto reply = call.name == "confirm_tool" ? PermissionReply::once : PermissionReply::reject;
+  if (!call.host.chats.permissions().resolve({tool}, reply,
+                                             call.arguments["reason"].text().value_or(""))) {
+    throw Failure("Permission request is no longer pending");
+  }
+  return {{"action", call.name}, {"resp", "interaction_accepted"}, {"target_id", tool}};
+}
+
+Json hear_event(const PeerCall& call) {
+  const std::string_view name = *call.arguments["event"].text();
+  const HostCommand* const found = find_command(peer_events(), name);
+  if (!found) return nullptr;  // others may have more to tell
+  return found->run({call.host, call.stream, call.device_id, name, call.arguments["payload"]});
+}
+
+constexpr HostCommand kCommands[] = {{"read_stream", read_stream},
+                                     {"unsubscribe_stream", unsubscribe_stream},
+                                     {"get_session_key", refuse_session_key},
+                                     {"confirm_tool", resolve_tool, kTakesEffect},
+                                     {"reject_tool", resolve_tool, kTakesEffect},
+                                     {"execute_on_device", execute_on_device, kTakesEffect},
+                                     {"host_invoke", invoke},
+                                     {"device_event", hear_event}};
 
 }  // namespace
 
-Json execute_host_command(const PeerHost& host, HostCatalogStream& stream,
-                          const RemoteCommand& command, const std::string& device_id) {
-  try {
-    if (command.name == "read_stream") return read_stream(host, stream, command, device_id);
-    if (command.name == "unsubscribe_stream") {
-      const auto subscription = command["subscription_id"].text();
-      if (command["stream_id"].text() == kHostCatalog) {
-        stream.unsubscribe(device_id,
-                           subscription ? std::optional<std::string>(*subscription) : std::nullopt);
-      }
-      return {{"resp", "stream_unsubscribed"}, {"stream_id", command["stream_id"]}};
-    }
-    if (command.name == "get_session_key") {
-      return refusal(
-          "Relay-stored session history has been retired; session content is now read directly "
-          "from the online host. Update the controlling app to continue.");
-    }
-    if (command.name == "confirm_tool" || command.name == "reject_tool") {
-      return resolve_tool(host, command);
-    }
-    if (command.name == "host_invoke") return invoke(host, stream, command, device_id);
-  } catch (const std::exception& error) {
-    return refusal(error.what());
-  }
-  return refusal("Unsupported remote command on standalone daemon host");
+bool takes_effect(const RemoteCommand& command) {
+  const HostCommand* const found =
+      command.name == "host_invoke"    ? find_command(kInvocable, *command["command"].text())
+      : command.name == "device_event" ? find_command(peer_events(), *command["event"].text())
+                                       : find_command(kCommands, command.name);
+  return found && found->takes_effect;
 }
 
-bool answers_agent(const RemoteCommand& command) {
-  if (command.name == "confirm_tool" || command.name == "reject_tool") return true;
-  if (command.name != "host_invoke") return false;
-  const Invocable* found = find_invocable(command["command"].text().value_or(""));
-  return found && found->run == answer_permission;
+Json execute_host_command(const PeerHost& host, HostCatalogStream& stream,
+                          const RemoteCommand& command, const std::string& device_id) {
+  const HostCommand* const found = find_command(kCommands, command.name);
+  if (!found) throw Failure("Unsupported remote command on standalone daemon host");
+  return found->run({host, stream, device_id, command.name, command.members});
 }
 
 }  // namespace brask

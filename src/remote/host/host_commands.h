@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 
 #include "base/json/json.h"
 #include "base/rpc/router.h"
@@ -26,12 +27,30 @@ struct PeerHost {
   const EventBus events;
 };
 
-// The answer, whatever becomes of it. `device_id` is who asks. Reading what there is and answering
-// what agents ask is all that they may do here.
+// What another device wants of this host.
+struct PeerCall {
+  const PeerHost& host;
+  HostCatalogStream& stream;
+  const std::string& device_id;  // of the other one
+  std::string_view name;         // of the command or event
+  const Json& arguments;
+};
+
+struct HostCommand {
+  std::string_view name;
+  Json (*run)(const PeerCall& call);
+  // Then it needs the user's leave to control this machine, and counts only once: a relay may keep
+  // a message and bring it again at any time.
+  bool takes_effect = false;
+};
+inline constexpr bool kTakesEffect = true;
+
+bool takes_effect(const RemoteCommand& command);
+
+// Gives the answer, which is null for what nobody waits for an answer to. Throws Failure. Reading
+// what there is and answering what agents ask is all that other devices may do here by themselves;
+// a prompt goes to the application.
 Json execute_host_command(const PeerHost& host, HostCatalogStream& stream,
                           const RemoteCommand& command, const std::string& device_id);
-
-// Whether the command is such an answer.
-bool answers_agent(const RemoteCommand& command);
 
 }  // namespace brask

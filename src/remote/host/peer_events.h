@@ -1,21 +1,25 @@
-// Events of the user's other devices, as the application here hears them.
+// What the user's other devices tell this one, without waiting for an answer.
 #pragma once
 
-#include <string>
+#include <span>
 #include <string_view>
 
 #include "base/json/json.h"
+#include "remote/host/host_commands.h"
 
 namespace brask {
 
-// Whether another device may tell our application that. All else it hears only of sessions that it
-// follows.
-bool should_fanout_peer_ui_event(std::string_view name);
+// What becomes of their events here: most go to the application. Any other event reaches it only
+// from a session that it follows.
+std::span<const HostCommand> peer_events();
 
-// What no other device may tell it at all, since it's about this machine.
+// Gives the application the prompt that another device has for it.
+Json execute_on_device(const PeerCall& call);
+
+// Whether only this machine itself may tell the application of such an event, since it's about it.
 bool is_host_event(std::string_view name);
 
-// With the device that it comes from.
+// The payload of an event, with the device that it comes from.
 Json tag_peer_event_source(Json payload, std::string_view device_id);
 
 }  // namespace brask

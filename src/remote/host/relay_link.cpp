@@ -5,14 +5,12 @@
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/log/log.h"
-#include "base/text/joined.h"
 #include "base/text/without_slashes.h"
 #include "relay/account_api.h"
 #include "relay/message_encoding.h"
 #include "relay/relay_url.h"
 #include "remote/host/hear_once.h"
-#include "remote/host/peer_events.h"
-#include "remote/host/pushed_settings.h"
+#include "remote/host/host_news.h"
 
 namespace brask {
 
@@ -20,7 +18,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto kGathering = 75ms;  // for changes that come together
 constexpr auto kPlaceLimit = 10s;
 constexpr std::size_t kMostWork = 16;
 constexpr std::size_t kMostSaid = 128;
@@ -60,7 +57,12 @@ Json device_event(std::string_view event, Json payload) {
   return {{"cmd", "device_event"}, {"event", event}, {"payload", std::move(payload)}};
 }
 
-Json refusal(const std::string& message) { return {{"message", message}, {"resp", "error"}}; }
+Json refusal(const std::exception& why) { return {{"message", why.what()}, {"resp", "error"}}; }
+
+// Whether nobody waits for an answer.
+bool is_telling(const RemoteCommand& command) {
+  return command.name == "execute_on_device" || command.name == "device_event";
+}
 
 }  // namespace
 
@@ -78,7 +80,12 @@ void RelayLink::start() {
   const CancelShield outliving_the_caller;
   tasks_.spawn([this] { run(); });
   tasks_.spawn([this] { hear_events(); });
-  if (serves_) tasks_.spawn([this] { publish_changes(); });
+  if (!serves_) return;
+  tasks_.spawn([this] {
+    publish_host_news(host_, stream_, [this](const std::string& id, const Json& notice) {
+      tell(id, device_event("host-stream-changed", notice));
+    });
+  });
 }
 
 void RelayLink::run() {
@@ -100,26 +107,6 @@ void RelayLink::run() {
     if (const auto* rejection = std::get_if<RelayRejected>(&*event)) {
       return rejected_(rejection->message);
     }
-  }
-}
-
-void RelayLink::publish_changes() {
-  auto sessions = host_.sessions.revision().changes();
-  auto workspaces = host_.workspaces.revision().changes();
-  auto permissions = host_.chats.permissions().revision().changes();
-  auto questions = host_.chats.questions().revision().changes();
-  auto news = stream_.revision().changes();
-  for (Deadline publish_at = after(kGathering);;) {
-    const auto won = wait_any(at(publish_at), sessions, workspaces, permissions, questions, news);
-    if (won.index() > 0) {
-      // An agent that waits for the user has waited long enough.
-      const bool is_urgent = won.index() == 3 || won.index() == 4;
-      publish_at = is_urgent ? Clock::now() : std::min(publish_at, after(kGathering));
-      continue;
-    }
-    publish_at = kNever;
-    publish();
-    send_news();
   }
 }
 
@@ -195,7 +182,7 @@ void RelayLink::hear_events() {
       const Json params = message->params();
       const auto command = parse_remote_command(open(source, params, AccountSession::Role::host));
       refuse_repeated(command, params);
-      hear_event(source, command);
+      if (is_telling(command)) hear_telling(source, command);
     } catch (const std::exception& error) {
       log_warning("relay", "A message from " + source + " makes no sense: " + error.what());
     }
@@ -216,10 +203,7 @@ std::string RelayLink::open(const std::string& source, const Json& params,
 // The keys of devices outlast connections and daemons, and so does what a relay keeps. No prompt
 // may run twice, no answer count for a later question, and no old settings come back.
 void RelayLink::refuse_repeated(const RemoteCommand& command, const Json& params) const {
-  const bool takes_effect =
-      command.name == "execute_on_device" || answers_agent(command) ||
-      (command.name == "device_event" && command["event"] == "account://settings-applied");
-  if (takes_effect) {
+  if (takes_effect(command)) {
     hear_once(routing_directory(host_.device) / "heard_nonces", nonce_in(params));
   }
 }
@@ -252,15 +236,18 @@ void RelayLink::answer(const DeviceMessage& message) {
       throw Failure(std::string("invalid RPC command: ") + error.what());
     }
     refuse_repeated(command, params);
-    if (command.name == "execute_on_device" || command.name == "device_event") {
-      return hear_event(source, command);
-    }
+    if (is_telling(command)) return hear_telling(source, command);
     // Another daemon may have switched it off. Silence would keep the other device waiting.
     if (!accepts_control()) return message.reject("Remote control is disabled on this device");
-    reply = execute_host_command(host_, stream_, command, source);
+    // Some ask again and again for what isn't here, so the log has nothing of that.
+    try {
+      reply = execute_host_command(host_, stream_, command, source);
+    } catch (const std::exception& error) {
+      reply = refusal(error);
+    }
   } catch (const std::exception& error) {
     log_warning("relay", "A request from " + source + " is refused: " + error.what());
-    reply = refusal(error.what());
+    reply = refusal(error);
   }
   try {
     message.answer(account_->seal_answer(source, write_json(reply), accepts_encoding));
@@ -269,89 +256,12 @@ void RelayLink::answer(const DeviceMessage& message) {
   }
 }
 
-// What nobody waits for an answer to.
-void RelayLink::hear_event(const std::string& source, const RemoteCommand& command) {
-  if (command.name == "execute_on_device") {
-    if (!accepts_control()) return;
-    host_.events.emit("account://execute-on-device",
-                      tag_peer_event_source({{"agentType", command["agent_type"]},
-                                             {"content", command["content"]},
-                                             {"sessionId", command["session_id"]},
-                                             {"workspacePath", command["workspace_path"]}},
-                                            source));
-    return;
-  }
-  if (command.name != "device_event") return;
-  const std::string_view event = *command["event"].text();
-  const Json& payload = command["payload"];
-  if (account_->deliver_device_event(source, event, payload)) return;
-  if (event == "account://settings-applied") {
-    take_settings(source, payload);
-  } else if (should_fanout_peer_ui_event(event)) {
-    host_.events.emit(event, tag_peer_event_source(payload, source));
-  }
-}
-
-// Another device has new settings for this one.
-void RelayLink::take_settings(const std::string& source, const Json& payload) {
-  // Who may not control this machine may not set it up either.
-  if (!accepts_control()) return;
-  try {
-    const Json* settings = payload.find("patch");
-    if (!settings) settings = payload.find("settings");
-    Json applied = {{"applied", true}, {"keys", JsonArray()}};
-    if (settings && settings->object()) {
-      PushedSettings pushed = judge_pushed_settings(*settings->object());
-      for (auto& [key, value] : pushed.accepted) {
-        host_.config.set(key, std::move(value), host_.events);
-        applied.array("keys")->emplace_back(key);
-      }
-      if (!pushed.refused.empty()) {
-        applied.set("applied", !pushed.accepted.empty());
-        applied.set("refused", JsonArray(pushed.refused.begin(), pushed.refused.end()));
-        log_warning("relay", "Device " + source + " may not change these settings here: " +
-                                 joined(pushed.refused, ", "));
-      }
-    } else {
-      host_.config.reload();
-    }
-    host_.events.emit("account://settings-applied", tag_peer_event_source(applied, source));
-  } catch (const Failure& failure) {
-    log_warning("relay", "Failed to apply remote settings from " + source + ": " + failure.what());
-    host_.events.emit("account://settings-applied", tag_peer_event_source(payload, source));
-  }
-}
-
-void RelayLink::publish() {
-  const std::pair catalog(host_.sessions.revision().get(), host_.workspaces.revision().get());
-  if (published_.catalog != catalog) {
-    published_.catalog = catalog;
-    stream_.append("host-catalog-changed",
-                   {{"sessionsRevision", catalog.first}, {"workspacesRevision", catalog.second}});
-  }
-  // Also of those sessions that have nothing to ask any more.
-  const auto tell = [&](std::optional<WaitingSessions>& before, WaitingSessions now) {
-    if (before && before->revision == now.revision) return;
-    std::set<std::string> affected = now.ids;
-    if (before) affected.merge(before->ids);
-    for (const std::string& session : affected) {
-      stream_.append(WaitingSessions::kEvent, now.news_of(session));
-    }
-    before = std::move(now);
-  };
-  tell(published_.for_permission, WaitingSessions::for_permission(host_.chats));
-  tell(published_.for_answers, WaitingSessions::for_answers(host_.chats));
-}
-
-void RelayLink::send_news() {
-  const HostCatalogStream::News news = stream_.take_news();
-  for (const std::string& id : news.device_ids) {
-    try {
-      tell(id, device_event("host-stream-changed", news.notice));
-    } catch (const std::exception& error) {
-      log_debug("relay", [&] { return "No news for " + id + ": " + error.what(); });
-    }
-  }
+void RelayLink::hear_telling(const std::string& source, const RemoteCommand& command) {
+  const bool is_for_us =
+      command.name == "device_event" &&
+      account_->deliver_device_event(source, *command["event"].text(), command["payload"]);
+  if (is_for_us || (takes_effect(command) && !accepts_control())) return;
+  execute_host_command(host_, stream_, command, source);
 }
 
 }  // namespace brask

@@ -14,7 +14,6 @@
 #include "base/files/file_lock.h"
 #include "relay/account_session.h"
 #include "remote/host/host_commands.h"
-#include "remote/host/waiting_sessions.h"
 
 namespace brask {
 
@@ -46,12 +45,6 @@ class RelayLink {
   }
 
  private:
-  struct Published {
-    std::optional<std::pair<std::uint64_t, std::uint64_t>> catalog;
-    std::optional<WaitingSessions> for_permission;
-    std::optional<WaitingSessions> for_answers;
-  };
-
   void run();
   void hear(const RelayEvent& event);
   void hear(const DeviceMessage& message);
@@ -59,12 +52,8 @@ class RelayLink {
   std::string open(const std::string& source, const Json& params, AccountSession::Role role);
   void answer(const DeviceMessage& message);
   void refuse_repeated(const RemoteCommand& command, const Json& params) const;
-  void hear_event(const std::string& source, const RemoteCommand& command);
-  void take_settings(const std::string& source, const Json& payload);
+  void hear_telling(const std::string& source, const RemoteCommand& command);
   void set_presence(std::vector<DevicePresenceEntry> devices);
-  void publish_changes();
-  void publish();
-  void send_news();
   void report_metadata();
   bool accepts_control() const { return serves_ && host_.device.remote_control_allowed(); }
 
@@ -76,9 +65,8 @@ class RelayLink {
   RelayClient client_;
   HostCatalogStream stream_;
   Guarded<std::vector<DevicePresenceEntry>> presence_;
-  Published published_;
   Guarded<BoundedLruMap<std::string, bool>> heard_;  // the nonces of this connection
-  Channel<DeviceMessage> said_;                      // that nobody waits for an answer to
+  Channel<DeviceMessage> said_;                      // messages that want no answer
   TaskGroup<> work_;
   TaskGroup<> tasks_;
 };

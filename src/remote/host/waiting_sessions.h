@@ -12,14 +12,14 @@ namespace brask {
 struct WaitingSessions {
   static constexpr const char* kEvent = "session-interaction-changed";
 
-  const char* what;  // they wait for: how others call the revision
+  const char* what;  // how other devices call the revision of what the sessions wait for
   std::uint64_t revision = 0;
   std::set<std::string> ids = {};
 
   static WaitingSessions for_permission(LiveSessions& chats);
   static WaitingSessions for_answers(LiveSessions& chats);
 
-  // Tells of one of them, or of one that waits no more.
+  // Tells other devices of a session that waits, or waits no more.
   Json news_of(const std::string& session) const {
     return {{"sessionId", session}, {what, revision}};
   }

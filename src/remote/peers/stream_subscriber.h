@@ -43,8 +43,8 @@ class HostStreamSubscriber {
                        Broadcast<std::optional<StreamHint>>::Receiver hints);
   ~HostStreamSubscriber();
 
-  // Has the part of the history told that comes before what was told. Returns when it was, or there
-  // is none. For any number of tasks. Throws Failure.
+  // Tells the part of the history that comes before the oldest one told so far, if there is any.
+  // For any number of tasks. Throws Failure.
   void load_older();
 
  private:

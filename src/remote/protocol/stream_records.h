@@ -83,7 +83,7 @@ struct TurnHistoryPage {
 
 struct StreamPage {
   std::string stream_id;
-  std::uint64_t epoch = 0;  // another one: the stream has begun anew
+  std::uint64_t epoch = 0;  // changes when the stream begins anew
   std::vector<HostStreamEvent> events;
   bool has_more = false;         // in the direction of the request
   std::uint64_t cursor = 0;      // the newest event that there ever was

@@ -1,12 +1,14 @@
-// The tools with which cloud assistants work on what they were asked.
+#include "rooms/assistants/assistant_tools.h"
+
 #include <algorithm>
+#include <array>
 #include <map>
 
 #include "base/json/elements.h"
 #include "base/json/first_member.h"
+#include "base/json/schema.h"
 #include "base/text/ascii.h"
 #include "base/text/utf8.h"
-#include "rooms/assistants/mcp_server.h"
 #include "rooms/mentions/mention_prompt.h"
 #include "rooms/store/room_view.h"
 
@@ -267,23 +269,73 @@ Json yield_human(const AssistantCall& call) {
       {"eventId", event_id}, {"ok", true}, {"status", "yielded"}, {"taskId", call.task.task_id}};
 }
 
+struct AssistantTool {
+  std::string_view name;
+  std::string_view description;
+  Json properties;  // of its arguments
+  JsonArray required;
+  Json (*run)(const AssistantCall&);
+};
+const std::array kTools{
+    AssistantTool{
+        "collab_read_thread",
+        "Read fenced room thread messages, role preset, workspace/branch hints, and "
+        "available @mention targets for a dispatched task.",
+        {{"task_id",
+          {{"type", "string"},
+           {"description", "Task ID from the collab_room.mentioned webhook event."}}},
+         {"limit", {{"type", "integer"}, {"minimum", 1}, {"maximum", 100}, {"default", 20}}}},
+        {"task_id"},
+        read_thread},
+    AssistantTool{"collab_post_reply",
+                  "Post an E2EE reply to the Collab Room as this mounted Tavel assistant, "
+                  "optionally @mentioning another Tavel, local assistant, or human.",
+                  {{"task_id", schema::kText},
+                   {"body_markdown", schema::kText},
+                   {"mention_targets",
+                    {{"type", "array"},
+                     {"items", schema::kText},
+                     {"description",
+                      "Optional list of target slugs, roomAgentIds, or display names (e.g. "
+                      "[\"tavel2\"])."}}}},
+                  {"task_id", "body_markdown"},
+                  post_reply},
+    AssistantTool{
+        "collab_report_progress",
+        "Report intermediate task progress to Brask UI without posting a chat message to "
+        "the room.",
+        {{"task_id", schema::kText}, {"status", schema::kText}, {"summary", schema::kText}},
+        {"task_id", "status", "summary"},
+        report_progress},
+    AssistantTool{
+        "collab_yield_human",
+        "Pause automation and ask a human to intervene when blocked, uncertain, or facing "
+        "a high-risk decision.",
+        {{"task_id", schema::kText}, {"reason", schema::kText}, {"questions", schema::kTexts}},
+        {"task_id", "reason"},
+        yield_human}};
+
 }  // namespace
+
+Json list_assistant_tools() {
+  JsonArray all;
+  for (const AssistantTool& it : kTools) {
+    all.push_back(
+        {{"name", it.name},
+         {"description", it.description},
+         {"inputSchema",
+          {{"type", "object"}, {"properties", it.properties}, {"required", it.required}}}});
+  }
+  return all;
+}
 
 Json call_assistant_tool(TavelBridge& bridge, const TavelEndpointRecord& endpoint,
                          std::string_view tool, const Json& arguments) {
-  struct Row {
-    std::string_view name;
-    Json (*run)(const AssistantCall&);
-  };
-  constexpr std::array<Row, 4> kTools{{{"collab_read_thread", read_thread},
-                                       {"collab_post_reply", post_reply},
-                                       {"collab_report_progress", report_progress},
-                                       {"collab_yield_human", yield_human}}};
-  const auto row = std::ranges::find(kTools, tool, &Row::name);
-  if (row == kTools.end()) throw Failure("unknown MCP tool '" + std::string(tool) + "'");
+  const auto found = std::ranges::find(kTools, tool, &AssistantTool::name);
+  if (found == kTools.end()) throw Failure("unknown MCP tool '" + std::string(tool) + "'");
   AssistantCall call{bridge, endpoint, arguments};
   call.open();
-  return row->run(call);
+  return found->run(call);
 }
 
 }  // namespace brask

@@ -7,6 +7,7 @@
 #include "base/devices/protocol_text.h"
 #include "base/json/record_code.h"
 #include "base/sqlite/columns.h"
+#include "base/sqlite/in_transaction.h"
 #include "base/sqlite/schema.h"
 #include "base/text/ascii.h"
 #include "base/text/filled.h"
@@ -67,6 +68,21 @@ CREATE TABLE IF NOT EXISTS tavel_thread_hops (
   updated_at INTEGER NOT NULL DEFAULT 0, PRIMARY KEY (room_id, thread_key));
 )";
 
+// Columns that have come since the first version. A new one is one more line here, also for new
+// files.
+constexpr struct {
+  std::string_view table, name, declaration;
+} kLaterColumns[] = {{"tavel_tasks", "room_agent_id", "TEXT NOT NULL DEFAULT ''"},
+                     {"tavel_tasks", "trigger_sender_device_id", "TEXT NOT NULL DEFAULT ''"},
+                     {"tavel_tasks", "trigger_sender_name", "TEXT NOT NULL DEFAULT ''"},
+                     {"tavel_tasks", "trigger_sender_role", "TEXT NOT NULL DEFAULT 'human'"},
+                     {"tavel_tasks", "trigger_body_markdown", "TEXT NOT NULL DEFAULT ''"},
+                     {"tavel_subscriptions", "signing_secret", "TEXT"},
+                     {"tavel_subscriptions", "protocol_mode", "TEXT NOT NULL DEFAULT 'legacy'"},
+                     {"tavel_subscriptions", "room_filter", "TEXT"},
+                     {"tavel_thread_hops", "last_counted_event_id", "TEXT"},
+                     {"tavel_thread_hops", "updated_at", "INTEGER NOT NULL DEFAULT 0"}};
+
 struct BridgeConfigRow {
   TavelBridgeConfig config;
   std::int64_t updated_at = 0;
@@ -111,7 +127,7 @@ const std::string kTasks = "SELECT " + columns_of<TavelTaskRecord>() + " FROM ta
 
 std::string slug_in(const std::string& text) { return to_lower(trim(text)); }
 
-// Nothing when it was sealed with a key that is gone, or is damaged.
+// A secret from the database. Nothing when it is damaged, or was sealed with a key that is gone.
 std::optional<std::string> secret_in(const std::string& stored, const ColumnSeal& seal,
                                      std::string_view column) {
   try {
@@ -161,6 +177,23 @@ TavelThreadHopsRecord find_hops(Database& database, const std::string& room_id,
       TavelThreadHopsRecord{.room_id = room_id, .thread_key = thread_key});
 }
 
+void connect(std::optional<Database>& database, const std::filesystem::path& path) {
+  std::filesystem::create_directories(path.parent_path());
+  if (std::filesystem::is_symlink(path)) {
+    throw RoomError(invalid_path, "symlinked tavel_bridge database is forbidden");
+  }
+  database.emplace(path);
+  try {
+    database->run_script(kSchema);
+    for (const auto& [table, name, declaration] : kLaterColumns) {
+      add_column(*database, table, name, declaration);
+    }
+  } catch (...) {
+    database.reset();
+    throw;
+  }
+}
+
 void save_hops(Database& database, const TavelThreadHopsRecord& hops) {
   put_row(database, "tavel_thread_hops", hops, {"room_id", "thread_key"});
 }
@@ -190,46 +223,13 @@ Json TavelSubscriptionRecord::view(std::int64_t now) const {
           {"updatedAt", updated_at}};
 }
 
-void TavelBridgeStore::open() {
-  if (database_) return;
-  std::filesystem::create_directories(path_.parent_path());
-  if (std::filesystem::is_symlink(path_)) {
-    throw RoomError(invalid_path, "symlinked tavel_bridge database is forbidden");
-  }
-  database_.emplace(path_);
-  try {
-    database_->run_script(kSchema);
-    add_column(*database_, "tavel_tasks", "room_agent_id", "TEXT NOT NULL DEFAULT ''");
-    add_column(*database_, "tavel_tasks", "trigger_sender_device_id", "TEXT NOT NULL DEFAULT ''");
-    add_column(*database_, "tavel_tasks", "trigger_sender_name", "TEXT NOT NULL DEFAULT ''");
-    add_column(*database_, "tavel_tasks", "trigger_sender_role", "TEXT NOT NULL DEFAULT 'human'");
-    add_column(*database_, "tavel_tasks", "trigger_body_markdown", "TEXT NOT NULL DEFAULT ''");
-    add_column(*database_, "tavel_subscriptions", "signing_secret", "TEXT");
-    add_column(*database_, "tavel_subscriptions", "protocol_mode",
-               "TEXT NOT NULL DEFAULT 'legacy'");
-    add_column(*database_, "tavel_subscriptions", "room_filter", "TEXT");
-    add_column(*database_, "tavel_thread_hops", "last_counted_event_id", "TEXT");
-    add_column(*database_, "tavel_thread_hops", "updated_at", "INTEGER NOT NULL DEFAULT 0");
-  } catch (...) {
-    database_.reset();
-    throw;
-  }
-}
-
 // Runs `work` as one transaction.
 auto TavelBridgeStore::in(auto work) {
   return in_room_terms([&] {
-    const auto held = mutex_.lock();
-    open();
-    Transaction transaction(*database_);
-    if constexpr (std::is_void_v<decltype(work(*database_))>) {
-      work(*database_);
-      transaction.commit();
-    } else {
-      auto result = work(*database_);
-      transaction.commit();
-      return result;
-    }
+    const auto connection = database_.lock();
+    if (!*connection) connect(*connection, path_);
+    return in_transaction(**connection, Transaction::Kind::write,
+                          [&] { return work(**connection); });
   });
 }
 

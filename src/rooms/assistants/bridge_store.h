@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "base/async/fair_mutex.h"
+#include "base/async/fair_guarded.h"
 #include "base/json/record.h"
 #include "base/sqlite/database.h"
 #include "rooms/store/column_seal.h"
@@ -229,21 +229,19 @@ class TavelBridgeStore {
   TavelThreadHopsRecord hops(const std::string& room_id, const std::string& thread_key);
   TavelThreadHopsRecord reset_hops(const std::string& room_id, const std::string& thread_key,
                                    const std::optional<std::string>& human_event_id = {});
-  // One more, unless that event was counted or there are too many: then it is tripped, until a
-  // human says something.
+  // Counts the event as one more, unless it was counted or there are too many: then the thread is
+  // tripped until a human says something.
   TavelThreadHopsRecord count_hop(const std::string& room_id, const std::string& thread_key,
                                   std::uint32_t most, const std::string& event_id);
-  // Whether anybody has ever used it.
+  // Whether there has ever been a cloud assistant.
   bool exists() const { return std::filesystem::exists(path_); }
 
  private:
   auto in(auto work);
-  void open();
 
   const std::filesystem::path path_;
   const ColumnSeal& seal_;
-  FairMutex mutex_;
-  std::optional<Database> database_;  // for whoever holds the mutex
+  FairGuarded<std::optional<Database>> database_;  // opened by the first who needs it
 };
 
 }  // namespace brask

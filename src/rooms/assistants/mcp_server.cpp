@@ -6,10 +6,13 @@
 #include "base/crypto/mac.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
+#include "base/rpc/json_rpc.h"
 #include "base/text/ascii.h"
 #include "base/text/percent_decoded.h"
 #include "base/text/trim.h"
+#include "rooms/assistants/assistant_tools.h"
 #include "rooms/assistants/mcp_catalogue.json.h"
+#include "rooms/assistants/subscriptions.h"
 
 namespace brask {
 
@@ -36,7 +39,7 @@ HttpAnswer json_answer(const Json& body, int status = 200) {
           .body = write_json(body)};
 }
 
-// Of the first place that has one.
+// From the Authorization header, else our own header, else the query. Empty when there is none.
 std::string presented_token(const HttpCall& call) {
   constexpr std::size_t kScheme = 7;
   const std::string_view login = trim(call.header("authorization").value_or(""));
@@ -58,7 +61,7 @@ std::string presented_token(const HttpCall& call) {
   return "";
 }
 
-// Of "/tavel/SLUG/mcp".
+// The assistant's name in "/tavel/SLUG/mcp".
 std::optional<std::string> slug_in(std::string_view path) {
   constexpr std::string_view kBegin = "/tavel/", kEnd = "/mcp";
   if (!path.starts_with(kBegin) || !path.ends_with(kEnd) ||
@@ -70,7 +73,7 @@ std::optional<std::string> slug_in(std::string_view path) {
   return path.find('/') == path.npos ? std::optional(percent_decoded(path)) : std::nullopt;
 }
 
-// Whose token it is. Nobody learns why it isn't his.
+// The assistant of that name, when the call shows its token. Nobody learns what else is wrong.
 std::optional<TavelEndpointRecord> authenticate(TavelBridge& bridge, const HttpCall& call,
                                                 const std::string& slug) {
   const std::string token = presented_token(call);
@@ -100,7 +103,7 @@ Json handshake(const Json& catalogue, const Json& params) {
 
 Json call_tool(TavelBridge& bridge, const TavelEndpointRecord& endpoint, const Json& params) {
   const auto name = params["name"].text();
-  if (!name) throw McpRefusal(-32602, "missing tool name");
+  if (!name) throw JsonRpcError(JsonRpcError::kInvalidParams, "missing tool name");
   const auto content = [](const std::string& text) {
     return JsonArray{{{"type", "text"}, {"text", text}}};
   };
@@ -123,40 +126,32 @@ Json answer(TavelBridge& bridge, const TavelEndpointRecord& endpoint,
   if (method == "initialize") return handshake(catalogue, request.params);
   if (method == "ping") return JsonObject();
   if (method == "server/discover") return catalogue["discovery"];
-  if (method == "tools/list") return {{"tools", catalogue["tools"]}};
+  if (method == "tools/list") return {{"tools", list_assistant_tools()}};
   if (method == "events/list") return {{"events", catalogue["events"]}};
   if (method == "tools/call") return call_tool(bridge, endpoint, request.params);
   if (method == "events/subscribe") return subscribe_assistant(bridge, endpoint, request.params);
   if (method == "events/unsubscribe") {
     return unsubscribe_assistant(bridge, endpoint, request.params);
   }
-  throw McpRefusal(-32601, "method not found: " + method);
+  throw JsonRpcError(JsonRpcError::kNoSuchMethod, "method not found: " + method);
 }
 
 HttpAnswer post(TavelBridge& bridge, const TavelEndpointRecord& endpoint, const std::string& body) {
+  constexpr std::int64_t kNoJson = -32700;
   AssistantRequest request;
-  const auto refuse = [&](int code, const std::string& text) {
-    return json_answer(
-        {{"jsonrpc", "2.0"}, {"id", request.id}, {"error", {{"code", code}, {"message", text}}}});
-  };
   try {
     request = parse_record<AssistantRequest>(body);
   } catch (const JsonError& error) {
-    return refuse(-32700, std::string("parse error: ") + error.what());
+    return json_answer(json_rpc_response(
+        request.id, JsonRpcError(kNoJson, std::string("parse error: ") + error.what())));
   }
   log_debug("brask_collab_room::tavel_bridge", [&] {
     return "collab_tavel_bridge: endpoint '" + endpoint.endpoint_slug + "' MCP POST method='" +
            request.method + "'";
   });
   if (request.method == "notifications/initialized") return json_answer({{"ok", true}}, 202);
-  try {
-    return json_answer(
-        {{"jsonrpc", "2.0"}, {"id", request.id}, {"result", answer(bridge, endpoint, request)}});
-  } catch (const McpRefusal& refusal) {
-    return refuse(refusal.code, refusal.what());
-  } catch (const Failure& failure) {
-    return refuse(-32603, failure.what());
-  }
+  return json_answer(json_rpc_response(
+      request.id, json_rpc_outcome([&] { return answer(bridge, endpoint, request); })));
 }
 
 std::size_t count_endpoints(TavelBridge& bridge) {

@@ -1,22 +1,22 @@
-// How cloud assistants say where they want to be woken. That the place is theirs they have to show
-// first.
+#include "rooms/assistants/subscriptions.h"
+
 #include <algorithm>
 
 #include "base/crypto/mac.h"
 #include "base/crypto/random.h"
 #include "base/json/first_member.h"
+#include "base/rpc/json_rpc.h"
 #include "base/text/ascii.h"
 #include "base/text/numbers.h"
 #include "base/time/rfc3339.h"
 #include "base/time/wall_clock.h"
-#include "rooms/assistants/mcp_server.h"
 #include "rooms/assistants/webhook.h"
 
 namespace brask {
 
 namespace {
 
-constexpr int kInvalid = -32602, kUnreachable = -32001;
+constexpr std::int64_t kInvalid = JsonRpcError::kInvalidParams, kUnreachable = -32001;
 
 std::optional<std::string> callback_url(const Json& params) {
   const auto named_in = [](const Json& place) {
@@ -89,22 +89,22 @@ Json subscribe_assistant(TavelBridge& bridge, const TavelEndpointRecord& endpoin
   const std::string& slug = endpoint.endpoint_slug;
   const std::string event = event_type(params);
   if (event != kMentionedEvent) {
-    throw McpRefusal(kInvalid, "unsupported eventType '" + event + "': only '" +
-                                   std::string(kMentionedEvent) + "' is supported");
+    throw JsonRpcError(kInvalid, "unsupported eventType '" + event + "': only '" +
+                                     std::string(kMentionedEvent) + "' is supported");
   }
   const auto mode = params["delivery"]["mode"].text();
   if (mode && !equal_ignoring_case(trim(*mode), "webhook")) {
-    throw McpRefusal(kInvalid, "unsupported delivery.mode '" + std::string(*mode) +
-                                   "': only 'webhook' is supported");
+    throw JsonRpcError(kInvalid, "unsupported delivery.mode '" + std::string(*mode) +
+                                     "': only 'webhook' is supported");
   }
   const auto url = callback_url(params);
   if (!url) {
-    throw McpRefusal(kInvalid, "missing required parameter 'delivery.url' or 'callbackUrl'");
+    throw JsonRpcError(kInvalid, "missing required parameter 'delivery.url' or 'callbackUrl'");
   }
   try {
     validate_callback_url(*url);
   } catch (const Failure& failure) {
-    throw McpRefusal(kInvalid, failure.what());
+    throw JsonRpcError(kInvalid, failure.what());
   }
 
   const std::int64_t now = unix_seconds();
@@ -143,7 +143,7 @@ Json subscribe_assistant(TavelBridge& bridge, const TavelEndpointRecord& endpoin
                          liveness == SubscriptionLiveness::expiring_soon;
       bridge.store.set_subscription_status(slug, works ? "active" : "error", failure.what());
     });
-    throw McpRefusal(kUnreachable, failure.what());
+    throw JsonRpcError(kUnreachable, failure.what());
   }
   if (wanted.refresh_before && now >= *wanted.refresh_before) {
     wanted.status = "expired";

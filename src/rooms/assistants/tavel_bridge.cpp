@@ -28,14 +28,23 @@ std::string limit_text(const TavelThreadHopsRecord& hops, const TavelEndpointRec
   return std::to_string(hops.hop_count) + "/" + std::to_string(endpoint.max_hops);
 }
 
+// What runs is answered, if that takes no longer than a moment.
+void finish(std::optional<HttpServer>& server) {
+  if (!server) return;
+  within(std::chrono::seconds(2), [&] { server->finish(); });
+  server.reset();
+}
+
 }  // namespace
 
+std::optional<std::uint16_t> TavelBridge::bound_port() {
+  const auto server = server_.lock();
+  return *server ? std::optional((*server)->port()) : std::nullopt;
+}
+
 std::uint16_t TavelBridge::port() {
-  {
-    const auto held = mutex_.lock();
-    if (server_) return server_->port();
-  }
-  return store.config().bind_port;
+  const auto bound = bound_port();
+  return bound ? *bound : store.config().bind_port;
 }
 
 Json TavelBridge::status() {
@@ -51,10 +60,7 @@ Json TavelBridge::status() {
         liveness == SubscriptionLiveness::expiring_soon || liveness == SubscriptionLiveness::active;
     expired += liveness == SubscriptionLiveness::expired;
   }
-  const auto bound = [&]() -> std::optional<std::uint16_t> {
-    const auto held = mutex_.lock();
-    return server_ ? std::optional(server_->port()) : std::nullopt;
-  }();
+  const auto bound = bound_port();
   const std::uint16_t port = bound.value_or(config.bind_port);
   return {{"running", bound.has_value()},
           {"bindHost", "127.0.0.1"},
@@ -70,13 +76,6 @@ Json TavelBridge::status() {
           {"lastError", *last_error_.lock()}};
 }
 
-// What runs is answered, if that takes no longer than a moment.
-void TavelBridge::finish_server() {
-  if (!server_) return;
-  within(std::chrono::seconds(2), [&] { server_->finish(); });
-  server_.reset();
-}
-
 Json TavelBridge::start(std::optional<std::uint16_t> port) {
   TavelBridgeConfig config = store.config();
   const std::uint16_t wanted = port.value_or(config.bind_port);
@@ -90,12 +89,12 @@ Json TavelBridge::start(std::optional<std::uint16_t> port) {
 Json TavelBridge::listen(std::uint16_t wanted) {
   bool is_new = false;
   {
-    const auto held = mutex_.lock();
-    if (!server_ || (wanted != 0 && wanted != server_->port())) {
-      finish_server();
+    const auto server = server_.lock();
+    if (!*server || (wanted != 0 && wanted != (*server)->port())) {
+      finish(*server);
       try {
         const CancelShield shield;  // it outlives whoever has started it
-        server_.emplace([this](const HttpCall& call) { return serve_assistant(*this, call); },
+        server->emplace([this](const HttpCall& call) { return serve_assistant(*this, call); },
                         HttpServerSettings{.port = wanted, .knows = [this](const HttpCall& head) {
                                              return is_from_assistant(*this, head);
                                            }});
@@ -106,10 +105,10 @@ Json TavelBridge::listen(std::uint16_t wanted) {
         *last_error_.lock() = why;
         throw Failure(why);
       }
-      note([&] { replace_file(running(), std::to_string(server_->port())); });
+      note([&] { replace_file(running(), std::to_string((*server)->port())); });
       is_new = true;
       last_error_.lock()->reset();
-      log(LogLevel::info, kLog, "collab_tavel_bridge: listening on " + server_->url());
+      log(LogLevel::info, kLog, "collab_tavel_bridge: listening on " + (*server)->url());
     }
   }
   Json now = status();
@@ -119,9 +118,9 @@ Json TavelBridge::listen(std::uint16_t wanted) {
 
 Json TavelBridge::stop() {
   {
-    const auto held = mutex_.lock();
-    const bool is_running = server_.has_value();
-    finish_server();
+    const auto server = server_.lock();
+    const bool is_running = server->has_value();
+    finish(*server);
     note([&] { std::filesystem::remove(running()); });
     if (is_running) log(LogLevel::info, kLog, "collab_tavel_bridge: HTTP server stopped");
   }
@@ -149,8 +148,7 @@ void TavelBridge::auto_start() {
 
 void TavelBridge::close() {
   tasks_.close();
-  const auto held = mutex_.lock();
-  finish_server();
+  finish(*server_.lock());
 }
 
 void TavelBridge::dispatch_mention(const MentionInvocation& invocation) {

@@ -9,7 +9,7 @@
 #include <string>
 
 #include "base/async/background_tasks.h"
-#include "base/async/fair_mutex.h"
+#include "base/async/fair_guarded.h"
 #include "base/log/log.h"
 #include "base/net/http_server.h"
 #include "base/rpc/event_bus.h"
@@ -74,12 +74,11 @@ class TavelBridge {
   static constexpr std::string_view kLog = "brask_collab_room::tavel_bridge";
 
   Json listen(std::uint16_t port);
-  void finish_server();
+  std::optional<std::uint16_t> bound_port();
   // Says where the bridge listens, until somebody stops it.
   std::filesystem::path running() const { return host.rooms.root / "tavel_bridge.running"; }
 
-  FairMutex mutex_;
-  std::optional<HttpServer> server_;  // for whoever holds the mutex
+  FairGuarded<std::optional<HttpServer>> server_;
   Guarded<std::optional<std::string>> last_error_;
   Guarded<bool> takes_over_;
   BackgroundTasks tasks_;

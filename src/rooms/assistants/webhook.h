@@ -22,7 +22,7 @@ struct Webhook {
 };
 struct WebhookAnswer {
   int status = 0;
-  std::string body = {};  // nobody waits for that of a delivery
+  std::string body = {};  // empty after a delivery, since nobody waits for it
 };
 
 // Sends it once. Nothing when there is no answer within 15 seconds.

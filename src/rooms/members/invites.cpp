@@ -5,6 +5,7 @@
 #include "base/crypto/device_keys.h"
 #include "base/crypto/encoding.h"
 #include "base/json/record_code.h"
+#include "base/sqlite/columns.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "rooms/members/room_keys.h"
@@ -21,36 +22,41 @@ namespace {
 using enum RoomError::Kind;
 
 struct Invite {
-  std::string secret;
+  std::string id;
+  std::string secret;  // sealed in the database
   std::optional<std::string> target;
   std::int64_t expires_at = 0;
   bool share_history = false;
-  std::optional<std::string> consumed_by;
-  bool is_delivered = false;
-  std::optional<std::int64_t> admission_epoch;
-  bool has_answer = false;
-  bool is_revoked = false;
   std::uint64_t issued_epoch = 0;
+  std::optional<std::int64_t> revoked_at;
+  std::optional<std::string> consumed_by;
+  // What the joiner was answered, and when he had that.
+  std::optional<std::uint64_t> admission_epoch;
+  std::optional<std::string> admission_keys;
+  std::optional<std::int64_t> delivered_at;
+
+  static void columns(auto& f, auto& it) {
+    f("invite_nonce", it.id);
+    f("invite_secret_b64u", it.secret);
+    f("target_device_id", it.target);
+    f("expires_at", it.expires_at);
+    f("share_history", it.share_history);
+    f("issued_epoch", it.issued_epoch);
+    f("revoked_at", it.revoked_at);
+    f("consumed_by", it.consumed_by);
+    f("admission_epoch", it.admission_epoch);
+    f("admission_key_envelope_json", it.admission_keys);
+    f("key_delivered_at", it.delivered_at);
+  }
 };
 
 Invite find_invite(RoomJournal& room, const std::string& id) {
   Query row(room.database,
-            "SELECT invite_secret_b64u, target_device_id, expires_at, share_history, consumed_by, "
-            "key_delivered_at, admission_epoch, admission_key_envelope_json, revoked_at, "
-            "issued_epoch "
-            "FROM pending_invites WHERE invite_nonce = ?",
-            id);
-  if (!row.next()) throw RoomError(invalid_invite, "invite_id is unknown");
-  return {.secret = room.seal.open(row.text(0), "pending_invites.invite_secret_b64u"),
-          .target = row.optional_text(1),
-          .expires_at = row.integer(2),
-          .share_history = row.integer(3) != 0,
-          .consumed_by = row.optional_text(4),
-          .is_delivered = !row.is_null(5),
-          .admission_epoch = row.optional_integer(6),
-          .has_answer = !row.is_null(7),
-          .is_revoked = !row.is_null(8),
-          .issued_epoch = at_least(0, row.integer(9))};
+            "SELECT " + columns_of<Invite>() + " FROM pending_invites WHERE invite_nonce = ?", id);
+  auto invite = one_row<Invite>(row);
+  if (!invite) throw RoomError(invalid_invite, "invite_id is unknown");
+  invite->secret = room.seal.open(invite->secret, "pending_invites.invite_secret_b64u");
+  return *std::move(invite);
 }
 
 // Older versions have taken any text for the address of a relay, and any number of them.
@@ -77,7 +83,7 @@ bool is_described(RoomJournal& room, std::uint64_t epoch) {
 // Whether the invitation lets this joiner in. Throws when it doesn't.
 void check_invite(const Invite& invite, const JoinRequest& request, const std::string& device_id,
                   std::int64_t now) {
-  if (invite.is_revoked) throw RoomError(invalid_invite, "invite has been revoked");
+  if (invite.revoked_at) throw RoomError(invalid_invite, "invite has been revoked");
   if (now > invite.expires_at) throw RoomError(invalid_invite, "invite has expired");
   if (invite.target && *invite.target != request.joiner_device_id) {
     throw RoomError(invalid_invite, "joiner does not match pre-bound invite target");
@@ -93,17 +99,16 @@ void check_invite(const Invite& invite, const JoinRequest& request, const std::s
 
 // The answer was lost: it is sent once more.
 void repeat_answer(RoomJournal& room, const Invite& invite, const JoinRequest& request) {
-  if (invite.consumed_by != request.joiner_device_id || invite.is_delivered) {
+  if (invite.consumed_by != request.joiner_device_id || invite.delivered_at) {
     throw RoomError(invalid_invite, "invite has already been consumed");
   }
   const auto joiner = room.member(request.joiner_device_id);
   if (!joiner || !joiner->active || joiner->removed_epoch ||
-      (invite.admission_epoch &&
-       joiner->joined_epoch != static_cast<std::uint64_t>(*invite.admission_epoch))) {
+      (invite.admission_epoch && joiner->joined_epoch != *invite.admission_epoch)) {
     throw RoomError(invalid_invite,
                     "invite retry rejected: member is no longer active in this admission");
   }
-  if (!invite.has_answer) {
+  if (!invite.admission_keys) {
     throw RoomError(invalid_invite, "invite retry missing immutable admission envelope");
   }
   room.database.run(
@@ -135,12 +140,13 @@ CreateInviteOutput create_invite(Rooms& rooms, const std::string& room_id, std::
          .relay_urls = relay_urls.empty() ? relays_for_others(meta.relay_urls) : relay_urls,
          .expires_at = unix_seconds() + ttl},
         b64u_decode_array(meta.routing_key_b64u, 32, "routing_key"));
-    room.database.run(
-        "INSERT INTO pending_invites "
-        "(invite_nonce, invite_secret_b64u, target_device_id, expires_at, share_history, "
-        "issued_epoch) VALUES (?, ?, ?, ?, ?, ?)",
-        token.invite_id, room.seal.seal(token.invite_secret), token.target_device_id,
-        token.expires_at, int{share_history}, meta.current_epoch);
+    insert_row(room.database, "pending_invites",
+               Invite{.id = token.invite_id,
+                      .secret = room.seal.seal(token.invite_secret),
+                      .target = token.target_device_id,
+                      .expires_at = token.expires_at,
+                      .share_history = share_history,
+                      .issued_epoch = meta.current_epoch});
     std::string uri = token.encode_uri();
     const std::int64_t expires_at = token.expires_at;
     return CreateInviteOutput{room_id, std::move(uri), std::move(token), expires_at};

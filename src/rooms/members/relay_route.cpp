@@ -1,6 +1,6 @@
 #include "rooms/members/relay_route.h"
 
-#include "base/json/texts_in.h"
+#include "base/sqlite/columns.h"
 
 namespace brask {
 
@@ -10,21 +10,12 @@ std::string room_auth_tag(RoomJournal& room) {
 }
 
 std::vector<PendingRotation> unconfirmed_rotations(RoomJournal& room) {
-  std::vector<PendingRotation> pending;
-  for (Query row(room.database,
-                 "SELECT old_tag, new_tag, rotation_seq, revoked, event_json FROM local_rotations "
-                 "WHERE confirmed = 0 ORDER BY rotation_seq, id");
-       row.next();) {
-    PendingRotation it{
-        {.old_tag = row.text(0), .new_tag = row.text(1), .seq = at_least(0, row.integer(2))}, {}};
-    try {
-      it.event = parse_record<SignedRoomEnvelope>(row.text(4));
-      it.rotation.revoked = texts_in(parse_json(row.text(3)));
-    } catch (const JsonError&) {
-      if (it.event.event_id.empty()) continue;
-    }
-    pending.push_back(std::move(it));
-  }
+  Query rows(room.database, "SELECT " + columns_of<PendingRotation>() +
+                                " FROM local_rotations WHERE confirmed = 0 "
+                                "ORDER BY rotation_seq, id");
+  auto pending = all_rows<PendingRotation>(rows);
+  // One whose event can't be read can't be told to anybody.
+  std::erase_if(pending, [](const PendingRotation& it) { return it.event.event_id.empty(); });
   return pending;
 }
 

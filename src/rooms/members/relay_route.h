@@ -17,12 +17,20 @@ std::string room_auth_tag(RoomJournal& room);
 struct PendingRotation {
   AuthRotation rotation;
   SignedRoomEnvelope event;
+
+  static void columns(auto& f, auto& it) {
+    f("old_tag", it.rotation.old_tag);
+    f("new_tag", it.rotation.new_tag);
+    f("rotation_seq", it.rotation.seq);
+    f("revoked", it.rotation.revoked);
+    f("event_json", it.event);
+  }
 };
 std::vector<PendingRotation> unconfirmed_rotations(RoomJournal& room);
-// With all that came before it.
+// The relay has taken that change, and so all that came before it.
 void confirm_rotation(RoomJournal& room, const std::string& new_tag, std::uint64_t seq);
 
-// For a relay that has lost the way: as it is now.
+// The way as it is now, for a relay that has lost it.
 AuthRotation reclaimed_route(RoomJournal& room);
 
 }  // namespace brask

@@ -4,8 +4,10 @@
 
 #include "base/crypto/device_keys.h"
 #include "base/crypto/encoding.h"
+#include "base/sqlite/columns.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
+#include "rooms/members/relay_route.h"
 #include "rooms/members/room_life.h"
 #include "rooms/protocol/room_ids.h"
 
@@ -75,7 +77,7 @@ struct SnapshotRules {
         throw RoomError(denied, "non-owner KeyEnvelope snapshot cannot grant or alter Admin role");
       }
     }
-    // Its sender may not have heard yet that this one was removed.
+    // The sender of the keys may not have heard yet that this member was removed.
     return !known || known->active || known->removed_epoch.value_or(0) < epoch;
   }
 };
@@ -285,13 +287,8 @@ RoomSummaryView remove_member(Rooms& rooms, const std::string& room_id,
                                                         .display_name = target->display_name,
                                                         .role = target->role,
                                                         .new_epoch = epoch}));
-    room.database.run(
-        "INSERT OR IGNORE INTO local_rotations (old_tag, new_tag, rotation_seq, revoked, "
-        "event_json) "
-        "VALUES (?, ?, ?, ?, ?)",
-        rotation.old_tag, rotation.new_tag, rotation.seq,
-        write_json(JsonArray(rotation.revoked.begin(), rotation.revoked.end())),
-        write_record(event));
+    insert_row(room.database, "local_rotations", PendingRotation{rotation, event},
+               "ON CONFLICT DO NOTHING");
     return room_summary(room);
   });
 }
@@ -371,14 +368,14 @@ void acknowledge_keys(Rooms& rooms, const std::string& room_id, const std::strin
   });
 }
 
-std::vector<PendingKeyDelivery> pending_key_deliveries(RoomJournal& room) {
-  std::vector<PendingKeyDelivery> pending;
+std::vector<KeyEnvelope> pending_key_deliveries(RoomJournal& room) {
+  std::vector<KeyEnvelope> pending;
   for (Query row(room.database,
-                 "SELECT id, key_envelope_json FROM pending_key_deliveries WHERE acked_at IS NULL "
+                 "SELECT key_envelope_json FROM pending_key_deliveries WHERE acked_at IS NULL "
                  "ORDER BY epoch, id");
        row.next();) {
     try {
-      pending.push_back({row.integer(0), parse_record<KeyEnvelope>(row.text(1))});
+      pending.push_back(parse_record<KeyEnvelope>(row.text(0)));
     } catch (const JsonError&) {
       // It can't be sent; its recipient asks for what he lacks.
     }

@@ -22,11 +22,11 @@ std::vector<MemberSnapshotEntry> member_snapshot(RoomJournal& room);
 // Seals the keys for a member, and keeps them until he has them.
 void deliver_keys(RoomJournal& room, const std::string& device_id, const std::string& x25519_pub,
                   const WrappedRoomKeys& keys);
-// The same for all other members.
+// Does so for all members but this device and `except`.
 void deliver_keys_to_others(RoomJournal& room, const WrappedRoomKeys& keys,
                             const std::string& except = "");
 
-// From that epoch on the device is no member. It gets nothing more, and no agent works for it.
+// From that epoch on the member is none any more. He gets nothing more, and no agent works for him.
 void expel(RoomJournal& room, MemberRecord member, std::uint64_t epoch);
 
 // These do something whole. All throw RoomError.
@@ -46,15 +46,11 @@ std::optional<KeyEnvelope> missing_keys(Rooms& rooms, const std::string& room_id
 
 std::vector<std::uint64_t> owned_epochs(RoomJournal& room);
 
-// A member has the keys.
+// Notes that a member has the keys.
 void acknowledge_keys(Rooms& rooms, const std::string& room_id, const std::string& device_id,
                       const room_signal::KeysArrived& ack);
 
-struct PendingKeyDelivery {
-  std::int64_t id = 0;
-  KeyEnvelope envelope;
-};
-// Of nobody who has said that he has them.
-std::vector<PendingKeyDelivery> pending_key_deliveries(RoomJournal& room);
+// The keys that wait for members who haven't said yet that they have them.
+std::vector<KeyEnvelope> pending_key_deliveries(RoomJournal& room);
 
 }  // namespace brask

@@ -20,7 +20,7 @@ std::string wrap_untrusted_peer_message(std::string_view room_id, std::string_vi
 // The message that mentions the agent, with what was said before it in its thread.
 std::string mention_prompt(Rooms& rooms, const TriggeredMention& mention);
 
-// Without the session's id, and without paths of this machine.
+// An agent's answer without the session's id, and without paths of this machine.
 std::string scrub_agent_reply(std::string text, const std::string& session_id,
                               const std::vector<std::filesystem::path>& paths);
 

@@ -26,7 +26,7 @@ struct MentionInvocation {
 };
 
 // For any number of tasks. Four answers are in the making at once, and one only of an agent in a
-// thread. A job that is cut short by our end is taken up again by whoever runs next.
+// thread. A mention job that is cut short by our end is taken up again by whoever runs next.
 class MentionRunner {
  public:
   struct Host {
@@ -72,7 +72,7 @@ class MentionRunner {
 
   const Host host_;
   Watched<std::vector<Run>> runs_;
-  Guarded<std::set<std::string>> held_back_;  // rooms with more jobs than we take at once
+  Guarded<std::set<std::string>> held_back_;  // rooms with more mention jobs than we take at once
   Guarded<std::set<std::string>> waiting_;  // rooms in which somebody else's lease has to end first
   std::atomic<std::uint64_t> last_id_ = 0;
   KeyedMutex<std::string> turns_;

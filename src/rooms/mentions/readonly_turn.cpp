@@ -35,8 +35,7 @@ Hard security rules:
 // A reading tool as rooms have it: the project itself decides what may be seen, so nobody is asked.
 class ProjectTool final : public KernelTool {
  public:
-  ProjectTool(std::shared_ptr<const KernelTool> tool, std::shared_ptr<const SharedProject> project)
-      : tool_(std::move(tool)), project_(std::move(project)) {}
+  explicit ProjectTool(std::shared_ptr<const KernelTool> tool) : tool_(std::move(tool)) {}
 
   std::string name() const override { return tool_->name(); }
   std::string description() const override {
@@ -59,27 +58,11 @@ class ProjectTool final : public KernelTool {
     return tool_->display_description(arguments);
   }
   ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
-    SharedProject project = *project_;  // other calls may search it at the same time
-    ToolOutput output = tool_->execute(arguments, {.session_id = context.session_id,
-                                                   .session_directory = context.session_directory,
-                                                   .turn_id = context.turn_id,
-                                                   .turn_number = context.turn_number,
-                                                   .call_id = context.call_id,
-                                                   .agent = context.agent,
-                                                   .config = context.config,
-                                                   .workspace = project,
-                                                   .update = context.update,
-                                                   .permissions = context.permissions});
-    if (project.has_given_up()) {
-      output.text +=
-          "\n... (the project has too many files: not all were looked at. Search in one `path`)";
-    }
-    return output;
+    return tool_->execute(arguments, context);
   }
 
  private:
   const std::shared_ptr<const KernelTool> tool_;
-  const std::shared_ptr<const SharedProject> project_;
 };
 
 class DenyAllMutations final : public PermissionPort {
@@ -205,7 +188,7 @@ std::string ReadonlyTurns::run(const ReadonlyTurn& turn) const {
   std::optional<std::filesystem::path> remembered;
   if (!turn.project.empty()) {
     for (const auto& tool : {read_tool(), ls_tool(), file_stats_tool(), glob_tool(), grep_tool()}) {
-      mode.tools.push_back(std::make_shared<ProjectTool>(tool, project));
+      mode.tools.push_back(std::make_shared<ProjectTool>(tool));
     }
     if (turn.allow_project_memory_read) remembered = turn.project;
   }

@@ -41,7 +41,7 @@ bool is_private(const LocatedEntry& it) {
   });
 }
 
-// The same memories, but for those that their owner keeps to himself.
+// The memories without those that their owner keeps to himself.
 std::shared_ptr<const ScopeFiles> without_private(const ScopeFiles& scope) {
   auto open = std::make_shared<ScopeFiles>(scope);
   for (auto& [name, file] : open->files) {

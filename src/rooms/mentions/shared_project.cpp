@@ -165,13 +165,12 @@ std::vector<std::string> SharedProject::real_paths(const std::vector<std::string
   return real;
 }
 
-void SharedProject::walk(const std::string& start,
-                         const std::function<bool(const std::string&)>& visit) {
-  has_given_up_ = false;
-  in_project([&] {
+bool SharedProject::walk(const std::string& start,
+                         const std::function<bool(const std::string&)>& visit) const {
+  return in_project([&] {
     if (!S_ISDIR(entry(start).metadata().st_mode)) {
       visit(start);
-      return;
+      return true;
     }
     std::size_t budget = kMostEntries;
     std::vector<std::string> directories{start};
@@ -183,34 +182,33 @@ void SharedProject::walk(const std::string& start,
         if (it.is_dir) {
           if (!skip_search_dir(it.name)) directories.push_back(it.path);
         } else if (!visit(it.path)) {
-          return;
+          return true;
         }
       }
     }
-    has_given_up_ = budget == 0;
+    return budget > 0;
   });
 }
 
-std::vector<std::string> SharedProject::glob(const std::string& pattern,
-                                             const std::optional<std::string>& path,
-                                             std::size_t limit, BashPermissionPolicy) {
+GlobResult SharedProject::glob(const std::string& pattern, const std::optional<std::string>& path,
+                               std::size_t limit, BashPermissionPolicy) {
   constexpr std::size_t kMost = 5000;
   const std::string start = path ? relative(*path) : "";
   // Brackets and braces are plain characters here.
   const search::Glob wanted(escaped(relative(std::string(trim(pattern))), "[]{}"));
   limit = std::clamp<std::size_t>(limit, 1, kMost);
-  std::vector<std::string> found;
-  walk(start, [&](const std::string& file) {
+  GlobResult found;
+  found.has_given_up = !walk(start, [&](const std::string& file) {
     std::string_view name = file;
     if (file == start) {
       name.remove_prefix(file.rfind('/') + 1);
     } else if (!start.empty()) {
       name.remove_prefix(start.size() + 1);
     }
-    if (wanted.matches(name)) found.push_back(file);
-    return found.size() < limit;
+    if (wanted.matches(name)) found.paths.push_back(file);
+    return found.paths.size() < limit;
   });
-  std::ranges::sort(found);
+  std::ranges::sort(found.paths);
   return found;
 }
 
@@ -227,7 +225,7 @@ GrepResult SharedProject::grep(const std::string& pattern, const std::optional<s
     deny();
   }
   GrepResult result;
-  walk(start, [&](const std::string& file) {
+  result.has_given_up = !walk(start, [&](const std::string& file) {
     std::string text;
     try {
       text = read_file(file);

@@ -32,24 +32,20 @@ class SharedProject final : public WorkspacePort {
   WorkspaceStat stat(const std::string& path) override;
   std::vector<WorkspaceDirEntry> read_dir(const std::string& path) override;
   std::vector<std::string> real_paths(const std::vector<std::string>& paths) override;
-  std::vector<std::string> glob(const std::string& pattern, const std::optional<std::string>& path,
-                                std::size_t limit, BashPermissionPolicy policy) override;
+  GlobResult glob(const std::string& pattern, const std::optional<std::string>& path,
+                  std::size_t limit, BashPermissionPolicy policy) override;
   GrepResult grep(const std::string& pattern, const std::optional<std::string>& path,
                   std::size_t limit) override;
   ExecResult exec_command(const ExecRequest& request) override;
 
-  // Whether the last search has ended before it had seen all files.
-  bool has_given_up() const { return has_given_up_; }
-
  private:
   confined::Entry entry(const std::string& relative) const;
   std::vector<WorkspaceDirEntry> list(const std::string& relative, std::size_t& budget) const;
-  // Calls `visit` for each file until it says false.
-  void walk(const std::string& start, const std::function<bool(const std::string&)>& visit);
+  // Calls `visit` for each file until it says false. False when there are too many files.
+  bool walk(const std::string& start, const std::function<bool(const std::string&)>& visit) const;
 
   const std::string root_;
   PermissionPort::FileTest keeps_;  // whoever calls it takes a copy
-  bool has_given_up_ = false;
 };
 
 }  // namespace brask

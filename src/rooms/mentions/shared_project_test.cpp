@@ -47,7 +47,7 @@ TEST_F(SharedProjectTest, ShowsNothingElse) {
   std::vector<std::string> names;
   for (const WorkspaceDirEntry& it : project.read_dir("")) names.push_back(it.name);
   EXPECT_THAT(names, ElementsAre("notes", "plan.md"));
-  EXPECT_THAT(project.glob("**/*.md", {}, 100, {}), ElementsAre("notes/roses.md", "plan.md"));
+  EXPECT_THAT(project.glob("**/*.md", {}, 100, {}).paths, ElementsAre("notes/roses.md", "plan.md"));
   std::vector<std::string> found;
   for (const GrepMatch& it : project.grep("^and", {}, 100).matches) {
     found.push_back(it.path + ":" + std::to_string(it.line_number) + ":" + it.line_text);
@@ -71,7 +71,7 @@ TEST_F(SharedProjectTest, KeepsWhatTheUserKeepsFromAgents) {
   for (const std::string& pattern : {std::string("notes"), (root / "notes").string()}) {
     SharedProject kept(root, {{"read_path", pattern, PermissionEffect::deny}});
     EXPECT_EQ(failure_of([&] { kept.read_file("notes/roses.md"); }), kDenied) << pattern;
-    EXPECT_THAT(kept.glob("**/*.md", {}, 100, {}), ElementsAre("plan.md"));
+    EXPECT_THAT(kept.glob("**/*.md", {}, 100, {}).paths, ElementsAre("plan.md"));
     EXPECT_EQ(kept.grep("roses", {}, 100).matches.size(), 1U);
   }
 }

@@ -285,8 +285,7 @@ TEST_F(RoomMembers, JudgeWhatHadToWaitForItsKey) {
   }
   for (const auto& it : said) EXPECT_TRUE(ingest_envelope(bob.rooms, room, it, true).deferred);
   for (const auto& it : ann.rooms.in(room, pending_key_deliveries)) {
-    if (it.envelope.recipient_device_id == bob.id())
-      apply_key_envelope(bob.rooms, room, it.envelope);
+    if (it.recipient_device_id == bob.id()) apply_key_envelope(bob.rooms, room, it);
   }
   const std::vector<RoomNews> news = replay_deferred(bob.rooms, room, true);
   ASSERT_EQ(news.size(), 2U);

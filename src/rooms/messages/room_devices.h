@@ -33,7 +33,7 @@ struct RoomDevice {
   // Takes the keys that wait for this device, and all events that it lacks.
   void hear(RoomDevice& other, const std::string& room) {
     for (const auto& it : other.rooms.in(room, pending_key_deliveries)) {
-      if (it.envelope.recipient_device_id == id()) apply_key_envelope(rooms, room, it.envelope);
+      if (it.recipient_device_id == id()) apply_key_envelope(rooms, room, it);
     }
     const SyncVector ours = rooms.in(room, sync_vector);
     const auto page = other.rooms.in(

@@ -128,7 +128,7 @@ struct RoomMetaPayload {
   }
 };
 
-// Any of them, and what newer versions may add.
+// Any of these payloads, and what newer versions may add.
 struct RoomEventPayload {
   static constexpr std::uint32_t kVersion = 1;
 
@@ -140,7 +140,7 @@ struct RoomEventPayload {
   static RoomEventPayload of(const Payload& payload) {
     return {.kind = std::string(Payload::kind), .data = to_json(payload)};
   }
-  // Nothing when it is of another kind, or can't be read as that.
+  // The payload as a record; nothing when it is of another kind, or can't be read as that.
   template <class Payload>
   std::optional<Payload> as() const {
     if (kind != Payload::kind) return std::nullopt;

@@ -67,7 +67,7 @@ struct MemberSnapshotEntry {
   bool operator==(const MemberSnapshotEntry&) const = default;
 };
 
-// What is inside.
+// What is inside a KeyEnvelope.
 struct WrappedRoomKeys {
   std::string room_id;
   std::uint64_t current_epoch = 0;
@@ -93,7 +93,7 @@ KeyEnvelope seal_key_envelope(const IdentityKeyPair& sender, const std::string& 
                               std::string_view recipient_x25519, const WrappedRoomKeys& keys);
 WrappedRoomKeys open_key_envelope(const IdentityKeyPair& recipient, const KeyEnvelope& envelope);
 
-// Names one envelope exactly.
+// A digest that tells the envelope from all others.
 std::string key_envelope_digest(const KeyEnvelope& envelope);
 
 // A member has the keys of an envelope, and of these epochs by now.

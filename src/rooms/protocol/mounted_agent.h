@@ -11,7 +11,7 @@
 
 namespace brask {
 
-// What the agent may do there. Only the first two are granted.
+// What the agent may do in the room. Only the first two are granted.
 enum class RoomAccessTier { observe, read_only, sandbox_write, privileged_with_approval };
 constexpr auto words(RoomAccessTier) {
   return std::array{"observe", "read_only", "sandbox_write", "privileged_with_approval"};
@@ -35,7 +35,7 @@ struct MountedAgentInfo {
   std::optional<std::string> role_preset;
   std::optional<std::string> endpoint_slug;  // of a cloud assistant
 
-  // One in the cloud, that a webhook wakes.
+  // Whether the agent lives in the cloud, and a webhook wakes it.
   bool is_tavel_webhook() const;
 
   // "builder", "reviewer" or "general", however it is written. Nothing for other words.

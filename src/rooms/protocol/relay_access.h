@@ -12,7 +12,7 @@ namespace brask {
 
 // The secret that all members of a room have, made of 32 random bytes. Throws CollabProtocolError.
 std::string derive_room_routing_key(std::string_view room_id, std::string_view routing_secret);
-// What the relay gets to see of it.
+// What the relay gets to see of that secret.
 std::string compute_room_auth_tag(std::string_view room_id, std::string_view routing_key);
 
 // A device's answer to the relay's challenge.
@@ -31,10 +31,10 @@ std::string sign_room_auth_rotation(const IdentityKeyPair& identity, std::string
 // What is wrong with the address of a relay. Empty when nothing is.
 std::string_view relay_url_fault(const std::string& url);
 
-// No room and no invitation names more.
+// How many relays a room or an invitation names at most.
 inline constexpr std::size_t kMostRelays = 8;
 
-// Throws CollabProtocolError unless an invitation may name them.
+// Throws CollabProtocolError unless an invitation may name these relays.
 void validate_relay_urls(const std::vector<std::string>& urls);
 
 }  // namespace brask

@@ -23,7 +23,7 @@ struct HlcTimestamp {
   static HlcTimestamp parse(std::string_view text);
   std::string text() const;
 
-  // That of the next event of a device, behind the latest one that it knows.
+  // The time of a device's next event, behind the latest one that it knows.
   static HlcTimestamp next(const std::optional<HlcTimestamp>& latest, std::uint64_t now_ms,
                            std::string_view device_id);
 };

@@ -19,7 +19,7 @@ using namespace std::chrono_literals;
 constexpr std::string_view kLog = "brask_collab_room::runtime";
 constexpr WebSocketSettings kSettings{.ping_every = 30s, .patience = 45s};
 
-// Without anything that could be a secret.
+// The address of a relay without anything that could be a secret.
 std::string public_part(const std::string& relay_url) {
   const auto url = parse_web_url(trim(relay_url));
   if (!url) return "<invalid-relay-url>";

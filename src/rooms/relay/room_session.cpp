@@ -19,8 +19,6 @@ using namespace std::chrono_literals;
 
 constexpr std::string_view kLog = "brask_collab_room::runtime";
 constexpr std::uint64_t kPage = 512 * 1024, kLeastPage = 4096;
-constexpr const char* kNotLetIn =
-    "The invitation wasn't accepted. Ask for a new one, and join with that.";
 
 // Ready when the relay has all that was put, if anybody waits for that.
 struct WhenReceived {
@@ -189,7 +187,7 @@ RoomSession::End RoomSession::run(RoomWishes& wishes) {
 void RoomSession::flush() {
   if (!subscribed_) return;
   struct Waiting {
-    std::vector<PendingKeyDelivery> keys;
+    std::vector<KeyEnvelope> keys;
     std::vector<PendingRotation> rotations;
     std::vector<SignedRoomEnvelope> events;
   };
@@ -197,10 +195,9 @@ void RoomSession::flush() {
     return Waiting{pending_key_deliveries(room), unconfirmed_rotations(room),
                    pending_broadcasts(room)};
   });
-  for (const PendingKeyDelivery& it : waiting.keys) {
-    const std::string& recipient = it.envelope.recipient_device_id;
-    if (online_.contains(recipient) && sent_.insert(it.envelope.sig).second) {
-      put_signal(room_signal::Keys{it.envelope}, recipient);
+  for (const KeyEnvelope& it : waiting.keys) {
+    if (online_.contains(it.recipient_device_id) && sent_.insert(it.sig).second) {
+      put_signal(room_signal::Keys{it}, it.recipient_device_id);
     }
   }
   for (const PendingRotation& it : waiting.rotations) {
@@ -241,10 +238,10 @@ void RoomSession::send_again_later() {
 
 void RoomSession::deliver_keys_to(const std::string& device_id) {
   const auto pending = rooms_.read(room_id_, pending_key_deliveries);
-  for (const PendingKeyDelivery& it : pending) {
-    if (it.envelope.recipient_device_id != device_id) continue;
-    sent_.insert(it.envelope.sig);
-    put_signal(room_signal::Keys{it.envelope}, device_id);
+  for (const KeyEnvelope& it : pending) {
+    if (it.recipient_device_id != device_id) continue;
+    sent_.insert(it.sig);
+    put_signal(room_signal::Keys{it}, device_id);
   }
 }
 
@@ -259,8 +256,10 @@ void RoomSession::wait_no_longer_to_join() {
   join_due_ = kNever;
   const auto join = rooms_.read(room_id_, pending_join);
   if (!join || !online_.contains(join->inviter_device_id)) return;
-  peers_.snapshots.update(room_id_,
-                          [](RoomConnectionSnapshot& now) { now.last_error = kNotLetIn; });
+  peers_.snapshots.update(room_id_, [](RoomConnectionSnapshot& now) {
+    now.last_error = "The invitation wasn't accepted. Ask for a new one, and join with that.";
+  });
+  shows_refusal_ = true;
 }
 
 void RoomSession::ask_for_keys() {
@@ -301,7 +300,8 @@ std::optional<RoomSession::End> RoomSession::handle(const RoomRelayFrame& frame)
       });
     }
   } catch (const RoomError& error) {
-    // Of this one frame. The room itself may be gone: then its connection will end as well.
+    // Only this frame is refused. The room itself may be gone: then its connection will end as
+    // well.
     log_warning(kLog, "collab_runtime: a frame for " + room_id_ + " was refused: " + error.what());
   }
   return std::nullopt;
@@ -395,6 +395,7 @@ std::optional<RoomSession::End> RoomSession::on(const room_frame::Error& frame) 
                         std::string(to_word(frame.code)) + "): " + frame.message);
   peers_.snapshots.update(room_id_,
                           [&](RoomConnectionSnapshot& now) { now.last_error = frame.message; });
+  shows_refusal_ = false;
   switch (frame.code) {
     case RoomRelayErrorCode::not_subscribed:
       subscribed_ = false;
@@ -473,7 +474,7 @@ std::optional<RoomSession::End> RoomSession::take_keys(const KeyEnvelope& envelo
   }
   keys_due_ = join_due_ = kNever;
   keys_rest_ = kKeysRest;
-  if (peers_.snapshots.get(room_id_).last_error == kNotLetIn) {
+  if (std::exchange(shows_refusal_, false)) {
     peers_.snapshots.update(room_id_, [](RoomConnectionSnapshot& now) { now.last_error.reset(); });
   }
   const auto epochs = rooms_.read(room_id_, owned_epochs);

@@ -114,6 +114,7 @@ class RoomSession {
   Deadline keys_due_ = kNever;  // when to ask once more for keys that haven't come
   Duration keys_rest_ = kKeysRest;
   Deadline join_due_ = kNever;  // by then the inviter should have let us in
+  bool shows_refusal_ = false;  // the user reads that he wasn't let in
   std::optional<WebSocket::Received> received_;
 };
 

@@ -78,7 +78,6 @@ class RoomJournal {
   std::optional<MountedAgentInfo> local_agent(const std::string& room_agent_id);
 
  private:
-  void add_missing_columns();
   std::uint64_t next_sender_seq();
   std::string next_hlc(std::string_view sender);
   std::string place_of(const SignedRoomEnvelope& envelope);

@@ -11,7 +11,7 @@ namespace brask {
 
 namespace {
 
-// Nothing for a text that is none any more.
+// The event in a text from the database; nothing when that is damaged.
 std::optional<SignedRoomEnvelope> envelope_in(const std::string& text) {
   try {
     return parse_record<SignedRoomEnvelope>(text);
@@ -56,7 +56,8 @@ RoomJournal::WaitingBytes count_waiting(RoomJournal& room) {
   return {row.optional_integer(0).value_or(0), row.optional_integer(1).value_or(0)};
 }
 
-// Nothing when this device has said nothing since that is noted.
+// Up to which number this device's events have come back from others. Nothing when it has said
+// nothing since that is noted.
 std::optional<std::uint64_t> own_seq_heard(RoomJournal& room) {
   const auto seq = room.database.number("SELECT own_seq_heard FROM room_meta WHERE id = 1");
   return seq ? std::optional(at_least(0, *seq)) : std::nullopt;

@@ -42,13 +42,13 @@ struct DeferredEnvelope {
 };
 bool defer_envelope(RoomJournal& room, const SignedRoomEnvelope& envelope,
                     std::optional<std::uint64_t> spool_seq);
-// Those whose key is there by now, in the order in which they happened.
+// The waiting events whose key is there by now, in the order in which they happened.
 std::vector<DeferredEnvelope> deferred_envelopes(RoomJournal& room);
 void drop_deferred_envelope(RoomJournal& room, const std::string& event_id);
 
 // Events of this device that the relay may not have. It has them when that is known for sure.
 std::vector<SignedRoomEnvelope> pending_broadcasts(RoomJournal& room);
-// Unless the event has been signed anew since.
+// The relay has the event. One that was signed anew since still waits.
 void drop_pending_broadcast(RoomJournal& room, const std::string& event_id, const std::string& sig);
 
 // How much of the relay's events we have. A relay that has begun anew counts from 1 again.

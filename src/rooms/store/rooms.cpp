@@ -25,7 +25,8 @@ IdentityKeyPair read_identity(const std::filesystem::path& path) {
   throw std::logic_error("unreachable");
 }
 
-// Nothing when there is nothing. Links lead elsewhere, so they are refused.
+// What is known of a file or directory of ours, if it is there. Links lead elsewhere, so they are
+// refused.
 std::optional<struct stat> stat_own(const std::filesystem::path& path, std::string_view what) {
   struct stat found;
   if (::lstat(path.c_str(), &found) != 0) {
@@ -78,54 +79,53 @@ std::filesystem::path Rooms::memory_directory(const std::string& room_id) const 
   });
 }
 
-std::shared_ptr<Rooms::Open> Rooms::find(const std::string& room_id) {
+Rooms::SharedJournal Rooms::find(const std::string& room_id) {
   constexpr std::size_t kMost = 32;
   constexpr std::chrono::minutes kRest{1};
-  std::vector<std::shared_ptr<Open>> closing;  // closed when nothing is locked
-  const auto open = open_.lock();
+  std::vector<SharedJournal> closing;  // closed when nothing is locked
+  const auto rooms = rooms_.lock();
   const Deadline now = Clock::now();
-  auto& found = (*open)[room_id];
-  if (!found) found = std::make_shared<Open>();
-  const std::shared_ptr<Open> room = found;
-  room->used = now;
-  for (auto other = open->begin(); other != open->end();) {
-    const bool rests = other->second.use_count() == 1;
-    if (rests && (open->size() > kMost || now - other->second->used > kRest)) {
-      closing.push_back(std::move(other->second));
-      other = open->erase(other);
+  Room& room = (*rooms)[room_id];
+  room.used = now;
+  SharedJournal found = room.journal;
+  for (auto other = rooms->begin(); other != rooms->end();) {
+    const bool rests = other->second.journal.use_count() == 1;
+    if (rests && (rooms->size() > kMost || now - other->second.used > kRest)) {
+      closing.push_back(std::move(other->second.journal));
+      other = rooms->erase(other);
     } else {
       ++other;
     }
   }
-  return room;
+  return found;
 }
 
-RoomJournal& Rooms::open(Open& room, const std::string& room_id, bool may_create) const {
+RoomJournal& Rooms::open(OpenJournal& it, const std::string& room_id, bool may_create) const {
   const auto path = directory(room_id) / "journal.sqlite3";
   auto file = stat_own(path, "journal file");
   // Another process may have deleted the room, and somebody may have made it again.
-  if (room.journal && (!file || file->st_ino != room.file)) room.journal.reset();
+  if (it.journal && (!file || file->st_ino != it.file)) it.journal.reset();
   if (!may_create && (!file || !S_ISREG(file->st_mode))) {
     throw RoomError(RoomError::Kind::not_found, room_id);
   }
-  if (!room.journal) {
+  if (!it.journal) {
     std::filesystem::create_directories(path.parent_path());
-    room.journal.emplace(path, room_id, seal, identity);
+    it.journal.emplace(path, room_id, seal, identity);
     file = stat_own(path, "journal file");
-    room.file = file ? file->st_ino : 0;
+    it.file = file ? file->st_ino : 0;
   }
-  const auto meta = room.journal->find_meta();
+  const auto meta = it.journal->find_meta();
   if (meta ? meta->room_id != room_id : !may_create) {
     throw RoomError(RoomError::Kind::invalid_state, "room identity mismatch");
   }
-  return *room.journal;
+  return *it.journal;
 }
 
 void Rooms::remove(const std::string& room_id) {
   in_room_terms([&] {
-    const std::shared_ptr<Open> room = find(room_id);
-    const auto held = room->mutex.lock();
-    room->journal.reset();
+    const SharedJournal shared = find(room_id);
+    const auto held = shared->lock();
+    held->journal.reset();
     std::filesystem::remove_all(directory(room_id));
   });
 }

@@ -13,9 +13,10 @@
 #include <string>
 #include <vector>
 
-#include "base/async/fair_mutex.h"
+#include "base/async/fair_guarded.h"
 #include "base/async/guarded.h"
 #include "base/devices/device_identity.h"
+#include "base/sqlite/in_transaction.h"
 #include "rooms/store/column_seal.h"
 #include "rooms/store/room_error.h"
 #include "rooms/store/room_journal.h"
@@ -38,51 +39,46 @@ class Rooms {
   auto in(const std::string& room_id, auto work) {
     return run(room_id, false, Transaction::Kind::write, std::move(work));
   }
-  // The same for `work` that changes nothing.
+  // Runs `work` that changes nothing.
   auto read(const std::string& room_id, auto work) {
     return run(room_id, false, Transaction::Kind::snapshot, std::move(work));
   }
-  // The same in a room that may not be there yet.
+  // As in(), in a room that may not be there yet.
   auto in_new(const std::string& room_id, auto work) {
     return run(room_id, true, Transaction::Kind::write, std::move(work));
   }
 
-  // With all that is in its directory. No failure when it isn't there.
+  // Removes a room with all that is in its directory. No failure when there is none.
   void remove(const std::string& room_id);
 
   // What is remembered for the room, which need not be there.
   std::filesystem::path memory_directory(const std::string& room_id) const;
 
  private:
-  struct Open {
-    FairMutex mutex;
-    std::optional<RoomJournal> journal;  // for whoever holds the mutex
-    std::uint64_t file = 0;              // which one it was
+  struct OpenJournal {
+    std::optional<RoomJournal> journal;
+    std::uint64_t file = 0;  // which one it was
+  };
+  using SharedJournal = std::shared_ptr<FairGuarded<OpenJournal>>;
+  struct Room {
+    SharedJournal journal = std::make_shared<FairGuarded<OpenJournal>>();
     Deadline used = Clock::now();
   };
 
   auto run(const std::string& room_id, bool may_create, Transaction::Kind kind, auto work) {
     return in_room_terms([&] {
-      const std::shared_ptr<Open> room = find(room_id);
-      const auto held = room->mutex.lock();
-      RoomJournal& journal = open(*room, room_id, may_create);
-      Transaction transaction(journal.database, kind);
-      if constexpr (std::is_void_v<decltype(work(journal))>) {
-        work(journal);
-        transaction.commit();
-      } else {
-        auto result = work(journal);
-        transaction.commit();
-        return result;
-      }
+      const SharedJournal shared = find(room_id);
+      const auto held = shared->lock();
+      RoomJournal& journal = open(*held, room_id, may_create);
+      return in_transaction(journal.database, kind, [&] { return work(journal); });
     });
   }
 
   std::filesystem::path directory(const std::string& room_id) const;
-  std::shared_ptr<Open> find(const std::string& room_id);
-  RoomJournal& open(Open& room, const std::string& room_id, bool may_create) const;
+  SharedJournal find(const std::string& room_id);
+  RoomJournal& open(OpenJournal& it, const std::string& room_id, bool may_create) const;
 
-  Guarded<std::map<std::string, std::shared_ptr<Open>>> open_;
+  Guarded<std::map<std::string, Room>> rooms_;  // that were used a moment ago
 };
 
 }  // namespace brask

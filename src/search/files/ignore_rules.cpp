@@ -24,16 +24,8 @@ namespace {
 
 using std::filesystem::path;
 
-// Nothing when there is none, or none that can be read. Nobody writes that many rules, and each
-// takes memory, and time for every file.
-std::optional<std::string> text_of(const path& file) {
-  constexpr std::size_t kLargest = 1024 * 1024;
-  try {
-    return read_file(file, kLargest);
-  } catch (const std::system_error&) {
-    return std::nullopt;
-  }
-}
+// In bytes. Nobody writes that many rules, and each takes memory, and time for every file.
+constexpr std::size_t kLargestFile = 1024 * 1024;
 
 // Calls `each` for every line, without its line feed.
 void for_lines(std::string_view text, const auto& each) {
@@ -57,7 +49,7 @@ path users_ignore_file() {
   path file = settings / "ignore";
   for (const path& config : {settings / "config", in_home(".gitconfig")}) {
     bool in_core = false;
-    for_lines(text_of(config).value_or(""), [&](std::string_view line) {
+    for_lines(readable_file(config, kLargestFile).value_or(""), [&](std::string_view line) {
       line = trim(line);
       if (line.starts_with('[')) in_core = equal_ignoring_case(line, "[core]");
       const std::size_t equals = line.find('=');
@@ -97,7 +89,7 @@ void IgnoreRules::add_last(const path& file, const std::string& directory) {
 IgnoreRules IgnoreRules::enter(const std::string& directory, Present present) const {
   IgnoreRules rules = *this;
   const auto add = [&](const path& file, Files& before) {
-    const auto text = text_of(file);
+    const auto text = readable_file(file, kLargestFile);
     if (!text) return;
     IgnoreList list;
     for_lines(*text, [&](std::string_view line) {

@@ -102,7 +102,7 @@ struct ManifestSource : Tagged<"kind", GitBase, WorkspaceOverlay> {
   using Tagged::Tagged;
 };
 
-// As it is made, it is the state of an index that never published one.
+// A new one is the state of an index that has never published any.
 struct Manifest {
   ManifestId manifest_id = "manifest-0000000000000000";
   std::uint64_t generation = 0;

@@ -34,7 +34,7 @@ bool is_over(const TaskStatus& status) {
 }  // namespace
 
 std::optional<TaskStatus> RepoTasks::start(std::string task_id, TaskKind kind, Work work) {
-  const auto turn = starting_.lock();
+  const auto running = running_.lock();
   while (const auto active = this->active()) {
     if (active->kind == kind) return active;
     if (urgency(active->kind) >= urgency(kind)) return std::nullopt;
@@ -59,7 +59,7 @@ std::optional<TaskStatus> RepoTasks::start(std::string task_id, TaskKind kind, W
   }
   const UseToken its_own(entry->token);
   try {
-    running_ = spawn([this, entry, work = std::move(work)] { run(*entry, work); });
+    *running = spawn([this, entry, work = std::move(work)] { run(*entry, work); });
   } catch (const std::system_error&) {
     // The system has no thread left. Others may try again.
     const auto state = state_.lock();
@@ -151,8 +151,7 @@ void RepoTasks::close() {
   const CancelShield shield;
   state_.lock()->is_closed = true;
   if (const auto active = this->active()) cancel(active->task_id);
-  const auto turn = starting_.lock();
-  running_ = {};
+  *running_.lock() = {};
 }
 
 }  // namespace brask::search

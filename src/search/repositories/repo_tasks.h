@@ -8,7 +8,7 @@
 #include <optional>
 #include <string>
 
-#include "base/async/fair_mutex.h"
+#include "base/async/fair_guarded.h"
 #include "base/async/guarded.h"
 #include "base/async/task.h"
 #include "base/async/watched.h"
@@ -66,8 +66,7 @@ class RepoTasks {
   const std::string repo_id_;
   const Listener listener_;
   Guarded<State> state_;
-  FairMutex starting_;
-  Task<> running_;
+  FairGuarded<Task<>> running_;  // held by whoever starts the next one, until he has
 };
 
 }  // namespace brask::search

@@ -10,7 +10,7 @@ namespace brask::search {
 // Every matching line by itself.
 protocol::SearchResults single_line_matches(SearchResults results);
 
-// Those of a file together, with a summary.
+// The matching lines of each file together, with a summary.
 protocol::LineMatchResults grouped_line_matches(SearchResults results,
                                                 const protocol::QuerySpec& query);
 

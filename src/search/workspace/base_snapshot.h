@@ -88,7 +88,7 @@ class WorkspaceBaseSnapshotIndex {
   // What the snapshot was made from; nothing when there is none.
   std::optional<WorkspaceBaseSnapshotMetadata> read_snapshot_metadata() const;
 
-  // Of older versions, that a manifest doesn't tell what it was made from: puts it right.
+  // Has the manifest tell what it was made from, which those of older versions don't.
   void ensure_manifest_source_identity() const;
 
   // The snapshot as it is now. An empty one when there is none.

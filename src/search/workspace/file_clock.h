@@ -13,15 +13,15 @@ inline std::uint64_t nanoseconds(const timespec& time) {
          static_cast<std::uint64_t>(time.tv_nsec);
 }
 
-// It stands still for some milliseconds at a time. What changes from now on has this stamp or a
-// later one.
+// What changes from now on has this stamp or a later one. The clock stands still for some
+// milliseconds at a time.
 inline std::uint64_t file_clock_now() {
   timespec now{};
   ::clock_gettime(CLOCK_REALTIME_COARSE, &now);
   return nanoseconds(now);
 }
 
-// Nobody can set this one back, as they can the time of the last writing.
+// When a file has changed last. Nobody can set that back, as they can the time of its last writing.
 inline std::uint64_t changed_at(const struct stat& status) { return nanoseconds(status.st_ctim); }
 
 }  // namespace brask::search

@@ -19,11 +19,7 @@ namespace fs = std::filesystem;
 
 // Empty when it can't be read.
 std::string read_trimmed(const fs::path& file) {
-  try {
-    return std::string(trim(read_file(file).value_or("")));
-  } catch (const std::system_error&) {
-    return "";
-  }
+  return std::string(trim(readable_file(file).value_or("")));
 }
 
 // In either of git's two forms.

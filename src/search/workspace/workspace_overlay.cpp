@@ -55,6 +55,20 @@ std::optional<std::string> text_of(const fs::path& path) {
   }
 }
 
+// Finds out for each path whether the base has it, as far as that isn't known.
+void look_up_in_base(const IndexSnapshotReader& base, const std::vector<std::string_view>& paths,
+                     std::map<std::string, bool, std::less<>>& known) {
+  PathSet unknown;
+  for (const std::string_view path : paths) {
+    if (!known.contains(path)) unknown.insert(path);
+  }
+  if (unknown.empty()) return;
+  for (const std::string_view path : unknown) known.emplace(path, false);
+  base.each_document([&](DocKeyView key, const DocMetadata&) {
+    if (unknown.contains(key.logical_path)) known.find(key.logical_path)->second = true;
+  });
+}
+
 bool is_in(const std::vector<std::string>& scope, std::string_view path) {
   return std::ranges::any_of(
       scope, [&](const std::string& part) { return path_within(part, path).has_value(); });
@@ -130,13 +144,13 @@ void WorkspaceOverlayIndex::refresh(const IndexSnapshotReader& base_reader,
   const Manifest& base = base_reader.manifest();
   const GitBase* const commit = base.source ? base.source->as<GitBase>() : nullptr;
   if (!commit) throw bad_index("active manifest is not a Git base manifest");
-  const auto turn = refreshing_.lock();
+  const auto last = last_refresh_.lock();
   if (with_io_errors([&] { return !fs::exists(config_.repo_path); })) {
     throw io_error(config_.repo_path, ENOENT);
   }
   if (!holds_place()) start_anew();
   try {
-    refresh_from(base_reader, *commit, scope);
+    refresh_from(*last, base_reader, *commit, scope);
   } catch (const AppError& error) {
     const bool is_damaged = error.kind == AppError::Kind::unsupported_index_format ||
                             error.error == ENOENT;  // one of its files is gone
@@ -144,17 +158,17 @@ void WorkspaceOverlayIndex::refresh(const IndexSnapshotReader& base_reader,
     std::clog << fill_in("quarrix[overlay][warn] workspace overlay starts anew: {}\n",
                          error.what());
     start_anew();
-    refresh_from(base_reader, *commit, std::nullopt);
+    refresh_from(*last, base_reader, *commit, std::nullopt);
   }
 }
 
-void WorkspaceOverlayIndex::refresh_from(const IndexSnapshotReader& base_reader,
+void WorkspaceOverlayIndex::refresh_from(LastRefresh& last, const IndexSnapshotReader& base_reader,
                                          const GitBase& commit,
                                          std::optional<std::vector<std::string>> scope) {
   const Manifest& base = base_reader.manifest();
   auto known = snapshot();
-  if (source_.base_manifest_id != base.manifest_id || !known) scope = std::nullopt;
-  if (source_.base_manifest_id != base.manifest_id) base_paths_.clear();
+  if (last.source.base_manifest_id != base.manifest_id || !known) scope = std::nullopt;
+  if (last.source.base_manifest_id != base.manifest_id) last.base_paths.clear();
   if (!known || has_more_than(*known)) {
     // The last refresh was cut short.
     engine()->index.writer().refresh();
@@ -168,8 +182,8 @@ void WorkspaceOverlayIndex::refresh_from(const IndexSnapshotReader& base_reader,
   for (const std::string& path : differing.added) paths[path] = true;
   for (const std::string& path : differing.modified) paths[path] = true;
   for (const std::string& path : differing.deleted) paths[path] = false;
-  if (!scope) untold_ = untold_paths(config_.repo_path);
-  for (const std::string& path : untold_.marked) {
+  if (!scope) last.untold = untold_paths(config_.repo_path);
+  for (const std::string& path : last.untold.marked) {
     if (!scope || is_in(*scope, (config_.repo_path / path).native())) paths.try_emplace(path, true);
   }
   std::erase_if(paths, [&](const auto& path) { return !is_indexed_path(config_, path.first); });
@@ -185,37 +199,27 @@ void WorkspaceOverlayIndex::refresh_from(const IndexSnapshotReader& base_reader,
     if (scope && !is_in(*scope, (config_.repo_path / path).native())) continue;
     if (!paths.contains(std::string(path))) others.push_back(path);
   }
-  look_up_in_base(base_reader, others);
-  for (const std::string_view path : others) paths.emplace(path, base_paths_.find(path)->second);
-  source_ = {base.manifest_id, commit.head_commit, source_.probe_epoch + 1};
-  engine()->index.writer().set_manifest_source(source_);
+  look_up_in_base(base_reader, others, last.base_paths);
+  for (const std::string_view path : others) {
+    paths.emplace(path, last.base_paths.find(path)->second);
+  }
+  last.source = {base.manifest_id, commit.head_commit, last.source.probe_epoch + 1};
+  engine()->index.writer().set_manifest_source(last.source);
   take_up(paths, *known);
   // Searches may not have seen what was known from the start here.
   if (known != snapshot() || has_more_than(*known)) publish();
   note_differing(differing, scope);
-  note_apart(apart, scope);
-}
-
-void WorkspaceOverlayIndex::look_up_in_base(const IndexSnapshotReader& base,
-                                            const std::vector<std::string_view>& paths) {
-  PathSet unknown;
-  for (const std::string_view path : paths) {
-    if (!base_paths_.contains(path)) unknown.insert(path);
-  }
-  if (unknown.empty()) return;
-  for (const std::string_view path : unknown) base_paths_.emplace(path, false);
-  base.each_document([&](DocKeyView key, const DocMetadata&) {
-    if (unknown.contains(key.logical_path)) base_paths_.find(key.logical_path)->second = true;
-  });
+  note_apart(apart, last.untold.apart, scope);
 }
 
 void WorkspaceOverlayIndex::note_apart(const std::vector<std::string>& untracked,
+                                       const std::vector<std::string>& tracked,
                                        const std::optional<std::vector<std::string>>& scope) {
   const auto all = apart_.lock();
   std::erase_if(*all, [&](const std::string& path) {
     return !scope || is_in(*scope, (config_.repo_path / path).native());
   });
-  for (const auto* paths : {&untracked, &std::as_const(untold_.apart)}) {
+  for (const auto* paths : {&untracked, &tracked}) {
     for (const std::string& path : *paths) {
       if (is_indexed_path(config_, path)) all->insert(path);
     }
@@ -313,7 +317,7 @@ void WorkspaceOverlayIndex::publish() {
 }
 
 void WorkspaceOverlayIndex::checkpoint() {
-  const auto turn = refreshing_.lock();
+  const auto last = last_refresh_.lock();
   engine()->index.writer().commit();
   request_merge();
 }

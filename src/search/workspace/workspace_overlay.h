@@ -14,6 +14,7 @@
 #include <string>
 #include <vector>
 
+#include "base/async/fair_guarded.h"
 #include "base/async/guarded.h"
 #include "base/files/file_lock.h"
 #include "search/index/index_engine.h"
@@ -65,7 +66,8 @@ class WorkspaceOverlayIndex {
                         OverlayOptions options = {});
 
   // Whether the overlay's files are where they were, and still its own. If not, somebody has
-  // deleted them, or is about to delete all around them; refresh() makes new ones.
+  // deleted them, or is about to delete all around them; refresh() makes new ones. Only for the
+  // task that refreshes the overlay.
   bool holds_place() const;
 
   // Looks at everything that differs from the commit of `base`, and takes up what has changed.
@@ -98,6 +100,12 @@ class WorkspaceOverlayIndex {
 
  private:
   struct Engine;
+  // What a refresh leaves for the next one.
+  struct LastRefresh {
+    WorkspaceOverlay source;
+    std::map<std::string, bool, std::less<>> base_paths;  // whether the base of that time has them
+    Untold untold;
+  };
   struct Merging {
     bool requested = false;
     bool running = false;
@@ -109,7 +117,7 @@ class WorkspaceOverlayIndex {
 
   std::filesystem::path lock_path() const { return std::filesystem::path(directory_) += ".lock"; }
   void claim_directory();
-  void refresh_from(const IndexSnapshotReader& base, const GitBase& commit,
+  void refresh_from(LastRefresh& last, const IndexSnapshotReader& base, const GitBase& commit,
                     std::optional<std::vector<std::string>> scope);
   std::shared_ptr<Engine> open_engine() const;
   std::shared_ptr<Engine> engine() const { return *engine_.lock(); }
@@ -117,10 +125,10 @@ class WorkspaceOverlayIndex {
   bool has_more_than(const OverlaySnapshot& known) const;
   void start_anew();
   void note_apart(const std::vector<std::string>& untracked,
+                  const std::vector<std::string>& tracked,
                   const std::optional<std::vector<std::string>>& scope);
   void note_differing(const GitCommitDiff& differing,
                       const std::optional<std::vector<std::string>>& scope);
-  void look_up_in_base(const IndexSnapshotReader& base, const std::vector<std::string_view>& paths);
   // Looks at files, each with whether it may be there at all.
   void take_up(const std::map<std::string, bool>& paths, const OverlaySnapshot& known);
   void publish();
@@ -131,11 +139,8 @@ class WorkspaceOverlayIndex {
   const OverlayOptions options_;
   std::filesystem::path directory_;
   std::optional<FileLock> lock_;
-  FairMutex refreshing_;
-  FairMutex merge_turn_;
-  WorkspaceOverlay source_;                              // of the last refresh
-  std::map<std::string, bool, std::less<>> base_paths_;  // whether that base has them
-  Untold untold_;
+  FairGuarded<LastRefresh> last_refresh_;  // held by who refreshes or checkpoints
+  FairMutex merge_turn_;                   // taken after that
   Guarded<std::set<std::string>> apart_;
   enum class Difference { added, modified, deleted };
   Guarded<std::map<std::string, Difference>> differing_;  // by path

@@ -2,7 +2,7 @@
 //
 //   base.advance_to_head(commit, cached_heads);  // when HEAD has moved
 //   const auto reader = base.open_committed();
-//   overlay.refresh(reader->manifest());
+//   overlay.refresh(*reader);
 //   const WorkspaceQuerySnapshot now{repo_root, reader, overlay.snapshot()};
 #pragma once
 
@@ -24,10 +24,10 @@ struct WorkspaceQuerySnapshot {
   std::shared_ptr<const OverlaySnapshot> overlay;  // may be missing
   std::vector<std::string> apart;                  // what neither of them has; see places_apart()
 
-  // Gives absolute paths, each list in their order. Where the limit of the query cuts them off,
-  // the commit comes first. With `prefer_worktree` files that are as the commit has them are
-  // read from the working tree, which is faster, but only right as long as the overlay is up to
-  // date. Throws as IndexSnapshot::search() does.
+  // Gives absolute paths, each list in their order. Where the limit of the query cuts them off, the
+  // commit comes first. With `prefer_worktree` files that are as the commit has them are read from
+  // the working tree, which is faster, but only right as long as the overlay is up to date. Throws
+  // as IndexSnapshotReader::search() does.
   SearchResults search(QueryRequest request, bool prefer_worktree = true) const;
 };
 

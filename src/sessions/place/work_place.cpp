@@ -4,6 +4,7 @@
 #include "base/json/path_text.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
+#include "sessions/store/session_choices.h"
 #include "workspaces/catalog/workspace_record.h"
 #include "workspaces/files/file_routing.h"
 
@@ -33,16 +34,6 @@ Text first_path_of(std::initializer_list<Text> paths) {
 bool is_directory(const std::string& path) {
   std::error_code error;
   return std::filesystem::is_directory(path, error);
-}
-
-// A chat may have been put into a working tree of its own. Some applications say so among their own
-// members.
-Text execution_root(const SessionMetadata& session) {
-  const auto root_of = [](const Json& target) {
-    return first_path(target, {"rootPath", "root_path"});
-  };
-  const Text root = root_of(session.execution_target.value_or(Json()));
-  return root ? root : root_of(session.custom("executionTarget"));
 }
 
 }  // namespace

@@ -134,12 +134,16 @@ TEST_F(EngineTurns, AreStoredWhereNobodyElseDidAndGiveWayToTheApplication) {
 }
 
 // The engine has taken such a turn over when somebody went on with the chat.
-TEST_F(EngineTurns, OfVeryOldVersionsAreNotStoredTwice) {
-  store.save_turn({.turn_id = "t", .session_id = "chat"}, {}, events);
-  DialogTurnData old{.session_id = "chat"};
+TEST_F(EngineTurns, OfVeryOldVersionsAreKnownByTheirPlaceAlsoInACopy) {
+  store.create_session({}, {.session_id = "chat"}, events);
+  DialogTurnData old{.turn_index = 3, .session_id = "chat"};
   write_session_turn(*store.find_directory("chat", {}), old);
-  hold_turn(ProviderKind::openai_chat, "legacy_turn_0");
+  hold_turn(ProviderKind::openai_chat, "legacy_turn_3");
   EXPECT_EQ(store.load_turns("chat", {}).size(), 1);
+
+  const auto copy = store.branch_session("chat", {}, {}, events);
+  EXPECT_TRUE(std::filesystem::exists(store.engine_sessions() / copy.session_id / "session.jsonl"));
+  EXPECT_EQ(store.load_turns(copy.session_id, {}).size(), 1);
 }
 
 TEST_F(EngineTurns, BringAChatAboutThatNobodyHasCreated) {

@@ -44,16 +44,16 @@ class MetadataFiles {
   // over.
   std::vector<SessionRecord> read_all(const std::filesystem::path& directory) const;
 
-  // These, for which the directory has to be locked, bring the index up to date as well. It is
-  // gone meanwhile: so a crash leaves none rather than a wrong one, and the next who reads or
-  // writes makes it anew.
+  // write() and remove(), for which the directory has to be locked, bring the index up to date as
+  // well. It is gone meanwhile: so a crash leaves none rather than a wrong one, and the next who
+  // reads or writes makes it anew.
   void write(const std::filesystem::path& directory,
              std::span<const SessionMetadata> sessions) const;
   void write(const std::filesystem::path& directory, const SessionMetadata& session) const {
     write(directory, {&session, 1});
   }
-  // Nobody finds them any more. What there was of them goes with the next sweep(), which may take
-  // its time and needs no lock.
+  // Nobody finds these sessions any more. What there was of them goes with the next sweep(), which
+  // may take its time and needs no lock.
   void remove(const std::filesystem::path& directory, std::span<const std::string> ids) const;
   void sweep(const std::filesystem::path& directory) const;
 

@@ -102,13 +102,13 @@ bool is_quiet(const DialogTurnData& turn) {
 
 }  // namespace
 
-bool mark_unread(SessionMetadata& session, const DialogTurnData& turn,
+void mark_unread(SessionMetadata& session, const DialogTurnData& turn,
                  const std::optional<SessionLastTurn>& before) {
   if (turn.status == TurnStatus::inprogress || !session.last_turn ||
       session.last_turn->turn_id != turn.turn_id || is_quiet(turn)) {
-    return false;
+    return;
   }
-  if (before && before->turn_id == turn.turn_id && before->status == turn.status) return false;
+  if (before && before->turn_id == turn.turn_id && before->status == turn.status) return;
   session.unread_completion = turn.status == TurnStatus::completed ? "completed"
                               : turn.status == TurnStatus::error   ? "error"
                                                                    : "interrupted";
@@ -118,7 +118,6 @@ bool mark_unread(SessionMetadata& session, const DialogTurnData& turn,
     custom.set("unreadCompletionTarget", to_json(*session.last_turn));
     session.custom_metadata = std::move(custom);
   }
-  return true;
 }
 
 void refresh_from_turns(SessionMetadata& session, const std::vector<DialogTurnData>& turns,

@@ -11,22 +11,22 @@
 
 namespace brask {
 
-// From all turns, in their order. `now` is when the session was last active, unless it
-// already says a later time.
+// Makes them anew from all turns, in their order. `now` is when the session was last active, unless
+// it already says a later time.
 void refresh_from_turns(SessionMetadata& session, const std::vector<DialogTurnData>& turns,
                         std::uint64_t now);
 
-// From one turn that was just written, and the one that it replaced, if any. False when
-// that isn't enough to go by; all turns have to be read then.
+// Brings them up to date with one turn that was just written, and the one that it replaced, if any.
+// False when that isn't enough to go by; all turns have to be read then.
 bool refresh_from_turn(SessionMetadata& session, const std::filesystem::path& directory,
                        const DialogTurnData& turn, const DialogTurnData* replaced,
                        std::uint64_t now);
 
 // Notes that the user hasn't seen yet how the latest turn has ended. For turns that the daemon
 // itself stores: of all others the application knows whether he has. `before` is what was the
-// latest turn before this one was stored. False when that had ended already, or hasn't now, and for
-// scheduled work that is to be quiet.
-bool mark_unread(SessionMetadata& session, const DialogTurnData& turn,
+// latest turn before this one was stored. Does nothing when this one had ended already, or hasn't
+// now, and for scheduled work that is to be quiet.
+void mark_unread(SessionMetadata& session, const DialogTurnData& turn,
                  const std::optional<SessionLastTurn>& before);
 
 }  // namespace brask

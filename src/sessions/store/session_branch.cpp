@@ -65,6 +65,8 @@ SessionMetadata SessionStore::branch_session(const std::string& source_id,
   if (!source) throw Failure("Source session not found: '" + source_id + "'");
   const fs::path& directory = *found;
   std::vector<DialogTurnData> turns = read_turns(directory, source_id);
+  // Very old turns have an id only for the engine, and that is made of the place they had.
+  for (DialogTurnData& turn : turns) turn.turn_id = engine_turn_id(turn);
   if (last_turn_id) keep_up_to(turns, *last_turn_id, source_id);
 
   JsonObject origin = {{"sessionId", source_id}, {"turnId", nullptr}, {"turnIndex", nullptr}};

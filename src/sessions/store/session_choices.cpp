@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <array>
 
+#include "base/json/path_text.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "base/text/without_slashes.h"
@@ -26,6 +27,15 @@ bool fits(std::initializer_list<const Text*> known, const Text& wanted) {
 
 }  // namespace
 
+// Some applications say so among their own members.
+Text execution_root(const SessionMetadata& session) {
+  const auto root_of = [](const Json& target) {
+    return first_path(target, {"rootPath", "root_path"});
+  };
+  const Text root = root_of(session.execution_target.value_or(Json()));
+  return root ? root : root_of(session.custom("executionTarget"));
+}
+
 bool belongs_to(const SessionMetadata& session, const SessionScope& scope) {
   const bool is_elsewhere = session.remote_connection_id ||
                             is_remote_host(session.remote_ssh_host) ||
@@ -39,10 +49,7 @@ bool belongs_to(const SessionMetadata& session, const SessionScope& scope) {
   };
   const Text workspace = place(session.workspace_path);
   const Text project = place(session.project_workspace_path);
-  const Json& target =
-      session.execution_target ? *session.execution_target : session.custom("executionTarget");
-  const auto root = target["rootPath"].text();
-  const Text tree = place(root ? Text(std::string(*root)) : std::nullopt);
+  const Text tree = place(execution_root(session));
   const auto fits_path = [&](const Text& path) {
     return fits({&workspace, &project, &tree}, place(path));
   };

@@ -188,6 +188,24 @@ SessionScope SessionDirectories::scope_of(const fs::path& directory) const {
   return scope;
 }
 
+// Whether other workspaces have sessions at the older place of this one, too. To find that out, all
+// of them are read: once, and again when others have come.
+bool SessionDirectories::shares_sessions(const fs::path& older,
+                                         const std::string& workspace) const {
+  std::vector<fs::path> sessions = directories_in(older);
+  {
+    const auto unshared = unshared_.lock();
+    const auto known = unshared->find(workspace);
+    if (known != unshared->end() && known->second == sessions) return false;
+  }
+  // Of one that is only just made nobody knows yet whose it is.
+  const bool is_clear = std::ranges::all_of(
+      sessions, [](const fs::path& session) { return fs::exists(session / "metadata.json"); });
+  if (shares_legacy_sessions(roots_, workspace)) return true;
+  if (is_clear) unshared_.lock()->insert_or_assign(workspace, std::move(sessions));
+  return false;
+}
+
 SessionDirectories::Place SessionDirectories::place_of(const SessionScope& scope) const {
   const bool remote = scope.is_remote();
   const auto& path =
@@ -211,7 +229,7 @@ SessionDirectories::Place SessionDirectories::place_of(const SessionScope& scope
     }
     auto used = std::ranges::find_if(places, directory_exists);
     if (!remote && used != places.end() && used != places.begin() &&
-        shares_legacy_sessions(roots_, workspace)) {
+        shares_sessions(*used, workspace)) {
       project_runtime_root(roots_, workspace);
       used = std::ranges::find_if(places, directory_exists);
     }
@@ -260,12 +278,12 @@ void SessionDirectories::save() {
     return known->saved == known->changes;
   };
   if (is_saved()) return;
-  const auto turn = saving_.lock();
+  const auto written = written_.lock();
   if (is_saved()) return;  // by whoever had it before, together with his own
   const fs::path path = root_ / "scopes.json";
   const auto lock = lock_json_file(path);
   std::optional<ScopeRegistry> of_others;
-  if (const auto stamp = json_file_stamp(path); !stamp || stamp != written_) {
+  if (const auto stamp = json_file_stamp(path); !stamp || stamp != *written) {
     try {
       of_others = read_json_file<ScopeRegistry>(path).value_or(ScopeRegistry());
     } catch (const Failure& failure) {
@@ -281,7 +299,7 @@ void SessionDirectories::save() {
     saved = known->changes;
   }
   atomic_write_json(path, merged);
-  written_ = json_file_stamp(path);
+  *written = json_file_stamp(path);
   known_.lock()->saved = saved;
 }
 

@@ -5,11 +5,12 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
 
-#include "base/async/fair_mutex.h"
+#include "base/async/fair_guarded.h"
 #include "base/async/guarded.h"
 #include "base/files/json_file.h"
 #include "sessions/records/session_files.h"
@@ -28,8 +29,8 @@ class SessionDirectories {
  public:
   explicit SessionDirectories(const WorkspaceStore& workspaces);
 
-  // With what the catalogue knows of the workspace. If it doesn't know the id, an earlier scope
-  // may have had the path and the host.
+  // The scope with what the catalogue knows of its workspace. If that doesn't know the id, an
+  // earlier scope may have had the path and the host.
   SessionScope complete(SessionScope scope) const;
 
   // The catalogue that scopes are completed from.
@@ -60,6 +61,7 @@ class SessionDirectories {
     std::filesystem::path directory;
   };
   Place place_of(const SessionScope& scope) const;
+  bool shares_sessions(const std::filesystem::path& older, const std::string& workspace) const;
   void remember(const std::string& bucket, const SessionScope& scope);
   void save();
 
@@ -73,8 +75,9 @@ class SessionDirectories {
   const std::filesystem::path root_;
   const WorkspaceStore& workspaces_;
   Guarded<Known> known_;
-  FairMutex saving_;
-  std::optional<JsonFileStamp> written_;  // the file as we left it; for whoever saves
+  FairGuarded<std::optional<JsonFileStamp>> written_;  // "scopes.json" as this process left it
+  // The sessions at the older places of workspaces, by their paths, when all were their own.
+  mutable Guarded<std::map<std::string, std::vector<std::filesystem::path>>> unshared_;
 };
 
 }  // namespace brask

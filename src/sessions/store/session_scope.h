@@ -9,7 +9,7 @@
 
 namespace brask {
 
-// Neither missing, empty nor "localhost".
+// Whether the name of a host means another machine: it's neither missing, empty nor "localhost".
 bool is_remote_host(const std::optional<std::string>& host);
 
 struct SessionScope {

@@ -221,19 +221,25 @@ class SessionStore {
 
   std::vector<std::shared_ptr<void>> close(const std::string& session_id) const;
   std::optional<std::uint64_t> completion_of(const DialogTurnData& turn) const;
+  // The application knows whether the user has seen how a turn has ended. Of one that the daemon
+  // stores by itself nobody does, so its end is marked as unread.
+  enum class StoredBy { application, daemon };
+  // For whoever holds the locks of the directory and of the session.
   std::optional<SessionMetadata> write_turn(const std::filesystem::path& directory,
-                                            DialogTurnData& turn, const SessionScope& scope);
+                                            DialogTurnData& turn, const SessionScope& scope,
+                                            StoredBy by);
   std::vector<DialogTurnData> read_turns(const std::filesystem::path& directory,
                                          const std::string& session_id);
   void settle_turns(const std::filesystem::path& directory, const std::string& session_id,
                     std::vector<ViewTurn>& turns);
-  // Stores what was said where no window was open, behind the turns that are stored. The second one
-  // is for whoever holds the lock of the directory, and gives the metadata when users may see the
-  // session for the first time now.
+  // Stores what was said where no window was open, behind the turns that are stored.
   void store_missing_turns(const std::filesystem::path& directory, const std::string& session_id);
+  // The same with all `turns` that the engine knows, for whoever holds the lock of the directory.
+  // Gives the metadata when users may see the session for the first time now.
   std::optional<SessionMetadata> write_engine_turns(const std::filesystem::path& directory,
                                                     const std::string& session_id,
-                                                    const SessionScope& scope);
+                                                    const SessionScope& scope,
+                                                    std::vector<DialogTurnData> turns);
   std::uint64_t next_turn_index(const std::filesystem::path& directory,
                                 const std::string& session_id);
   std::shared_ptr<const EngineStory> story_of(const SessionMetadata& session);

@@ -364,6 +364,25 @@ TEST_F(SessionStoreTest, StaysWithTheDirectoriesOfOlderVersions) {
   }
 }
 
+// "a/b" and "a-b" had one directory, and an older version may still put sessions there.
+TEST_F(SessionStoreTest, LeavesAnOlderDirectoryWhenAnotherProjectComesThere) {
+  const fs::path older = legacy_local_workspace_sessions_dir(roots, files / "a/b");
+  ASSERT_EQ(older, legacy_local_workspace_sessions_dir(roots, files / "a-b"));
+  fs::create_directories(older);
+  const SessionScope mine{.workspace_path = files / "a/b"};
+  const std::string id = create(store, "Mine", mine).session_id;
+  EXPECT_THAT(names(store.list_sessions(mine)), ElementsAre("Mine"));
+  EXPECT_TRUE(fs::exists(older / id));
+
+  fs::create_directory(older / "other");
+  atomic_write_json(older / "other/metadata.json", {{"sessionId", "other"},
+                                                    {"sessionName", "Theirs"},
+                                                    {"workspacePath", (files / "a-b").string()}});
+  EXPECT_THAT(names(store.list_sessions(mine)), ElementsAre("Mine"));
+  EXPECT_FALSE(fs::exists(older / id));
+  EXPECT_TRUE(fs::exists(older / "other"));
+}
+
 TEST_F(SessionStoreTest, SetsAnUnreadableRegistryAside) {
   const fs::path registry = files / "sessions/scopes.json";
   atomic_write_serialized(registry, "{\"byId\":{\"w0\":");

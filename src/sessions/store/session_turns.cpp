@@ -60,28 +60,6 @@ FileLock lock_session(const fs::path& directory, const std::string& session_id,
   return *std::move(lock);
 }
 
-// Keeps in mind which turn was the latest before another one is stored. One that still runs, and is
-// stored again and again, is nothing to mark.
-class UnreadMark {
- public:
-  UnreadMark(const MetadataFiles& files, const fs::path& directory, const DialogTurnData& turn)
-      : files_(files), directory_(directory), turn_(turn) {
-    if (turn.status == TurnStatus::inprogress) return;
-    if (const auto session = files.read(directory, turn.session_id)) before_ = session->last_turn;
-  }
-  void set() const {
-    if (turn_.status == TurnStatus::inprogress) return;
-    auto session = files_.read(directory_, turn_.session_id);
-    if (session && mark_unread(*session, turn_, before_)) files_.write(directory_, *session);
-  }
-
- private:
-  const MetadataFiles& files_;
-  const fs::path& directory_;
-  const DialogTurnData& turn_;
-  std::optional<SessionLastTurn> before_;
-};
-
 }  // namespace
 
 void SessionStore::save_turn(DialogTurnData turn, SessionScope scope, const EventBus& events) {
@@ -96,7 +74,7 @@ void SessionStore::save_turn(DialogTurnData turn, SessionScope scope, const Even
     const auto lock = metadata_.lock(directory);
     const auto session =
         lock_session(directory, turn.session_id, "Cannot lock turn for persistence");
-    appeared = write_turn(directory, turn, scope);
+    appeared = write_turn(directory, turn, scope, StoredBy::application);
   }
   if (appeared) emit_session_created(events, *appeared);
 }
@@ -120,9 +98,7 @@ void SessionStore::save_external_turn(DialogTurnData turn, const SessionScope& s
                     turn.session_id + ", turn_index=" + std::to_string(turn.turn_index) +
                     ", boundary_turn=" + std::to_string(*boundary));
     }
-    const UnreadMark unread(metadata_, *directory, turn);
-    write_turn(*directory, turn, scope);
-    unread.set();
+    write_turn(*directory, turn, scope, StoredBy::daemon);
     return;
   }
 }
@@ -152,7 +128,7 @@ std::uint64_t SessionStore::next_turn_index(const fs::path& directory,
 // Gives the metadata when users may see the session for the first time now.
 std::optional<SessionMetadata> SessionStore::write_turn(const fs::path& directory,
                                                         DialogTurnData& turn,
-                                                        const SessionScope& scope) {
+                                                        const SessionScope& scope, StoredBy by) {
   const auto relationship = child_relationship(turn.user_message);
   if (!is_wanted(directory, turn, is_alive_(turn.session_id, turn.turn_id))) return std::nullopt;
   if (deletions_.has(turn.session_id, turn.timestamp) &&
@@ -205,6 +181,7 @@ std::optional<SessionMetadata> SessionStore::write_turn(const fs::path& director
   write_session_turn(directory, turn, std::move(writer));
 
   const bool appears = !session || session->is_unpublished_draft();
+  const auto latest_before = session ? session->last_turn : std::nullopt;
   const std::uint64_t now = unix_milliseconds();
   if (!session) {
     session = {.session_id = turn.session_id,
@@ -222,6 +199,7 @@ std::optional<SessionMetadata> SessionStore::write_turn(const fs::path& director
   if (turn.agent_type && turn.kind == DialogTurnKind::user_dialog) {
     session->last_user_dialog_agent_type = session->last_submitted_agent_type = turn.agent_type;
   }
+  if (by == StoredBy::daemon) mark_unread(*session, turn, latest_before);
   metadata_.write(directory, *session);
   return appears ? session : std::nullopt;
 }
@@ -240,7 +218,6 @@ void SessionStore::complete_native_turn(const SessionScope& scope, const std::st
   validate_session_id(session_id);
   const SessionScope place = directories_.complete(scope);
   const fs::path directory = directory_to_save(session_id, place);
-  auto lock = std::optional(metadata_.lock(directory));
   {
     constexpr std::size_t kMostCompletions = 1024;
     const auto completions = completions_.lock();
@@ -248,10 +225,13 @@ void SessionStore::complete_native_turn(const SessionScope& scope, const std::st
     if (completions->size() > kMostCompletions) completions->pop_front();
   }
   const fs::path path = session_turn_path(directory, session_id, turn_index);
+  std::vector<DialogTurnData> known;
+  if (!is_internal_session_id(session_id) && !fs::exists(path)) {
+    known = read_engine_turns(engine_sessions_ / session_id, session_id);
+  }
+  auto lock = std::optional(metadata_.lock(directory));
   if (!fs::exists(path)) {
-    const auto appeared = is_internal_session_id(session_id)
-                              ? std::nullopt
-                              : write_engine_turns(directory, session_id, place);
+    const auto appeared = write_engine_turns(directory, session_id, place, std::move(known));
     lock.reset();
     if (appeared) emit_session_created(events, *appeared);
     return;
@@ -279,6 +259,7 @@ void SessionStore::store_missing_turns(const fs::path& directory,
                                        const std::string& session_id) try {
   const auto session = metadata_.read(directory, session_id);
   if (!session || is_internal_session_id(session_id)) return;
+  if (staged_revert_boundary(directory / session_id)) return;
   const std::string last = story_of(*session)->last_turn;
   if (last.empty() || is_alive_(session_id, last)) return;
   // Mostly the metadata tell where it is stored, and nobody has to look at all the others.
@@ -289,8 +270,9 @@ void SessionStore::store_missing_turns(const fs::path& directory,
   }
   const auto is_last = [&](const ViewTurn& it) { return engine_turn_id(it.turn) == last; };
   if (std::ranges::any_of(outlines_.read(directory, session_id), is_last)) return;
+  auto known = read_engine_turns(engine_sessions_ / session_id, session_id);
   const auto lock = metadata_.lock(directory);
-  write_engine_turns(directory, session_id, {});
+  write_engine_turns(directory, session_id, {}, std::move(known));
 } catch (const std::exception& error) {
   log_warning("sessions", "What was said in " + session_id +
                               " while no window was open isn't shown: " + error.what());
@@ -298,11 +280,12 @@ void SessionStore::store_missing_turns(const fs::path& directory,
 
 std::optional<SessionMetadata> SessionStore::write_engine_turns(const fs::path& directory,
                                                                 const std::string& session_id,
-                                                                const SessionScope& scope) {
+                                                                const SessionScope& scope,
+                                                                std::vector<DialogTurnData> turns) {
+  if (turns.empty()) return std::nullopt;
   const auto session_lock = try_lock_session(directory, session_id);
   if (!session_lock || staged_revert_boundary(directory / session_id)) return std::nullopt;
   const auto stored = outlines_.read(directory, session_id);
-  auto turns = read_engine_turns(engine_sessions_ / session_id, session_id);
   const auto is_stored = [&](const DialogTurnData& turn) {
     const auto id = [](const ViewTurn& it) { return engine_turn_id(it.turn); };
     return std::ranges::find(stored, turn.turn_id, id) != stored.end();
@@ -313,9 +296,9 @@ std::optional<SessionMetadata> SessionStore::write_engine_turns(const fs::path& 
   for (auto turn = last_stored.base(); turn != turns.end(); ++turn) {
     if (turn->status == TurnStatus::inprogress) break;
     turn->turn_index = index++;
-    const UnreadMark unread(metadata_, directory, *turn);
-    if (auto session = write_turn(directory, *turn, scope)) appeared = std::move(session);
-    unread.set();
+    if (auto session = write_turn(directory, *turn, scope, StoredBy::daemon)) {
+      appeared = std::move(session);
+    }
   }
   return appeared;
 }

@@ -12,7 +12,7 @@ namespace brask {
 
 // Whether `id` is that of an enabled model that can do it.
 bool is_usable_model(const AIConfig& ai, std::string_view id, ModelCapability capability);
-// The same for chat, where "primary" and "fast" will do as well.
+// Whether the reference names a model that can chat: its id, "primary" or "fast".
 bool names_chat_model(const AIConfig& ai, std::string_view reference);
 
 // Each mends the settings in place and says what it did.

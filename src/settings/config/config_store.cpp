@@ -5,6 +5,7 @@
 #include <system_error>
 
 #include "base/files/atomic_write_json.h"
+#include "base/files/link_target.h"
 #include "base/files/read_file.h"
 #include "base/log/log.h"
 #include "base/text/trim.h"
@@ -426,7 +427,7 @@ void ConfigStore::save(Json document) {
   restore_account_models(document);  // a backup has them as the file does
   Json stored = document;
   protect_account_models(stored, *std::shared_ptr(current_.lock()->guard_sources));
-  atomic_write_json(path_, stored, {.mode = kOwnerOnly});
+  atomic_write_json(link_target(path_), stored, {.mode = kOwnerOnly});
   take({std::move(document), json_file_stamp(path_), account_guard_sources(stored), {}});
 }
 

@@ -46,6 +46,21 @@ TEST_F(ConfigStoreTest, TheFirstSettingMakesTheFile) {
   EXPECT_EQ(event.payload, (Json{{"path", "ai.web.api_key"}, {"value", "[REDACTED]"}}));
 }
 
+TEST_F(ConfigStoreTest, WritesWhereTheUsersLinkLeads) {
+  const auto real = files / "dotfiles/app.json";
+  std::filesystem::create_directories(real.parent_path());
+  std::filesystem::create_directories(path.parent_path());
+  std::ofstream(real) << R"({"app": {"language": "en-US"}})";
+  std::filesystem::create_symlink("../dotfiles/app.json", path);
+  ConfigStore store(path);
+  store.set("app.telemetry", true, events);
+  EXPECT_TRUE(std::filesystem::is_symlink(path));
+  EXPECT_EQ(parse_json(read_file(real).value()),
+            parse_json(R"({"app": {"language": "en-US", "telemetry": true}})"));
+  store.reset(events);
+  EXPECT_TRUE(std::filesystem::is_symlink(path));
+}
+
 TEST_F(ConfigStoreTest, PathsLeadThroughObjectsOnly) {
   write(R"({"n": 1, "ai": {"models": [{"id": "a"}]}})");
   ConfigStore store(path);

@@ -1,7 +1,7 @@
 #include "sparks/agents/agent_runs.h"
 
 #include "agent/workspace/local_workspace.h"
-#include "base/async/fair_mutex.h"
+#include "base/async/fair_guarded.h"
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/crypto/random.h"
@@ -36,24 +36,23 @@ class NoAmbientPermissions final : public PermissionPort {
 class RunEvents final : public EventSinkPort {
  public:
   RunEvents(const std::string& session, EventBus events)
-      : events_(std::move(events)), projection_(SessionProjection(session)) {}
+      : events_(std::move(events)), told_(SessionProjection(session)) {}
 
   void expect(const std::string& turn, TurnMetadata metadata) {
-    projection_.lock()->expect(turn, std::move(metadata));
+    told_.lock()->projection.expect(turn, std::move(metadata));
   }
 
   void emit(KernelEvent event) override {
     const CancelShield shield;
-    const auto in_order = order_.lock();
-    const std::vector<HostEvent> told = projection_.lock()->project(std::move(event));
-    for (const HostEvent& each : told) {
+    const auto told = told_.lock();
+    for (HostEvent& each : told->projection.project(std::move(event))) {
       const bool is_end = each.name == "agentic://dialog-turn-completed" ||
                           each.name == "agentic://dialog-turn-failed" ||
                           each.name == "agentic://dialog-turn-cancelled";
-      if (is_end || !held_.empty()) {
-        held_.push_back(each);
+      if (is_end || !told->held.empty()) {
+        told->held.push_back(std::move(each));
       } else {
-        events_.emit(each.name, each.payload);
+        events_.emit(each.name, std::move(each.payload));
       }
     }
   }
@@ -61,16 +60,19 @@ class RunEvents final : public EventSinkPort {
   // Whether there was an end to tell.
   bool release() {
     const CancelShield shield;
-    const auto in_order = order_.lock();
-    for (const HostEvent& each : held_) events_.emit(each.name, each.payload);
-    return !held_.empty();
+    const auto told = told_.lock();
+    for (const HostEvent& each : told->held) events_.emit(each.name, each.payload);
+    return !told->held.empty();
   }
 
  private:
+  struct Told {
+    SessionProjection projection;
+    std::vector<HostEvent> held;  // the end, and what follows it
+  };
+
   const EventBus events_;
-  FairMutex order_;
-  Guarded<SessionProjection> projection_;
-  std::vector<HostEvent> held_;  // under `order_`
+  FairGuarded<Told> told_;
 };
 
 std::string run_id_of(const Json& params) {

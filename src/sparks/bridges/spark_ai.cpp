@@ -159,8 +159,7 @@ SparkAi::Plan SparkAi::plan(const SparkAiRequest& request) {
     plan.items.push_back(
         equal_ignoring_case(message.role, "assistant")
             ? assistant_message(config.provider, message.content)
-            : wire_format(config.provider)
-                  .user_message({{{"type", "input_text"}, {"text", message.content}}}));
+            : wire_format(config.provider).user_message({text_part(message.content)}));
   }
   return plan;
 }

@@ -1,4 +1,4 @@
-// SparkSchedules: the jobs of all Sparks, and their runs.
+// SparkSchedules: what Sparks have done at certain times, each a job, and its runs.
 #pragma once
 
 #include <map>

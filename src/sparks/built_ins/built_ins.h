@@ -22,9 +22,9 @@ struct BuiltInSpark {
 };
 const std::vector<BuiltInSpark>& built_in_sparks();
 
-// Puts it among the user's, unless the same is there already or he has deleted it. Where he has
-// made it his own he is only offered the update, if he hasn't declined it. Says whether the Spark
-// has changed. Throws Failure, and tries again the next time, when that can't be done.
+// Puts the Spark among the user's, unless that version is there already or he has deleted it. Where
+// he has made it his own he is only offered the update, if he hasn't declined it. Says whether the
+// Spark has changed. Throws Failure when that can't be done; the next start tries again.
 bool install_built_in(const SparkStore& store, const BuiltInSpark& built_in);
 
 }  // namespace brask

@@ -1,4 +1,4 @@
-// "shell.exec": one program, and never a shell.
+#include "sparks/host_calls/shell_calls.h"
 
 #include <algorithm>
 
@@ -11,7 +11,6 @@
 #include "base/text/os_error.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
-#include "sparks/host_calls/host_call.h"
 #include "sparks/host_calls/shell_words.h"
 
 namespace brask {
@@ -24,7 +23,6 @@ constexpr std::size_t kMostOutput = 4 * 1024 * 1024;
 constexpr std::uint64_t kTimeout = 30'000;  // milliseconds
 // What a program leaves running, such as a player, may go on.
 constexpr auto kLastWords = std::chrono::milliseconds(200);
-constexpr std::string_view kCut = "\n[output truncated]\n";
 
 // Where the system and its package managers put programs.
 const Directories& program_directories() {
@@ -107,13 +105,11 @@ fs::path working_directory(const HostCaller& caller, const HostPolicy& policy, c
   return *directory;
 }
 
-std::string text_of(const std::string& output, bool is_cut) {
-  std::string text = to_utf8(output);
-  if (is_cut) text += kCut;
-  return text;
-}
-
 }  // namespace
+
+std::string program_text(const std::string& output, bool is_cut) {
+  return to_utf8(output) + (is_cut ? "\n[output truncated]\n" : "");
+}
 
 Json call_shell(const HostCaller& caller, const HostPolicy& policy, std::string_view operation,
                 const Json& params) {
@@ -142,13 +138,14 @@ Json call_shell(const HostCaller& caller, const HostPolicy& policy, std::string_
   } catch (const std::system_error& error) {
     throw Failure("shell.exec spawn failed: " + os_error(error.code()));
   }
-  const std::string errors = text_of(output.errors, output.errors_cut);
+  const std::string errors = program_text(output.errors, output.errors_cut);
   if (!output.status.success()) {
     const std::string_view reason = trim(errors);
     throw Failure(reason.empty() ? fill_in("shell.exec exit {}", output.status.code)
                                  : std::string(reason));
   }
-  return {{"stdout", text_of(output.text, output.text_cut)}, {"stderr", errors}, {"exit_code", 0}};
+  return {
+      {"stdout", program_text(output.text, output.text_cut)}, {"stderr", errors}, {"exit_code", 0}};
 }
 
 }  // namespace brask

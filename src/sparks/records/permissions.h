@@ -157,8 +157,9 @@ std::vector<SparkPermission> permission_kinds(const Json& permissions);
 void grant_workspaces(Json& permissions);
 void grant_reading(Json& permissions, std::string_view path);
 
-// What a Spark may do that goes back to a former version: what that one could, unless it had a kind
-// of right that is lacking now. The user may have taken that away, so what holds now stays.
+// What a Spark may do after it has gone back to a former version: what that version could, unless
+// it had a kind of right that the Spark lacks now. The user may have taken that away, so the
+// present rights stay then.
 Json permissions_after_return(const Json& now, const Json& former);
 // The same for what was chosen when the Spark could do `then`: only what it has lost since is
 // lacking.

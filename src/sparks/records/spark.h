@@ -13,7 +13,7 @@
 
 namespace brask {
 
-// What has changed since something was last done about it.
+// What is to be done since the source of a Spark has changed.
 struct SparkRuntimeState {
   std::string source_revision;
   std::string content_hash;

@@ -84,7 +84,7 @@ struct SparkCustomization {
                     std::int64_t app_updated_at) const;
 };
 
-// For one of ours that is the user's own from now on.
+// For a built-in Spark that is the user's own from now on.
 SparkCustomization customized_built_in(const std::string& id, std::uint32_t version);
 
 // Nothing when the Spark has none. Throws DamagedCustomization when it can't be read: nobody knows
@@ -97,7 +97,7 @@ struct DamagedCustomization : Failure {
 std::optional<SparkCustomization> load_customization(const std::filesystem::path& directory);
 // Whether the Spark came from somebody else's folder. One that nobody knows of counts as such.
 bool is_imported(const std::filesystem::path& directory);
-// For who saves it next: a damaged one is set aside, and counts as none.
+// Loads the state for whoever saves it next: a damaged one is set aside, and counts as none.
 std::optional<SparkCustomization> take_customization(const std::filesystem::path& directory);
 void save_customization(const std::filesystem::path& directory, const SparkCustomization& state);
 

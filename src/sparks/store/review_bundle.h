@@ -1,3 +1,4 @@
+// What comes in a bundle, looked at before anything of it is installed.
 #pragma once
 
 #include "sparks/store/spark_bundles.h"

@@ -141,7 +141,7 @@ bool changes_rows(std::string_view sql) {
 
 auto SparkDatabase::run(const std::string& sql, auto work) {
   check_spark_sql(sql);
-  const auto turn = turn_.lock();
+  const auto database = database_.lock();
   const CancelToken statement = CancelToken::current().child();
   {
     const auto state = state_.lock();
@@ -150,7 +150,7 @@ auto SparkDatabase::run(const std::string& sql, auto work) {
   }
   try {
     const UseToken use(statement);
-    return within_limit(work);
+    return within_limit([&] { return work(*database); });
   } catch (const Cancelled&) {
     if (CancelToken::current().cancelled()) throw;
     throw Failure(std::string(kGone));
@@ -164,13 +164,13 @@ void SparkDatabase::end() {
     state->statement.cancel();
   }
   const CancelShield shield;
-  const auto turn = turn_.lock();
+  const auto until_it_ends = database_.lock();
 }
 
 Json SparkDatabase::query(const std::string& sql, const JsonArray& values) {
-  return run(sql, [&] {
-    check_names(database_, sql);
-    Query query(database_, sql);
+  return run(sql, [&](Database& database) {
+    check_names(database, sql);
+    Query query(database, sql);
     if (!query.only_reads()) {
       throw Failure("spark sql policy rejected the statement: query must be read-only");
     }
@@ -180,16 +180,16 @@ Json SparkDatabase::query(const std::string& sql, const JsonArray& values) {
 }
 
 std::int64_t SparkDatabase::execute(const std::string& sql, const JsonArray& values) {
-  return run(sql, [&]() -> std::int64_t {
-    check_names(database_, sql);
-    Query query(database_, sql);
+  return run(sql, [&](Database& database) -> std::int64_t {
+    check_names(database, sql);
+    Query query(database, sql);
     bind(query, values);
     // Its changes would stay although the call fails.
     const bool is_refused = !query.columns().empty() && !query.only_reads();
     if (is_refused || query.next()) {
       throw Failure("spark sqlite failed: Execute returned results - did you mean to call query?");
     }
-    return changes_rows(sql) && !query.only_reads() ? database_.changes() : 0;
+    return changes_rows(sql) && !query.only_reads() ? database.changes() : 0;
   });
 }
 
@@ -224,10 +224,12 @@ SparkDatabases::Opened SparkDatabases::open_anew(const fs::path& spark) {
   const auto legacy = load_legacy_database(spark);
   if (entry == SparkEntry::missing) create(spark, legacy);
   auto opened = std::make_shared<SparkDatabase>(spark / kFile, Opening::existing);
-  Database& database = opened->database_;
-  if (entry == SparkEntry::file) check_whole(database, spark / kFile);
-  prepare(database, legacy);
-  database.confine(kMostStoredBytes);
+  {
+    const auto database = opened->database_.lock();
+    if (entry == SparkEntry::file) check_whole(*database, spark / kFile);
+    prepare(*database, legacy);
+    database->confine(kMostStoredBytes);
+  }
   open_.lock()->put(spark.string(), {opened, file_of(spark)});
   return opened;
 }

@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "base/async/cancel.h"
-#include "base/async/fair_mutex.h"
+#include "base/async/fair_guarded.h"
 #include "base/async/guarded.h"
 #include "base/containers/bounded_lru_map.h"
 #include "base/json/json.h"
@@ -17,8 +17,8 @@
 
 namespace brask {
 
-// One that is open. For any number of tasks, whose statements wait for each other. One that takes
-// too long is ended. Everything throws Failure.
+// The open database of a Spark. For any number of tasks, whose statements wait for each other. A
+// statement that takes too long is ended. Everything throws Failure.
 class SparkDatabase {
  public:
   SparkDatabase(const std::filesystem::path& file, Opening opening) : database_(file, opening) {}
@@ -34,6 +34,7 @@ class SparkDatabase {
 
  private:
   friend class SparkDatabases;
+  // `work` gets the database, as soon as no other statement runs.
   auto run(const std::string& sql, auto work);
 
   struct State {
@@ -41,8 +42,7 @@ class SparkDatabase {
     CancelToken statement;  // the one that runs
   };
 
-  Database database_;
-  FairMutex turn_;
+  FairGuarded<Database> database_;
   Guarded<State> state_;
 };
 

@@ -76,7 +76,7 @@ SparkContents contents_of(const std::filesystem::path& spark);
 
 // Whether a path belongs to what a Spark holds for its user, or to its drafts and former versions.
 bool is_data_of_spark(std::string_view path);
-// Neither do copies have what the store notes beside the Spark.
+// Whether copies of a Spark lack the path: its user's data, and what the store notes beside it.
 bool is_kept_from_copies(std::string_view path);
 
 // Throws when two paths are the same on some disks, or one would be a file and a directory.
@@ -92,8 +92,8 @@ void replace_spark_files(const std::filesystem::path& spark,
 // damaged costs itself only.
 std::vector<SparkSnapshot> list_snapshots(const std::filesystem::path& spark);  // the latest first
 SparkSnapshot take_snapshot(const std::filesystem::path& spark, const std::string& reason);
-// Takes one of what is there now, and puts the files back. Nothing changes when a copy isn't what
-// it was.
+// Takes a snapshot of what is there now, and puts back the files of the one that is named. Nothing
+// changes when one of these isn't what it was.
 SparkRollback restore_snapshot(const std::filesystem::path& spark, const std::string& version_id);
 
 }  // namespace brask

@@ -16,10 +16,10 @@
 
 namespace brask {
 
-// The file that says which of ours a Spark is. Those of others have none.
+// The file in the directory of a built-in Spark that says which one it is.
 inline constexpr std::string_view kBuiltInMarker = ".builtin-manifest.json";
 
-// How the directory of one begins that is being deleted.
+// How the name of a directory begins whose Spark is being deleted.
 inline constexpr std::string_view kDeletedSpark = ".spark-deleted-";
 
 // A page may have stored something after its Spark was deleted. Nobody sees that, and it would keep
@@ -61,16 +61,16 @@ class SparkStore {
   // of ours may replace it.
   void save(const SparkRecord& spark, bool customizes = true) const;
 
-  // What the user has let it have: for a reviewed Spark that is what its review says.
+  // What the user has allowed the Spark. For a reviewed one that is what its review says.
   std::vector<SparkPermission> granted(const std::string& id) const;
   // Takes from a reviewed Spark all but these. The caller holds its lock.
   void limit_to(const std::string& id, const std::vector<SparkPermission>& permissions) const;
-  // Throws `refusal` unless it has that.
+  // Throws `refusal` unless the Spark has the permission.
   void require(const std::string& id, SparkPermission permission, const std::string& refusal) const;
 
   // The copies that saves have left, the lowest first.
   std::vector<std::uint32_t> versions(const std::string& id) const;
-  // The highest that the Spark or a copy has: one above that writes over none.
+  // The highest version that the Spark or a copy has: the next one writes over no copy.
   std::uint32_t last_version(const SparkRecord& spark) const;
   SparkRecord load_version(const std::string& id, std::uint32_t version) const;
 

@@ -10,6 +10,7 @@
 #include "base/text/os_error.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "sparks/host_calls/shell_calls.h"
 
 namespace brask {
 
@@ -55,10 +56,6 @@ std::optional<std::string> version_of(const fs::path& program) {
   return std::nullopt;
 }
 
-std::string text_of(const std::string& output, bool is_cut) {
-  return to_utf8(output) + (is_cut ? "\n[output truncated]\n" : "");
-}
-
 }  // namespace
 
 std::optional<JsRuntime> find_js_runtime() {
@@ -96,8 +93,8 @@ PackageInstall install_packages(const JsRuntime& runtime, const fs::path& direct
   command.never_outlives_us = true;
   try {
     const Output output = run(command, {.time = kInstallTime, .output = kInstallOutput});
-    return {output.status.success(), text_of(output.text, output.text_cut),
-            text_of(output.errors, output.errors_cut)};
+    return {output.status.success(), program_text(output.text, output.text_cut),
+            program_text(output.errors, output.errors_cut)};
   } catch (const TimedOut&) {
     throw Failure("install_deps failed: process timed out after 120000ms");
   } catch (const std::system_error& error) {

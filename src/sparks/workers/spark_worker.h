@@ -19,11 +19,11 @@
 
 namespace brask {
 
-// It ended in the middle of a call, by itself.
+// The worker ended in the middle of a call, by itself.
 struct WorkerCrashed : Failure {
   WorkerCrashed() : Failure("Worker dropped response") {}
 };
-// It had ended before, so nothing of the call has happened.
+// The worker had ended before the call, so nothing of that has happened.
 struct WorkerGone : Failure {
   WorkerGone() : Failure("Worker stopped") {}
 };

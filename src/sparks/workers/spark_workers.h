@@ -46,7 +46,7 @@ class SparkWorkers {
   Json call(const SparkWorkerSpec& spec, const std::string& method, const Json& params);
   Json call_draft(const SparkWorkerSpec& spec, const std::string& method, const Json& params);
 
-  // All three tell the application, also when nothing ran.
+  // The first three tell the application, also when nothing ran.
   void stop(const std::string& id, std::string_view reason);
   void stop_deleted(const std::string& id);  // and those of its drafts
   Json restart(const SparkWorkerSpec& spec);
@@ -84,7 +84,7 @@ class SparkWorkers {
 
   const SparkStore& store_;
   const EventBus events_;
-  FairMutex finding_;
+  FairMutex finding_;  // the runtime; who only asks for a known one needn't wait
   KeyedMutex<std::string> installing_;
   Guarded<Running> runtime_;
   Guarded<std::map<std::string, std::uint32_t>> restarts_;

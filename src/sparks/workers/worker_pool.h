@@ -28,10 +28,10 @@ class WorkerPool {
   // first, when it has finished its call. Throws Failure when all are busy.
   Taken take(const std::string& key, const std::string& revision, const SparkWorker::Start& start);
 
-  // The one that runs, if its revision begins like that.
+  // The worker of that key, if it runs and its revision begins with that text.
   Worker running(const std::string& key, std::string_view revision) const;
 
-  // Whether there was one. What it is doing fails.
+  // Ends the worker of that key; the call that it is doing fails. Gives whether one ran.
   bool stop(const std::string& key);
   std::vector<std::string> stop_all();
 
@@ -48,7 +48,7 @@ class WorkerPool {
   using Entries = std::map<std::string, Entry>;
 
   Worker find(const std::string& key) const;
-  // Takes it out, if it is still the same.
+  // Takes the worker out, unless another one has that key by now.
   void remove(const std::string& key, const Worker& worker);
   bool make_room();
 

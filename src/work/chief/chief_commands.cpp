@@ -3,6 +3,7 @@
 #include "base/log/log.h"
 #include "base/text/filled.h"
 #include "work/chief/chief_requests.h"
+#include "work/chief/coordinator/alerts.h"
 #include "work/chief/ledger/approval_ledger.h"
 #include "work/chief/ledger/overview_ledger.h"
 #include "work/chief/ledger/profile_ledger.h"
@@ -13,18 +14,8 @@ namespace brask {
 
 namespace {
 
-// Whoever asks for a list in a way that isn't known gets the usual one.
-template <class Request>
-Request read_leniently(const Call& call) {
-  try {
-    return call.read<Request>();
-  } catch (const Failure&) {
-    return {};
-  }
-}
-
 Json overview(const ChiefDesk& desk, const Call& call) {
-  const auto request = call.params().is_null() ? OverviewRequest() : call.read<OverviewRequest>();
+  const auto request = call.read_or_default<OverviewRequest>();
   Json all = to_json(desk.chief.overview(request.mission_id));
   all.set("supportsQueuedExecutionEdits", true);
   return all;
@@ -43,14 +34,14 @@ Json list_workers(const ChiefDesk& desk, const Call& call) {
 
 Json list_timeline(const ChiefDesk& desk, const Call& call) {
   constexpr std::uint32_t kUsual = 40, kMost = 200;
-  const auto request = read_leniently<ListTimelineRequest>(call);
+  const auto request = call.read_leniently<ListTimelineRequest>();
   const std::uint64_t limit = std::clamp(request.limit.value_or(kUsual), 1U, kMost);
   return to_json(desk.chief.store().read(ledger::list_timeline, request.include_superseded, limit));
 }
 
 Json list_approvals(const ChiefDesk& desk, const Call& call) {
   return to_json(desk.chief.store().read(ledger::list_approvals,
-                                         read_leniently<ListApprovalsRequest>(call).status));
+                                         call.read_leniently<ListApprovalsRequest>().status));
 }
 
 Json update_queued_execution(const ChiefDesk& desk, const Call& call) {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "base/rpc/event_bus.h"
+#include "work/chief/coordinator/patrol.h"
 #include "work/chief/runs/chief_runs.h"
 
 namespace brask {

@@ -37,7 +37,7 @@ std::optional<std::int64_t> before_cursor(const std::optional<Json>& value) {
 }
 
 Json list(const ItemLedger& items, const Call& call) {
-  const auto request = call.params().is_null() ? ListItemsRequest() : call.read<ListItemsRequest>();
+  const auto request = call.read_or_default<ListItemsRequest>();
   auto found = items.list(request.all);
   if (request.workspace_path) {
     const auto wanted = main_directory(*request.workspace_path);
@@ -125,8 +125,7 @@ void add_item_commands(Router& router, const ItemLedger& items) {
     const char* const name = status == ItemStatus::done ? "brask_item_done" : "brask_item_cancel";
     const Taking taking = status == ItemStatus::done ? kSavesItem : urgent(kSavesItem);
     router.add(name, taking, [&items, status](Call& call) {
-      const auto request = call.params().is_null() ? ItemTerminalActionRequest()
-                                                   : call.read<ItemTerminalActionRequest>();
+      const auto request = call.read_or_default<ItemTerminalActionRequest>();
       return tell(call, items.close(key_of(request.item_id, request.number),
                                     {request.expected_version, request.note, status}, "owner"));
     });

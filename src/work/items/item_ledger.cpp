@@ -42,7 +42,8 @@ JsonObject comment_metadata(const ItemComment& comment, bool answers) {
           {"requestId", comment.request_id}};
 }
 
-// With `answers` it is an answer to the question that the comment names, if it names one.
+// Adds a comment to an item's history. With `answers` it answers the question that it names, if it
+// names one.
 void add_comment(ItemsDatabase& database, BraskItem& item, const ItemComment& comment, bool answers,
                  const std::string& actor, const std::string& time) {
   if (comment.images.empty()) require("comment", comment.text);
@@ -200,7 +201,7 @@ ItemDetail ItemLedger::update(const ItemKey& key, const UpdateItem& patch,
   if (patch.status) set_status(item, *patch.status, now);
 
   if (patch.comment) {
-    // It answers what was open before, and nothing that came with it.
+    // The comment answers a question that was open before, and none that came with this change.
     const auto old = std::ranges::find_if(item.questions, [&](const ItemQuestion& question) {
       return std::ranges::find(asked_before, question.id, &ItemQuestion::id) != asked_before.end();
     });

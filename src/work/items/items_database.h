@@ -13,7 +13,7 @@
 
 namespace brask {
 
-// An id or a number.
+// By what an item is known: its id or its number.
 struct ItemKey : std::variant<std::string, std::int64_t> {
   using variant::variant;
 
@@ -33,9 +33,9 @@ class ItemsDatabase : public Database {
   std::optional<BraskItem> find(const ItemKey& key);
   std::vector<ItemLink> links(const std::string& item_id);
 
-  // All of an item, the oldest first.
+  // The whole history of an item, the oldest event first.
   std::vector<ItemEvent> events(const std::string& item_id);
-  // As many as wanted after `cursor`, or the ones before it, the latest first.
+  // As many events as wanted after `cursor` or, when `descending`, before it, the latest first.
   std::vector<ItemEvent> events(const std::string& item_id, std::int64_t cursor, bool descending,
                                 std::int64_t most);
   std::optional<ItemEvent> event(const std::string& id);
@@ -64,7 +64,7 @@ struct ItemVersionConflict : Failure {
   std::int64_t actual;
 };
 
-// How the ledger writes moments.
+// The present moment, as the ledger writes it.
 std::string item_time();
 
 }  // namespace brask

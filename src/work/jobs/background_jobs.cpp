@@ -66,7 +66,7 @@ DaemonBackgroundJobView BackgroundJobs::start(const NewJob& wanted) {
   const DaemonBackgroundJobView made = view;
   LiveJob job;
   try {
-    // It outlives the request that wants it.
+    // The command outlives the request that wants it.
     const CancelShield shield;
     Child child({.program = wanted.program.program,
                  .arguments = wanted.program.arguments(wanted.prepared.line),

@@ -49,21 +49,23 @@ class BackgroundJobs {
   // this process stop it, with all that it has started.
   DaemonBackgroundJobView start(const NewJob& job);
 
-  // Those of other processes as well, in no order.
+  // All jobs, those of other processes as well, in no order.
   std::vector<JobStore::Record> all() const;
-  // With its last lines. Nothing when there is no such job; this and the next two.
+  // A job with its last lines of output. This, cancel() and dismiss() give nothing when there is no
+  // such job.
   std::optional<DaemonBackgroundJobDetail> read(const std::string& id, std::size_t lines) const;
-  // Returns when it has ended. One that is over stays as it is. Its session is told, unless it was
-  // that session's own agent who has stopped it.
+  // Returns when the job has ended. One that is over stays as it is. The job's session is told,
+  // unless that session's own agent has stopped it.
   std::optional<DaemonBackgroundJobView> cancel(const std::string& id,
                                                 const std::string& by_agent_of = "");
-  // The user doesn't want to see it any more, nor its session to be woken. It goes on.
+  // The user doesn't want to see the job any more, nor its session to be woken. The command goes
+  // on.
   std::optional<DaemonBackgroundJobView> dismiss(const std::string& id);
 
   // The session has read the end of its job, and needn't be told.
   void has_read(const DaemonBackgroundJobView& job) { wake_ups_.has_read(job); }
 
-  // In this process.
+  // How many jobs this process runs, and whether that is one of them.
   std::size_t running() const { return live_.lock()->size(); }
   bool runs(const std::string& id) const { return live_.lock()->contains(id); }
 

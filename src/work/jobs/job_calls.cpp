@@ -1,10 +1,10 @@
 #include "work/jobs/job_calls.h"
 
 #include <algorithm>
-#include <map>
 
 #include "agent/workspace/command_safety.h"
 #include "agent/workspace/written_path.h"
+#include "base/containers/once_each.h"
 #include "base/files/is_within.h"
 #include "base/json/path_text.h"
 #include "base/text/ascii.h"
@@ -137,12 +137,9 @@ Json list_jobs(const BackgroundJobs& jobs, const JobCaller& caller, const Json& 
   if (request.workspace_path || !request.session_id) {
     request.workspace_path = project_path(caller, request.workspace_path.value_or(""));
   }
-  std::map<std::string, bool> seen;  // many jobs share a few directories
-  const auto is_elsewhere = [&](const std::string& place) {
-    const auto [known, is_new] = seen.try_emplace(place);
-    if (is_new) known->second = project_path(caller, place) != *request.workspace_path;
-    return known->second;
-  };
+  auto is_elsewhere = once_each([&](const std::string& place) {
+    return project_path(caller, place) != *request.workspace_path;
+  });
   auto found = jobs.all();
   std::erase_if(found, [&](const JobStore::Record& job) {
     return (job->dismissed && !request.include_dismissed) ||

@@ -1,8 +1,8 @@
 #include "work/jobs/job_commands.h"
 
 #include <algorithm>
-#include <map>
 
+#include "base/containers/once_each.h"
 #include "base/json/first_member.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
@@ -24,14 +24,9 @@ Json list(const BackgroundJobs& jobs, const Call& call) {
       first_member(request, {"includeDismissed", "include_dismissed"}).boolean().value_or(false);
   std::filesystem::path wanted;
   if (workspace) wanted = main_directory(*workspace);
-  std::map<std::string, bool> seen;  // many jobs share a few directories
-  const auto is_elsewhere = [&](const std::string& place) {
-    const auto [known, is_new] = seen.try_emplace(place);
-    if (is_new) {
-      known->second = !equal_ignoring_case(place, *workspace) && main_directory(place) != wanted;
-    }
-    return known->second;
-  };
+  auto is_elsewhere = once_each([&](const std::string& place) {
+    return !equal_ignoring_case(place, *workspace) && main_directory(place) != wanted;
+  });
   auto found = jobs.all();
   std::erase_if(found, [&](const JobStore::Record& job) {
     return (job->dismissed && !all) || (session && job->session_id != session) ||

@@ -141,7 +141,7 @@ void JobLines::add(Stream stream, std::string_view bytes) {
     note_filled(unfinished.text);
     add_line(std::exchange(unfinished, {}).text);
 
-    // Of all others in this piece only the last ones will ever be read.
+    // Of the other lines in these bytes only the last ones will ever be read.
     const std::size_t last = bytes.rfind('\n') + 1;
     std::string_view whole = bytes.substr(0, last);
     bytes.remove_prefix(last);

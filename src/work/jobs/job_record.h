@@ -69,7 +69,7 @@ struct DaemonBackgroundJobView {
   }
 };
 
-// The same with its last output.
+// A background job with its last output.
 struct DaemonBackgroundJobDetail {
   DaemonBackgroundJobView view;
   std::vector<std::string> tail_lines;
@@ -84,7 +84,8 @@ struct DaemonBackgroundJobDetail {
   }
 };
 
-// How records of jobs write moments. In this form their order is that of time, nearly.
+// The present moment, as records of background jobs have it. The texts are in the order of time,
+// nearly.
 std::string job_time();
 
 }  // namespace brask

@@ -1,4 +1,5 @@
-// JobStore: the records of all jobs there ever were, and their logs, one file of each a job.
+// JobStore: the records of all background jobs there ever were, and their logs. Each job has one
+// file for either.
 #pragma once
 
 #include <filesystem>
@@ -28,14 +29,14 @@ class JobStore {
   // Nothing when somebody else holds the lock.
   std::optional<FileLock> try_lock(const std::string& id) const;
 
-  // Never fails: a job doesn't end because nobody can write down how far it has got. One that may
-  // be lost goes to the disk when the system likes.
+  // Never fails: a job doesn't end because nobody can write down how far it has got. A record that
+  // may be lost goes to the disk when the system likes.
   void save(const DaemonBackgroundJobView& job, bool may_be_lost = false) const;
 
-  // Null when there is no such job. Throws Failure when its record can't be read. These tell of
-  // jobs whose daemon has died that they have failed.
+  // Null when there is no such job. Throws Failure when its record can't be read. Here and in all()
+  // a job whose daemon has died has failed.
   Record find(const std::string& id) const;
-  // Without those that can't be read.
+  // Without the jobs whose record can't be read.
   std::vector<Record> all() const;
 
  private:

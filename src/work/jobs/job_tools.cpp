@@ -2,8 +2,10 @@
 
 #include <array>
 
+#include "agent/tool_effects.h"
 #include "agent/tools/shell_command.h"
 #include "base/json/first_member.h"
+#include "base/json/schema.h"
 #include "base/text/fill_in.h"
 #include "base/text/utf8.h"
 #include "models/engine_settings.h"
@@ -21,9 +23,7 @@ Current Brask Session ID: `{}`
 - Inspect a deferred tool once with `GetToolSpec` before calling it through `CallDeferredTool` instead of guessing argument names. Where Pellwick's `workflow_run` is among your tools, consult `workflow_guide` before running scripts with it instead of guessing helper methods.
 - Never dump large raw base64 payloads into terminal output or chat replies: write binary and image artefacts to workspace files and refer to their paths.)";
 
-const Json kText = {{"type", "string"}};
-const Json kFilledText = {{"type", "string"}, {"minLength", 1}};
-const Json kYesOrNo = {{"type", "boolean"}};
+using namespace schema;
 
 const std::array kTools = {
     JobToolEntry{
@@ -35,50 +35,36 @@ const std::array kTools = {
         "Git Bash with `MSYS_NO_PATHCONV=1` and UTF-8 stdio. Returns immediately with jobId; end "
         "your turn so the user can keep chatting freely. Brask automatically wakes the session on "
         "completion when wakeOnComplete is true (default).",
-        {{"sessionId", kFilledText},
-         {"title", kFilledText},
-         {"command", kFilledText},
-         {"cwd", kText},
-         {"workspacePath", kText},
-         {"shell", {{"type", "string"}, {"enum", JsonArray{"auto", "powershell", "bash"}}}},
-         {"onCompletePrompt", kText},
-         {"wakeOnComplete", kYesOrNo}},
-        {"sessionId", "title", "command"},
-        false,
-        true,
-        start_job},
+        members({{"sessionId", kFilledText},
+                 {"title", kFilledText},
+                 {"command", kFilledText},
+                 {"cwd", kText},
+                 {"workspacePath", kText},
+                 {"shell", one_of({"auto", "powershell", "bash"})},
+                 {"onCompletePrompt", kText},
+                 {"wakeOnComplete", kYesOrNo}},
+                {"sessionId", "title", "command"}),
+        true, start_job},
     JobToolEntry{
         "job_status",
         "Read live status, exit code, log path, and recent output lines of a detached "
         "background job without interrupting it. Pass your own sessionId when re-reading a "
         "finished job so its stale queued wakeup notification is retracted instead of waking "
         "the session again.",
-        {{"jobId", kFilledText},
-         {"tailLines", {{"type", "integer"}, {"minimum", 1}}},
-         {"sessionId", kText}},
-        {"jobId"},
-        true,
+        members({{"jobId", kFilledText}, {"tailLines", kCount}, {"sessionId", kText}}, {"jobId"}),
         true,
         [](BackgroundJobs& jobs, const JobCaller&, const Json& arguments) {
           return job_status(jobs, arguments);
         }},
-    JobToolEntry{"job_list",
-                 "List detached background jobs for a session or workspace.",
-                 {{"sessionId", kText}, {"includeDismissed", kYesOrNo}},
-                 {},
-                 true,
-                 false,
+    JobToolEntry{"job_list", "List detached background jobs for a session or workspace.",
+                 members({{"sessionId", kText}, {"includeDismissed", kYesOrNo}}), false,
                  [](BackgroundJobs& jobs, const JobCaller& caller, const Json& arguments) {
                    return list_jobs(jobs, caller, arguments);
                  }},
     JobToolEntry{"job_cancel",
                  "Terminate a running detached background job and its process tree. Only call when "
                  "the user explicitly asks to stop that job.",
-                 {{"jobId", kFilledText}},
-                 {"jobId"},
-                 false,
-                 false,
-                 cancel_job}};
+                 members({{"jobId", kFilledText}}, {"jobId"}), false, cancel_job}};
 
 class JobTool final : public KernelTool {
  public:
@@ -87,13 +73,13 @@ class JobTool final : public KernelTool {
 
   std::string name() const override { return it_.name; }
   std::string description() const override { return it_.description; }
-  Json input_schema() const override { return it_.input_schema(); }
+  Json input_schema() const override { return it_.schema; }
   bool is_deferred() const override { return true; }
   bool concurrency_safe(const Json&, const EngineSettings&) const override { return true; }
 
   std::vector<PermissionIntent> permission_intents(const Json& arguments,
                                                    const EngineSettings& config) const override {
-    if (it_.only_reads) return {};
+    if (changes_no_files(effect_of(it_.name))) return {};
     if (it_.run == start_job) {
       auto intents = exec_intent(
           arguments, trimmed_text(arguments["cwd"]).value_or(config.workdir.text), config);
@@ -154,13 +140,13 @@ class JobToolsExtension final : public KernelExtension {
     only_reads_ = turn.only_reads;
     turn.tools.emplace();
     for (const JobToolEntry& each : kTools) {
-      if (each.only_reads || !turn.only_reads) {
+      if (!turn.only_reads || changes_no_files(effect_of(each.name))) {
         turn.tools->push_back(std::make_shared<JobTool>(jobs_, each, session_));
       }
     }
   }
 
-  // That all is allowed here says nothing of other projects.
+  // Where the agent may do all without asking, the user is still asked about other projects.
   ToolCallDecision before_tool_call(std::string_view tool, std::string_view,
                                     const Json& arguments) override {
     if (!workspace_) return {};
@@ -184,17 +170,12 @@ class JobToolsExtension final : public KernelExtension {
 
 }  // namespace
 
-Json JobToolEntry::input_schema() const {
-  return {{"type", "object"},
-          {"properties", properties},
-          {"required", required},
-          {"additionalProperties", false}};
-}
-
 void JobToolEntry::complete(Json& arguments, const std::string& session) const {
   if (!knows_session || !arguments.object()) return;
   // A job may be for another session. But what one has read, another hasn't heard.
-  if (!only_reads && trimmed_text(first_member(arguments, {"sessionId", "session_id"}))) return;
+  if (!changes_no_files(effect_of(name)) &&
+      trimmed_text(first_member(arguments, {"sessionId", "session_id"})))
+    return;
   arguments.object()->erase("session_id");
   arguments.set("sessionId", session);
 }

@@ -12,23 +12,20 @@
 
 namespace brask {
 
-// One of them, for whoever offers it to agents of other programs.
+// One of these tools. Agents of other programs have them from `orchestration`.
 struct JobToolEntry {
   const char* name;
   const char* description;
-  Json properties;  // of its arguments
-  JsonArray required;
-  bool only_reads;
-  bool knows_session;  // it is the agent's own, unless he starts a job for another
+  Json schema;         // of its arguments
+  bool knows_session;  // "sessionId" is the agent's own, unless he starts a job for another session
   Json (*run)(BackgroundJobs&, const JobCaller&, const Json&);
 
-  Json input_schema() const;
-  // Puts in the agent's session.
+  // Puts the agent's session into its arguments.
   void complete(Json& arguments, const std::string& session) const;
 };
 std::span<const JobToolEntry> job_tool_entries();
 
-// What the agent of a session may do without the user, by its limits in the result.
+// Says what the agent of a session may do without asking the user.
 using JobCallerOf =
     std::function<JobCaller(const std::filesystem::path& workspace, const std::string& session)>;
 

@@ -32,7 +32,7 @@ class JobWakeUps {
   // The session is to hear of the end of this job. Of jobs that are the same to it, only the latest
   // counts.
   void expect(const DaemonBackgroundJobView& job);
-  // It isn't, any more.
+  // The session needn't hear of that job's end any more.
   void forget(const std::string& job);
   // The session has read by itself how the job has ended.
   void has_read(const DaemonBackgroundJobView& job);
@@ -41,19 +41,19 @@ class JobWakeUps {
 
   // Jobs that will still wake the session, or are just about to.
   std::vector<std::string> expected_by(const std::string& session) const;
-  // Those of them that will wake it for that errand. What waits in the queue already isn't among
-  // them.
+  // Jobs that will wake their session for that errand, without those whose prompt waits in the
+  // queue already.
   std::vector<std::string> expected_for(const std::string& errand) const;
   // The job for which the errand had waited when the user stopped it, unless it has begun another
   // one since.
   std::optional<std::string> stopped_for(const std::string& errand) const;
 
-  // Leaves a prompt in the queue, if the session is to know. Whether it did. TurnQueue::drain()
-  // starts it.
+  // Leaves a prompt in the queue if the session is to know, and says whether it has.
+  // TurnQueue::drain() starts that prompt.
   bool tell(const EndedJob& job);
 
-  // Whether there is such a session that could be told anything. Nobody need have stored a record
-  // of it.
+  // Whether there is a session of that id that could be told anything, also one that has no stored
+  // record.
   bool knows(const std::string& session) const;
 
  private:
@@ -76,9 +76,9 @@ class JobWakeUps {
   Guarded<std::map<std::string, std::string>> stopped_;  // the last job of each errand
 };
 
-// What the session's agent reads.
+// The prompt that tells the session's agent of the end.
 std::string build_wake_prompt(const EndedJob& job);
-// What people see instead.
+// What people see in place of that prompt.
 std::string build_wake_summary(const EndedJob& job);
 
 }  // namespace brask

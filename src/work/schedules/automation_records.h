@@ -22,7 +22,7 @@ constexpr auto words(ConditionOp) {
   return std::array{"=", "!=", "in", "contains", "exists", "!exists"};
 }
 
-// Of an event. `path` is such as "action" or "body.sender.id".
+// What has to hold for a member of an event, such as "action" or "body.sender.id".
 struct EventCondition {
   std::string path;
   ConditionOp op{};
@@ -116,7 +116,7 @@ struct EventAutomationTrigger {
 struct AutomationTrigger : Tagged<"kind", ClockAutomationTrigger, EventAutomationTrigger> {
   using Tagged::Tagged;
 
-  // Null when it is none of that kind.
+  // The trigger that waits for such an event; null when this is another one.
   template <class Trigger>
   const Trigger* event() const {
     const auto* event = as<EventAutomationTrigger>();
@@ -229,7 +229,7 @@ struct StoredAutomation {
   Json view() const;
 };
 
-// What stands in the place of a secret that is set.
+// What the application sees in place of a secret.
 inline constexpr std::string_view kMaskedSecret = "********";
 
 struct AutomationsPersistedState {

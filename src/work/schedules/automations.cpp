@@ -33,14 +33,14 @@ bool runs_once(const AutomationTrigger& trigger) {
   return !clock || clock->schedule.as<OnceSchedule>();
 }
 
-// Only those can be due that wait for a time, whatever stands in the file.
+// Only automations that wait for a time can be due, whatever stands in the file.
 bool is_due(const StoredAutomation& it, std::int64_t now) {
   const AutomationTrigger& trigger = it.input.trigger;
   return it.input.enabled && it.next_run_at_ms && *it.next_run_at_ms <= now &&
          (trigger.as<ClockAutomationTrigger>() || trigger.event<WaitTrigger>());
 }
 
-// Nothing when the one that it has is right.
+// The next time of an automation that lacks one or has a wrong one. Nothing when its own is right.
 std::optional<std::int64_t> mended_next_run(const StoredAutomation& it, std::int64_t now) {
   const bool is_once = runs_once(it.input.trigger);
   const auto& known = it.next_run_at_ms;

@@ -35,15 +35,15 @@ class Automations {
   // The latest first.
   std::vector<AutomationRun> runs(const std::string& id, std::uint32_t most) const;
 
-  // Tells when one may be due earlier than before.
+  // Tells when an automation may be due earlier than before.
   const Watched<std::uint64_t>& changes() const { return changes_; }
 
-  // Gives those a next time that have none yet, though they should, or one that a wrong clock has
-  // put too late.
+  // Gives automations a next time that have none yet, though they should, or one that a wrong clock
+  // has put too late.
   void complete();
-  // Those whose time has come. They stay due until their runs are recorded.
+  // The automations whose time has come. They stay due until their runs are recorded.
   std::vector<StoredAutomation> due(std::int64_t now) const;
-  // When the next one is due, if any is.
+  // When the next automation is due, if any is.
   std::optional<std::int64_t> next_run() const;
 
   // Has the item of an automation hear of its run. Gives what is in the way, if it can't. Of
@@ -73,7 +73,7 @@ class Automations {
   Watched<std::uint64_t> changes_;
 };
 
-// What sets it off, in a word: "schedule", "wait", "webhook" or "github".
+// What sets an automation off, in a word: "schedule", "wait", "webhook" or "github".
 std::string_view trigger_kind(const AutomationTrigger& trigger);
 
 }  // namespace brask

@@ -6,13 +6,7 @@ constexpr Taking kSavesJob = saves("scheduled prompt", {"jobId"});
 
 void add_cron_commands(Router& router, CronJobs& jobs) {
   router.add("list_cron_jobs", [&](Call& call) {
-    ListCronJobsRequest filter;
-    try {
-      filter = call.read<ListCronJobsRequest>();
-    } catch (const Failure&) {
-      // Whoever asks in a way that isn't known sees all.
-    }
-    return to_json(jobs.list(filter));
+    return to_json(jobs.list(call.read_leniently<ListCronJobsRequest>()));
   });
   router.add("create_cron_job",
              [&](Call& call) { return to_json(jobs.create(call.read<CreateCronJobRequest>())); });

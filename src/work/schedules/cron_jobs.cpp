@@ -38,7 +38,8 @@ bool is_due(const CronJob& job, std::int64_t now) {
   return job.enabled && job.state.next_run_at_ms && *job.state.next_run_at_ms <= now;
 }
 
-// Nothing when the one that it has is right. One that has run once stays without.
+// The next time of a job that lacks one or has a wrong one. Nothing when its own is right, or it
+// was to run once and has.
 std::optional<std::int64_t> mended_next_run(const CronJob& job, std::int64_t now) {
   const bool is_once = job.schedule.as<OnceSchedule>();
   const auto& known = job.state.next_run_at_ms;

@@ -39,11 +39,11 @@ class CronJobs {
   // The jobs whose time has come. They stay due until somebody says that they have begun.
   std::vector<CronJob> due(std::int64_t now) const;
   void note_begin(const std::vector<CronJob>& jobs, std::int64_t now);
-  // These go without this run, which is counted.
+  // These jobs go without their present run, which is counted.
   void skip(const std::vector<CronJob>& jobs, std::int64_t now);
-  // Those with a run that hasn't ended, as far as anybody knows.
+  // The jobs with a run that hasn't ended, as far as anybody knows.
   std::vector<CronJob> running() const;
-  // When the next one is due, if any is.
+  // When the next job is due, if any is.
   std::optional<std::int64_t> next_run() const;
   // How a run has ended that began at `triggered`. Never fails.
   void finish(const CronJob& job, const std::string& run_id, std::int64_t triggered,

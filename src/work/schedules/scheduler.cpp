@@ -17,7 +17,7 @@ namespace {
 constexpr auto kShortestPause = std::chrono::seconds(1);
 // The clock on the wall may be set, and other processes may change what is due.
 constexpr auto kLongestPause = std::chrono::seconds(5);
-// For a turn to begin. Others wait for that, here and in other processes.
+// How long a turn may take to begin. Other runs wait for that, here and in other processes.
 constexpr auto kLongestBeginning = std::chrono::seconds(30);
 
 // The others go on when a file can't be read or written. What is due stays so then.
@@ -29,7 +29,8 @@ void attempt(const auto& work) {
   }
 }
 
-// Also in another process, or soon there. What one has left that is gone begins anew.
+// Whether the session has that turn already, or will have it, also in another process. A turn that
+// a dead process has left begins anew.
 bool has_begun(Conversation& conversation, const std::string& turn) {
   return conversation.has_taken(turn) &&
          !conversation.take_back(turn, [](const UserInput&) { return true; });
@@ -131,7 +132,7 @@ void Scheduler::take_over(TaskGroup<>& runs) {
     const std::string run_id = *job.state.active_turn_id;
     auto alone = hold(run_id);
     if (!alone) continue;
-    // It may just have ended.
+    // The run may just have ended.
     const auto still = jobs_.running();
     const auto now = std::ranges::find(still, job.id, &CronJob::id);
     if (now == still.end() || now->state.active_turn_id != run_id) continue;
@@ -148,7 +149,7 @@ void Scheduler::take_over(TaskGroup<>& runs) {
   }
 }
 
-// Its last words are of interest only when they say what went wrong.
+// The agent's last words are of interest only when they say what went wrong.
 TurnResult Scheduler::run(const CronJob& job, const std::string& run_id,
                           const std::function<void()>& begun) {
   try {

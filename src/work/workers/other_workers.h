@@ -19,7 +19,7 @@ class OtherWorkers {
  public:
   virtual ~OtherWorkers() = default;
 
-  // Those who are at work, or all.
+  // The workers who are at work or, with `finished`, all.
   virtual std::vector<WorkerSummaryView> list(bool finished) = 0;
   // Nothing when there is no such worker. The text is whole, and changes are those that the worker
   // has told of.

@@ -6,11 +6,6 @@ namespace brask {
 
 namespace {
 
-template <class Request>
-Request read(const Call& call) {
-  return call.params().is_null() ? Request() : call.read<Request>();
-}
-
 std::string needed(const std::string& text, const char* name) {
   if (is_blank(text)) throw Failure(std::string("Missing '") + name + "' parameter");
   return std::string(trim(text));
@@ -28,30 +23,24 @@ constexpr Taking kTellsWorker = tells("worker", {"workerId", "worker_id"});
 
 void add_worker_commands(Router& router, Workers& workers) {
   router.add("brask_worker_list", [&](Call& call) {
-    WorkerListFilter filter;
-    try {
-      filter = read<WorkerListFilter>(call);
-    } catch (const Failure&) {
-      // Whoever asks in a way that isn't known sees all.
-    }
-    return to_json(workers.list(filter));
+    return to_json(workers.list(call.read_leniently<WorkerListFilter>()));
   });
   router.add("brask_worker_start", [&](Call& call) {
-    return to_json(workers.start(read<WorkerStartRequest>(call), true));
+    return to_json(workers.start(call.read_or_default<WorkerStartRequest>(), true));
   });
   router.add("brask_worker_dispatch", [&](Call& call) {
-    const auto request = read<WorkerStartRequest>(call);
+    const auto request = call.read_or_default<WorkerStartRequest>();
     if (is_blank(request.title.value_or(""))) throw Failure("Worker title is required");
     return to_json(workers.start(request, false));
   });
   router.add("brask_worker_steer", kTellsWorker, [&](Call& call) {
-    const auto request = read<WorkerSendRequest>(call);
+    const auto request = call.read_or_default<WorkerSendRequest>();
     // An assistant's own session isn't steered from outside.
     if (trim(request.worker_id).starts_with("dlg_")) return Json(false);
     return Json(send(workers, request, "steer").has_value());
   });
   router.add("brask_worker_send", kTellsWorker, [&](Call& call) {
-    const auto request = read<WorkerSendRequest>(call);
+    const auto request = call.read_or_default<WorkerSendRequest>();
     const std::string_view mode = trim(request.mode ? std::string_view(*request.mode) : "");
     const auto worker = send(workers, request, mode.empty() ? "steer" : std::string(mode));
     if (!worker) {
@@ -61,13 +50,13 @@ void add_worker_commands(Router& router, Workers& workers) {
     return to_json(*worker);
   });
   router.add("brask_worker_stop", urgent(), [&](Call& call) {
-    const auto request = read<WorkerStopRequest>(call);
+    const auto request = call.read_or_default<WorkerStopRequest>();
     const std::string reason(trim(request.reason ? std::string_view(*request.reason) : ""));
     return Json(workers.stop(needed(request.worker_id, "workerId"),
                              reason.empty() ? "Stopped by user" : reason));
   });
   router.add("brask_worker_read", [&](Call& call) {
-    const auto request = read<WorkerReadRequest>(call);
+    const auto request = call.read_or_default<WorkerReadRequest>();
     return to_json(workers.read(needed(request.worker_id, "workerId"), request.tail));
   });
 }

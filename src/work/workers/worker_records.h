@@ -30,7 +30,7 @@ struct WorkerSummaryView {
   std::string kind = "standalone";
   std::optional<std::string> mission_id = {};
 
-  // Nothing becomes of it any more.
+  // Whether the worker has ended for good.
   bool is_over() const {
     return status == "failed" || status == "stopped" || status == "completed";
   }
@@ -100,7 +100,7 @@ struct WorkerTranscript {
   void add(std::string_view more);
 };
 
-// With what it has said and done.
+// A worker with what it has said and done.
 struct WorkerReadView {
   WorkerSummaryView worker;
   std::string transcript;

@@ -20,6 +20,7 @@
 #include "sessions/records/session_id.h"
 #include "work/items/item_commands.h"
 #include "work/workers/terminal_provider_error.h"
+#include "work/workers/watched_errand.h"
 
 namespace brask {
 
@@ -408,14 +409,14 @@ void Workers::run(const std::string& id) {
   tell_item(*change(id, [](const WorkerSummaryView&) {}));
 }
 
-// With all that comes of it. Keeps what the agent says meanwhile.
+// Has the worker's agent answer the prompt, with all that comes of it. Keeps what it says
+// meanwhile.
 TurnResult Workers::take_turn(const std::string& id, const std::string& prompt) {
   std::string session;
   ConversationPrompt turn{.turn_id = "turn_" + new_hex_id(),
                           .input = {prompt},
                           .metadata = Json{{"sessionRelationship", {{"kind", "subagent"}}}},
                           .permission = DaemonPermissionMode::full_access};
-  const std::string errand = turn.turn_id;
   {
     const auto all = workers_.lock();
     Worker& worker = all->at(id);
@@ -423,39 +424,15 @@ TurnResult Workers::take_turn(const std::string& id, const std::string& prompt) 
     turn.scope = worker.it.scope();
     if (worker.it.view.engine != kOurEngine) turn.agent_type = worker.it.view.engine;
     turn.model = worker.it.view.model;
-    worker.errand = errand;
+    worker.errand = turn.turn_id;
   }
-  EventBus::Receiver events = events_.subscribe();  // so that none is missed
-  auto running = spawn([&] {
-    const auto show = [&](const char* status) {
-      change(id, [&](WorkerSummaryView& it) { it.status = status; });
-    };
-    return errands_.run(session, std::move(turn),
-                        {.waits = [&](const auto&, const auto&) { show("waiting"); },
-                         .goes_on = [&] { show("working"); }});
-  });
-  bool has_spoken = false, is_new_round = false;
-  for (bool has_ended = false;;) {
-    const auto next = wait_any(events, running.end());
-    const auto* const heard = std::get_if<0>(&next);
-    if (!heard) {
-      // The last words may have come after the look at the events, so there is one more.
-      if (std::exchange(has_ended, true)) break;
-      continue;
-    }
-    const auto* const event = std::get_if<0>(heard);
-    if (!event || (*event)->payload["sessionId"] != session) continue;
-    if ((*event)->name == "agentic://model-round-started") is_new_round = has_spoken;
-    if ((*event)->name != "agentic://text-chunk") continue;
-    const Json& payload = (*event)->payload;
-    if (payload["contentType"] == "thinking") continue;
-    if (std::exchange(is_new_round, false)) add_text(id, "\n");
-    add_text(id, payload["text"].text().value_or(""));
-    has_spoken = true;
-  }
-  TurnResult result = running.join();
-  if (!has_spoken && result.end == TurnResult::End::completed) add_text(id, result.text);
-  return result;
+  const auto show = [&](const char* status) {
+    change(id, [&](WorkerSummaryView& it) { it.status = status; });
+  };
+  ErrandWatcher watcher{.said = [&](std::string_view text) { add_text(id, text); }};
+  watcher.waits = [&](const auto&, const auto&) { show("waiting"); };
+  watcher.goes_on = [&] { show("working"); };
+  return run_watched(errands_, events_, session, std::move(turn), watcher);
 }
 
 }  // namespace brask

@@ -58,7 +58,8 @@ class Workers {
   std::vector<WorkerSummaryView> list(const WorkerListFilter& filter) const;
   // Whether this process runs the worker, or has run it.
   bool has(const std::string& id) const { return workers_.lock()->contains(id); }
-  // With the last lines only, if any number is given. Throws Failure when there is no such worker.
+  // What a worker has said and done: only the last lines of it, if any number is given. Throws
+  // Failure when there is no such worker.
   WorkerReadView read(const std::string& id, std::optional<std::uint64_t> tail) const;
 
   // Says something to a worker: for its running turn, or in the mode "follow_up" for one of its

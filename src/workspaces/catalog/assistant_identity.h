@@ -20,7 +20,7 @@ struct IdentityFile {
 // Throws Failure when the file is there, but can't be read or has no front matter.
 IdentityFile load_identity_from_workspace_root_sync(const std::filesystem::path& root);
 
-// Whether a file of that path would be one, going by its name.
+// Whether a file of that path would be an identity file, going by its name.
 bool is_identity_markdown_path(const std::filesystem::path& path);
 
 // Takes the identity over, and gives the names of the members that have changed. Only for

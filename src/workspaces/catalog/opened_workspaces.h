@@ -26,7 +26,7 @@ WorkspaceInfoDto set_active_workspace(WorkspaceStore& store, const std::string& 
 // identity.
 WorkspaceInfoDto update_workspace_info(WorkspaceStore& store, const std::string& id,
                                        const Json& request);
-// Which of them it has, as `emit_workspace_identity_changed` wants it.
+// Which of these members a request has, as `emit_workspace_identity_changed` wants them.
 std::vector<std::string> changed_fields_of(const Json& request);
 
 }  // namespace brask

@@ -32,8 +32,8 @@ std::optional<WorkspaceInfoDto> named_workspace(const WorkspaceStore& workspaces
 std::optional<Project> project_of_workspace(const WorkspaceStore& workspaces,
                                             const std::string& id);
 
-// The same folder in the first working tree of its repository; the directory itself, without links,
-// when it's in none but that. Both are about one project.
+// The folder in the first working tree of a repository that a directory in any of them stands for;
+// elsewhere the directory itself, without links. Both are about one project.
 std::filesystem::path main_directory(const std::filesystem::path& directory);
 
 // The same folder in another working tree of the repository, given by its top; the top if there is

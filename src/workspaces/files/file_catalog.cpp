@@ -232,7 +232,10 @@ std::optional<FileHost> FileCatalog::host_of(std::string_view path,
   std::size_t depth = 0;
   std::vector<const Registration*> innermost;
   for (const auto& it : registrations_) {
-    if (it->root_key.empty()) throw Failure("Invalid registered workspace root");
+    if (it->root_key.empty()) {
+      if (!root_of(it->record)) throw Failure("Invalid registered workspace root");
+      continue;  // "." on another machine, into which no path leads
+    }
     if (!is_within(key, it->root_key) || it->root_key.size() < depth) continue;
     if (it->root_key.size() > depth) innermost.clear();
     depth = it->root_key.size();

@@ -33,6 +33,7 @@ TEST(FileCatalog, FindsWhoseFilesTheyAre) {
           "odd": {"rootPath": "/odd", "workspaceKind": "other"}})",
       R"({"r1": {"rootPath": "/srv", "connectionId": "c1"},
           "r2": {"rootPath": "/srv", "connectionId": "c2"},
+          "home": {"rootPath": ".", "connectionId": "c2"},
           "r3": {"rootPath": "/home/u", "connectionId": "c3", "workspaceKind": "normal"}})");
   const std::pair<const char*, const char*> cases[] = {
       {R"({"path": "x"})", "local"},

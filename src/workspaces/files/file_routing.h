@@ -47,10 +47,10 @@ class FileRouting {
     add(router, names, {}, std::move(command));
   }
 
-  // For commands that read their parameters more leniently, and work on this machine only: the
-  // path that the first of these parameters means, or the root of the workspace that the
-  // request is about. Both want all that it says of that, as unwrap_file_request() gives it, and
-  // throw Failure when that is on another machine.
+  // For commands that read their parameters more leniently, and work on this machine only: the path
+  // that the first of these parameters means, or the root of the workspace that the request is
+  // about. `params` are all that the request says of its files, as unwrap_file_request() gives it.
+  // Both throw Failure when the files are on another machine.
   std::filesystem::path local_path(const std::string& command, const Json& params,
                                    MemberNames names = {"path"}) const;
   std::filesystem::path local_root(const std::string& command, const Json& params,

@@ -14,7 +14,8 @@ namespace brask {
 // go through memory, and for pipes and devices, which may have no end.
 std::optional<std::string> read_regular_file(const std::filesystem::path& path);
 
-// The text, which has to be one, or the bytes as base64. Throws Failure.
+// The bytes as the application gets them: as the text that they have to be, or in base64. Throws
+// Failure.
 std::string encode_file_content(std::string bytes, bool as_base64);
 
 // The same for a file. Throws Failure, also for what is too large to go

@@ -8,7 +8,7 @@ namespace brask {
 
 bool is_filled_by_tools(std::string_view directory);
 
-// By its end, in small letters and without the dot.
+// Whether files with that extension are such, in small letters and without the dot.
 bool is_binary_extension(std::string_view extension);
 
 }  // namespace brask

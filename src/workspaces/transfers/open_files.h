@@ -9,7 +9,7 @@
 #include <string>
 #include <utility>
 
-#include "base/async/fair_mutex.h"
+#include "base/async/fair_guarded.h"
 #include "base/async/guarded.h"
 #include "workspaces/transfers/staged_file.h"
 
@@ -19,20 +19,20 @@ namespace brask {
 template <class Key>
 class OpenFiles {
  public:
-  struct OpenFile {
-    OpenFile(std::filesystem::path staging, std::filesystem::path destination)
+  struct Received {
+    Received(std::filesystem::path staging, std::filesystem::path destination)
         : file(std::in_place, std::move(staging), std::move(destination)) {}
 
-    FairMutex turn;                  // of whoever works with it
     std::optional<StagedFile> file;  // empty once somebody has finished or cancelled it
     std::set<std::string> missing;   // digests of the parts that couldn't be written yet
 
-    // For the last who works with it, on his turn.
+    // For the last who works with the file.
     struct Closing {
-      OpenFile& open;
-      ~Closing() { open.file.reset(); }
+      Received& received;
+      ~Closing() { received.file.reset(); }
     };
   };
+  using OpenFile = FairGuarded<Received>;
   using Pointer = std::shared_ptr<OpenFile>;
 
   void add(Key key, Pointer file) { (*files_.lock())[std::move(key)] = std::move(file); }
@@ -49,18 +49,12 @@ class OpenFiles {
     auto taken = files->extract(key);
     return taken ? std::move(taken.mapped()) : nullptr;
   }
-  // Forgets what has come of it.
+  // Forgets the file, and what has come of it.
   void cancel(const Key& key) {
-    if (const Pointer file = take(key)) {
-      const auto turn = file->turn.lock();
-      file->file.reset();
-    }
+    if (const Pointer file = take(key)) file->lock()->file.reset();
   }
   void close() {
-    for (const auto& [key, file] : std::exchange(*files_.lock(), {})) {
-      const auto turn = file->turn.lock();
-      file->file.reset();
-    }
+    for (const auto& [key, file] : std::exchange(*files_.lock(), {})) file->lock()->file.reset();
   }
 
  private:

@@ -147,7 +147,7 @@ std::string upload_id(const Json& params) {
 
 // Without proof: whoever finishes last wins.
 Json upload(const Json& params, Transfers& transfers, const FileRouting& routing) {
-  using OpenFile = OpenFiles<std::string>::OpenFile;
+  using Uploads = OpenFiles<std::string>;
   const std::string action = first_text(params, {"action", "operation"}).value_or("single");
   const auto place = [&](const std::string& missing) {
     const auto path = needed(first_path(params, {"relativePath", "relative_path", "path"}),
@@ -159,7 +159,8 @@ Json upload(const Json& params, Transfers& transfers, const FileRouting& routing
   const auto open = [&](const std::string& id, const fs::path& to, const std::string& directory) {
     trying("Failed to create " + directory, [&] { fs::create_directories(to.parent_path()); });
     return trying("Failed to create upload staging file", [&] {
-      return std::make_shared<OpenFile>(to.parent_path() / (".brask-upload-" + id + ".tmp"), to);
+      return std::make_shared<Uploads::OpenFile>(
+          to.parent_path() / (".brask-upload-" + id + ".tmp"), to);
     });
   };
   const auto new_id = [&] {
@@ -179,9 +180,10 @@ Json upload(const Json& params, Transfers& transfers, const FileRouting& routing
     const fs::path to = place("'path' or 'relativePath'");
     const std::string bytes = read_content_bytes(params);
     const auto file = open(new_id(), to, "directory");
+    const auto received = file->lock();
     trying("Failed to write uploaded file", [&] {
-      file->file->append(bytes);
-      file->file->publish();
+      received->file->append(bytes);
+      received->file->publish();
     });
     return {
         {"status", "completed"}, {"bytesWritten", bytes.size()}, {"path", to_utf8(to.native())}};
@@ -191,31 +193,31 @@ Json upload(const Json& params, Transfers& transfers, const FileRouting& routing
     const std::string bytes = read_content_bytes(params);
     const auto file = transfers.uploads.find(id);
     if (!file) throw Failure("Unknown upload session: '" + id + "'");
-    const auto turn = file->turn.lock();
-    if (!file->file) throw Failure("Upload file handle already closed");
+    const auto received = file->lock();
+    if (!received->file) throw Failure("Upload file handle already closed");
     try {
-      trying("Failed to write upload chunk", [&] { file->file->append(bytes); });
+      trying("Failed to write upload chunk", [&] { received->file->append(bytes); });
     } catch (const Failure&) {
-      file->missing.insert(sha256_hex(bytes));
+      received->missing.insert(sha256_hex(bytes));
       throw;
     }
-    if (!file->missing.empty()) file->missing.erase(sha256_hex(bytes));
-    return {{"uploadId", id}, {"status", "in_progress"}, {"bytesWritten", file->file->size()}};
+    if (!received->missing.empty()) received->missing.erase(sha256_hex(bytes));
+    return {{"uploadId", id}, {"status", "in_progress"}, {"bytesWritten", received->file->size()}};
   }
   if (action == "finish") {
     const std::string id = upload_id(params);
     const auto file = transfers.uploads.take(id);
     if (!file) throw Failure("Unknown upload session: '" + id + "'");
-    const auto turn = file->turn.lock();
-    const OpenFile::Closing closing{*file};
-    if (!file->missing.empty()) {
+    const auto received = file->lock();
+    const Uploads::Received::Closing closing{*received};
+    if (!received->missing.empty()) {
       throw Failure("Failed to finalize uploaded file: a part of it could not be written");
     }
-    trying("Failed to finalize uploaded file", [&] { file->file->publish(); });
+    trying("Failed to finalize uploaded file", [&] { received->file->publish(); });
     return {{"uploadId", id},
             {"status", "completed"},
-            {"bytesWritten", file->file->size()},
-            {"path", to_utf8(file->file->destination().native())}};
+            {"bytesWritten", received->file->size()},
+            {"path", to_utf8(received->file->destination().native())}};
   }
   if (action == "cancel") {
     const std::string id = upload_id(params);
@@ -226,7 +228,7 @@ Json upload(const Json& params, Transfers& transfers, const FileRouting& routing
 }
 
 Json download(const Json& params, Transfers& transfers) {
-  using OpenFile = OpenFiles<std::uint32_t>::OpenFile;
+  using Downloads = OpenFiles<std::uint32_t>;
   const auto text = [&](const char* name) {
     return needed(first_text(params, {name}), "Missing '" + std::string(name) + "' parameter");
   };
@@ -241,7 +243,8 @@ Json download(const Json& params, Transfers& transfers) {
     const std::string name =
         ".brask-download-" + std::to_string(::getpid()) + "-" + std::to_string(id) + ".tmp";
     transfers.downloads.add(id, trying("Failed to create download staging file", [&] {
-                              return std::make_shared<OpenFile>(to.parent_path() / name, to);
+                              return std::make_shared<Downloads::OpenFile>(to.parent_path() / name,
+                                                                           to);
                             }));
     return {{"id", id}};
   }
@@ -261,20 +264,20 @@ Json download(const Json& params, Transfers& transfers) {
     const std::string bytes = read_content_bytes(params);
     const auto file = transfers.downloads.find(id);
     if (!file) throw Failure("Download already closed or not found");
-    const auto turn = file->turn.lock();
-    if (!file->file) throw Failure("Download file handle already closed");
-    if (offset != file->file->size()) throw Failure("Download offset mismatch");
-    trying("Failed to write download chunk", [&] { file->file->append(bytes); });
+    const auto received = file->lock();
+    if (!received->file) throw Failure("Download file handle already closed");
+    if (offset != received->file->size()) throw Failure("Download offset mismatch");
+    trying("Failed to write download chunk", [&] { received->file->append(bytes); });
     return answer;
   }
   const auto size = params["size"].natural();
   if (!size) throw Failure("Missing 'size' parameter");
   const auto file = transfers.downloads.take(id);
   if (!file) throw Failure("Download already closed or not found");
-  const auto turn = file->turn.lock();
-  const OpenFile::Closing closing{*file};
-  if (file->file->size() != *size) throw Failure("Incomplete download");
-  trying("Failed to persist downloaded file", [&] { file->file->publish(); });
+  const auto received = file->lock();
+  const Downloads::Received::Closing closing{*received};
+  if (received->file->size() != *size) throw Failure("Incomplete download");
+  trying("Failed to persist downloaded file", [&] { received->file->publish(); });
   return answer;
 }
 

@@ -66,38 +66,48 @@ std::optional<std::string> digest_of(const fs::path& path) {
 }  // namespace
 
 struct UploadTransfers::Upload {
-  Upload(std::string id, std::string scope, fs::path root, const fs::path& place,
-         UploadDeclaration declared)
-      : id(std::move(id)),
-        scope(std::move(scope)),
-        root(std::move(root)),
-        declared(std::move(declared)),
-        file(std::in_place, place.parent_path() / (".marivex-upload-" + this->id + ".tmp"), place),
-        place(place) {}
-
-  // It may have been cancelled while somebody waited for his turn.
-  void check_open() const {
-    if (!file) throw Failure(kUnavailable);
-  }
-  UploadStatus status() const { return {id, size, declared.total_bytes, completed}; }
-
-  const std::string id;
-  const std::string scope;
-  const fs::path root;
-  const UploadDeclaration declared;
-  FairMutex turn;  // for all that follows
-  std::optional<StagedFile> file;
-  const fs::path place;
-  std::uint64_t size = 0;
-  bool completed = false;
-  Sha256 digest;
   struct Chunk {
     std::uint64_t offset = 0;
     std::size_t size = 0;
     std::string digest;
     bool operator==(const Chunk&) const = default;
   };
-  std::optional<Chunk> last;
+  // What has come until now.
+  struct Received {
+    Received(const std::string& id, const fs::path& place)
+        : file(std::in_place, place.parent_path() / (".marivex-upload-" + id + ".tmp"), place) {}
+
+    // It may have been cancelled while somebody waited for his turn.
+    void check_open() const {
+      if (!file) throw Failure(kUnavailable);
+    }
+
+    std::optional<StagedFile> file;  // until it is complete or cancelled
+    std::uint64_t size = 0;
+    bool completed = false;
+    Sha256 digest;
+    std::optional<Chunk> last;
+  };
+
+  Upload(std::string id, const UploadTarget& target, const fs::path& place,
+         UploadDeclaration declared)
+      : id(std::move(id)),
+        scope(target.scope),
+        root(target.root),
+        place(place),
+        declared(std::move(declared)),
+        received(this->id, place) {}
+
+  UploadStatus status(const Received& now) const {
+    return {id, now.size, declared.total_bytes, now.completed};
+  }
+
+  const std::string id;
+  const std::string scope;
+  const fs::path root;
+  const fs::path place;
+  const UploadDeclaration declared;
+  FairGuarded<Received> received;
 };
 
 std::shared_ptr<UploadTransfers::Upload> UploadTransfers::find(const std::string& id,
@@ -130,16 +140,14 @@ UploadStatus UploadTransfers::begin(const std::string& id, const UploadTarget& t
   const auto alone = beginning_.lock(id);
   if (uploads_.lock()->contains(id)) {
     const auto known = find(id, target);
-    const auto turn = known->turn.lock();
     if (known->place != place || known->declared != declared) {
       throw Failure("Upload transfer id was already used for a different request");
     }
-    return known->status();
+    return known->status(*known->received.lock());
   }
-  const auto upload =
-      std::make_shared<Upload>(id, target.scope, target.root, place, std::move(declared));
+  const auto upload = std::make_shared<Upload>(id, target, place, std::move(declared));
   uploads_.lock()->emplace(id, upload);
-  return upload->status();
+  return upload->status(*upload->received.lock());
 }
 
 UploadStatus UploadTransfers::append(const std::string& id, const UploadTarget& target,
@@ -148,71 +156,67 @@ UploadStatus UploadTransfers::append(const std::string& id, const UploadTarget& 
     throw Failure("Upload chunk must contain 1..=" + std::to_string(kLargestChunk) + " bytes");
   }
   const auto upload = find(id, target);
-  const auto turn = upload->turn.lock();
+  const auto now = upload->received.lock();
   Upload::Chunk chunk{offset, bytes.size(), sha256(bytes)};
-  if (upload->last == chunk) return upload->status();
-  if (upload->completed) throw Failure("Upload is already completed");
-  upload->check_open();
-  if (offset != upload->size) {
-    throw Failure("Upload offset mismatch: expected " + std::to_string(upload->size));
+  if (now->last == chunk) return upload->status(*now);
+  if (now->completed) throw Failure("Upload is already completed");
+  now->check_open();
+  if (offset != now->size) {
+    throw Failure("Upload offset mismatch: expected " + std::to_string(now->size));
   }
   if (bytes.size() > upload->declared.total_bytes - offset) {
     throw Failure("Upload exceeds its declared length");
   }
-  upload->file->append(bytes);
-  upload->digest.add(bytes);
-  upload->size += bytes.size();
-  upload->last = std::move(chunk);
-  return upload->status();
+  now->file->append(bytes);
+  now->digest.add(bytes);
+  now->size += bytes.size();
+  now->last = std::move(chunk);
+  return upload->status(*now);
 }
 
 UploadStatus UploadTransfers::status(const std::string& id, const UploadTarget& target) {
   const auto upload = find(id, target);
-  const auto turn = upload->turn.lock();
-  return upload->status();
+  return upload->status(*upload->received.lock());
 }
 
 UploadStatus UploadTransfers::finish(const std::string& id, const UploadTarget& target) {
   const auto upload = find(id, target);
-  const auto turn = upload->turn.lock();
-  if (upload->completed) return upload->status();
-  upload->check_open();
-  if (upload->size != upload->declared.total_bytes) throw Failure("Upload is incomplete");
-  if (to_hex(upload->digest.digest()) != upload->declared.sha256) {
+  const auto now = upload->received.lock();
+  if (now->completed) return upload->status(*now);
+  now->check_open();
+  if (now->size != upload->declared.total_bytes) throw Failure("Upload is incomplete");
+  if (to_hex(now->digest.digest()) != upload->declared.sha256) {
     throw Failure("Upload SHA-256 mismatch");
   }
-  upload->file->flush();
+  now->file->flush();
   const auto alone = lock_directory(upload->place.parent_path());
   if (place_of(target) != upload->place) throw Failure("Upload is outside its workspace");
   const std::string& expected = upload->declared.expected_hash;
   const Failure conflict("FILE_CONFLICT: destination changed during upload");
   if (!expected.empty() && digest_of(upload->place) != expected) throw conflict;
   try {
-    upload->file->publish(expected.empty());
+    now->file->publish(expected.empty());
   } catch (const std::system_error& error) {
     if (expected.empty() && error.code() == std::errc::file_exists) throw conflict;
     throw;
   }
-  upload->completed = true;
-  upload->file.reset();
-  return upload->status();
+  now->completed = true;
+  now->file.reset();
+  return upload->status(*now);
 }
 
 UploadStatus UploadTransfers::cancel(const std::string& id, const UploadTarget& target) {
   const auto upload = find(id, target);
-  const auto turn = upload->turn.lock();
+  const auto now = upload->received.lock();
   uploads_.lock()->erase(id);
-  const UploadStatus status = upload->status();
-  upload->file.reset();
+  const UploadStatus status = upload->status(*now);
+  now->file.reset();
   return status;
 }
 
 void UploadTransfers::close() {
   const auto uploads = std::exchange(*uploads_.lock(), {});
-  for (const auto& [id, upload] : uploads) {
-    const auto turn = upload->turn.lock();
-    upload->file.reset();
-  }
+  for (const auto& [id, upload] : uploads) upload->received.lock()->file.reset();
 }
 
 }  // namespace brask

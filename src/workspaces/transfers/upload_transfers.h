@@ -10,6 +10,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/async/fair_guarded.h"
 #include "base/async/fair_mutex.h"
 #include "base/async/guarded.h"
 #include "base/crypto/hash.h"

@@ -116,30 +116,30 @@ void FileWatch::start(const std::string& path, bool recursive, const EventBus& e
   const std::string key = key_of(path);
   Begun begun;
   {
-    const auto turn = turn_.lock();
+    const auto listening = listening_.lock();
     {
       const auto state = state_.lock();
       Entry& watched = state->watched[key];
       watched = {path, recursive || watched.recursive};
       recursive = watched.recursive;
     }
-    if (heard_) {
+    if (listening->events) {
       try {
-        heard_->begin_watch(key, recursive);
+        listening->events->begin_watch(key, recursive);
       } catch (const std::system_error& refused) {
         fail(path, refused.code().message(), events);
       }
       state_.lock()->failure = {};
-      begun = {heard_, {key}};
+      begun = {listening->events, {key}};
     } else {
-      begun = hear_all(events);
+      begun = hear_all(*listening, events);
     }
   }
   finish(begun, events);
 }
 
 void FileWatch::stop(const std::vector<std::string>& paths, const EventBus& events) {
-  const auto turn = turn_.lock();
+  const auto listening = listening_.lock();
   bool is_last = false;
   for (const std::string& path : paths) {
     const std::string key = key_of(path);
@@ -150,11 +150,11 @@ void FileWatch::stop(const std::vector<std::string>& paths, const EventBus& even
       is_last = state->watched.empty();
       if (is_last) state->failure = {};
     }
-    if (was_watched && heard_) heard_->unwatch(key);
+    if (was_watched && listening->events) listening->events->unwatch(key);
   }
   if (is_last) {
-    telling_ = {};
-    heard_.reset();
+    listening->telling = {};
+    listening->events.reset();
   }
   tell_status(events);
 }
@@ -162,8 +162,8 @@ void FileWatch::stop(const std::vector<std::string>& paths, const EventBus& even
 void FileWatch::retry(const EventBus& events) {
   Begun begun;
   {
-    const auto turn = turn_.lock();
-    hear_nothing();
+    const auto listening = listening_.lock();
+    hear_nothing(*listening);
     {
       const auto state = state_.lock();
       std::erase_if(state->watched, [](const auto& it) {
@@ -172,13 +172,12 @@ void FileWatch::retry(const EventBus& events) {
       });
       state->failure = {};
     }
-    begun = hear_all(events);
+    begun = hear_all(*listening, events);
   }
   finish(begun, events);
 }
 
-// On our turn, while nothing is heard.
-FileWatch::Begun FileWatch::hear_all(const EventBus& events) {
+FileWatch::Begun FileWatch::hear_all(Listening& listening, const EventBus& events) {
   const auto watched = state_.lock()->watched;
   if (watched.empty()) return {};
   Begun begun{std::make_shared<FileEvents>(kIgnoredDirectories), {}};
@@ -191,23 +190,21 @@ FileWatch::Begun FileWatch::hear_all(const EventBus& events) {
     }
   }
   state_.lock()->failure = {};
-  heard_ = begun.heard;
+  listening.events = begun.heard;
   const CancelShield shield;  // it goes on when the command has answered
-  telling_ = spawn([this, &heard = *heard_, events] { keep_telling(heard, events); });
+  listening.telling = spawn([this, &heard = *begun.heard, events] { keep_telling(heard, events); });
   return begun;
 }
 
-// On our turn. Whoever still finishes something there ends, too.
-void FileWatch::hear_nothing() {
-  telling_ = {};
-  if (!heard_) return;
+void FileWatch::hear_nothing(Listening& listening) {
+  listening.telling = {};
+  if (!listening.events) return;
   for (const auto watched = state_.lock()->watched; const auto& [key, it] : watched) {
-    heard_->unwatch(key);
+    listening.events->unwatch(key);
   }
-  heard_.reset();
+  listening.events.reset();
 }
 
-// Not on our turn, since it may take long.
 void FileWatch::finish(const Begun& begun, const EventBus& events) {
   try {
     for (const std::string& key : begun.keys) begun.heard->finish_watch(key);
@@ -273,8 +270,8 @@ void FileWatch::tell_status(const EventBus& events) const {
 }
 
 void FileWatch::close() {
-  const auto turn = turn_.lock();
-  hear_nothing();
+  const auto listening = listening_.lock();
+  hear_nothing(*listening);
   state_.lock()->watched.clear();
 }
 

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "base/async/fair_mutex.h"
+#include "base/async/fair_guarded.h"
 #include "base/async/guarded.h"
 #include "base/async/task.h"
 #include "base/files/file_events.h"
@@ -49,22 +49,28 @@ class FileWatch {
     Json failure;                          // null while all is well
   };
 
+  struct Listening {
+    std::shared_ptr<FileEvents> events;  // null while nothing is watched
+    Task<> telling;                      // tells the application of them
+  };
+
   // What is watched anew, and still has to be finished.
   struct Begun {
     std::shared_ptr<FileEvents> heard;
     std::vector<std::string> keys;
   };
-  Begun hear_all(const EventBus& events);
-  void hear_nothing();
+  // Begins to watch all that is to be watched. Only while nothing is heard.
+  Begun hear_all(Listening& listening, const EventBus& events);
+  // Also ends what others still finish().
+  void hear_nothing(Listening& listening);
+  // May take long, so nobody holds `listening_` meanwhile.
   void finish(const Begun& begun, const EventBus& events);
   [[noreturn]] void fail(const std::string& path, const std::string& why, const EventBus& events);
   void tell_status(const EventBus& events) const;
   void keep_telling(FileEvents& heard, const EventBus& events);
 
   Guarded<State> state_;
-  FairMutex turn_;  // for what follows
-  std::shared_ptr<FileEvents> heard_;
-  Task<> telling_;
+  FairGuarded<Listening> listening_;
 };
 
 }  // namespace brask

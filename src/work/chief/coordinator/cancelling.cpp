@@ -5,6 +5,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/joined.h"
+#include "work/chief/coordinator/alerts.h"
 #include "work/chief/coordinator/chief_coordinator.h"
 #include "work/chief/ledger/alert_ledger.h"
 #include "work/chief/ledger/profile_ledger.h"

@@ -6,11 +6,11 @@
 #include <functional>
 
 #include "changes/worktrees/worker_worktrees.h"
-#include "work/chief/coordinator/patrol.h"
 #include "work/chief/ledger/delegation_ledger.h"
 #include "work/chief/ledger/draft_ledger.h"
 #include "work/chief/ledger/worker_claims.h"
 #include "work/chief/memory/chief_memory.h"
+#include "work/chief/records/overview.h"
 
 namespace brask {
 

@@ -4,8 +4,10 @@
 
 #include "base/failure_of.h"
 #include "base/git/test_repository.h"
+#include "work/chief/coordinator/alerts.h"
 #include "work/chief/coordinator/chief_coordinator.h"
 #include "work/chief/coordinator/draft_steps.h"
+#include "work/chief/coordinator/patrol.h"
 #include "work/chief/ledger/alert_ledger.h"
 #include "work/chief/ledger/approval_ledger.h"
 

@@ -6,7 +6,7 @@
 
 namespace brask::ledger {
 
-// All of a status, or the latest hundred; the latest first.
+// All alerts of a status, or the latest hundred of any; the latest first.
 std::vector<ProactiveAlert> list_alerts(Database& database,
                                         const std::optional<ProactiveAlertStatus>& status);
 std::optional<ProactiveAlert> find_alert(Database& database, const std::string& id);
@@ -32,7 +32,7 @@ bool dismiss_stalled_alert(Database& database, const std::string& key, const std
 void upsert_active_thread(Database& database, const ActiveThreadEntry& thread);
 // False when there is nothing to resolve.
 bool resolve_active_thread(Database& database, const std::string& id);
-// Those that aren't resolved, the latest change first.
+// The threads that aren't resolved, the latest change first.
 std::vector<ActiveThreadEntry> list_open_threads(Database& database);
 
 }  // namespace brask::ledger

@@ -8,7 +8,7 @@
 namespace brask::ledger {
 
 std::optional<ApprovalItem> find_approval(Database& database, const std::string& id);
-// All of a status, the oldest first; else the latest hundred.
+// All approvals of a status, the oldest first; without one the latest hundred.
 std::vector<ApprovalItem> list_approvals(Database& database,
                                          const std::optional<ApprovalStatus>& status);
 

@@ -12,43 +12,43 @@ namespace {
 
 fs::path leases_of(const fs::path& file) { return file.native() + ".epochs"; }
 
-}  // namespace
-
-Database& ChiefStore::open(Access access) {
-  if (!database_) make();
-  if (access_ != access) {
-    database_->run(access == Access::reads ? "PRAGMA query_only = ON" : "PRAGMA query_only = OFF");
-    access_ = access;
-  }
-  return *database_;
-}
-
-void ChiefStore::make() {
-  if (file_.has_parent_path()) fs::create_directories(file_.parent_path());
+void connect(std::optional<Database>& database, const fs::path& file) {
+  if (file.has_parent_path()) fs::create_directories(file.parent_path());
   try {
-    database_.emplace(file_);
-    migrate_chief_ledger(*database_);
-    ledger::add_missing_chief_config(*database_);
+    database.emplace(file);
+    migrate_chief_ledger(*database);
+    ledger::add_missing_chief_config(*database);
   } catch (const SqliteError& error) {
-    database_.reset();
-    throw Failure("Open Brask Super-Agent database at " + file_.string() + ": " + error.what());
+    database.reset();
+    throw Failure("Open Brask Super-Agent database at " + file.string() + ": " + error.what());
   } catch (...) {
-    database_.reset();
+    database.reset();
     throw;
   }
 }
 
+}  // namespace
+
+Database& ChiefStore::Connection::open(const fs::path& file, Access access) {
+  if (!database) connect(database, file);
+  if (lets_through != access) {
+    database->run(access == Access::reads ? "PRAGMA query_only = ON" : "PRAGMA query_only = OFF");
+    lets_through = access;
+  }
+  return *database;
+}
+
 std::string ChiefStore::epoch() {
-  const auto turn = leases_.lock();
-  while (!lease_) {
+  const auto lease = lease_.lock();
+  while (!*lease) {
     const std::string epoch = new_uuid();
     const fs::path path = leases_of(file_) / epoch;
     fs::create_directories(path.parent_path());
     auto lock = FileLock::try_acquire(path);
     // Somebody who looked for dead ones may have been quicker.
-    if (lock && lock->is_at(path)) lease_.emplace(Lease{epoch, *std::move(lock)});
+    if (lock && lock->is_at(path)) lease->emplace(Lease{epoch, *std::move(lock)});
   }
-  return lease_->epoch;
+  return (*lease)->epoch;
 }
 
 std::vector<std::string> ChiefStore::living_epochs() {

@@ -9,13 +9,12 @@
 #include <filesystem>
 #include <optional>
 #include <string>
-#include <type_traits>
 #include <utility>
 #include <vector>
 
-#include "base/async/fair_mutex.h"
+#include "base/async/fair_guarded.h"
 #include "base/files/file_lock.h"
-#include "base/sqlite/database.h"
+#include "base/sqlite/in_transaction.h"
 
 namespace brask {
 
@@ -31,18 +30,24 @@ class ChiefStore {
   // something fails.
   template <class Work, class... Values>
   auto read(const Work& work, const Values&... values) {
-    const auto turn = connection_.lock();
-    return work(open(Access::reads), values...);
+    const auto connection = connection_.lock();
+    return work(connection->open(file_, Access::reads), values...);
   }
   // The same for several statements that have to see one state.
   template <class Work, class... Values>
   auto look(const Work& work, const Values&... values) {
-    return in_transaction(Transaction::Kind::snapshot, work, values...);
+    const auto connection = connection_.lock();
+    Database& database = connection->open(file_, Access::reads);
+    return in_transaction(database, Transaction::Kind::snapshot,
+                          [&] { return work(database, values...); });
   }
   // The same for changes. When `work` throws, nothing has changed.
   template <class Work, class... Values>
   auto change(const Work& work, const Values&... values) {
-    return in_transaction(Transaction::Kind::write, work, values...);
+    const auto connection = connection_.lock();
+    Database& database = connection->open(file_, Access::changes);
+    return in_transaction(database, Transaction::Kind::write,
+                          [&] { return work(database, values...); });
   }
 
   // Names this process in all that it works on.
@@ -53,23 +58,12 @@ class ChiefStore {
 
  private:
   enum class Access { reads, changes };
-  Database& open(Access access);
-  void make();
+  struct Connection {
+    std::optional<Database> database;  // opened by the first who needs it
+    Access lets_through = Access::changes;
 
-  template <class Work, class... Values>
-  auto in_transaction(Transaction::Kind kind, const Work& work, const Values&... values) {
-    const auto turn = connection_.lock();
-    Database& database = open(kind == Transaction::Kind::write ? Access::changes : Access::reads);
-    Transaction transaction(database, kind);
-    if constexpr (std::is_void_v<std::invoke_result_t<const Work&, Database&, const Values&...>>) {
-      work(database, values...);
-      transaction.commit();
-    } else {
-      auto result = work(database, values...);
-      transaction.commit();
-      return result;
-    }
-  }
+    Database& open(const std::filesystem::path& file, Access access);
+  };
 
   // Held as long as the process lives.
   struct Lease {
@@ -78,12 +72,8 @@ class ChiefStore {
   };
 
   const std::filesystem::path file_;
-  FairMutex connection_;
-  // Both for whoever holds the mutex.
-  std::optional<Database> database_;  // opened by the first
-  Access access_ = Access::changes;   // what the connection lets through
-  FairMutex leases_;
-  std::optional<Lease> lease_;
+  FairGuarded<Connection> connection_;
+  FairGuarded<std::optional<Lease>> lease_;
 };
 
 }  // namespace brask

@@ -16,7 +16,7 @@ namespace {
 const std::string kSelect = "SELECT " + columns_of<DelegationRecord>() + " FROM delegations ";
 constexpr const char* kLive = "status IN ('starting', 'running', 'waiting')";
 
-// Both after the delegation itself has changed.
+// Brings the mission of a delegation that has just changed in line with it.
 void follow(Database& database, const std::string& mission_id, DelegationStatus status,
             const std::string& time) {
   database.run(

@@ -45,7 +45,7 @@ struct Reconciled {
   std::vector<ApprovalItem> unfinished;  // approvals that somebody was carrying out
   std::vector<DelegationRecord> delegations;
 };
-// What nobody of these processes works on isn't worked on.
+// Interrupts all work that belongs to none of these processes, and gives what that was.
 Reconciled reconcile_with_living(Database& database, const std::vector<std::string>& epochs);
 
 // For conditions: whether a mission "m" has everything that it builds on.

@@ -25,7 +25,7 @@ struct MissionOutlook {
 };
 MissionOutlook derive_mission_outlook(MissionFacts facts);
 
-// That of a mission which an assistant works on alone.
+// The status of a mission that an assistant works on alone.
 MissionStatus mission_status_of(DelegationStatus delegation);
 
 }  // namespace brask

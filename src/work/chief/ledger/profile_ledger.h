@@ -15,7 +15,7 @@ void save_chief_config(Database& database, const ChiefConfig& config);
 
 std::optional<AssistantProfileCard> find_assistant_profile(Database& database,
                                                            const std::string& assistant_id);
-// By their ids.
+// All profiles, in the order of their ids.
 std::vector<AssistantProfileCard> list_assistant_profiles(Database& database);
 
 struct EditedProfile {

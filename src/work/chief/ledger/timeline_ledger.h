@@ -12,7 +12,8 @@ namespace brask::ledger {
 void insert_timeline_entry(Database& database, const GlobalTimelineEntry& entry,
                            const std::optional<std::string>& session_id);
 
-// The newest first, 200 at most. Those that others have replaced only when asked for.
+// The newest entries first, 200 at most. Entries that others have replaced are among them only when
+// asked for.
 std::vector<GlobalTimelineEntry> list_timeline(Database& database, bool include_superseded,
                                                std::uint64_t limit);
 std::vector<GlobalTimelineEntry> list_timeline_for_assistant(Database& database,
@@ -58,12 +59,12 @@ struct TimelineVector {
   std::string content_hash;
   std::vector<float> vector;
 };
-// Those whose meaning isn't known under that fingerprint, the newest first.
+// The entries whose meaning isn't known under that fingerprint, the newest first.
 std::vector<std::pair<GlobalTimelineEntry, std::string>> entries_needing_vectors(
     Database& database, const std::string& fingerprint, std::uint64_t limit);
 void store_timeline_vectors(Database& database, const std::string& fingerprint,
                             const std::vector<TimelineVector>& vectors);
-// Of these entries, by their ids.
+// The meanings of these entries, by their ids.
 std::map<std::string, std::vector<float>> load_vectors(Database& database,
                                                        const std::string& fingerprint,
                                                        const std::vector<std::string>& entries);

@@ -30,7 +30,7 @@ struct WriteConflict {
   std::filesystem::path repository;
   std::string path;
 };
-// Workers who work or want to, and can't do so together. By keys that say who and where.
+// Pairs of workers who work or want to, and can't do so together, by keys that say who and where.
 std::map<std::string, WriteConflict> find_write_conflicts(ChiefStore& store);
 
 }  // namespace brask

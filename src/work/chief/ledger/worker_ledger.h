@@ -13,7 +13,7 @@ struct ActivityReceipt {
 };
 
 std::optional<WorkerRunRecord> find_worker(Database& database, const std::string& id);
-// By layer and start. Those that were replaced by others as well.
+// In the order of their layers and starts, also runs that were replaced by others.
 std::vector<WorkerRunRecord> list_workers(Database& database, bool include_finished);
 std::vector<WorkerRunRecord> list_workers_for_mission(Database& database,
                                                       const std::string& mission_id);
@@ -42,8 +42,8 @@ void clear_runtime_live(Database& database, const std::string& id, const std::st
 
 // Another run takes the place of an old one, also for those who wait for it.
 void supersede_worker(Database& database, const std::string& old_id, const WorkerRunRecord& next);
-// The same for one that was interrupted, or waits for the user after a failure. Throws Failure for
-// all others.
+// As supersede_worker(), for a run that was interrupted or waits for the user after a failure.
+// Throws Failure for all others.
 void resume_attempt(Database& database, const std::string& old_id, const WorkerRunRecord& next);
 
 }  // namespace brask::ledger

@@ -69,7 +69,7 @@ std::string persona_of(const KnownAssistant& assistant) {
     }
     if (!parts.empty()) return excerpt(joined(parts, " · "), kLongest);
   } catch (const Failure&) {
-    // His soul may say something.
+    // The assistant's SOUL.md may say something.
   }
   try {
     const std::string soul = read_regular_file(root / "SOUL.md").value_or("");

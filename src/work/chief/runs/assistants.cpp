@@ -13,7 +13,7 @@ namespace brask {
 
 namespace {
 
-// By which a workspace's assistant is known to the Chief.
+// The id by which the Chief knows a workspace's assistant.
 std::string assistant_key(const WorkspaceInfoDto& workspace) {
   return filled(workspace.assistant_id).value_or(workspace.id);
 }
@@ -45,7 +45,7 @@ std::optional<std::string> resolve_project_path(const WorkspaceStore& workspaces
                                                 const std::optional<std::string>& workspace_id) {
   const auto id = filled(workspace_id);
   const auto workspace = id ? workspaces.find_workspace_any(*id) : std::nullopt;
-  // Its root only looks like a directory of ours.
+  // The root of a workspace on another machine only looks like a directory of ours.
   if (workspace && workspace->has_remote_identity()) {
     throw ChiefFailure(ChiefFault::invalid,
                        fill_in("Project '{}' is on another machine, where the Chief's assistants "

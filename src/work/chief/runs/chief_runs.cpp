@@ -8,6 +8,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "work/chief/runs/chief_delivery.h"
+#include "work/chief/runs/follow_progress.h"
 #include "work/chief/runs/worker_views.h"
 
 namespace brask {
@@ -265,10 +266,14 @@ void ChiefRuns::tear_down(const std::vector<std::string>& ids) {
   }
 }
 
-TurnListener ChiefRuns::listener_for(const Live& live) {
+ErrandWatcher ChiefRuns::watcher_for(const Live& live, const ConversationPrompt& prompt,
+                                     DelegationProgress& progress) {
+  const bool is_external = prompt.agent_type.value_or("").starts_with("acp:");
   return {.said = [this, id = live.id](std::string_view text) { add_text(id, text); },
-          .active = [](const DelegationProgress&) {},
-          .may_go_on = [] { return true; }};
+          .is_progress =
+              [&progress, is_external](const HostEvent& event) {
+                return follow_progress(progress, event, is_external);
+              }};
 }
 
 }  // namespace brask

@@ -10,9 +10,9 @@
 #include "chat/queues/errands.h"
 #include "sessions/store/session_store.h"
 #include "work/chief/coordinator/chief_coordinator.h"
-#include "work/chief/runs/turn_watch.h"
 #include "work/jobs/background_jobs.h"
 #include "work/workers/other_workers.h"
+#include "work/workers/watched_errand.h"
 
 namespace brask {
 
@@ -82,7 +82,9 @@ class ChiefRuns : public OtherWorkers {
 
   void report(const std::string& delegation);
 
-  TurnListener listener_for(const Live& live);
+  // Keeps what the agent says, and notes in `progress` how far it is.
+  ErrandWatcher watcher_for(const Live& live, const ConversationPrompt& prompt,
+                            DelegationProgress& progress);
   void add_text(const std::string& id, std::string_view text);
 
   ChiefCoordinator& chief_;
@@ -98,15 +100,5 @@ class ChiefRuns : public OtherWorkers {
   Guarded<std::map<std::string, LiveWork>> live_;
   BackgroundTasks tasks_;  // end before the rest goes
 };
-
-// The session in which an assistant works on a delegation.
-struct DelegationSession {
-  std::string id;
-  std::optional<SessionMetadata> known;  // nothing for a new one
-};
-// Throws Failure when the user wants an old one, and none fits, or it is somebody else's.
-DelegationSession choose_delegation_session(SessionStore& sessions, const SessionScope& scope,
-                                            const DelegationRecord& delegation,
-                                            const WorkerMandate& mandate);
 
 }  // namespace brask

@@ -1,49 +1,13 @@
 // A mission that an assistant works on alone, in a session of his.
-#include <algorithm>
-
 #include "agent/modes/agent_modes.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
-#include "work/chief/runs/assistants.h"
 #include "work/chief/runs/chief_runs.h"
+#include "work/chief/runs/delegation_session.h"
 #include "work/workers/terminal_provider_error.h"
 
 namespace brask {
-
-DelegationSession choose_delegation_session(SessionStore& sessions, const SessionScope& scope,
-                                            const DelegationRecord& delegation,
-                                            const WorkerMandate& mandate) {
-  const std::string fresh = "brask-delegation-" + delegation.delegation_id;
-  const auto policy = mandate.wish.session_policy;
-  if (policy == SessionReusePolicy::fresh) return {fresh, {}};
-  if (const auto target = filled(mandate.wish.target_session_id)) {
-    auto known = sessions.find_metadata(*target, scope);
-    // He may not speak in the user's other conversations, nor with what these are allowed to do.
-    if (known && scope.workspace_id && known->workspace_id &&
-        known->workspace_id != scope.workspace_id) {
-      throw Failure(fill_in("Session {} doesn't belong to assistant '{}'", *target,
-                            delegation.target_assistant_id));
-    }
-    return {*target, std::move(known)};
-  }
-  if (!policy || !scope.names_workspace()) return {fresh, {}};
-  std::vector<AssistantSessionSummary> known;
-  for (const SessionMetadata& it : sessions.list_sessions(scope)) {
-    if (it.session_kind != SessionKind::standard) continue;
-    known.push_back(summary_of(it, delegation.target_assistant_id));
-  }
-  if (const auto* const chosen =
-          select_reusable_assistant_session(known, delegation.title, delegation.summary)) {
-    return {chosen->session_id, sessions.find_metadata(chosen->session_id, scope)};
-  }
-  if (policy == SessionReusePolicy::reuse) {
-    throw Failure(
-        fill_in("No active reusable session found for assistant '{}' under sessionPolicy='reuse'",
-                delegation.target_assistant_id));
-  }
-  return {fresh, {}};
-}
 
 bool ChiefRuns::delegation_goes_on(const DelegationRecord& delegation) {
   const auto now = store_.read(ledger::find_delegation, delegation.delegation_id);
@@ -150,8 +114,9 @@ void ChiefRuns::run_delegation(const ledger::ClaimedDelegation& claimed, Live& l
       "brask://super-agent-updated",
       {{"delegationId", id}, {"missionId", delegation.mission_id}, {"sessionId", session.id}});
 
-  TurnListener listener = listener_for(live);
-  listener.active = [&](const DelegationProgress& progress) {
+  DelegationProgress progress;
+  ErrandWatcher watcher = watcher_for(live, prompt, progress);
+  watcher.went_on = [&] {
     const auto receipt =
         store_.change(ledger::record_delegation_activity, id, session.id, live.turn_id, progress);
     if (!receipt) return;
@@ -164,8 +129,8 @@ void ChiefRuns::run_delegation(const ledger::ClaimedDelegation& claimed, Live& l
                                                  {"turnId", live.turn_id},
                                                  {"progress", to_json(progress)}});
   };
-  listener.may_go_on = [&] { return delegation_goes_on(delegation); };
-  listener.waits = [&](const TurnResult& last, const std::vector<std::string>& jobs) {
+  watcher.may_go_on = [&] { return delegation_goes_on(delegation); };
+  watcher.waits = [&](const TurnResult& last, const std::vector<std::string>& jobs) {
     if (jobs.empty() || last.end != TurnResult::End::completed) return;
     if (!chief_.wait_for_jobs(id, last.text, jobs)) return;
     tell(id);
@@ -175,14 +140,14 @@ void ChiefRuns::run_delegation(const ledger::ClaimedDelegation& claimed, Live& l
                   {"status", "waiting"},
                   {"waitingJobIds", JsonArray(jobs.begin(), jobs.end())}});
   };
-  listener.goes_on = [&] {
+  watcher.goes_on = [&] {
     chief_.go_on(id);
     tell_status("running");
   };
   const std::string engine = prompt.agent_type.value_or("");
   TurnResult result;
   try {
-    result = run_watched(errands_, events_, session.id, std::move(prompt), listener);
+    result = run_watched(errands_, events_, session.id, std::move(prompt), watcher);
   } catch (const std::exception& failure) {
     result = {TurnResult::End::failed, failure.what()};
   }

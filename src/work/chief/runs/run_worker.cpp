@@ -127,9 +127,10 @@ void ChiefRuns::run_worker(const ClaimedWorker& claimed, Live& live) {
     *live.session_id.lock() = session;
     tell(run.id);
 
-    TurnListener listener = listener_for(live);
+    DelegationProgress progress;
+    ErrandWatcher watcher = watcher_for(live, prompt, progress);
     Deadline next_note = Clock::now();  // the ledger takes one in ten seconds
-    listener.active = [&](const DelegationProgress&) {
+    watcher.went_on = [&] {
       if (Clock::now() < next_note) return;
       next_note = after(std::chrono::seconds(10));
       const auto receipt = chief_.note_activity(run.id, ledger_time());
@@ -139,9 +140,9 @@ void ChiefRuns::run_worker(const ClaimedWorker& claimed, Live& live) {
       }
     };
     std::atomic<bool> waits_for_jobs = false;  // which isn't the silence that the user hears of
-    listener.waits = [&](const auto&, const auto&) { waits_for_jobs = true; };
-    listener.goes_on = [&] { waits_for_jobs = false; };
-    listener.may_go_on = [&] {
+    watcher.waits = [&](const auto&, const auto&) { waits_for_jobs = true; };
+    watcher.goes_on = [&] { waits_for_jobs = false; };
+    watcher.may_go_on = [&] {
       if (waits_for_jobs) chief_.note_activity(run.id, ledger_time());
       // Another daemon may have given the run up.
       const auto now = store_.read(ledger::find_worker, run.id);
@@ -151,7 +152,7 @@ void ChiefRuns::run_worker(const ClaimedWorker& claimed, Live& live) {
     if (prompt.agent_type.value_or("").starts_with("acp:")) ran.engine = *prompt.agent_type;
     TurnResult result;
     try {
-      result = run_watched(errands_, events_, session, std::move(prompt), listener);
+      result = run_watched(errands_, events_, session, std::move(prompt), watcher);
     } catch (const std::exception& failure) {
       result = {TurnResult::End::failed, failure.what()};
     }
@@ -214,7 +215,7 @@ void ChiefRuns::save_changes(const WorkerRunRecord& run, const NotedWorktree& tr
   try {
     worktrees_.commit_all(*tree.path, "brask(worker): " + run.title);
   } catch (const std::exception& failure) {
-    // Nothing of it is merged until somebody has seen to that.
+    // Nothing of the branch is merged until somebody has seen to that.
     log_warning("chief", fill_in("Super-Agent worker {} auto-commit failed before handoff: {}",
                                  run.id, failure.what()));
   }

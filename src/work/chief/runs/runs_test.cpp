@@ -6,8 +6,7 @@
 #include "work/chief/ledger/test_ledger.h"
 #include "work/chief/runs/assistants.h"
 #include "work/chief/runs/chief_delivery.h"
-#include "work/chief/runs/chief_runs.h"
-#include "work/chief/runs/turn_watch.h"
+#include "work/chief/runs/delegation_session.h"
 #include "workspaces/catalog/assistants.h"
 
 namespace brask {
@@ -95,33 +94,6 @@ TEST(Assistants, AreKnownByTheirNamesAndOnce) {
   ASSERT_THAT(known, SizeIs(1));
   EXPECT_EQ(known[0].root, test.ann.root_path);
   EXPECT_EQ(known[0].engine, "Standard");
-}
-
-// The turn may end while the one who listens looks at its first words.
-TEST(WatchedTurn, TellsTheLastWordsToo) {
-  struct QuickConversation : ScriptedConversation {
-    const EventBus events{32};
-    void start(ConversationPrompt prompt) override {
-      for (const char* text : {"a", "b", "c"}) {
-        events.emit("agentic://text-chunk",
-                    {{"sessionId", "s"}, {"turnId", prompt.turn_id}, {"text", text}});
-      }
-      prompt.result->set(TurnResult{TurnResult::End::completed, "abc"});
-    }
-  };
-  const auto chat = std::make_shared<QuickConversation>();
-  const FindConversation find([&](auto&, auto&) { return chat; });
-  const TemporaryDirectory files;
-  TurnQueue queue(files / "queue.json", find, chat->events);
-  Errands errands(find, queue);
-  for (int turn = 0; turn < 2000; ++turn) {
-    std::string said;
-    run_watched(errands, chat->events, "s", {.turn_id = "t"},
-                {.said = [&](std::string_view text) { said += text; },
-                 .active = [](const DelegationProgress&) {},
-                 .may_go_on = [] { return true; }});
-    ASSERT_EQ(said, "abc") << turn;
-  }
 }
 
 TEST(Delivery, TellsOfFailuresAndKeepsLongReportsShort) {

@@ -6,7 +6,7 @@ namespace brask {
 
 namespace {
 
-// By WorkerRunStatus and DelegationStatus.
+// What the user reads for each WorkerRunStatus and each DelegationStatus.
 constexpr const char* kRuns[] = {"starting",    "starting",  "working",   "waiting", "completed",
                                  "interrupted", "completed", "completed", "failed",  "stopped"};
 constexpr const char* kDelegations[] = {"starting",  "starting", "working",     "waiting",

@@ -1,5 +1,5 @@
-// LocalJobs: jobs that the user has given this machine. Each is a session whose turns nobody has to
-// wait for; the job's log says what becomes of them.
+// LocalDispatchJobs: jobs that the user has given this machine. Each is a session whose turns
+// nobody has to wait for; the job's log says what becomes of them.
 #pragma once
 
 #include <list>
@@ -12,20 +12,20 @@
 #include "base/async/watched.h"
 #include "chat/live/live_sessions.h"
 #include "chat/queues/errands.h"
-#include "remote/dispatch/job_store.h"
+#include "remote/dispatch/dispatch_job_store.h"
 #include "sessions/place/work_place.h"
 #include "sessions/store/session_store.h"
 
 namespace brask {
 
 // For any number of tasks. Everything throws Failure.
-class LocalJobs {
+class LocalDispatchJobs {
  public:
   // All have to outlive it.
-  LocalJobs(DispatchJobStore& jobs, SessionStore& sessions, LiveSessions& chats, Errands& errands,
-            const EventBus& events)
+  LocalDispatchJobs(DispatchJobStore& jobs, SessionStore& sessions, LiveSessions& chats,
+                    Errands& errands, const EventBus& events)
       : jobs_(jobs), sessions_(sessions), chats_(chats), errands_(errands), events_(events) {}
-  ~LocalJobs() { close(); }
+  ~LocalDispatchJobs() { close(); }
 
   // Those that a process has left unfinished that is gone have failed. Looks for them behind the
   // caller's back.

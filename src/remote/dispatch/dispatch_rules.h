@@ -15,7 +15,7 @@ void check_dispatch_id(std::string_view id, std::string_view label);
 // Whether both are the same machine, whatever the workspace there.
 bool is_same_machine(const DispatchTarget& a, const DispatchTarget& b);
 
-// The same for all requests that want the same, wherever the target puts its workspace.
+// Requests that want the same have the same fingerprint, wherever the target puts its workspace.
 std::string submit_fingerprint(const DispatchSubmitRequest& request);
 
 // Throws Failure for images that can't travel with a job.

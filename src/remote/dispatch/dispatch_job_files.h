@@ -1,4 +1,4 @@
-// JobFiles: what the application reads of the files that a job on this machine has made.
+// DispatchJobFiles: what the application reads of the files that a job on this machine has made.
 #pragma once
 
 #include <cstdint>
@@ -14,7 +14,7 @@ namespace brask {
 
 // For any number of tasks. Paths are relative to the job's workspace and can't lead out of it.
 // Everything throws Failure.
-class JobFiles {
+class DispatchJobFiles {
  public:
   // `files` are those where the job works.
   Json read(const DispatchJob& job, WorkspacePort& files, const std::string& path) const;
@@ -31,6 +31,14 @@ class JobFiles {
   };
   mutable Guarded<BoundedLruMap<std::string, Known>> digests_{
       BoundedLruMap<std::string, Known>(64)};
+  // A file of another machine comes as a whole. It stays here as it was when its first part was
+  // asked for, until its last part is.
+  struct Fetched {
+    std::string name;  // with the job
+    std::string text;
+    std::string digest;
+  };
+  mutable Guarded<Fetched> fetched_;
 };
 
 }  // namespace brask

@@ -1,26 +1,12 @@
-// The tools of services that know themselves what agents may ask them: the Chief and background
-// jobs.
+// The tools for background jobs, for agents of other programs. What they are stands in
+// work/jobs/job_tools, since our own sessions have them from there.
 #include "orchestration/tool_families.h"
 #include "orchestration/workspace_scope.h"
-#include "work/chief/chief_calls.h"
-#include "work/chief/records/chief_failure.h"
 #include "work/jobs/job_tools.h"
 
 namespace brask {
 
 namespace {
-
-std::int64_t code_of(ChiefFault fault) {
-  switch (fault) {
-    case ChiefFault::not_found:
-      return ToolCode::kNotFound;
-    case ChiefFault::forbidden:
-      return ToolCode::kForbidden;
-    case ChiefFault::invalid:
-      return JsonRpcError::kInvalidParams;
-  }
-  return JsonRpcError::kInternal;
-}
 
 Json run_job_tool(SessionStore& sessions, BackgroundJobs& jobs, const JobToolEntry& tool,
                   const ToolCaller& caller, const Json& arguments) {
@@ -33,22 +19,6 @@ Json run_job_tool(SessionStore& sessions, BackgroundJobs& jobs, const JobToolEnt
 }
 
 }  // namespace
-
-ToolFamily chief_family(const ChiefDesk& desk, bool for_sessions) {
-  ToolFamily family;
-  for (const ChiefCall& it : chief_calls()) {
-    if (!for_sessions && !std::string_view(it.name).starts_with("super_agent_")) continue;
-    family.push_back({it.name, it.description, it.schema,
-                      [&desk, &it](const ToolCaller& caller, const Json& arguments) {
-                        try {
-                          return it.run(desk, arguments, {caller.root, caller.session});
-                        } catch (const ChiefFailure& failure) {
-                          throw JsonRpcError(code_of(failure.fault), failure.what());
-                        }
-                      }});
-  }
-  return family;
-}
 
 JobCaller job_caller(SessionStore& sessions, const std::filesystem::path& root,
                      const std::string& own) {
@@ -75,7 +45,7 @@ JobCaller job_caller(SessionStore& sessions, const std::filesystem::path& root,
 ToolFamily job_family(SessionStore& sessions, BackgroundJobs& jobs) {
   ToolFamily family;
   for (const JobToolEntry& it : job_tool_entries()) {
-    family.push_back({it.name, it.description, it.input_schema(),
+    family.push_back({it.name, it.description, it.schema,
                       [&sessions, &jobs, &it](const ToolCaller& caller, const Json& arguments) {
                         return run_job_tool(sessions, jobs, it, caller, arguments);
                       },

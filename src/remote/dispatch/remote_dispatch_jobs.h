@@ -1,5 +1,5 @@
-// RemoteJobs: jobs that the user has sent to other machines. Each runs there on its own; this one
-// prepares it, and asks how it is doing.
+// RemoteDispatchJobs: jobs that the user has sent to other machines. Each runs there on its own;
+// this one prepares it, and asks how it is doing.
 #pragma once
 
 #include <string>
@@ -7,16 +7,16 @@
 #include "base/rpc/event_bus.h"
 #include "changes/worktrees/dispatch_worktrees.h"
 #include "remote/dispatch/dispatch_host.h"
-#include "remote/dispatch/job_store.h"
+#include "remote/dispatch/dispatch_job_store.h"
 
 namespace brask {
 
 // For any number of tasks. Everything throws Failure.
-class RemoteJobs {
+class RemoteDispatchJobs {
  public:
   // All have to outlive it.
-  RemoteJobs(DispatchJobStore& jobs, const DispatchWorktrees& worktrees, const SshConnections& ssh,
-             RelayBridge& relay, const EventBus& events)
+  RemoteDispatchJobs(DispatchJobStore& jobs, const DispatchWorktrees& worktrees,
+                     const SshConnections& ssh, RelayBridge& relay, const EventBus& events)
       : jobs_(jobs), worktrees_(worktrees), ssh_(ssh), relay_(relay), events_(events) {}
 
   // Gives what the machine has confirmed. After a failure the same request goes on where it was.

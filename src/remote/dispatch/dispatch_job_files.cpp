@@ -1,4 +1,4 @@
-#include "remote/dispatch/job_files.h"
+#include "remote/dispatch/dispatch_job_files.h"
 
 #include <fcntl.h>
 #include <unistd.h>
@@ -55,7 +55,8 @@ Json about(const DispatchJob& job, const char* kind, const std::string& path) {
 
 }  // namespace
 
-Json JobFiles::read(const DispatchJob& job, WorkspacePort& files, const std::string& path) const {
+Json DispatchJobFiles::read(const DispatchJob& job, WorkspacePort& files,
+                            const std::string& path) const {
   const auto here = files.root().here();
   const std::string text = here ? read_regular_file(path_of(open_here(*here, path))).value_or("")
                                 : read_there(files, path);
@@ -65,8 +66,9 @@ Json JobFiles::read(const DispatchJob& job, WorkspacePort& files, const std::str
   return answer;
 }
 
-Json JobFiles::read_part(const DispatchJob& job, WorkspacePort& files, const std::string& path,
-                         std::uint64_t offset, std::uint64_t limit) const {
+Json DispatchJobFiles::read_part(const DispatchJob& job, WorkspacePort& files,
+                                 const std::string& path, std::uint64_t offset,
+                                 std::uint64_t limit) const {
   constexpr std::uint64_t kMost = 4 << 20;
   const auto answer = [&](std::uint64_t total, const std::string& part, std::string revision) {
     Json answer = about(job, "readFileChunk", path);
@@ -81,10 +83,18 @@ Json JobFiles::read_part(const DispatchJob& job, WorkspacePort& files, const std
   };
   const auto here = files.root().here();
   if (!here) {
-    const std::string all = read_there(files, path);
-    const std::string part =
-        all.substr(std::min<std::uint64_t>(offset, all.size()), std::min(limit, kMost));
-    return answer(all.size(), part, to_hex(sha256(all)));
+    const std::string name = job.job_id + "/" + path;
+    Fetched file = std::exchange(*fetched_.lock(), {});
+    // Who asks for what comes behind its end wants to know whether it has grown.
+    if (file.name != name || offset == 0 || offset >= file.text.size()) {
+      file = {.name = name, .text = read_there(files, path)};
+      file.digest = to_hex(sha256(file.text));
+    }
+    const std::uint64_t total = file.text.size();
+    const std::string part = file.text.substr(std::min(offset, total), std::min(limit, kMost));
+    Json found = answer(total, part, file.digest);
+    if (offset < total && part.size() < total - offset) *fetched_.lock() = std::move(file);
+    return found;
   }
   const Descriptor file = open_here(*here, path);
   const std::uint64_t total = std::filesystem::file_size(path_of(file));
@@ -103,7 +113,7 @@ Json JobFiles::read_part(const DispatchJob& job, WorkspacePort& files, const std
 }
 
 // A large file is asked for part by part, and read as a whole once.
-std::string JobFiles::digest(const std::string& path, int file) const {
+std::string DispatchJobFiles::digest(const std::string& path, int file) const {
   const auto stamp = json_file_stamp("/proc/self/fd/" + std::to_string(file));
   if (!stamp) throw Failure("Task resource unavailable: " + path);
   {

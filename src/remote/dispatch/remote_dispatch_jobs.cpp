@@ -1,11 +1,11 @@
-#include "remote/dispatch/remote_jobs.h"
+#include "remote/dispatch/remote_dispatch_jobs.h"
 
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/log/log.h"
 #include "base/text/trim.h"
 #include "remote/dispatch/baseline.h"
-#include "remote/dispatch/job_rules.h"
+#include "remote/dispatch/dispatch_rules.h"
 
 namespace brask {
 
@@ -93,7 +93,7 @@ void announce_job(const EventBus& events, const std::string& job_id, const std::
   events.emit("dispatch://job-updated", {{"jobId", job_id}, {"state", state}});
 }
 
-DispatchHost RemoteJobs::find_host(const DispatchTarget& target, bool verify) const {
+DispatchHost RemoteDispatchJobs::find_host(const DispatchTarget& target, bool verify) const {
   if (const auto* ssh = target.as<SshDispatch>()) return find_ssh_host(ssh_, ssh->connection_id);
   if (const auto* device = target.as<DeviceDispatch>()) {
     return find_device_host(relay_, device->device_id, verify);
@@ -101,7 +101,7 @@ DispatchHost RemoteJobs::find_host(const DispatchTarget& target, bool verify) co
   throw Failure("Select an SSH or account-device dispatch target");
 }
 
-Json RemoteJobs::submit(const DispatchSubmitRequest& request) {
+Json RemoteDispatchJobs::submit(const DispatchSubmitRequest& request) {
   check_dispatch_id(request.job_id, "jobId");
   check_dispatch_id(request.session_id, "sessionId");
   if (is_blank(request.prompt) || request.prompt.size() > kLongestText ||
@@ -141,8 +141,8 @@ Json RemoteJobs::submit(const DispatchSubmitRequest& request) {
   return receipt;
 }
 
-DispatchJob RemoteJobs::prepare(const DispatchSubmitRequest& request, const DispatchHost& host,
-                                std::uint64_t protocol_version) {
+DispatchJob RemoteDispatchJobs::prepare(const DispatchSubmitRequest& request,
+                                        const DispatchHost& host, std::uint64_t protocol_version) {
   const std::string fingerprint = submit_fingerprint(request);
   if (auto known = jobs_.find(request.job_id); known && known->submit_fingerprint) {
     if (*known->submit_fingerprint == fingerprint) return *std::move(known);
@@ -193,7 +193,8 @@ DispatchJob RemoteJobs::prepare(const DispatchSubmitRequest& request, const Disp
   }
 }
 
-Json RemoteJobs::forward(const DispatchJob& job, const std::string& method, const Json& params) {
+Json RemoteDispatchJobs::forward(const DispatchJob& job, const std::string& method,
+                                 const Json& params) {
   if (method == "sync_result") {
     throw Failure(
         "Remote result sync is not supported by this daemon; inspect the result on the target");
@@ -206,14 +207,15 @@ Json RemoteJobs::forward(const DispatchJob& job, const std::string& method, cons
   return reply;
 }
 
-void RemoteJobs::take_state(const DispatchJob& job, const std::string& method, const Json& reply) {
+void RemoteDispatchJobs::take_state(const DispatchJob& job, const std::string& method,
+                                    const Json& reply) {
   std::string state;
   if (method == "status" || method == "continue") state = reply["state"].text().value_or("");
   if (method == "cancel" && reply["cancelled"] == true) state = "cancelled";
   if (!state.empty() && jobs_.set_state(job.job_id, state) && is_final_state(state)) release(job);
 }
 
-Json RemoteJobs::give_up(const std::string& job_id, const Json& params) {
+Json RemoteDispatchJobs::give_up(const std::string& job_id, const Json& params) {
   const auto prepared = jobs_.prepared(job_id);
   if (!prepared) return {{"cancelled", false}};
   const DispatchJob& job = prepared->record;
@@ -223,7 +225,7 @@ Json RemoteJobs::give_up(const std::string& job_id, const Json& params) {
   return reply;
 }
 
-void RemoteJobs::release(const DispatchJob& job) const {
+void RemoteDispatchJobs::release(const DispatchJob& job) const {
   if (!job.baseline_worktree_id || !job.baseline_project_workspace_path) return;
   try {
     worktrees_.release(*job.baseline_project_workspace_path, *job.baseline_worktree_id,

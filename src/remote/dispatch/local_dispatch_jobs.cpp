@@ -1,4 +1,4 @@
-#include "remote/dispatch/local_jobs.h"
+#include "remote/dispatch/local_dispatch_jobs.h"
 
 #include <algorithm>
 
@@ -6,8 +6,8 @@
 #include "base/log/log.h"
 #include "base/text/filled.h"
 #include "base/text/utf8.h"
-#include "remote/dispatch/job_rules.h"
-#include "remote/dispatch/remote_jobs.h"
+#include "remote/dispatch/dispatch_rules.h"
+#include "remote/dispatch/remote_dispatch_jobs.h"
 
 namespace brask {
 
@@ -44,7 +44,7 @@ Json receipt_of(const DispatchJob& job) {
 
 }  // namespace
 
-void LocalJobs::recover() {
+void LocalDispatchJobs::recover() {
   const auto settle = [](const auto& work) {
     try {
       work();
@@ -65,13 +65,13 @@ void LocalJobs::recover() {
   });
 }
 
-void LocalJobs::close() {
+void LocalDispatchJobs::close() {
   recovering_ = {};
   const std::list<Run> runs = std::exchange(*runs_.lock(), {});
   for (const Run& run : runs) run.task.cancel();
 }
 
-Json LocalJobs::submit(const DispatchSubmitRequest& request) {
+Json LocalDispatchJobs::submit(const DispatchSubmitRequest& request) {
   const auto turn = changing_.lock(request.job_id);
   const std::string fingerprint = submit_fingerprint(request);
   const auto known = jobs_.find(request.job_id);
@@ -103,7 +103,7 @@ Json LocalJobs::submit(const DispatchSubmitRequest& request) {
   return receipt_of(job);
 }
 
-DispatchSubmitRequest LocalJobs::with_source(DispatchSubmitRequest request) const {
+DispatchSubmitRequest LocalDispatchJobs::with_source(DispatchSubmitRequest request) const {
   const SessionScope source{.workspace_id = filled(request.source_workspace_id),
                             .workspace_path = filled(request.source_workspace_path)};
   if (!source.names_workspace()) return request;
@@ -115,7 +115,7 @@ DispatchSubmitRequest LocalJobs::with_source(DispatchSubmitRequest request) cons
   return request;
 }
 
-WorkPlace LocalJobs::place_of(const DispatchJob& job) const {
+WorkPlace LocalDispatchJobs::place_of(const DispatchJob& job) const {
   const auto place = [&](const SessionScope& scope, const std::optional<SessionMetadata>& session) {
     return work_place(sessions_.workspaces(), chats_.files(), scope, session,
                       sessions_.engine_sessions() / job.session_id / "files");
@@ -131,12 +131,12 @@ WorkPlace LocalJobs::place_of(const DispatchJob& job) const {
   return place(scope_of(job), session);
 }
 
-std::shared_ptr<WorkspacePort> LocalJobs::workspace_of(const DispatchJob& job) const {
+std::shared_ptr<WorkspacePort> LocalDispatchJobs::workspace_of(const DispatchJob& job) const {
   return chats_.workspace_at(place_of(job), job.session_id);
 }
 
-void LocalJobs::start(const DispatchJob& job, const std::string& turn_id, UserInput input,
-                      FileLock running) {
+void LocalDispatchJobs::start(const DispatchJob& job, const std::string& turn_id, UserInput input,
+                              FileLock running) {
   const Turn turn{turn_id, std::make_shared<Watched<bool>>()};
   const Turn before = std::exchange((*latest_turns_.lock())[job.job_id], turn);
   ConversationPrompt prompt{.turn_id = turn_id,
@@ -160,8 +160,8 @@ void LocalJobs::start(const DispatchJob& job, const std::string& turn_id, UserIn
                    })});
 }
 
-void LocalJobs::run(const DispatchJob& job, ConversationPrompt prompt, const Turn& before,
-                    const Turn& turn) {
+void LocalDispatchJobs::run(const DispatchJob& job, ConversationPrompt prompt, const Turn& before,
+                            const Turn& turn) {
   const std::shared_ptr<void> ended(nullptr, [&](void*) { turn.is_said->set(true); });
   const auto tell = [&](const char* state, const std::optional<std::string>& message = {}) {
     tell_of_turn(job.job_id, turn.id, state, message);
@@ -201,8 +201,9 @@ void LocalJobs::run(const DispatchJob& job, ConversationPrompt prompt, const Tur
   }
 }
 
-void LocalJobs::tell_of_turn(const std::string& job_id, const std::string& turn_id,
-                             const std::string& state, const std::optional<std::string>& message) {
+void LocalDispatchJobs::tell_of_turn(const std::string& job_id, const std::string& turn_id,
+                                     const std::string& state,
+                                     const std::optional<std::string>& message) {
   const auto turn = changing_.lock(job_id);
   const auto is_latest = [&] {
     const auto turns = latest_turns_.lock();
@@ -214,8 +215,8 @@ void LocalJobs::tell_of_turn(const std::string& job_id, const std::string& turn_
   if (is_final_state(state)) latest_turns_.lock()->erase(job_id);
 }
 
-void LocalJobs::tell(const std::string& job_id, const std::string& state,
-                     const std::optional<std::string>& message) {
+void LocalDispatchJobs::tell(const std::string& job_id, const std::string& state,
+                             const std::optional<std::string>& message) {
   const auto changed = jobs_.change(job_id, [&](DispatchJob& job) {
     if (is_final_state(job.last_state)) return false;
     job.last_state = state;
@@ -227,13 +228,13 @@ void LocalJobs::tell(const std::string& job_id, const std::string& state,
   announce_job(events_, job_id, state);
 }
 
-bool LocalJobs::runs(const std::string& job_id) const {
+bool LocalDispatchJobs::runs(const std::string& job_id) const {
   const auto runs = runs_.lock();
   return std::ranges::any_of(
       *runs, [&](const Run& run) { return run.job_id == job_id && !run.task.finished(); });
 }
 
-Json LocalJobs::status(const DispatchJob& job, std::uint64_t cursor) const {
+Json LocalDispatchJobs::status(const DispatchJob& job, std::uint64_t cursor) const {
   const DispatchJobEventLog log = jobs_.log(job.job_id);
   const bool is_reset = cursor > log.events.size();
   const auto first = log.events.begin() + static_cast<std::ptrdiff_t>(is_reset ? 0 : cursor);
@@ -252,12 +253,12 @@ Json LocalJobs::status(const DispatchJob& job, std::uint64_t cursor) const {
           {"lastError", log.last_error}};
 }
 
-std::uint64_t LocalJobs::count_turns(const DispatchJob& job) const {
+std::uint64_t LocalDispatchJobs::count_turns(const DispatchJob& job) const {
   const auto session = sessions_.find_metadata(job.session_id, scope_of(job));
   return session ? session->turn_count : 0;
 }
 
-Json LocalJobs::cancel(const DispatchJob& job) {
+Json LocalDispatchJobs::cancel(const DispatchJob& job) {
   const auto turn = changing_.lock(job.job_id);
   const auto now = jobs_.find(job.job_id);
   if (!now || is_final_state(now->last_state)) return {{"cancelled", false}};
@@ -272,8 +273,9 @@ Json LocalJobs::cancel(const DispatchJob& job) {
   return {{"cancelled", true}};
 }
 
-Json LocalJobs::answer(const DispatchJob& job, const std::string& request_id,
-                       const std::string& reply, const std::optional<std::string>& feedback) {
+Json LocalDispatchJobs::answer(const DispatchJob& job, const std::string& request_id,
+                               const std::string& reply,
+                               const std::optional<std::string>& feedback) {
   const auto word = parse_permission_reply(reply);
   const bool resolved = word && chats_.permissions().resolve({request_id, job.session_id, true},
                                                              *word, feedback.value_or(""));
@@ -285,8 +287,8 @@ Json LocalJobs::answer(const DispatchJob& job, const std::string& request_id,
   return {{"resolved", resolved}};
 }
 
-Json LocalJobs::append(const DispatchJob& job, const std::string& message_id,
-                       const UserInput& message) {
+Json LocalDispatchJobs::append(const DispatchJob& job, const std::string& message_id,
+                               const UserInput& message) {
   std::string errand;  // none as long as the session doesn't have what was said before
   {
     const auto turns = latest_turns_.lock();
@@ -306,7 +308,7 @@ Json LocalJobs::append(const DispatchJob& job, const std::string& message_id,
   return {{"accepted", true}, {"messageId", message_id}};
 }
 
-Json LocalJobs::continue_job(const DispatchJob& job, const NextTurn& next) {
+Json LocalDispatchJobs::continue_job(const DispatchJob& job, const NextTurn& next) {
   constexpr std::size_t kPreview = 120;
   const auto turn = changing_.lock(job.job_id);
   const auto note = [&] {
@@ -338,7 +340,8 @@ Json LocalJobs::continue_job(const DispatchJob& job, const NextTurn& next) {
   return receipt;
 }
 
-void LocalJobs::begin_turn(const std::string& job_id, const std::string& turn_id, UserInput input) {
+void LocalDispatchJobs::begin_turn(const std::string& job_id, const std::string& turn_id,
+                                   UserInput input) {
   FileLock running = jobs_.hold(job_id);
   const auto job = jobs_.change(job_id, [](DispatchJob& it) {
     it.last_state = "queued";

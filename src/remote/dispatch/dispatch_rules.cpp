@@ -1,4 +1,4 @@
-#include "remote/dispatch/job_rules.h"
+#include "remote/dispatch/dispatch_rules.h"
 
 #include <algorithm>
 #include <array>

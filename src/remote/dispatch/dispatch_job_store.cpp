@@ -1,4 +1,4 @@
-#include "remote/dispatch/job_store.h"
+#include "remote/dispatch/dispatch_job_store.h"
 
 #include <algorithm>
 

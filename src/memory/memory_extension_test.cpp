@@ -1,0 +1,113 @@
+#include "memory/memory_extension.h"
+
+#include <gmock/gmock.h>
+
+#include <fstream>
+
+#include "base/files/replace_file.h"
+#include "base/files/temporary_directory.h"
+#include "base/net/test_server.h"
+#include "memory/memory_engine.h"
+#include "models/engine_settings.h"
+
+namespace brask {
+namespace {
+
+using testing::HasSubstr;
+
+class MemoryExtensionTest : public testing::Test {
+ protected:
+  MemoryExtensionTest() { config.workdir = workspace; }
+
+  // The session begins, or goes on after a restart.
+  void mount() {
+    const KernelPorts ports;
+    ExtensionMountCtx session{id, directory.path(), config, ports};
+    extension = memory_extension(engine);
+    extension->on_mount(session);
+  }
+
+  // What the model hears in the turn of that number beside the user's words.
+  std::string told(std::uint64_t turn_number, const std::string& input,
+                   std::function<bool(std::string_view)> holds = {}) {
+    BeforeTurnCtx turn{.session_id = id, .turn_id = id, .mode_id = id, .input = input};
+    turn.turn_number = turn_number;
+    turn.holds = std::move(holds);
+    extension->before_turn(turn);
+    EXPECT_LE(turn.extra_context.size(), 1U);
+    return turn.extra_context.empty() ? "" : turn.extra_context[0];
+  }
+
+  const TemporaryDirectory directory;
+  const std::filesystem::path workspace = directory.path() / "shop";
+  MemoryEngine engine{StorageRoots::from_user_root(directory.path())};
+  const MemoryView memory = engine.view(engine.roots_for({.workspace = workspace}));
+  const std::string id = "s2";
+  EngineSettings config;
+  std::shared_ptr<KernelExtension> extension;
+};
+
+TEST_F(MemoryExtensionTest, ATurnWaitsForNobody) {
+  const TestServer silent([](TestServer::Connection& client) {
+    while (!client.request().empty()) continue;
+  });
+  memory.remember({.text = "The shop opens at nine"});
+  engine.embeddings.change(
+      {.enabled = true, .endpoint = silent.url(""), .model = "small", .api_key = "k"});
+  const std::string question = "When does the shop open, at nine?";
+  mount();
+  EXPECT_THAT(told(2, question), HasSubstr("The shop opens at nine"));
+  EXPECT_EQ(silent.accepted(), 0);
+
+  // Nor for another daemon that is changing memories.
+  const auto index = workspace / ".brask/memory/.index";
+  const FileLock writer = FileLock::acquire(index / "markdown.lock");
+  std::ofstream(index / "unfinished-change.json") << "{}";
+  mount();
+  EXPECT_EQ(told(1, question), "");
+  // What the model hasn't heard then it hears as soon as it can.
+  std::filesystem::remove(index / "unfinished-change.json");
+  EXPECT_THAT(told(2, question), HasSubstr("Persistent Memory"));
+}
+
+// A conversation may be summed up, and a memory corrected.
+TEST_F(MemoryExtensionTest, AModelIsToldAgainWhatItsConversationDoesNotHold) {
+  const std::string entry = memory.remember({.text = "The user wants tabs"}).id;
+  mount();
+  std::string conversation;
+  std::uint64_t number = 0;
+  const auto next = [&] {
+    const std::string all = told(++number, "Thanks", [&](std::string_view text) {
+      return conversation.find(text) != std::string::npos;
+    });
+    conversation += all;
+    return all;
+  };
+  EXPECT_THAT(next(), HasSubstr("The user wants tabs"));
+  EXPECT_EQ(next(), "");
+  conversation = "A summary";
+  EXPECT_THAT(next(), HasSubstr("The user wants tabs"));
+  memory.update(entry, {.text = "The user wants blanks"});
+  EXPECT_THAT(next(), HasSubstr("The user wants blanks"));
+  EXPECT_EQ(next(), "");
+  // After a restart as well.
+  memory.update(entry, {.text = "The user wants both"});
+  mount();
+  EXPECT_THAT(next(), HasSubstr("The user wants both"));
+  EXPECT_EQ(next(), "");
+}
+
+TEST_F(MemoryExtensionTest, AWorkingTreeKnowsWhatItsProjectHasLearnt) {
+  memory.remember({.text = "The shop opens at nine"});
+  const auto tree = directory / "tree", git = workspace / ".git/worktrees/tree";
+  std::filesystem::create_directories(tree);
+  std::filesystem::create_directories(git);
+  replace_file(tree / ".git", "gitdir: " + git.string() + "\n");
+  replace_file(git / "commondir", "../..\n");
+  config.workdir = tree;
+  mount();
+  EXPECT_THAT(told(2, "When does the shop open, at nine?"), HasSubstr("The shop opens at nine"));
+}
+
+}  // namespace
+}  // namespace brask

@@ -1,0 +1,381 @@
+#include "sessions/usage/usage_files.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <atomic>
+#include <set>
+
+#include "base/async/parallel.h"
+#include "base/async/wait.h"
+#include "base/files/atomic_write_json.h"
+#include "base/files/json_file.h"
+#include "base/files/read_file.h"
+#include "base/log/log.h"
+#include "base/text/fill_in.h"
+#include "base/text/numbers.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::size_t kMostRecordsOfPage = 512;
+constexpr std::string_view kJson = ".json";
+
+// "2025-01-31", if there is such a day.
+bool is_day(std::string_view text) {
+  if (text.size() != 10 || text[4] != '-' || text[7] != '-') return false;
+  const auto year = parse_number<int>(text.substr(0, 4));
+  const auto month = parse_number<unsigned>(text.substr(5, 2));
+  const auto day = parse_number<unsigned>(text.substr(8, 2));
+  return year && month && day &&
+         std::chrono::year_month_day(std::chrono::year(*year), std::chrono::month(*month),
+                                     std::chrono::day(*day))
+             .ok();
+}
+
+bool is_page(std::string_view name) {  // 2025-01-31.00000000.json
+  constexpr auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
+  return name.size() == 24 && name[10] == '.' && name.ends_with(kJson) &&
+         std::ranges::all_of(name.substr(11, 8), is_digit) && is_day(name.substr(0, 10));
+}
+
+bool is_file_of_day(std::string_view name) {
+  return name.size() == 15 && name.ends_with(kJson) && is_day(name.substr(0, 10));
+}
+
+bool is_single_file(std::string_view name) { return name == "token_usage.json"; }
+
+std::string page_name(std::string_view day, std::uint32_t number) {
+  return std::string(day) + "." + padded(number, 8) + std::string(kJson);
+}
+
+// How a page ends, as we write them.
+constexpr std::string_view kPageEnd = "\n  ],\n  \"version\": 1\n}";
+
+// The page with another record at its end. Nothing when the text isn't like those of ours.
+std::optional<std::string> with_record(std::string page, const Json& record) {
+  if (!page.ends_with("}" + std::string(kPageEnd) + "\n")) return std::nullopt;
+  page.resize(page.size() - kPageEnd.size() - 1);
+  page += ",\n    ";
+  for (const char c : write_json_pretty(record)) {
+    page += c;
+    if (c == '\n') page += "    ";
+  }
+  return page.append(kPageEnd);
+}
+
+}  // namespace
+
+UsageFiles::Content UsageFiles::read(const fs::path& path, UsageOrigins& origins) {
+  Json content;
+  const auto text = read_file(path);
+  try {
+    if (text) content = parse_json(*text);
+  } catch (const JsonError& error) {
+    log_warning("sessions",
+                fill_in("Skipping malformed token usage file {}: {}", path.string(), error.what()));
+  }
+  std::vector<StoredTokenUsageRecord> records;
+  std::size_t malformed = 0;
+  JsonArray* items = content.array();
+  if (!items) items = content.array("records");
+  if (items) {
+    records.reserve(items->size());
+    for (Json& item : *items) {
+      if (auto record = StoredTokenUsageRecord::parse(std::move(item))) {
+        records.push_back(*std::move(record));
+      } else {
+        ++malformed;
+      }
+    }
+  }
+  if (malformed > 0) {
+    log_warning("sessions", fill_in("Skipped {} malformed token usage entries in {}", malformed,
+                                    path.string()));
+  }
+  Content found{std::make_shared<const UsageBlock>(records, origins), {}};
+  const JsonObject* page = content.object();
+  if (items && page && page->size() == 2 && content["version"] == 1)
+    found.page_size = items->size();
+  return found;
+}
+
+UsageFiles::UsageFiles(const StorageRoots& roots)
+    : reset_path_(roots.user_data_dir / "token_usage/daemon-records/reset.json") {
+  directories_.push_back({reset_path_.parent_path(), is_page, {}});
+  directories_.push_back({roots.user_data_dir / "token_usage/records", is_file_of_day, {}});
+  directories_.push_back({roots.user_root / "token_usage/records", is_file_of_day, {}});
+  directories_.push_back({roots.user_root, is_single_file, {}});
+}
+
+std::optional<UsageFiles::Stamp> UsageFiles::stamp_of(const fs::path& path) {
+  struct stat status;
+  if (::stat(path.c_str(), &status) == 0) {
+    return Stamp{static_cast<std::uint64_t>(status.st_size),
+                 status.st_mtim.tv_sec * std::int64_t{1'000'000'000} + status.st_mtim.tv_nsec,
+                 status.st_ino};
+  }
+  if (errno == ENOENT) return std::nullopt;
+  const std::string why = std::generic_category().message(errno);
+  throw Failure("Cannot inspect " + path.string() + ": " + why);
+}
+
+// Times of files stand still for some milliseconds. Nothing when another change could still get
+// the same time as the last.
+std::optional<std::int64_t> UsageFiles::settled_change(const fs::path& directory) {
+  timespec now;
+  ::clock_gettime(CLOCK_REALTIME_COARSE, &now);  // files have their times from there
+  const auto stamp = stamp_of(directory);
+  const std::int64_t reached = now.tv_sec * std::int64_t{1'000'000'000} + now.tv_nsec;
+  return stamp && stamp->modified < reached ? std::optional(stamp->modified) : std::nullopt;
+}
+
+FileLock UsageFiles::lock_writers() const {
+  fs::create_directories(directories_.front().path);
+  try {
+    return FileLock::acquire(directories_.front().path / ".writer.lock");
+  } catch (const std::system_error& error) {
+    throw Failure("Cannot lock token usage ledger: " + error.code().message());
+  }
+}
+
+bool UsageFiles::refresh() {
+  fault_.clear();
+  refresh_reset_keys();
+  std::vector<Stale> stale = look_for_changes();
+  read(stale);
+  for (Stale& it : stale) {
+    if (!take(it)) index_.reset();
+  }
+  if (index_) return !stale.empty();
+  rebuild();
+  return true;
+}
+
+void UsageFiles::check() const {
+  if (!fault_.empty()) throw Failure(fault_);
+}
+
+void UsageFiles::refresh_reset_keys() {
+  try {
+    const auto stamp = stamp_of(reset_path_);
+    if (stamp == reset_stamp_) return;
+    const auto text = read_json_text(reset_path_);
+    const Json keys = text ? parse_json(*text) : Json(JsonArray());
+    if (!keys.array() || !std::ranges::all_of(*keys.array(), [](const Json& key) {
+          return key.text().has_value();
+        })) {
+      throw JsonError("expected an array of texts");
+    }
+    reset_keys_.clear();
+    for (const Json& key : *keys.array()) reset_keys_.insert(UsageKeys::of(*key.text()));
+    reset_stamp_ = stamp;
+    index_.reset();
+  } catch (const JsonError& error) {
+    fault_ = std::string("Unreadable token usage reset index: ") + error.what();
+  } catch (const Failure& failure) {
+    fault_ = failure.what();
+  }
+}
+
+// Drops the files that are gone, and gives those that are new or have changed.
+std::vector<UsageFiles::Stale> UsageFiles::look_for_changes() {
+  std::vector<Stale> stale;
+  for (Directory& directory : directories_) {
+    if (&directory == &own()) {
+      const auto changed = settled_change(directory.path);
+      if (changed && changed == std::exchange(directory.changed, changed)) continue;
+    }
+    std::vector<std::string> names;
+    std::error_code error;
+    if (directory.holds == is_single_file) {
+      names = {"token_usage.json"};
+    } else {
+      for (fs::directory_iterator entry(directory.path, error), end; !error && entry != end;
+           entry.increment(error)) {
+        std::string name = entry->path().filename();
+        std::error_code ignored;
+        if (directory.holds(name) && entry->is_regular_file(ignored)) {
+          names.push_back(std::move(name));
+        }
+      }
+      std::ranges::sort(names);
+    }
+    if (error && error != std::errc::no_such_file_or_directory) {
+      const std::string fault = "Cannot list " + directory.path.string() + ": " + error.message();
+      // Who doesn't know the pages would write over one.
+      if (&directory == &own()) throw Failure(fault);
+      fault_ = fault;
+      continue;
+    }
+    const std::size_t files_before = directory.files.size();
+    std::size_t kept = 0;
+    std::string path = directory.path.native() + "/";
+    const std::size_t parent = path.size();
+    auto known = directory.files.begin();
+    for (std::string& name : names) {
+      path.replace(parent, path.npos, name);
+      const auto stamp = stamp_of(path);
+      if (!stamp) continue;
+      while (known != directory.files.end() && known->first < name) {
+        known = directory.files.erase(known);
+      }
+      if (known != directory.files.end() && known->first == name) {
+        ++kept;
+      } else {
+        known = directory.files.emplace_hint(known, std::move(name), File());
+      }
+      if (known->second.stamp != stamp) stale.push_back({&known->second, path, *stamp, {}});
+      ++known;
+    }
+    directory.files.erase(known, directory.files.end());
+    if (kept < files_before) index_.reset();
+  }
+  return stale;
+}
+
+void UsageFiles::read(std::vector<Stale>& stale) {
+  if (stale.empty()) return;
+  std::atomic<std::size_t> next = 0;
+  Guarded<std::string> fault;
+  in_parallel(std::min(processor_count(), stale.size()), [&] {
+    for (std::size_t i; (i = next++) < stale.size();) {
+      try {
+        stale[i].content = read(stale[i].path, *origins_);
+      } catch (const std::system_error& error) {
+        *fault.lock() =
+            fill_in("Cannot read {}: {}", stale[i].path.string(), error.code().message());
+      }
+    }
+  });
+  if (fault.lock()->empty()) return;
+  fault_ = *fault.lock();
+  own().changed.reset();  // another look may find them readable
+}
+
+// False when the index no longer fits. Most files only grow; it takes what is new then.
+bool UsageFiles::take(Stale& stale) {
+  File& file = *stale.file;
+  auto& records = stale.content.records;
+  file.page_size = stale.content.page_size;
+  if (!records) return true;
+  const auto& entries = records->entries();
+  std::size_t same = 0;
+  for (const auto& block : file.blocks) {
+    for (const UsageEntry& entry : block->entries()) {
+      if (same == entries.size() || !(entries[same] == entry)) {
+        file = {stale.stamp, {std::move(records)}, file.page_size};
+        return false;
+      }
+      ++same;
+    }
+  }
+  file.stamp = stale.stamp;
+  if (same == entries.size()) return true;
+  if (same > 0) {
+    records = std::make_shared<const UsageBlock>(std::span(entries).subspan(same));
+  }
+  file.blocks.push_back(records);
+  if (index_) index_->insert(std::move(records), reset_keys_);
+  return true;
+}
+
+void UsageFiles::rebuild() {
+  index_.emplace(*origins_);
+  std::size_t size = 0;
+  const auto for_each_block = [&](auto visit) {
+    for (const Directory& directory : directories_) {
+      for (const auto& [name, file] : directory.files) std::ranges::for_each(file.blocks, visit);
+    }
+  };
+  for_each_block([&](const auto& block) { size += block->entries().size(); });
+  index_->reserve(size);
+  for_each_block([&](const auto& block) { index_->insert(block, reset_keys_); });
+}
+
+bool UsageFiles::is_reset(const UsageEntry& entry) const {
+  const UsageKeys keys(entry);
+  return reset_keys_.contains(keys.identity) || std::ranges::any_of(keys.strong, [&](UsageKey key) {
+           return key != 0 && reset_keys_.contains(key);
+         });
+}
+
+void UsageFiles::append(const StoredTokenUsageRecord& record) {
+  const CancelShield shield;
+  const std::string name = write_page(record);
+  const auto [place, is_new] = own().files.try_emplace(name);
+  File& file = place->second;
+  file.stamp = stamp_of(own().path / name);
+  if (is_new) file.page_size = 0;
+  if (file.page_size) ++*file.page_size;
+  // Nobody else writes yet. Once the clock has gone on, we know the pages without another look.
+  for (int tries = 0; tries < 10 && !(own().changed = settled_change(own().path)); ++tries) {
+    sleep_for(std::chrono::milliseconds(1));
+  }
+  file.blocks.push_back(std::make_shared<const UsageBlock>(std::span(&record, 1), *origins_));
+  index_->insert(file.blocks.back(), {});
+}
+
+// Gives the name of the page.
+std::string UsageFiles::write_page(const StoredTokenUsageRecord& record) {
+  const std::string day = to_rfc3339(record.timestamp).substr(0, 10);
+  const auto& pages = own().files;
+  auto last = pages.lower_bound(day + "/");  // comes right behind the "." of its pages
+  Json page = {{"records", JsonArray()}, {"version", 1}};
+  std::string name = page_name(day, 0);
+  if (last != pages.begin() && (--last)->first.starts_with(day)) {
+    name = last->first;
+    // Most pages are as we write them, and need not be taken apart.
+    if (last->second.page_size.value_or(kMostRecordsOfPage) < kMostRecordsOfPage) {
+      auto text = read_json_text(own().path / name);
+      if (text) text = with_record(*std::move(text), to_json(record));
+      if (text) {
+        atomic_write_serialized(own().path / name, *std::move(text));
+        return name;
+      }
+    }
+    Json stored;
+    try {
+      stored = read_json_file(own().path / name).value_or(Json());
+    } catch (const Failure&) {
+      // It's left as it is, like any that is full.
+    }
+    const JsonArray* records = stored["records"].array();
+    if (stored["version"] == 1 && records && records->size() < kMostRecordsOfPage) {
+      page = std::move(stored);
+    } else {
+      name = page_name(day, *parse_number<std::uint32_t>(name.substr(11, 8)) + 1);
+    }
+  }
+  page.array("records")->push_back(to_json(record));
+  atomic_write_json(own().path / name, page);
+  return name;
+}
+
+void UsageFiles::reset(const std::function<bool(const UsageEntry&)>& matches) {
+  std::set<std::string> keys;
+  const Json known = read_json_file(reset_path_).value_or(JsonArray());
+  for (const Json& key : *known.array()) keys.emplace(*key.text());
+  for (const Directory& directory : directories_) {
+    for (const auto& [name, file] : directory.files) {
+      for (const auto& block : file.blocks) {
+        for (const UsageEntry& entry : block->entries()) {
+          const auto place = index_->find(entry);
+          if (!place || !matches(*index_->records()[*place])) continue;
+          const StoredTokenUsageRecord record = entry.record();
+          auto strong = record.strong_keys();
+          if (strong.empty()) strong.push_back(record.scalar_identity());
+          keys.insert(std::make_move_iterator(strong.begin()),
+                      std::make_move_iterator(strong.end()));
+        }
+      }
+    }
+  }
+  atomic_write_json(reset_path_, JsonArray(keys.begin(), keys.end()));
+  refresh_reset_keys();
+}
+
+}  // namespace brask

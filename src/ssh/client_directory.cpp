@@ -1,0 +1,135 @@
+#include "ssh/client_directory.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "base/crypto/encoding.h"
+#include "base/crypto/hash.h"
+#include "base/files/replace_file.h"
+#include "base/process/tools.h"
+#include "base/text/lines.h"
+#include "base/text/trim.h"
+#include "base/time/wall_clock.h"
+#include "ssh/client_config.h"
+
+namespace brask {
+
+namespace {
+
+constexpr std::string_view kPrivate = "brask-ssh-";
+
+std::filesystem::path parent_of_private() {
+  constexpr std::size_t kLongest = 30;  // the system wants paths to sockets to be short
+  std::filesystem::path parent = std::filesystem::temp_directory_path();
+  return parent.native().size() > kLongest ? "/tmp" : parent;
+}
+
+std::filesystem::path private_directory() {
+  std::string name = parent_of_private() / (std::string(kPrivate) + "XXXXXX");
+  return ::mkdtemp(name.data()) ? std::filesystem::path(name) : std::filesystem::path();
+}
+
+// Those of daemons that were killed. Who lives holds the lock in its own, or is just making it.
+void remove_left_directories() {
+  constexpr std::int64_t kLongest = 60;
+  std::error_code error;
+  for (std::filesystem::directory_iterator it(parent_of_private(), error), end; !error && it != end;
+       it.increment(error)) {
+    struct stat status;
+    const std::filesystem::path& path = it->path();
+    if (!path.filename().native().starts_with(kPrivate) || ::lstat(path.c_str(), &status) != 0 ||
+        !S_ISDIR(status.st_mode) || status.st_uid != ::geteuid() ||
+        unix_seconds() - status.st_mtime < kLongest) {
+      continue;
+    }
+    try {
+      const auto lock = FileLock::try_acquire(path / "lock");
+      std::error_code ignored;
+      if (lock) std::filesystem::remove_all(path, ignored);
+    } catch (const std::system_error&) {
+      continue;  // somebody else removes it
+    }
+  }
+}
+
+// The user's own settings, behind those that hold for every host on the way. What he has set for
+// himself at a prompt, such as a command to begin with, or ports, would be in the way of ours.
+std::string settings_for_all(const std::string& patience) {
+  const char* home = std::getenv("HOME");
+  const auto own =
+      other_ssh_config().value_or(std::filesystem::path(home ? home : "/") / ".ssh/config");
+  return "Host *\nBatchMode yes\nStrictHostKeyChecking accept-new\nRemoteCommand none\n"
+         "RequestTTY no\nPermitLocalCommand no\nClearAllForwardings yes\nConnectTimeout " +
+         patience + "\nInclude \"" + own.string() + "\"\nInclude /etc/ssh/ssh_config\n";
+}
+
+// The public part of the agent's key with that fingerprint; nothing when it has none.
+std::optional<std::string> agent_key(std::string_view fingerprint) {
+  if (fingerprint.starts_with("SHA256:")) fingerprint.remove_prefix(7);
+  const std::string keys = run(tool("ssh-add", {"-L"}), {.time = std::chrono::seconds(5)}).text;
+  for (const std::string_view line : split_lines(keys)) {
+    std::string_view rest = line;
+    take_until(' ', rest);  // the kind of key
+    const auto key = from_base64(take_until(' ', rest));
+    if (!key) continue;
+    std::string digest = to_base64(sha256(*key));
+    while (digest.ends_with('=')) digest.pop_back();
+    if (digest == fingerprint) return std::string(line) + "\n";
+  }
+  return std::nullopt;
+}
+
+}  // namespace
+
+SshClientDirectory::~SshClientDirectory() {
+  const CancelShield shield;
+  const auto own = own_.lock();
+  std::error_code ignored;
+  if (!own->path.empty()) std::filesystem::remove_all(own->path, ignored);
+}
+
+std::filesystem::path SshClientDirectory::path() const {
+  const auto own = own_.lock();
+  if (!own->path.empty()) return own->path;
+  remove_left_directories();
+  own->path = private_directory();
+  if (!own->path.empty()) own->lock.emplace(FileLock::acquire(own->path / "lock"));
+  return own->path;
+}
+
+CommandTarget SshClientDirectory::target(const SshConnectionConfig& config,
+                                         const std::filesystem::path& shared) const {
+  CommandTarget target = CommandTarget::of(config, shared);
+  const std::filesystem::path own = target.ssh ? path() : std::filesystem::path();
+  if (own.empty()) return target;
+  const std::string patience = std::to_string(target.ssh->patience.count());
+  target.ssh->settings = own / ("settings-" + patience);
+  if (std::error_code none; !std::filesystem::exists(target.ssh->settings, none)) {
+    replace_file(target.ssh->settings, settings_for_all(patience));
+  }
+  const auto* agent = config.auth.as<AgentAuth>();
+  if (!agent || is_blank(agent->key_fingerprint.value_or(""))) return target;
+  const std::string wanted(trim(*agent->key_fingerprint));
+  // The client finds the agent's key by its public part.
+  if (const auto key = agent_key(wanted)) {
+    target.ssh->identity_file = own / (fnv1a_hex(wanted) + ".pub");
+    replace_file(target.ssh->identity_file, *key);
+  } else if (target.ssh->identity_file.empty()) {
+    throw Failure("SSH agent has no identity with fingerprint '" + wanted + "'");
+  }
+  target.ssh->only_that_identity = true;
+  return target;
+}
+
+CommandTarget SshClientDirectory::shared_target(const SshConnectionConfig& config) const {
+  std::filesystem::path directory = path();
+  if (!directory.empty()) {
+    directory /= std::to_string(++shared_);
+    std::filesystem::create_directory(directory);
+  }
+  CommandTarget found = target(config, directory);
+  if (!found.is_this_machine()) found.shells = std::make_shared<RemoteShells>();
+  return found;
+}
+
+}  // namespace brask

@@ -1,0 +1,41 @@
+// SshClientDirectory: the files that the system's SSH client needs of us: settings, the public
+// parts of keys, and the sockets of connections that several commands share.
+#pragma once
+
+#include <atomic>
+#include <filesystem>
+#include <optional>
+
+#include "base/async/fair_guarded.h"
+#include "base/files/file_lock.h"
+#include "ssh/command_target.h"
+
+namespace brask {
+
+// For any number of tasks.
+class SshClientDirectory {
+ public:
+  SshClientDirectory() = default;
+  ~SshClientDirectory();  // removes it
+
+  // It's ours alone, and made when it's first needed. Empty when it can't be made.
+  std::filesystem::path path() const;
+
+  // A way to the machine on which each command has a connection of its own. Throws Failure.
+  CommandTarget target(const SshConnectionConfig& config) const { return target(config, {}); }
+  // One whose commands share a new connection. Throws Failure.
+  CommandTarget shared_target(const SshConnectionConfig& config) const;
+
+ private:
+  CommandTarget target(const SshConnectionConfig& config,
+                       const std::filesystem::path& shared) const;
+
+  struct Own {
+    std::filesystem::path path;
+    std::optional<FileLock> lock;  // tells other daemons that it's in use
+  };
+  mutable FairGuarded<Own> own_;
+  mutable std::atomic<int> shared_ = 0;  // connections so far
+};
+
+}  // namespace brask

@@ -1,0 +1,157 @@
+#include "ssh/saved_connections.h"
+
+#include <algorithm>
+
+#include "base/files/json_file.h"
+#include "base/json/record_code.h"
+#include "base/log/log.h"
+#include "base/text/trim.h"
+
+namespace brask {
+
+namespace {
+
+// Whether a password for one is a password for the other.
+bool is_same_machine(const SavedConnection& saved, const SshConnectionConfig& config) {
+  return saved.host == config.host && saved.port == config.port &&
+         saved.username == config.username && saved.proxy_jump == config.proxy_jump &&
+         saved.proxy_command == config.proxy_command;
+}
+
+}  // namespace
+
+SavedConnections::File SavedConnections::File::from(ReadAs stored) {
+  if (auto* const list = std::get_if<std::vector<Json>>(&stored)) {
+    return {Stored{.connections = std::move(*list), .stored_password_ids = {}, .others = {}}};
+  }
+  return {std::get<Stored>(std::move(stored))};
+}
+
+SavedConnections::SavedConnections(const StorageRoots& roots)
+    : file_(roots.user_root / "ssh_connections.json"),
+      vault_(ssh_vault(roots)),
+      passwords_(vault_ / "key", vault_ / "passwords.json") {}
+
+std::vector<SavedConnection> SavedConnections::list() const {
+  std::vector<SavedConnection> all;
+  const auto file = file_.get();
+  for (const Json& record : file->connections) {
+    try {
+      all.push_back(from_json<SavedConnection>(record));
+    } catch (const JsonError&) {
+      continue;  // another version's; it stays in the file
+    }
+  }
+  return all;
+}
+
+std::optional<SavedConnection> SavedConnections::find(const std::string& id) const {
+  for (SavedConnection& it : list()) {
+    if (it.id == id) return std::move(it);
+  }
+  return std::nullopt;
+}
+
+void SavedConnections::put(const SshConnectionConfig& config,
+                           std::optional<std::uint64_t> connected) {
+  file_.change([&](File& file) {
+    const auto is_same = [&](const Json& other) { return other["id"].text() == config.id; };
+    const auto old = std::ranges::find_if(file.connections, is_same);
+    const bool known = old != file.connections.end();
+    SavedConnection saved{.id = config.id,
+                          .name = is_blank(config.name) ? config.host : config.name,
+                          .host = config.host,
+                          .port = config.port,
+                          .username = config.username,
+                          .auth_type = config.auth,
+                          .default_workspace = config.default_workspace,
+                          .last_connected = connected,
+                          .proxy_jump = config.proxy_jump,
+                          .proxy_command = config.proxy_command,
+                          .container = config.container,
+                          .wsl = config.wsl,
+                          .options = config.options};
+    if (!known) return file.connections.push_back(to_json(saved));
+    if (!connected) saved.last_connected = (*old)["lastConnected"].natural();
+    try {
+      SavedConnection before = from_json<SavedConnection>(*old);
+      // The old password is for the old machine alone.
+      if (!is_same_machine(before, config)) std::erase(file.stored_password_ids, config.id);
+      if (!connected) saved.disconnected = before.disconnected;
+      saved.others = std::move(before.others);
+    } catch (const JsonError&) {
+      // What another version has made of it ends with what the user wants now.
+    }
+    *old = to_json(saved);
+  });
+}
+
+void SavedConnections::forget(const std::string& id) {
+  file_.change([&](File& file) {
+    std::erase_if(file.connections, [&](const Json& other) { return other["id"].text() == id; });
+    std::erase(file.stored_password_ids, id);
+  });
+  try {
+    passwords_.remove(id);
+  } catch (const Failure& failure) {
+    // Nobody can read it there, and the next password that is kept sets the file aside.
+    log_warning("ssh", failure.what());
+  }
+}
+
+void SavedConnections::note_disconnected(const std::optional<std::string>& id) {
+  try {
+    file_.change([&](File& file) {
+      for (Json& record : file.connections) {
+        const bool is_meant = record.object() && record["lastConnected"].natural() &&
+                              (!id || record["id"].text() == *id);
+        if (is_meant) record.set("disconnected", true);
+      }
+    });
+  } catch (const Failure& failure) {
+    log_warning("ssh", failure.what());
+  }
+}
+
+bool SavedConnections::has_password(const std::string& id) const {
+  const auto file = file_.get();
+  return std::ranges::find(file->stored_password_ids, id) != file->stored_password_ids.end();
+}
+
+SavedConnections::Secrets SavedConnections::complete(const SshConnectionConfig& config,
+                                                     const Secrets& entered) const {
+  if (!entered.empty() || !config.auth.as<PasswordAuth>() || !has_password(config.id)) {
+    return entered;
+  }
+  const auto saved = find(config.id);
+  auto password =
+      saved && is_same_machine(*saved, config) ? passwords_.get(config.id) : std::nullopt;
+  return password ? Secrets{*std::move(password)} : Secrets();
+}
+
+void SavedConnections::keep_password(const SshConnectionConfig& config, const Secrets& entered) {
+  if (!config.auth.as<PasswordAuth>() || entered.size() != 1) return;
+  const auto file = vault_ / "passwords.json";
+  try {
+    read_json_file<JsonObject>(file);
+  } catch (const MalformedJsonFile& malformed) {
+    set_aside(file, malformed.what());
+  }
+  passwords_.set(config.id, entered[0]);
+  file_.change([&](File& file) {
+    std::erase(file.stored_password_ids, config.id);
+    file.stored_password_ids.push_back(config.id);
+  });
+}
+
+void SavedConnections::drop_password(const std::string& id) {
+  if (!has_password(id)) return;
+  try {
+    file_.change([&](File& file) { std::erase(file.stored_password_ids, id); });
+    passwords_.remove(id);
+  } catch (const Failure& failure) {
+    log_warning("ssh", failure.what());
+  }
+}
+
+}  // namespace brask

@@ -1,0 +1,60 @@
+// SavedConnections: the machines that the user has saved, with the passwords that he has entered.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/files/saved_document.h"
+#include "base/files/vault.h"
+#include "settings/storage_roots.h"
+#include "ssh/connection_records.h"
+
+namespace brask {
+
+// For any number of tasks and daemons.
+class SavedConnections {
+ public:
+  explicit SavedConnections(const StorageRoots& roots);
+
+  // What the user knows: a password, the passphrase of a key, the answers to a server.
+  using Secrets = std::vector<std::string>;
+
+  std::vector<SavedConnection> list() const;
+  std::optional<SavedConnection> find(const std::string& id) const;
+  // `connected` is the present time for one that is connected now.
+  void put(const SshConnectionConfig& config, std::optional<std::uint64_t> connected);
+  void forget(const std::string& id);
+  // The user has disconnected that one, or all without an id, and wants it to stay so.
+  void note_disconnected(const std::optional<std::string>& id);
+
+  bool has_password(const std::string& id) const;
+  // What the user has entered, or else the password that was kept for that very machine.
+  Secrets complete(const SshConnectionConfig& config, const Secrets& entered) const;
+  void keep_password(const SshConnectionConfig& config, const Secrets& entered);
+  void drop_password(const std::string& id);
+
+ private:
+  // "ssh_connections.json". A record that this version doesn't understand stays as it is.
+  struct Stored {
+    std::vector<Json> connections;
+    std::vector<std::string> stored_password_ids;
+    JsonObject others;
+    static void fields(auto& f, auto& it) {
+      f("connections", it.connections);
+      f("storedPasswordIds", it.stored_password_ids);
+      f.others(it.others);
+    }
+  };
+  struct File : Stored {
+    // The connections may also stand there alone, as a list.
+    using ReadAs = Untagged<std::vector<Json>, Stored>;
+    static File from(ReadAs stored);
+  };
+
+  SavedDocument<File> file_;
+  const std::filesystem::path vault_;
+  const Vault passwords_;  // by connection
+};
+
+}  // namespace brask

@@ -1,0 +1,45 @@
+// Alerts: what the Chief tells the user that needs a decision. One situation is one alert, however
+// often it is seen; when it is over, its alert goes by itself.
+#pragma once
+
+#include <map>
+
+#include "work/chief/ledger/chief_store.h"
+#include "work/chief/ledger/worker_claims.h"
+#include "work/chief/records/overview.h"
+
+namespace brask {
+
+// How the keys of alerts begin that the Chief raises on his rounds. The rest says what each is
+// about.
+struct AlertKey {
+  static constexpr std::string_view kScope = "conflict:", kDirectory = "dir_conflict:",
+                                    kRun = "stalled:", kDelegation = "stalled_delegation:",
+                                    kBlocked = "blocked_downstream:";
+};
+
+// Everything here throws Failure.
+
+// A new alert that may come again after the Chief's cooldown.
+ProactiveAlert new_alert(const ChiefConfig& config, ProactiveAlertKind kind, std::string key);
+
+// Dismisses alerts whose cause is gone, and gives how many those and their threads were. Looks for
+// the conflicts itself when they aren't known.
+std::uint64_t reconcile_stale_alerts(
+    ChiefStore& store, const std::optional<std::map<std::string, WriteConflict>>& conflicts = {});
+
+struct DismissedAlert {
+  bool updated = false;  // false when there is no such alert
+  std::uint64_t resolved_threads = 0;
+};
+// For a while: `snooze_secs`, or as long as the Chief waits before he says anything twice.
+DismissedAlert dismiss_alert(ChiefStore& store, const std::string& id,
+                             std::optional<std::int64_t> snooze_secs);
+// All, or all of a kind.
+DismissAlertsResult dismiss_active_alerts(ChiefStore& store, std::optional<ProactiveAlertKind> kind,
+                                          std::optional<std::int64_t> snooze_secs);
+
+// The time in so many seconds. Throws Failure when there is no such time.
+std::string ledger_time_after(std::int64_t seconds);
+
+}  // namespace brask

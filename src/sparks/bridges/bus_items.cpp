@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/json/first_member.h"
+#include "base/json/text_of.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "sparks/bridges/spark_bus.h"
@@ -10,11 +11,6 @@
 namespace brask {
 
 namespace {
-
-std::optional<std::string> text_of(const Json& params, MemberNames names) {
-  const auto text = first_member(params, names).text();
-  return text ? std::optional(std::string(*text)) : std::nullopt;
-}
 
 ItemKey key_of(const Json& params) {
   if (auto id = trimmed_text(first_member(params, {"id", "itemId", "item_id"}))) {

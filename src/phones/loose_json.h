@@ -5,17 +5,11 @@
 #include <optional>
 #include <string>
 
-#include "base/json/first_member.h"
+#include "base/json/text_of.h"
 
 namespace brask {
 
 using OptionalText = std::optional<std::string>;
-
-// The first of the names that has a text decides, even when that is empty.
-inline OptionalText text_of(const Json& value, MemberNames names) {
-  const auto text = deciding_text(value, names);
-  return text ? OptionalText(*text) : std::nullopt;
-}
 
 // A moment in seconds since 1970, of the first name that has one: as a text, in seconds or in
 // milliseconds.

@@ -2,6 +2,7 @@
 // that of the Responses format, of which only messages, calls and their results are made.
 #pragma once
 
+#include "base/json/text_of.h"
 #include "models/wire/wire_items.h"
 
 namespace brask {
@@ -34,10 +35,6 @@ CommonKind kind_of(const Json& item);
 
 // The arguments of a common call; an empty object for what is none.
 Json arguments_of(const Json& call);
-
-inline std::string text_or(const Json& value, std::string_view otherwise = "") {
-  return std::string(value.text().value_or(otherwise));
-}
 
 // Stands for an image that only some services could fetch.
 inline constexpr std::string_view kImageLeftOut =

@@ -7,6 +7,7 @@
 #include "agent/history/image_tokens.h"
 #include "agent/truncate_middle.h"
 #include "base/json/elements.h"
+#include "base/json/text_of.h"
 #include "base/text/utf8.h"
 
 namespace brask {
@@ -35,10 +36,6 @@ constexpr std::string_view kInstructions =
 // A pasted document may be full of what looks like a rule, and the model reads the facts in
 // every request. The history keeps all of them.
 constexpr std::size_t kMostFacts = 40'000;
-
-std::string text_of(const Json& value, std::string_view otherwise = "") {
-  return std::string(value.text().value_or(otherwise));
-}
 
 std::string in_block(const std::string& name, std::string_view text) {
   return "<" + name + ">\n" + std::string(text) + "\n</" + name + ">\n\n";
@@ -75,7 +72,7 @@ std::string serialize_for_summary(const WireItems& items, ProviderKind kind) {
     for (const Json& call : elements(message["tool_calls"])) {
       const Json& function = call["function"];
       add("Assistant tool call",
-          text_of(function["name"]) + "(" + text_of(function["arguments"], "{}") + ")");
+          text_or(function["name"]) + "(" + text_or(function["arguments"], "{}") + ")");
     }
   }
   return all;

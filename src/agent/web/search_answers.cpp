@@ -10,6 +10,7 @@
 #include "agent/web/html_text.h"
 #include "base/json/elements.h"
 #include "base/json/record_code.h"
+#include "base/json/text_of.h"
 #include "base/net/url.h"
 #include "base/text/lines.h"
 #include "base/text/percent_encoded.h"
@@ -22,8 +23,6 @@ namespace brask {
 template struct RecordCode<SearchHit>;
 
 namespace {
-
-std::string text_of(const Json& value) { return std::string(value.text().value_or("")); }
 
 std::optional<std::string> day_of(const Json& value) {
   const auto time = value.text();
@@ -172,11 +171,11 @@ SearchHits parse_wikipedia_json(const Json& answer, std::size_t limit) {
   SearchHits hits;
   for (const Json& item : first_items(answer["query"]["search"], limit)) {
     if (!item["title"].text()) continue;
-    std::string name = text_of(item["title"]);
+    std::string name = text_or(item["title"]);
     std::ranges::replace(name, ' ', '_');
-    hits.push_back({.title = text_of(item["title"]),
+    hits.push_back({.title = text_or(item["title"]),
                     .url = "https://en.wikipedia.org/wiki/" + percent_encoded(name),
-                    .snippet = strip_tags_inline(text_of(item["snippet"])),
+                    .snippet = strip_tags_inline(text_or(item["snippet"])),
                     .source = "web:wikipedia",
                     .published = day_of(item["timestamp"])});
   }
@@ -188,8 +187,8 @@ SearchHits parse_github_repos_json(const Json& answer, std::size_t limit) {
   for (const Json& item : first_items(answer["items"], limit)) {
     if (!item["full_name"].text() || !item["html_url"].text()) continue;
     hits.push_back(
-        {.title = text_of(item["full_name"]),
-         .url = text_of(item["html_url"]),
+        {.title = text_or(item["full_name"]),
+         .url = text_or(item["html_url"]),
          .snippet = std::string(trim(item["description"].text().value_or(""))),
          .source = "github",
          .published = day_of(item.find("pushed_at") ? item["pushed_at"] : item["updated_at"]),

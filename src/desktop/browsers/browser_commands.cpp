@@ -1,6 +1,7 @@
 #include "desktop/browsers/browser_commands.h"
 
 #include "base/json/record_code.h"
+#include "base/json/text_of.h"
 #include "base/text/ascii.h"
 #include "desktop/browsers/preview_targets.h"
 
@@ -13,14 +14,6 @@ namespace {
 constexpr MemberNames kProfileId = {"profileId", "profile_id"};
 
 std::string profile_of(const Call& call) { return call.deciding_text("profileId", "profile_id"); }
-
-std::optional<std::string> text_in(const Json& params, MemberNames names) {
-  const auto text = deciding_text(params, names);
-  return text ? std::optional(std::string(*text)) : std::nullopt;
-}
-std::optional<std::string> text_in(const Call& call, MemberNames names) {
-  return text_in(call.params(), names);
-}
 
 std::optional<BrowserEngineKind> engine_of(const Json& params) {
   return browser_engine_named(params["engine"].text().value_or(""));
@@ -66,11 +59,11 @@ void change_settings(Call& call, FingerprintBrowsers& browsers) {
 
 Json open_preview(Call& call, FingerprintBrowsers& browsers) {
   const std::string url = validate_preview_navigation_url(call.filled_text("url"));
-  auto target = text_in(call, {"targetId", "target_id"});
+  auto target = text_of(call.params(), {"targetId", "target_id"});
   if (target && is_blank(*target)) target.reset();
   if (target) target = validate_cdp_target_id(*target);
   const auto launched = browsers.launch_plain(
-      {.profile_id = text_in(call, kProfileId), .wish = {.spares_login = true}});
+      {.profile_id = text_of(call.params(), kProfileId), .wish = {.spares_login = true}});
   return open_preview_target(launched.browser, url, target);
 }
 
@@ -90,8 +83,8 @@ Json launch_browser(FingerprintBrowsers& browsers, const Json& wishes) {
   wanted.wish.engine = engine_of(wishes);
   wanted.connect_automation =
       first_member(wishes, {"connectPellwick", "connect_pellwick"}).boolean();
-  wanted.profile_id = text_in(wishes, kProfileId);
-  wanted.url = text_in(wishes, {"url"});
+  wanted.profile_id = text_of(wishes, kProfileId);
+  wanted.url = text_of(wishes, {"url"});
   return browsers.launch(wanted);
 }
 
@@ -117,7 +110,8 @@ void add_browser_commands(Router& router, FingerprintBrowsers& browsers) {
   };
   add_change("get_status", [](Call&, FingerprintBrowsers&) {});
   add_change("install", [](Call& call, FingerprintBrowsers& browsers) {
-    browsers.install_kernel(text_in(call, {"mirrorPrefix", "mirror_prefix"}), call.events());
+    browsers.install_kernel(text_of(call.params(), {"mirrorPrefix", "mirror_prefix"}),
+                            call.events());
   });
   add_change("import_local", [](Call& call, FingerprintBrowsers& browsers) {
     browsers.import_kernel(call.filled_text("path"), engine_of(call), call.events());

@@ -1,6 +1,7 @@
 #include "desktop/voice/voice_settings.h"
 
 #include "base/json/first_member.h"
+#include "base/json/text_of.h"
 #include "models/providers/provider_access.h"
 
 namespace brask {
@@ -13,17 +14,13 @@ VoiceSettings parse_voice_settings(const Json& document) {
     const Json& value = first_member(voice, names);
     if (trimmed_text(value)) setting = *value.text();
   };
-  const auto any = [&](MemberNames names) {
-    const auto text = first_member(voice, names).text();
-    return text ? std::optional(std::string(*text)) : std::nullopt;
-  };
   take(settings.provider, {"provider"});
   take(settings.model_id, {"model_id", "modelId"});
   take(settings.language, {"default_language", "defaultLanguage"});
   take(settings.download_source, {"download_source", "downloadSource"});
-  settings.cloud_base_url = any({"cloud_base_url", "cloudBaseUrl"});
-  settings.cloud_api_key = any({"cloud_api_key", "cloudApiKey"}).value_or("");
-  settings.cloud_model_id = any({"cloud_model_id", "cloudModelId"});
+  settings.cloud_base_url = text_of(voice, {"cloud_base_url", "cloudBaseUrl"});
+  settings.cloud_api_key = text_of(voice, {"cloud_api_key", "cloudApiKey"}).value_or("");
+  settings.cloud_model_id = text_of(voice, {"cloud_model_id", "cloudModelId"});
   settings.proxy = proxy_settings(parse_proxy(document["ai"]["proxy"]));
   return settings;
 }

@@ -3,6 +3,7 @@
 #include "base/json/elements.h"
 #include "base/json/first_member.h"
 #include "base/json/record_code.h"
+#include "base/json/text_of.h"
 
 namespace brask {
 
@@ -12,11 +13,6 @@ template struct RecordCode<McpPromptInfo>;
 template struct RecordCode<McpServerInfo>;
 
 namespace {
-
-std::optional<std::string> text_of(const Json& value) {
-  const auto text = value.text();
-  return text ? std::optional(std::string(*text)) : std::nullopt;
-}
 
 // Gives what `read` makes of each item that it can use.
 template <class Info, class Read>

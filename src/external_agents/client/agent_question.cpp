@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "base/json/text_of.h"
 #include "base/rpc/json_rpc.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
@@ -19,11 +20,6 @@ constexpr const char* kMisfit =
 
 [[noreturn]] void refuse(const char* why) {
   throw JsonRpcError(JsonRpcError::kInvalidParams, "Invalid params", Json(why));
-}
-
-std::optional<std::string> text_of(const Json& value) {
-  const auto text = value.text();
-  return text ? std::optional(std::string(*text)) : std::nullopt;
 }
 
 void add_line(std::optional<std::string>& to, const std::string& line) {

@@ -100,13 +100,6 @@ Text texts_in(const Json& value) {
   return texts.empty() ? std::nullopt : Text(joined(texts, " | "));
 }
 
-Text first_text_of(const Json& value, std::initializer_list<const char*> names) {
-  for (const char* name : names) {
-    if (auto text = trimmed_text(value[name])) return text;
-  }
-  return std::nullopt;
-}
-
 // What a tool did, by its name.
 
 struct Tool {
@@ -137,10 +130,10 @@ struct Tool {
 
   Text path() const {
     auto path =
-        first_text_of(input(), {"file_path", "path", "Path", "target_file", "targetFile",
-                                "TargetFile", "filePath", "FilePath", "AbsolutePath", "filename"});
+        first_text(input(), {"file_path", "path", "Path", "target_file", "targetFile", "TargetFile",
+                             "filePath", "FilePath", "AbsolutePath", "filename"});
     if (path || !item.tool_result) return path;
-    return first_text_of(item.tool_result->result, {"file_path", "path"});
+    return first_text(item.tool_result->result, {"file_path", "path"});
   }
 
   Text result(std::size_t limit) const {
@@ -258,11 +251,10 @@ Text findings_of_others(const std::vector<Tool>& tools) {
   LatestLines lines(1800);
   for (auto tool = tools.rbegin(); tool != tools.rend(); ++tool) {
     if (!tool->delegates()) continue;
-    const Text prompt = first_text_of(tool->input(), {"Prompt", "prompt", "task", "summary"});
+    const Text prompt = first_text(tool->input(), {"Prompt", "prompt", "task", "summary"});
     const Text result = tool->result(420);
     if (!prompt && !result) continue;
-    const Text role =
-        first_text_of(tool->input(), {"Role", "role", "title", "TypeName", "type_name"});
+    const Text role = first_text(tool->input(), {"Role", "role", "title", "TypeName", "type_name"});
     const std::string line = "  * " + head(role.value_or(tool->item.tool_name), 60) +
                              (prompt ? " (" + head(on_one_line(*prompt), 120) + ")" : "") + " => " +
                              result.value_or("[no recorded output]");
@@ -272,16 +264,9 @@ Text findings_of_others(const std::vector<Tool>& tools) {
 }
 
 std::string lines_read(const Json& input) {
-  const auto number =
-      [&](std::initializer_list<const char*> names) -> std::optional<std::uint64_t> {
-    for (const char* name : names) {
-      if (const auto found = input[name].natural()) return found;
-    }
-    return std::nullopt;
-  };
-  const auto start = number({"StartLine", "start_line", "startLine", "offset"});
-  const auto end = number({"EndLine", "end_line", "endLine"});
-  const auto limit = number({"limit"}).value_or(0);
+  const auto start = first_natural(input, {"StartLine", "start_line", "startLine", "offset"});
+  const auto end = first_natural(input, {"EndLine", "end_line", "endLine"});
+  const auto limit = input["limit"].natural().value_or(0);
   const auto text = [](std::uint64_t line) { return std::to_string(line); };
   if (!start) return end ? "L1-" + text(*end) : "";
   if (end) return "L" + text(*start) + '-' + text(*end);
@@ -320,11 +305,11 @@ Text detail_of(const Tool& tool) {
   };
   const Json& input = tool.input();
   if (name == "ls") {
-    const Text path = first_text_of(input, {"path", "directory", "dir"});
+    const Text path = first_text(input, {"path", "directory", "dir"});
     return path ? Text(short_path(*path)) : std::nullopt;
   }
-  const auto text = [&](std::size_t limit, std::initializer_list<const char*> names) -> Text {
-    const Text found = first_text_of(input, names);
+  const auto text = [&](std::size_t limit, MemberNames names) -> Text {
+    const Text found = first_text(input, names);
     return found ? Text(head(on_one_line(*found), limit)) : std::nullopt;
   };
   if (is({"bash", "shell", "execcommand", "run_command"})) {

@@ -7,6 +7,7 @@
 #include "base/containers/bounded_lru_map.h"
 #include "base/crypto/hash.h"
 #include "base/json/first_member.h"
+#include "base/json/text_of.h"
 #include "base/json/texts_in.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
@@ -34,13 +35,9 @@ std::string usual_url(ChannelProtocol protocol) {
   return std::string(usual_base(ProviderKind::openai_responses));
 }
 
-std::string text_of(const Json& from, MemberNames names) {
-  return std::string(deciding_text(from, names).value_or(""));
-}
-
 // One that is blank counts as missing, but no further name is tried then.
 std::string filled_text_of(const Json& from, MemberNames names) {
-  return std::string(trim(text_of(from, names)));
+  return filled_deciding_text(from, names).value_or("");
 }
 
 std::vector<std::string> targets_in(const Json& request) {
@@ -57,8 +54,8 @@ class ChannelCommands {
   Json targets(const Call& call) const {
     const Json& written = call.params()["channel"];
     ModelChannel channel;
-    channel.id = text_of(written, {"id"});
-    channel.name = text_of(written, {"name"});
+    channel.id = text_of(written, {"id"}).value_or("");
+    channel.name = text_of(written, {"name"}).value_or("");
     return {{"targets", to_json(sync_.targets(written.object() ? channel.key() : ""))}};
   }
 
@@ -71,7 +68,7 @@ class ChannelCommands {
       const std::string protocol = filled_text_of(request, {"protocol"});
       channel.protocol = parse_channel_protocol(protocol.empty() ? "openai" : protocol);
       channel.base_url = filled_text_of(request, {"baseUrl", "base_url"});
-      channel.api_key = text_of(request, {"apiKey", "api_key"});
+      channel.api_key = text_of(request, {"apiKey", "api_key"}).value_or("");
       const auto models = list_channel_models(channel, proxy(), limit_in(request, 2000));
       answer = {{"ok", true},
                 {"status", 200},
@@ -97,7 +94,7 @@ class ChannelCommands {
     ModelChannel channel;
     const std::string protocol = required("protocol", "protocol");
     channel.base_url = required("baseUrl", "base_url");
-    channel.api_key = text_of(request, {"apiKey", "api_key"});
+    channel.api_key = text_of(request, {"apiKey", "api_key"}).value_or("");
     channel.protocol = parse_channel_protocol(protocol);
     try {
       const auto models = list_channel_models(channel, proxy(), limit_in(request, 20'000));
@@ -164,7 +161,7 @@ class ChannelCommands {
     channel.protocol = from_word<ChannelProtocol>(protocol).value_or(ChannelProtocol::openai);
     channel.base_url = filled_text_of(written, {"baseUrl", "base_url"});
     if (channel.base_url.empty()) channel.base_url = usual_url(channel.protocol);
-    channel.api_key = text_of(written, {"apiKey", "api_key"});
+    channel.api_key = text_of(written, {"apiKey", "api_key"}).value_or("");
 
     std::vector<ChannelModel> known;
     if (const JsonArray* given = request["models"].array()) {

@@ -40,7 +40,7 @@ class ChannelSync {
   // `settings` are our own, which stand in `config_file`.
   ChannelSync(ConfigStore& settings, const std::filesystem::path& config_file);
 
-  // As they are for a channel with this key.
+  // See channel_targets().
   std::vector<ChannelTarget> targets(std::string_view key) const;
 
   // Changes nothing. Throws Failure when there is no such target, or its settings can't be changed.

@@ -40,7 +40,7 @@ struct ChannelTarget {
   }
 };
 
-// All of them, as they are for a channel with this key. Without one it may be empty.
+// All targets, as they are for the channel with this key, which is empty as long as there is none.
 std::vector<ChannelTarget> channel_targets(const ChannelPaths& paths, std::string_view key);
 
 }  // namespace brask

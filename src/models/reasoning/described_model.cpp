@@ -4,6 +4,7 @@
 #include "base/json/elements.h"
 #include "base/json/first_member.h"
 #include "base/json/record_code.h"
+#include "base/json/text_of.h"
 #include "models/reasoning/reasoning_projection.h"
 
 namespace brask {
@@ -16,11 +17,6 @@ std::optional<std::uint32_t> count(const Json& value) {
   const auto number = value.natural().value_or(0);
   if (number == 0 || number > std::numeric_limits<std::uint32_t>::max()) return std::nullopt;
   return static_cast<std::uint32_t>(number);
-}
-
-std::optional<std::string> text(const Json& value) {
-  const auto text = value.text();
-  return text ? std::optional(std::string(*text)) : std::nullopt;
 }
 
 // Texts, or objects that name an effort each.
@@ -37,7 +33,7 @@ std::optional<std::vector<std::string>> listed_efforts(const Json& description,
   if (const JsonArray* items = listed->array()) {
     for (const Json& item : *items) {
       const Json& named = item.object() ? first_member(item, {"id", "preset", "value"}) : item;
-      if (auto effort = text(named)) efforts.push_back(*std::move(effort));
+      if (auto effort = text_of(named)) efforts.push_back(*std::move(effort));
     }
     return efforts;
   }
@@ -78,16 +74,16 @@ AIModelConfig described_model(const Json& description, std::string_view provider
   model.provider = provider;
   model.model_name = model_name;
   model.base_url = base_url;
-  model.request_url = text(first_member(description, {"request_url", "requestUrl"}));
+  model.request_url = text_of(first_member(description, {"request_url", "requestUrl"}));
   model.context_window = count(first_member(description, {"context_window", "contextWindow"}));
   model.max_tokens = count(first_member(
       description, {"max_tokens", "maxTokens", "max_output_tokens", "maxOutputTokens"}));
   model.reasoning_off_strategy =
-      text(first_member(description, {"reasoning_off_strategy", "reasoningOffStrategy"}));
+      text_of(first_member(description, {"reasoning_off_strategy", "reasoningOffStrategy"}));
   model.custom_request_body =
-      text(first_member(description, {"custom_request_body", "customRequestBody"}));
+      text_of(first_member(description, {"custom_request_body", "customRequestBody"}));
   model.custom_request_body_mode =
-      text(first_member(description, {"custom_request_body_mode", "customRequestBodyMode"}));
+      text_of(first_member(description, {"custom_request_body_mode", "customRequestBodyMode"}));
   model.category = from_word<ModelCategory>(description["category"].text().value_or(""))
                        .value_or(ModelCategory::general_chat);
   for (const Json& word : elements(description["capabilities"])) {

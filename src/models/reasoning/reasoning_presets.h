@@ -74,8 +74,8 @@ struct ReasoningTarget {
   ReasoningFamily family(std::string_view provider, std::string_view model_id) const;
 };
 
-// Without their date and other ends, so that all releases of a model have one: "gpt-4o" for
-// "openai/GPT-4o-2024-08-06".
+// The name of a model without its date and other ends, so that all its releases have one key:
+// "gpt-4o" for "openai/GPT-4o-2024-08-06".
 std::string lookup_key(std::string_view model);
 // Whether the name is that of a model that makes images, embeddings and the like. Takes a key.
 bool is_other_than_chat(std::string_view key);

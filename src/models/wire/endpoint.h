@@ -18,7 +18,7 @@ std::string resolve_endpoint(const EngineSettings& config, std::string_view path
 // and with a query, which stays at the end. One that ends with "#" is used exactly as it stands.
 std::string address_below(std::string_view base, std::string_view path);
 
-// The way there: without a value the environment says which.
+// The proxy that requests go through; without one the environment says which.
 std::optional<HttpSettings::Proxy> proxy_of(const EngineSettings& config);
 
 // A session's id as services want it: a UUID in its usual form, anything else as it is.

@@ -22,7 +22,7 @@ struct InlineImage {
   std::string_view data;  // in base64
 };
 
-// Of "data:image/png;base64,…".
+// The parts of "data:image/png;base64,…".
 std::optional<InlineImage> parse_data_url(std::string_view url);
 
 // The image itself, unless it lies elsewhere.

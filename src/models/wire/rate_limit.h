@@ -19,7 +19,7 @@ struct WaitBudget {
   double waited_s = 0;
   std::uint64_t throttle_waits = 0;  // of these, for rate limits
   double throttled_s = 0;
-  // Of one wait: another model may be free.
+  // How long one wait may take, as another model may be free.
   double longest_s = std::numeric_limits<double>::infinity();
 
   bool allows(double more_s) const {

@@ -27,13 +27,13 @@ bool is_of_model(const Json& item);
 
 // The text of a message, from its "content": one text, or several parts.
 std::string text_of_content(const Json& content);
-// That of an item of any service, without what the model thought.
+// The text of an item of any service, without what the model thought.
 std::string text_of_item(const Json& item);
 
 // Where the item holds results of tools. None is null.
 std::vector<Json*> tool_outputs_in(Json& item);
 
-// Where it holds images, also within results.
+// Where the item holds images, also within results.
 std::vector<Json*> images_in(Json& item);
 
 // For each item the calls that it makes and that nothing answers. Some services begin anew

@@ -46,7 +46,7 @@ class WireService : public WireFormat {
  public:
   // Where requests go. Throws AttemptError when the configuration doesn't tell.
   virtual std::string endpoint(const EngineSettings& config) const = 0;
-  // Those that carry the key, and others that only this service wants.
+  // The headers that carry the key, and others that only this service wants.
   virtual HttpHeaders headers(const EngineSettings& config,
                               const std::optional<std::string>& api_key) const = 0;
   // The header that tells the service which session this is, if it takes any.

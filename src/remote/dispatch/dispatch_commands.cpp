@@ -3,6 +3,7 @@
 #include "base/crypto/random.h"
 #include "base/files/confined.h"
 #include "base/json/first_member.h"
+#include "base/json/text_of.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "remote/dispatch/dispatch_rules.h"
@@ -81,10 +82,7 @@ Json append(const Call& call, Dispatch& it, const DispatchJob& job) {
 }
 
 Json continue_job(const Call& call, Dispatch& it, const DispatchJob& job) {
-  const auto optional = [&](MemberNames names) {
-    const auto text = deciding_text(call.params(), names);
-    return text ? std::optional(std::string(*text)) : std::nullopt;
-  };
+  const auto optional = [&](MemberNames names) { return text_of(call.params(), names); };
   const std::string turn = call.deciding_text("turnId", "turn_id");
   return it.local.continue_job(
       job, {.id = turn,

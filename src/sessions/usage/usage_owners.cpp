@@ -17,10 +17,6 @@ Json read_or_null(const fs::path& path) {
   }
 }
 
-std::optional<std::string> text_of(const Json& value, MemberNames names) {
-  return filled_deciding_text(value, names);
-}
-
 }  // namespace
 
 UsageOwners::UsageOwners(const StorageRoots& roots)
@@ -39,7 +35,7 @@ bool UsageOwners::refresh() {
   const Json catalogue = read_or_null(catalogue_);
   if (const JsonObject* workspaces = catalogue["workspaces"].object()) {
     for (const auto& [id, workspace] : *workspaces) {
-      if (auto assistant = text_of(workspace, {"assistantId", "assistant_id"})) {
+      if (auto assistant = filled_deciding_text(workspace, {"assistantId", "assistant_id"})) {
         assistants_.emplace(std::string_view(id), *std::move(assistant));
       }
     }
@@ -56,7 +52,7 @@ void UsageOwners::find_sessions(const std::set<std::string>& session_ids) {
       const std::string id = entry->path().filename();
       if (!session_ids.contains(id)) continue;
       const Json metadata = read_or_null(entry->path() / "metadata.json");
-      const auto workspace = text_of(metadata, {"workspaceId", "workspace_id"});
+      const auto workspace = filled_deciding_text(metadata, {"workspaceId", "workspace_id"});
       if (!workspace || deciding_text(metadata, {"sessionId", "session_id"}) != id) continue;
       const auto [known, is_new] = workspaces_.try_emplace(id, workspace);
       if (!is_new && known->second != workspace) known->second.reset();

@@ -3,17 +3,13 @@
 #include <algorithm>
 
 #include "base/json/first_member.h"
+#include "base/json/text_of.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
 
 namespace brask {
 
 namespace {
-
-std::optional<std::string> text_of(const Json& params, MemberNames names) {
-  const auto text = first_member(params, names).text();
-  return text ? std::optional(std::string(*text)) : std::nullopt;
-}
 
 ItemKey key_of(const Json& params) {
   if (auto id = trimmed_text(first_member(params, {"id", "itemId", "item_id"}))) {

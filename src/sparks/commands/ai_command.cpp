@@ -1,6 +1,7 @@
 // "brask_spark_ai": the user's models for the pages of Sparks.
 
 #include "base/json/first_member.h"
+#include "base/json/text_of.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "sparks/bridges/spark_changes.h"
@@ -9,11 +10,6 @@
 namespace brask {
 
 namespace {
-
-std::optional<std::string> text_of(const Json& params, MemberNames names) {
-  const auto text = deciding_text(params, names);
-  return text ? std::optional(std::string(*text)) : std::nullopt;
-}
 
 SparkAiRequest request_of(const std::string& spark, const Json& params) {
   const auto most = first_member(params, {"maxTokens", "max_tokens"}).natural();

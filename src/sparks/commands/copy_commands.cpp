@@ -2,6 +2,7 @@
 
 #include "base/json/elements.h"
 #include "base/json/first_member.h"
+#include "base/json/text_of.h"
 #include "base/text/fill_in.h"
 #include "sparks/bridges/spark_changes.h"
 #include "sparks/commands/spark_commands.h"
@@ -55,11 +56,6 @@ std::vector<SparkPermission> kinds_in(const Json& list, std::string_view complai
     kinds.push_back(*kind);
   }
   return kinds;
-}
-
-std::optional<std::string> text_of(const Json& params, MemberNames names) {
-  const auto text = deciding_text(params, names);
-  return text ? std::optional(std::string(*text)) : std::nullopt;
 }
 
 Json export_spark(const SparkStore& store, const Call& call) {

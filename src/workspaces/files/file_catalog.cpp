@@ -51,9 +51,6 @@ constexpr std::array kOperands = {"path",
                                   "targetDirectory",
                                   "target_directory"};
 
-// The first that is a text decides, even when it is blank.
-Text text_of(const Json& value, MemberNames names) { return filled_deciding_text(value, names); }
-
 Text root_of(const Json& record) { return deciding_path(record, {"rootPath", "root_path"}); }
 
 std::vector<std::string> operands_of(const Json& request) {
@@ -101,7 +98,7 @@ Text workspace_path_of(const Json& request) {
 }
 
 bool names_ssh_host(const Json& value, MemberNames names) {
-  const Text host = text_of(value, names);
+  const Text host = filled_deciding_text(value, names);
   return host && host != "localhost";
 }
 

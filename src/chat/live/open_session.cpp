@@ -118,15 +118,16 @@ std::string LiveSessions::start_turn(const OpenSessionRequest& request, NewTurn 
     const auto end = [permissions = permissions_, session = request.session_id, id](void*) {
       permissions->end_turn(session, id);
     };
-    const bool is_free =
-        KernelSession::try_lock(store_.engine_sessions() / request.session_id).has_value();
+    const bool is_behind_others =
+        entry.session->is_idle() &&
+        !KernelSession::try_lock(store_.engine_sessions() / request.session_id);
     entry.session->submit({.input = {std::move(turn.input.text), std::move(turn.input.images), id},
                            .metadata = std::move(turn.metadata),
                            .mode = std::move(ready.mode),
                            .config = std::move(ready.config),
                            .result = std::move(turn.result),
                            .belongings = std::shared_ptr<void>(nullptr, end),
-                           .is_behind_others = !is_free});
+                           .is_behind_others = is_behind_others});
     if (arriving.is_cancelled()) entry.session->cancel_turn(id);
   }
   close_idle(request.session_id);

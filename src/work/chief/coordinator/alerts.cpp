@@ -44,6 +44,57 @@ std::optional<std::string> thread_of(const ProactiveAlert& alert) {
   return scope ? std::optional(thread_of_scope(*scope)) : std::nullopt;
 }
 
+// Whether what an alert is about still goes on. `conflicts` has the threads of all conflicts now.
+bool goes_on(const ProactiveAlert& alert, Database& database, const Scene& scene,
+             const std::set<std::string>& conflicts) {
+  const Json action = alert.draft_action.value_or(Json());
+  // The id behind the beginning of the key, or else in what is proposed.
+  const auto subject = [&](std::string_view beginning, const char* member) {
+    if (alert.dedup_key.starts_with(beginning)) return alert.dedup_key.substr(beginning.size());
+    return std::string(action[member].text().value_or(""));
+  };
+  if (alert.kind == ProactiveAlertKind::cross_assistant_conflict) {
+    const auto thread = thread_of(alert);
+    return !thread || conflicts.contains(*thread);
+  }
+  const auto any_of = [&](const char* member, const auto& is_open) {
+    const JsonArray* const ids = action[member].array();
+    return !ids || std::ranges::any_of(*ids, [&](const Json& id) {
+      return is_open(std::string(id.text().value_or("")));
+    });
+  };
+  if (alert.kind == ProactiveAlertKind::interrupted_recovery) {
+    return any_of("workerIds", [&](const std::string& id) {
+      const auto run = ledger::find_worker(database, id);
+      if (run) return run->status == WorkerRunStatus::interrupted && !run->superseded_by;
+      const auto delegation = ledger::find_delegation(database, id);
+      return delegation && delegation->status == DelegationStatus::interrupted;
+    });
+  }
+  if (alert.kind == ProactiveAlertKind::batch_ready_for_approval) {
+    return any_of("approvalIds", [&](const std::string& id) {
+      const auto approval = ledger::find_approval(database, id);
+      return approval && (approval->status == ApprovalStatus::pending ||
+                          approval->status == ApprovalStatus::needs_review);
+    });
+  }
+  if (alert.dedup_key.starts_with(AlertKey::kBlocked)) {
+    const auto found = std::ranges::find(
+        scene.missions, alert.dedup_key.substr(AlertKey::kBlocked.size()), &MissionRecord::id);
+    return found != scene.missions.end() && found->status == MissionStatus::planned;
+  }
+  if (const std::string id = subject(AlertKey::kDelegation, "delegationId"); !id.empty()) {
+    const auto found = std::ranges::find(scene.delegations, id, &DelegationRecord::delegation_id);
+    return found != scene.delegations.end() && (found->status == DelegationStatus::starting ||
+                                                found->status == DelegationStatus::running);
+  }
+  if (const std::string id = subject(AlertKey::kRun, "workerId"); !id.empty()) {
+    const auto found = std::ranges::find(scene.workers, id, &WorkerRunRecord::id);
+    return found != scene.workers.end() && found->status == WorkerRunStatus::running;
+  }
+  return true;
+}
+
 // Sets alerts aside for a while. Threads about what is over go with them.
 std::vector<DismissedAlert> dismiss(ChiefStore& store, const std::vector<ProactiveAlert>& alerts,
                                     std::optional<std::int64_t> snooze_secs) {
@@ -113,60 +164,12 @@ std::uint64_t reconcile_stale_alerts(ChiefStore& store, const std::optional<Conf
                                              : Conflicts();
   const auto current = conflict_threads(scene, conflicts);
 
-  const auto still = [&](Database& database, const ProactiveAlert& alert) {
-    const Json action = alert.draft_action.value_or(Json());
-    // The id behind the beginning of the key, or else in what is proposed.
-    const auto subject = [&](std::string_view beginning, const char* member) {
-      if (alert.dedup_key.starts_with(beginning)) return alert.dedup_key.substr(beginning.size());
-      return std::string(action[member].text().value_or(""));
-    };
-    if (alert.kind == ProactiveAlertKind::cross_assistant_conflict) {
-      const auto thread = thread_of(alert);
-      return !thread || current.contains(*thread);
-    }
-    const auto any_of = [&](const char* member, const auto& is_open) {
-      const JsonArray* const ids = action[member].array();
-      return !ids || std::ranges::any_of(*ids, [&](const Json& id) {
-        return is_open(std::string(id.text().value_or("")));
-      });
-    };
-    if (alert.kind == ProactiveAlertKind::interrupted_recovery) {
-      return any_of("workerIds", [&](const std::string& id) {
-        const auto run = ledger::find_worker(database, id);
-        if (run) return run->status == WorkerRunStatus::interrupted && !run->superseded_by;
-        const auto delegation = ledger::find_delegation(database, id);
-        return delegation && delegation->status == DelegationStatus::interrupted;
-      });
-    }
-    if (alert.kind == ProactiveAlertKind::batch_ready_for_approval) {
-      return any_of("approvalIds", [&](const std::string& id) {
-        const auto approval = ledger::find_approval(database, id);
-        return approval && (approval->status == ApprovalStatus::pending ||
-                            approval->status == ApprovalStatus::needs_review);
-      });
-    }
-    if (alert.dedup_key.starts_with(AlertKey::kBlocked)) {
-      const auto found = std::ranges::find(
-          scene.missions, alert.dedup_key.substr(AlertKey::kBlocked.size()), &MissionRecord::id);
-      return found != scene.missions.end() && found->status == MissionStatus::planned;
-    }
-    if (const std::string id = subject(AlertKey::kDelegation, "delegationId"); !id.empty()) {
-      const auto found = std::ranges::find(scene.delegations, id, &DelegationRecord::delegation_id);
-      return found != scene.delegations.end() && (found->status == DelegationStatus::starting ||
-                                                  found->status == DelegationStatus::running);
-    }
-    if (const std::string id = subject(AlertKey::kRun, "workerId"); !id.empty()) {
-      const auto found = std::ranges::find(scene.workers, id, &WorkerRunRecord::id);
-      return found != scene.workers.end() && found->status == WorkerRunStatus::running;
-    }
-    return true;
-  };
-
   std::vector<ProactiveAlert> stale = alerts;
   // In one go: alerts name many approvals, and everybody wants to read the store.
   store.look([&](Database& database) {
-    return std::erase_if(
-        stale, [&](const auto& alert) { return !matters(alert) || still(database, alert); });
+    return std::erase_if(stale, [&](const ProactiveAlert& it) {
+      return !matters(it) || goes_on(it, database, scene, current);
+    });
   });
   std::vector<std::string> over;
   for (const ActiveThreadEntry& thread : threads) {

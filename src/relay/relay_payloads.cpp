@@ -1,8 +1,7 @@
 #include "relay/relay_payloads.h"
 
-#include <algorithm>
-
 #include "base/net/http_client.h"
+#include "base/text/is_uuid.h"
 #include "relay/relay_http.h"
 #include "relay/relay_url.h"
 
@@ -21,20 +20,10 @@ struct Reference {
   std::uint64_t bytes = 0;
 };
 
-// It becomes part of a path.
-bool is_uuid(std::string_view text) {
-  if (text.size() != 36) return false;
-  for (std::size_t at = 0; at < text.size(); ++at) {
-    const bool is_hyphen = at == 8 || at == 13 || at == 18 || at == 23;
-    const char c = text[at];
-    if (is_hyphen ? c != '-' : !std::isxdigit(static_cast<unsigned char>(c))) return false;
-  }
-  return true;
-}
-
 Reference reference(const Json& value) {
   const Json& it = value["$relayPayload"];
   const auto id = it["id"].text();
+  // It becomes part of a path.
   if (!id || !is_uuid(*id)) throw RelayPayloadRefused("Invalid Relay payload id");
   const auto bytes = it["bytes"].natural();
   if (!bytes || *bytes == 0 || *bytes > kMostBytes)

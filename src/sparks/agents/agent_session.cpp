@@ -1,12 +1,12 @@
 #include "sparks/agents/agent_session.h"
 
-#include "base/crypto/encoding.h"
 #include "base/crypto/random.h"
 #include "base/files/atomic_write_json.h"
 #include "base/files/confined.h"
 #include "base/files/json_file.h"
 #include "base/json/first_member.h"
 #include "base/text/fill_in.h"
+#include "base/text/is_uuid.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 
@@ -19,14 +19,7 @@ namespace {
 constexpr std::string_view kPrefix = "spark-";
 
 bool is_session_id(std::string_view id) {
-  if (!id.starts_with(kPrefix)) return false;
-  std::string digits(id.substr(kPrefix.size()));
-  if (digits.size() != 36) return false;
-  for (const std::size_t hyphen : {23, 18, 13, 8}) {
-    if (digits[hyphen] != '-') return false;
-    digits.erase(hyphen, 1);
-  }
-  return from_hex(digits).has_value();
+  return id.starts_with(kPrefix) && is_uuid(id.substr(kPrefix.size()));
 }
 
 SparkAgentSession find(const std::vector<fs::path>& sessions, const std::string& id,

@@ -116,7 +116,7 @@ class MobileGatewayStore {
   SavedDocument<MobileGatewayConfig> config_;
   SavedDocument<Devices> devices_;
   Guarded<Changes> unsaved_;
-  FairMutex saving_;
+  FairMutex saving_;  // so that the file never gets older changes last
   Guarded<std::map<std::string, std::int64_t>> pair_tokens_;  // with their ends
 };
 

@@ -84,7 +84,7 @@ class SparkWorkers {
 
   const SparkStore& store_;
   const EventBus events_;
-  FairMutex finding_;
+  FairMutex finding_;  // the runtime; who only asks for a known one needn't wait
   KeyedMutex<std::string> installing_;
   Guarded<Running> runtime_;
   Guarded<std::map<std::string, std::uint32_t>> restarts_;

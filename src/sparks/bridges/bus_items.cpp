@@ -1,11 +1,10 @@
-// "bus.items.*": Sparks and the list of what is to be done.
+#include "sparks/bridges/bus_items.h"
 
 #include <algorithm>
 
 #include "base/json/first_member.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
-#include "sparks/bridges/spark_bus.h"
 
 namespace brask {
 

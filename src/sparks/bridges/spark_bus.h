@@ -62,10 +62,6 @@ class SparkBus {
   Task<> task_;
 };
 
-// The items for "bus.items.*". A Spark speaks as itself, and never as the user.
-Json call_items(const ItemLedger& items, const EventBus& events, const std::string& spark,
-                std::string_view operation, const Json& params);
-
 // Pauses, resumes, cancels or triggers a scheduled job.
 Json change_schedules(SparkSchedules& schedules, const std::string& spark,
                       std::string_view operation, const Json& params);

@@ -1,4 +1,4 @@
-// "fs.readFile" and its like.
+#include "sparks/host_calls/file_calls.h"
 
 #include <fcntl.h>
 #include <unistd.h>
@@ -15,7 +15,6 @@
 #include "base/text/os_error.h"
 #include "base/text/utf8.h"
 #include "settings/secret_places.h"
-#include "sparks/host_calls/host_call.h"
 
 namespace brask {
 

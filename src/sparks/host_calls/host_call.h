@@ -35,14 +35,4 @@ bool is_host_method(std::string_view method);
 // Throws Failure for what is refused and for what goes wrong. A cancel ends programs and requests.
 Json call_host(const HostCaller& caller, std::string_view method, const Json& params);
 
-// The parts of it.
-Json call_files(const HostCaller& caller, const HostPolicy& policy, std::string_view operation,
-                const Json& params);
-Json call_shell(const HostCaller& caller, const HostPolicy& policy, std::string_view operation,
-                const Json& params);
-Json call_net(const HostPolicy& policy, std::string_view operation, const Json& params);
-
-// What a program has written, as Sparks read it.
-std::string program_text(const std::string& output, bool is_cut);
-
 }  // namespace brask

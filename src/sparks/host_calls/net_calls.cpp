@@ -1,4 +1,4 @@
-// "net.fetch": a request to a host that the Spark may reach, and never into a local network.
+#include "sparks/host_calls/net_calls.h"
 
 #include <algorithm>
 
@@ -9,7 +9,6 @@
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/utf8.h"
-#include "sparks/host_calls/host_call.h"
 
 namespace brask {
 

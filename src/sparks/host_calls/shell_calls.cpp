@@ -1,4 +1,4 @@
-// "shell.exec": one program, and never a shell.
+#include "sparks/host_calls/shell_calls.h"
 
 #include <algorithm>
 
@@ -11,7 +11,6 @@
 #include "base/text/os_error.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
-#include "sparks/host_calls/host_call.h"
 #include "sparks/host_calls/shell_words.h"
 
 namespace brask {

@@ -10,7 +10,7 @@
 #include "base/text/os_error.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
-#include "sparks/host_calls/host_call.h"
+#include "sparks/host_calls/shell_calls.h"
 
 namespace brask {
 

@@ -1,0 +1,14 @@
+// "shell.exec": one program, and never a shell.
+#pragma once
+
+#include "sparks/host_calls/host_call.h"
+
+namespace brask {
+
+Json call_shell(const HostCaller& caller, const HostPolicy& policy, std::string_view operation,
+                const Json& params);
+
+// What a program has written, as Sparks read it.
+std::string program_text(const std::string& output, bool is_cut);
+
+}  // namespace brask

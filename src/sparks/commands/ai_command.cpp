@@ -10,16 +10,11 @@ namespace brask {
 
 namespace {
 
-std::optional<std::string> text_of(const Json& params, MemberNames names) {
-  const auto text = deciding_text(params, names);
-  return text ? std::optional(std::string(*text)) : std::nullopt;
-}
-
 SparkAiRequest request_of(const std::string& spark, const Json& params) {
   const auto most = first_member(params, {"maxTokens", "max_tokens"}).natural();
   return {.spark = spark,
-          .system_prompt = text_of(params, {"systemPrompt", "system_prompt"}),
-          .model = text_of(params, {"model"}),
+          .system_prompt = given_text(params, {"systemPrompt", "system_prompt"}),
+          .model = given_text(params, {"model"}),
           .max_tokens = most && *most <= UINT32_MAX
                             ? std::optional(static_cast<std::uint32_t>(*most))
                             : std::nullopt,

@@ -27,29 +27,28 @@ struct PeerHost {
   const EventBus events;
 };
 
-// What another device wants of this host.
+// A command or event of another device, on its way to what it does here.
 struct PeerCall {
   const PeerHost& host;
   HostCatalogStream& stream;
-  const std::string& device_id;  // of the other one
-  std::string_view name;         // of the command or event
+  const std::string& device_id;  // of the other device
+  std::string_view name;
   const Json& arguments;
 };
 
 struct HostCommand {
   std::string_view name;
   Json (*run)(const PeerCall& call);
-  // Then it needs the user's leave to control this machine, and counts only once: a relay may keep
-  // a message and bring it again at any time.
+  // One that does needs the user's leave to control this machine, and counts only once: a relay may
+  // keep a message and bring it again at any time.
   bool takes_effect = false;
 };
 inline constexpr bool kTakesEffect = true;
 
 bool takes_effect(const RemoteCommand& command);
 
-// Gives the answer, which is null for what nobody waits for an answer to. Throws Failure. Reading
-// what there is and answering what agents ask is all that other devices may do here by themselves;
-// a prompt goes to the application.
+// Does what another device wants, if it's something that other devices may have done here. Gives
+// the answer, which is null where nobody waits for one. Throws Failure.
 Json execute_host_command(const PeerHost& host, HostCatalogStream& stream,
                           const RemoteCommand& command, const std::string& device_id);
 

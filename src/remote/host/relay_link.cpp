@@ -256,6 +256,7 @@ void RelayLink::answer(const DeviceMessage& message) {
   }
 }
 
+// What nobody waits for an answer to.
 void RelayLink::hear_telling(const std::string& source, const RemoteCommand& command) {
   const bool is_for_us =
       command.name == "device_event" &&

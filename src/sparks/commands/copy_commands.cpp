@@ -65,9 +65,9 @@ Json export_spark(const SparkStore& store, const Call& call) {
   manifest.name = call.deciding_text("name");
   manifest.version = call.deciding_text("version");
   manifest.entry = call.deciding_text("entry");
-  manifest.description = text_of(params, {"description"});
-  manifest.icon = text_of(params, {"icon"});
-  manifest.source_revision = text_of(params, {"sourceRevision", "source_revision"});
+  manifest.description = given_text(params, {"description"});
+  manifest.icon = given_text(params, {"icon"});
+  manifest.source_revision = given_text(params, {"sourceRevision", "source_revision"});
   if (const Json* permissions = params.find("permissions")) {
     manifest.permissions = kinds_in(*permissions, "Invalid permissions: {}");
   }

@@ -64,6 +64,8 @@ Database::Database() : patience_(0) { open(":memory:", SQLITE_OPEN_READWRITE); }
 Database::~Database() { sqlite3_close_v2(handle_); }
 
 void Database::open(const std::string& path, int flags) {
+  // Or all connections would wait for each other whenever one takes or frees memory.
+  [[maybe_unused]] static const int counts_no_memory = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
   const int result = sqlite3_open_v2(path.c_str(), &handle_,
                                      flags | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_EXRESCODE, nullptr);
   if (result != SQLITE_OK) {

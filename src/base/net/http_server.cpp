@@ -74,7 +74,7 @@ std::uint16_t port_of(const Descriptor& socket) {
   if (::getsockname(socket.get(), reinterpret_cast<sockaddr*>(&address), &size)) {
     fail("getsockname");
   }
-  // It stands at the same place in both.
+  // The port stands at the same place in addresses of both kinds.
   return ntohs(reinterpret_cast<const sockaddr_in&>(address).sin_port);
 }
 

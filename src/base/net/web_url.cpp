@@ -22,7 +22,7 @@ struct Scheme {
   std::string_view name;
   std::uint16_t port;
 };
-// They always have a host, but for files, and take a backslash for a slash.
+// URLs of these schemes always have a host, but for files, and take a backslash for a slash.
 constexpr std::array<Scheme, 6> kSpecial = {
     {{"http", 80}, {"https", 443}, {"ws", 80}, {"wss", 443}, {"ftp", 21}, {"file", 0}}};
 

@@ -16,7 +16,7 @@ const Json& member_at(const Json& value, std::string_view path) {
   return dot == std::string_view::npos ? member : member_at(member, path.substr(dot + 1));
 }
 
-// The same for two requests that are about the same. Names that nobody has given don't count, so
+// A text that is the same for requests about the same. Names that nobody has given don't count, so
 // it doesn't matter by which of its names a member comes.
 std::string key_of(const Taking& taking, const Json& params) {
   std::string key(taking.subject);

@@ -93,7 +93,7 @@ void add_browser_commands(Router& router, FingerprintBrowsers& browsers) {
     router.add("fingerprint_browser_" + name,
                [&browsers, run](Call& call) { return run(call, browsers); });
   };
-  // These answer with how everything is afterwards.
+  // These commands answer with the status that their change has led to.
   using Change = void (*)(Call&, FingerprintBrowsers&);
   const auto then_status = [&](Change run) {
     return [&browsers, run](Call& call) {

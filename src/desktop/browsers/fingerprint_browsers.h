@@ -41,8 +41,8 @@ class FingerprintBrowsers {
   // `data` is the directory for data of the user.
   FingerprintBrowsers(std::filesystem::path data, ConfigStore& config);
 
-  // Both before anybody launches a browser. `stop` ends the one that another daemon has started for
-  // a profile.
+  // Both are to be called before anybody launches a browser. `stop` ends the one that another
+  // daemon has started for a profile.
   void drive_with(BrowserAutomation automation) { automation_ = std::move(automation); }
   void reach_others_with(std::function<void(const std::string& profile)> stop) {
     stop_elsewhere_ = std::move(stop);

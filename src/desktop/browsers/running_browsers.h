@@ -131,7 +131,7 @@ class RunningBrowsers {
   // means no limit.
   std::vector<RunningBrowserInstance> list(std::chrono::seconds idle_limit);
   std::optional<RunningBrowserInstance> find(const std::string& profile) const;
-  // Also one that starts or ends.
+  // Whether the profile has a browser, also one that starts or ends.
   bool has(const std::string& profile) const;
 
  private:

@@ -28,7 +28,7 @@ std::string normal(const Json& value) {
   return count_characters(words) <= kLongest ? words : "";
 }
 
-// Those that say something else than the term, and than each other.
+// The aliases of an entry that differ from its term, and from each other.
 std::vector<std::string> aliases_in(const Json& entry, const std::string& term) {
   std::set<std::string> known = {to_lower(term)};
   std::vector<std::string> aliases;

@@ -15,7 +15,7 @@ struct VoiceSettings {
   std::string model_id = "sensevoice-small-int8";
   std::string language = "auto";
   std::string download_source = "auto";
-  // Of a service that recognises speech. Without them it is each service's own.
+  // Of a service that recognises speech. What is missing is as that service usually has it.
   std::optional<std::string> cloud_base_url;
   std::string cloud_api_key;
   std::optional<std::string> cloud_model_id;

@@ -60,7 +60,7 @@ struct FoundInPart {
   SearchedText found;
 };
 
-// In the order of the parts. None is missing before the one where the search ends.
+// What was found, in the order of the parts. None is missing before the one where the search ends.
 std::vector<FoundInPart> search_parts(TextSearch& search, const Parts& parts, TextForm form,
                                       std::uint64_t limit, std::string& holder,
                                       std::size_t threads) {

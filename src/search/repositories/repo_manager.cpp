@@ -22,7 +22,7 @@ RepoManager::RepoManager(Notify notify) : notify_(std::move(notify)) {}
 
 RepoManager::~RepoManager() { shutdown_all(); }
 
-// This and take_out() give nothing when it isn't open.
+// This and take_out() give null when the repository isn't open.
 std::shared_ptr<RepoRuntime> RepoManager::find(const std::string& repo_id) const {
   const auto repos = repos_.lock();
   const auto found = repos->find(repo_id);

@@ -26,7 +26,7 @@ constexpr std::size_t kMostKnownScopes = 32;
 // Beyond that it is quicker to look into all files than into these and the index.
 constexpr std::size_t kMostPlaces = 500;
 
-// The same for the same scope only.
+// A text that only equal scopes share.
 std::string key_of(const PathFilterArgs& scope) {
   std::string key;
   for (const auto& root : scope.roots) key.append(root.string()) += '\0';

@@ -155,7 +155,7 @@ SearchResults matching_lines(const TreeSearch& search) {
   return results;
 }
 
-// By path, with those that have any.
+// How many matches or matching lines each file has, by path, and only the files that have any.
 std::vector<std::pair<std::string, std::uint64_t>> count(const TreeSearch& search,
                                                          const char* what) {
   const Output output = run(ripgrep(search, {what, "--null"}));

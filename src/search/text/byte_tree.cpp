@@ -38,7 +38,8 @@ void add_encoded(Range range, std::vector<Bytes>& out) {
   }
 }
 
-// From the byte `at` on, where all before are the same. Common beginnings are shared.
+// The tree of characters from their byte `at` on, all before being the same. Common beginnings are
+// shared.
 RegexTree tree_of(std::span<const Bytes> characters, std::size_t at) {
   if (characters[0].size() == at) return {};
   std::vector<RegexTree> branches;

@@ -24,7 +24,7 @@ using ShardMetadata = WorkspaceBaseSnapshotShardMetadata;
 
 constexpr std::string_view kStaging = "base-snapshot.build-";
 
-// Of builds that died. Their names are kept free for us by the build lock.
+// Removes what builds that died have left. The build lock keeps others from using such names.
 void remove_leftovers(const fs::path& storage_root) {
   for (const fs::directory_entry& entry : fs::directory_iterator(storage_root)) {
     const std::string name = entry.path().filename();
@@ -35,8 +35,8 @@ void remove_leftovers(const fs::path& storage_root) {
   }
 }
 
-// One that has the name already may be in use: they change places in one step, where the file
-// system can do that.
+// Another segment that has the name already may be in use: the two change places in one step, where
+// the file system can do that.
 void move_segment(const fs::path& from, const fs::path& to) {
   if (::rename(from.c_str(), to.c_str()) == 0 ||
       ::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_EXCHANGE) == 0) {

@@ -27,8 +27,8 @@ bool is_indexed_path(const BuildConfig& config, std::string_view path);
 // Whether a file that begins like this is no text.
 bool is_binary(std::string_view bytes);
 
-// Those that the index wants, in git's order. Symbolic links are none: their text belongs to
-// another file, and nobody would notice that it changed. Throws as git_queries.h does.
+// The files of a commit that the index wants, in git's order. Symbolic links are none: their text
+// belongs to another file, and nobody would notice that it changed. Throws as git_queries.h does.
 std::vector<CommitFile> commit_files(const BuildConfig& config, const std::string& commit);
 
 // The texts as people have them before their eyes: from the working tree, unless git says that

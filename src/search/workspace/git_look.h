@@ -15,7 +15,8 @@ namespace brask::search {
 Output git_look(const std::filesystem::path& root, std::vector<std::string> arguments,
                 std::vector<std::string> paths = {});
 
-// The same for a git that stays. Its streams are the caller's to pipe.
+// The command for a git that stays, and answers one question after the other. Its streams are the
+// caller's to pipe.
 Command git_look_command(const std::filesystem::path& root, std::vector<std::string> arguments);
 
 // For answers that the index can't be built on.

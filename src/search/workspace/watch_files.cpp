@@ -26,7 +26,8 @@ bool is_one_of(std::string_view name, const auto& names) {
   return std::ranges::find(names, name) != names.end();
 }
 
-// Both with the directories on the way.
+// The files of git that tell what is tracked, and at which commit a tree is: its own, and those
+// that all trees share. The directories on the way to them are listed as well.
 constexpr std::array<std::string_view, 3> kOfOneTree = {"", "HEAD", "index"};
 constexpr std::array<std::string_view, 7> kOfAllTrees = {
     "", "config", "packed-refs", "info", "info/exclude", "refs", "refs/heads"};

@@ -100,7 +100,7 @@ class PermissionRules {
   PermissionRules() = default;
   explicit PermissionRules(const Json& document);
 
-  // Those for all, and behind them the agent's own. Throws Failure when one of them can't be read.
+  // The rules for all agents, then the agent's own. Throws Failure when one of them can't be read.
   std::vector<PermissionRule> of(std::string_view agent) const;
 
   bool operator==(const PermissionRules&) const = default;

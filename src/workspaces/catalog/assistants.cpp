@@ -44,7 +44,7 @@ WorkspaceInfoDto new_record(const path& directory, std::string name,
           .metadata = JsonObject()};
 }
 
-// One that can't be read counts as none.
+// An identity file that can't be read counts as none.
 IdentityFile read_identity(const WorkspaceInfoDto& record) {
   try {
     return load_identity_from_workspace_root_sync(record.root_path);

@@ -15,9 +15,9 @@ const std::string kLost = "The connection is lost: ";
 const std::string kLeft = "The connection is closed";
 
 constexpr std::size_t kPiece = 16 * 1024;
-// That many are read before anybody else has his turn.
+// So many pieces are read before anybody else has his turn.
 constexpr int kMostPieces = 64;
-// Of pings that come while nothing of ours is taken. Each answer would stay in memory.
+// So many pings are answered while the other side takes nothing: each answer stays in memory.
 constexpr int kMostUnreadAnswers = 1000;
 
 std::string_view text_of(const std::uint8_t* bytes, std::size_t size) {

@@ -152,6 +152,14 @@ bool shows_files(const SimpleCommand& command) {
   return classify_command_safety(line) == CommandSafety::read_only;
 }
 
+// The file that an option has in the same word: "--from-file=a", "-fa". Empty when it has none.
+std::string_view file_in(std::string_view option) {
+  const bool is_long = option.starts_with("--");
+  if (is_long && !option.starts_with("--f") && !option.starts_with("--to")) return {};
+  const std::size_t before = option.find(is_long ? '=' : 'f');
+  return before == option.npos ? std::string_view() : option.substr(before + 1);
+}
+
 Found kept_file_of(const RoughCommand& rough, const path& directory, const KeptFiles& kept) {
   const SimpleCommand& command = rough.command;
   const auto git = read_git_call(command, directory);
@@ -183,7 +191,14 @@ Found kept_file_of(const RoughCommand& rough, const path& directory, const KeptF
   };
   std::ranges::for_each(command.inputs, add);
   for (const CommandWord& word : words) {
-    if (!word.text.starts_with('-') && !std::exchange(is_pattern_next, false)) add(word);
+    if (word.text.starts_with('-')) {
+      const path file = directory / file_in(word.text);
+      std::error_code error;
+      if (std::filesystem::is_regular_file(file, error) && kept.hold(file)) return file;
+      is_known &= !word.expands || file_in(word.text).empty();
+    } else if (!std::exchange(is_pattern_next, false)) {
+      add(word);
+    }
   }
   if (files.empty() && searches) files.push_back(directory);
   const search::WalkOptions walk{

@@ -44,6 +44,8 @@ TEST(KeptFiles, AreFoundWhereverTheyAreRead) {
            {"grep -rn x --exclude-dir=node_modules .", ".env"},
            {"grep --directories=recurse x src", "src/a.key"},
            {"grep -- -x .env", ".env"},
+           {"grep -nf.env src/a.txt", ".env"},
+           {"diff --from-file=.env src/a.txt", ".env"},
            {"grep -Rh x linked", "linked/settings"},
            {"diff src other", "src/a.key"},
            {"cat $FILE", "?"},
@@ -52,6 +54,7 @@ TEST(KeptFiles, AreFoundWhereverTheyAreRead) {
            {"cd \"$HERE\" && cat x", "?"},
 
            {"grep -rn x --include='*.txt' .", ""},
+           {"grep -A3 --color=$WHEN x src/a.txt", ""},
            {"grep -r --exclude=.env x . --exclude='*.key'", ""},
            {"ls -a; find . -name .env", ""},
            {"cat src/*.txt | sort | head -n 3", ""},

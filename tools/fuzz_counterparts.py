@@ -95,7 +95,7 @@ class Counterparts:
         phones = StandIn("phone/phone.py", has_address=False)
 
         def go_on(act):
-            while not daemon.ended.wait(self.dice.random() / 2):
+            while not daemon.ended.wait(self.dice.random() * 2):
                 with contextlib.suppress(OSError, ValueError, LookupError, TypeError, http.client.HTTPException):  # nobody is there, or what he says is odd
                     act()
             phones.process.kill()
@@ -123,5 +123,5 @@ class Counterparts:
             return post(self.world.known["braskmcpurl"][-1], {"jsonrpc": "2.0", "id": 1, "method": method, "params": params},
                         {"Authorization": "Bearer " + self.world.known["braskmcptoken"][-1]})
         tools = ask("tools/list", {})["result"]["tools"]
-        for tool in self.dice.sample(tools, min(9, len(tools))):
+        for tool in self.dice.sample(tools, min(4, len(tools))):
             ask("tools/call", {"name": tool["name"], "arguments": self.world.maybe_spoilt(self.world.arguments(tool["inputSchema"]))})

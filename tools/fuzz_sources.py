@@ -60,8 +60,8 @@ class Sources:
                 return name
         if kind in self.enums:
             return {"one of": self.enums[kind]}
-        block = next((block for _, block in self.blocks.get(self.names.get(kind, kind), []) if re.match("struct", block)), "")
-        if depth > 4 or not ("fields(" in block or "Tagged<" in block):
+        block = next((block for _, block in self.blocks.get(self.names.get(kind, kind), []) if re.search(r"^struct[^;]*\{.*(fields\(|Tagged<)", block, re.S)), "")
+        if depth > 4 or not block:
             return "any"
         if tagged := re.search(r'Tagged<"(\w+)",([^>]+)>', block):
             return {"choice": [{tagged[1]: {"one of": re.findall(r' tag = "(\w+)"', inner[0][1])}} | self.members(inner[0][1], depth + 1)

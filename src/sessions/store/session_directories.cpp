@@ -1,6 +1,7 @@
 #include "sessions/store/session_directories.h"
 
 #include <algorithm>
+#include <climits>
 #include <ranges>
 
 #include "base/crypto/hash.h"
@@ -317,6 +318,7 @@ fs::path SessionDirectories::for_writing(const SessionScope& scope) {
 
 std::optional<fs::path> SessionDirectories::find(const std::string& session_id,
                                                  const SessionScope& scope) {
+  if (session_id.size() > NAME_MAX) return std::nullopt;  // or megabytes are copied for each path
   const auto holds_it = [&](const fs::path& directory) {
     std::error_code ignored;
     const fs::path session = directory / session_id;

@@ -1,16 +1,12 @@
 #include "models/engine_settings.h"
 
-#include <array>
-#include <cstdlib>
 #include <filesystem>
-#include <span>
+#include <iterator>
+#include <utility>
 
 #include "base/json/record_code.h"
-#include "base/net/url.h"
-#include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
-#include "base/text/without_slashes.h"
 
 namespace brask {
 

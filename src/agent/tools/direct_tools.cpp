@@ -253,14 +253,7 @@ Json find_text(const fs::path& root, const fs::path& start, const Json& input) {
   const std::size_t most = limit_in(input, {"max_matches", "maxMatches"}, 100, 500);
   JsonArray matches;
   const auto look = [&](const fs::path& file) {
-    std::error_code error;
-    if (fs::file_size(file, error) > kLargest || error) return true;
-    std::string text;
-    try {
-      text = read_file(file).value_or("");
-    } catch (const std::system_error&) {
-      return true;  // as if it weren't there
-    }
+    const std::string text = readable_file(file, kLargest).value_or("");
     if (text.find('\0') != text.npos || !is_utf8(text)) return true;
     std::size_t number = 0;
     for (const std::string_view line : split_lines(text)) {

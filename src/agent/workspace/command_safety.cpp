@@ -89,7 +89,7 @@ bool printf_reads(Arguments arguments) {
 // A number sets the clock, and so does -s. Behind other letters an "s" is a part of what follows
 // them, as in "-Iseconds".
 bool date_reads(Arguments arguments) {
-  static const RE2 sets("[0-9.]*|-[uR]*s.*");
+  static const RE2 sets("(?s)[0-9.]*|-[uR]*s.*");
   return std::ranges::none_of(arguments,
                               [](const CommandWord& it) { return RE2::FullMatch(it.text, sets); });
 }

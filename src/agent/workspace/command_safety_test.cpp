@@ -106,6 +106,7 @@ TEST(CommandSafety, LetsOnlyProvenReadersRunUnasked) {
       "rg --hostname-bin=./x y",
       "date -s 12:00",
       "date -us12:00",
+      "date '-s\n12:00'",
       "date 010203042026",
       "ls | less -o x",
       "less '+!rm x' f",

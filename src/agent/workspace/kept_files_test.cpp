@@ -95,6 +95,8 @@ TEST(KeptFiles, AreFoundInWhatGitShows) {
            {"git grep 1 old", "src/a.key"},
            {"git stash show -p", "src/a.key"},
            {"git status -sv", "?"},
+           {"git reflog --patch-with-stat", "?"},
+           {"git stash list -u", "?"},
            {"git show old:src/a.key", "src/a.key"},
            {"git cat-file -p old:src/a.key", "src/a.key"},
            {"git show " + blob, "?"},
@@ -110,7 +112,8 @@ TEST(KeptFiles, AreFoundInWhatGitShows) {
            {"git grep 1", ""},
            {"git show HEAD:b", ""},
            {"git add -A && git commit -m 'a.key' && git push -u origin main", ""},
-           {"git stash list; git stash show", ""}}) {
+           {"git stash list; git stash show", ""},
+           {"git reflog -5 --date=iso", ""}}) {
     EXPECT_EQ(shown(line, repository.path()), file) << line;
   }
 }

@@ -85,8 +85,8 @@ constexpr std::string_view kShowNoText[] = {"am",
                                             "update-ref",
                                             "version",
                                             "worktree"};
-constexpr std::string_view kMayShowPatches[] = {"add",   "checkout", "commit", "reflog",
-                                                "reset", "restore",  "stash",  "status"};
+constexpr std::string_view kMayShowPatches[] = {"add",     "checkout", "commit", "reset",
+                                                "restore", "stash",    "status"};
 
 bool is_number(std::string_view text) {
   return !text.empty() && text.find_first_not_of("0123456789") == text.npos;
@@ -290,10 +290,16 @@ std::optional<GitCall> read_git_call(SimpleCommand command, path directory) {
 bool GitCall::may_show_text() const {
   const auto& words = command.words;
   if (words.size() < 2 || contains(kShowNoText, words[1].text)) return false;
-  if (!contains(kMayShowPatches, words[1].text)) return !only_tells_of_changes(command);
   const std::span given = std::span(words).subspan(2);
+  const bool is_stash = words[1].text == "stash" && !given.empty();
+  if (words[1].text == "reflog" || (is_stash && given[0].text == "list")) {
+    SimpleCommand log = command;  // which gets the options of both
+    log.words[1].text = "log";
+    return !only_tells_of_changes(log);
+  }
+  if (!contains(kMayShowPatches, words[1].text)) return !only_tells_of_changes(command);
   if (words[1].text == "status") return has_option(given, "v", {"verbose"});
-  const bool shows_stash = words[1].text == "stash" && !given.empty() && given[0].text == "show";
+  const bool shows_stash = is_stash && given[0].text == "show";
   return has_option(given, "", {"patch"}) ||
          std::ranges::any_of(
              given,

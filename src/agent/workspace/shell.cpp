@@ -147,8 +147,9 @@ Environment DetectedShell::after_profile(Environment environment) const {
     const Deadline start = Clock::now();
     auto made = read_profile(program, environment);
     // It may also depend on other files, and on anything else. A slow one is read less often, so
-    // that commands never lose much time with it.
-    const Deadline end = Clock::now() + 300 * (Clock::now() - start);
+    // that commands never lose much time with it. One that didn't come to its end may have been
+    // held up by something else, and gets another chance soon.
+    const Deadline end = Clock::now() + (made ? 300 : 30) * (Clock::now() - start);
     known = &profiles->put(key, {std::move(made).value_or(environment), std::move(stamps), end});
   }
   environment = known->environment;

@@ -1,8 +1,8 @@
 // once_each: a function that remembers its answers, for a question that takes long and is asked
 // about the same again and again.
 //
-//   auto is_there = once_each([](const std::string& path) { return std::filesystem::exists(path);
-//   }); std::erase_if(notes, [&](const Note& note) { return !is_there(note.path); });
+//   auto is_there = once_each([](const std::string& path) { return fs::exists(path); });
+//   std::erase_if(notes, [&](const Note& note) { return !is_there(note.path); });
 #pragma once
 
 #include <map>

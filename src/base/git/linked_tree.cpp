@@ -15,12 +15,8 @@ namespace {
 // What git writes there is one path, and only the end of its line doesn't belong to it.
 std::optional<std::string> path_in(const fs::path& file) {
   constexpr std::size_t kLargest = 64 * 1024;
-  try {
-    const auto text = read_file(file, kLargest);
-    return text ? std::optional(text->substr(0, text->find_last_not_of("\r\n") + 1)) : std::nullopt;
-  } catch (const std::system_error&) {
-    return std::nullopt;
-  }
+  const auto text = readable_file(file, kLargest);
+  return text ? std::optional(text->substr(0, text->find_last_not_of("\r\n") + 1)) : std::nullopt;
 }
 
 }  // namespace

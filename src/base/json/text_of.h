@@ -13,7 +13,7 @@ namespace brask {
 inline std::optional<std::string> text_of(const Json& value) {
   return std::optional<std::string>(value.text());
 }
-// Of the first name that has a text, even when that is blank.
+// The text that stands under the first of the names that has one, even when it is blank.
 inline std::optional<std::string> text_of(const Json& value, MemberNames names) {
   return std::optional<std::string>(deciding_text(value, names));
 }

@@ -1,6 +1,7 @@
 // is_uuid: whether a text is such an id as "0b6f4c1e-9d2a-4f37-8a55-6c1d2e3f4a5b".
 #pragma once
 
+#include <algorithm>
 #include <string_view>
 
 #include "base/text/ascii.h"

@@ -64,13 +64,9 @@ bool has_word(std::string_view words, std::string_view word) {
 }
 
 std::uint64_t lines_of(const fs::path& file) {
-  try {
-    const auto text = read_file(file);
-    if (!text || text->empty() || !is_utf8(*text)) return 0;
-    return static_cast<std::uint64_t>(std::ranges::count(*text, '\n')) + !text->ends_with('\n');
-  } catch (const std::system_error&) {
-    return 0;
-  }
+  const auto text = readable_file(file);
+  if (!text || text->empty() || !is_utf8(*text)) return 0;
+  return static_cast<std::uint64_t>(std::ranges::count(*text, '\n')) + !text->ends_with('\n');
 }
 
 using Counts = std::map<std::string, std::uint64_t, std::less<>>;

@@ -6,7 +6,6 @@
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/files/json_file.h"
-#include "base/files/link_target.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
 #include "memory/files/scope_files.h"
@@ -47,7 +46,7 @@ void JointChange::write(const std::map<std::string, Texts>& files) {
   }
   write_json_file(journal_of(root_), Journal{steps_});
   for (const auto& [file, texts] : files) {
-    if (!replace_memory_file(link_target(root_ / file), texts.before, texts.after)) {
+    if (!replace_memory_file(root_ / file, texts.before, texts.after)) {
       throw memory_unavailable("somebody else has changed " + file + " meanwhile; retry");
     }
   }

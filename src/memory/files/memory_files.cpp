@@ -197,7 +197,7 @@ bool change_facts(const MemoryScopeLock& writing, const ScopeFiles& scope,
   const ChangeFact change_line = by_entries(scope, change);
   bool changed = false;
   for (const auto& [name, file] : scope.files) {
-    // Links aren't written, and are an obstacle only where they matter.
+    // A link that mustn't be written is an obstacle only where it matters.
     const auto matters = [&](const LocatedEntry& located) {
       return change({located.entry, std::nullopt}).has_value();
     };

@@ -121,6 +121,16 @@ TEST_F(TokenLedgerTest, LeavesFilesAloneThatItCantUse) {
   EXPECT_EQ(read_file(pages / "reset.json"), "{ broken");
 }
 
+TEST_F(TokenLedgerTest, ReadsAllAsSoonAsItCan) {
+  TokenLedger(roots).record(attempt("1"));
+  const auto older = files / "token_usage.json";
+  std::filesystem::create_symlink(older, older);
+  TokenLedger ledger(roots);
+  EXPECT_THROW(ledger.records(), Failure);
+  std::filesystem::remove(older);
+  EXPECT_THAT(attempts(ledger), ElementsAre("1"));
+}
+
 TEST_F(TokenLedgerTest, ForgetsASessionForGood) {
   // A record of an older version, without any id.
   write(files / "token_usage.json",

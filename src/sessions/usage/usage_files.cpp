@@ -145,8 +145,14 @@ FileLock UsageFiles::lock_writers() const {
 bool UsageFiles::refresh() {
   fault_.clear();
   refresh_reset_keys();
-  std::vector<Stale> stale = look_for_changes();
-  read(stale);
+  std::vector<Stale> stale;
+  try {
+    stale = look_for_changes();
+    read(stale);
+  } catch (...) {
+    own().changed.reset();  // nobody has read yet what has changed there
+    throw;
+  }
   for (Stale& it : stale) {
     if (!take(it)) index_.reset();
   }

@@ -11,6 +11,7 @@
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "ssh/client_config.h"
+#include "ssh/sign_in.h"
 
 namespace brask {
 
@@ -29,7 +30,8 @@ std::filesystem::path private_directory() {
   return ::mkdtemp(name.data()) ? std::filesystem::path(name) : std::filesystem::path();
 }
 
-// Those of daemons that were killed. Who lives holds the lock in its own, or is just making it.
+// Those of daemons that were killed. A daemon that lives holds the lock in its own, or is just
+// making it.
 void remove_left_directories() {
   constexpr std::int64_t kLongest = 60;
   std::error_code error;
@@ -92,16 +94,18 @@ std::filesystem::path SshClientDirectory::path() const {
   const auto own = own_.lock();
   if (!own->path.empty()) return own->path;
   remove_left_directories();
-  own->path = private_directory();
-  if (!own->path.empty()) own->lock.emplace(FileLock::acquire(own->path / "lock"));
-  return own->path;
+  const std::filesystem::path made = private_directory();
+  if (!made.empty()) own->lock.emplace(FileLock::acquire(made / "lock"));
+  return own->path = made;
 }
 
-CommandTarget SshClientDirectory::target(const SshConnectionConfig& config,
-                                         const std::filesystem::path& shared) const {
+CommandTarget SshClientDirectory::target_in(const std::filesystem::path& shared,
+                                            const SshConnectionConfig& config,
+                                            const std::vector<std::string>& secrets) const {
   CommandTarget target = CommandTarget::of(config, shared);
   const std::filesystem::path own = target.ssh ? path() : std::filesystem::path();
   if (own.empty()) return target;
+  if (!secrets.empty()) target.sign_in = std::make_shared<SignIn>(own, config.auth, secrets);
   const std::string patience = std::to_string(target.ssh->patience.count());
   target.ssh->settings = own / ("settings-" + patience);
   if (std::error_code none; !std::filesystem::exists(target.ssh->settings, none)) {
@@ -121,13 +125,14 @@ CommandTarget SshClientDirectory::target(const SshConnectionConfig& config,
   return target;
 }
 
-CommandTarget SshClientDirectory::shared_target(const SshConnectionConfig& config) const {
+CommandTarget SshClientDirectory::shared_target(const SshConnectionConfig& config,
+                                                const std::vector<std::string>& secrets) const {
   std::filesystem::path directory = path();
   if (!directory.empty()) {
     directory /= std::to_string(++shared_);
     std::filesystem::create_directory(directory);
   }
-  CommandTarget found = target(config, directory);
+  CommandTarget found = target_in(directory, config, secrets);
   if (!found.is_this_machine()) found.shells = std::make_shared<RemoteShells>();
   return found;
 }

@@ -5,6 +5,8 @@
 #include <atomic>
 #include <filesystem>
 #include <optional>
+#include <string>
+#include <vector>
 
 #include "base/async/fair_guarded.h"
 #include "base/files/file_lock.h"
@@ -18,17 +20,21 @@ class SshClientDirectory {
   SshClientDirectory() = default;
   ~SshClientDirectory();  // removes it
 
-  // It's ours alone, and made when it's first needed. Empty when it can't be made.
-  std::filesystem::path path() const;
-
-  // A way to the machine on which each command has a connection of its own. Throws Failure.
-  CommandTarget target(const SshConnectionConfig& config) const { return target(config, {}); }
+  // A way to the machine on which each command has a connection of its own. The secrets are those
+  // that the machine wants to know; see SignIn. Throws Failure.
+  CommandTarget target(const SshConnectionConfig& config,
+                       const std::vector<std::string>& secrets) const {
+    return target_in({}, config, secrets);
+  }
   // One whose commands share a new connection. Throws Failure.
-  CommandTarget shared_target(const SshConnectionConfig& config) const;
+  CommandTarget shared_target(const SshConnectionConfig& config,
+                              const std::vector<std::string>& secrets) const;
 
  private:
-  CommandTarget target(const SshConnectionConfig& config,
-                       const std::filesystem::path& shared) const;
+  // The directory is ours alone, and made when it's first needed. Empty when it can't be made.
+  std::filesystem::path path() const;
+  CommandTarget target_in(const std::filesystem::path& shared, const SshConnectionConfig& config,
+                          const std::vector<std::string>& secrets) const;
 
   struct Own {
     std::filesystem::path path;

@@ -100,23 +100,11 @@ std::string SshConnections::Active::in_home(const std::string& path) const {
   return rest == path.npos ? server.home_dir : path_in(server.home_dir, path.substr(rest));
 }
 
-CommandTarget SshConnections::target_alone(const SshConnectionConfig& config,
-                                           const Secrets& secrets) const {
-  CommandTarget target = client_.target(config);
-  if (target.ssh && !secrets.empty()) {
-    target.sign_in = std::make_shared<SignIn>(client_.path(), config.auth, secrets);
-  }
-  return target;
-}
-
 SshConnectionResult SshConnections::connect(SshConnectionConfig config, const Secrets& entered) {
   if (is_blank(config.id)) config.id = new_id();
   try {
     const Secrets secrets = saved_.complete(config, entered);
-    Active made{config, {}, client_.shared_target(config)};
-    if (made.target.ssh && !secrets.empty()) {
-      made.target.sign_in = std::make_shared<SignIn>(client_.path(), config.auth, secrets);
-    }
+    Active made{config, {}, client_.shared_target(config, secrets)};
     made.server = first_probe(made.target, config);
     if (made.target.sign_in) made.holder = hold(made.target);
     forwards.stop_all(config.id);
@@ -269,12 +257,8 @@ SshConnections::Active SshConnections::connected(const std::string& id) const {
   if (!config) throw Failure("SSH connection '" + id + "' is not connected");
 
   const auto lost = find(id);
-  CommandTarget target = lost ? lost->target : client_.shared_target(*config);
-  if (!lost && target.ssh) {
-    const Secrets kept = saved_.complete(*config, {});
-    if (!kept.empty())
-      target.sign_in = std::make_shared<SignIn>(client_.path(), config->auth, kept);
-  }
+  const CommandTarget target =
+      lost ? lost->target : client_.shared_target(*config, saved_.complete(*config, {}));
   // A connection may be dead without anybody having noticed; so the second try makes a new one.
   for (const int seconds : {0, 15}) {
     try {

@@ -61,7 +61,9 @@ class SshConnections {
   void doubt(const std::string& id) const;
 
   // A way there that nobody else shares, such as to try a configuration out. Throws Failure.
-  CommandTarget target_alone(const SshConnectionConfig& config, const Secrets& secrets) const;
+  CommandTarget target_alone(const SshConnectionConfig& config, const Secrets& secrets) const {
+    return client_.target(config, secrets);
+  }
 
   PortForwards forwards;
 

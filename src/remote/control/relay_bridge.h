@@ -93,8 +93,8 @@ class RelayBridge {
     std::map<std::string, std::shared_ptr<HostStreamSubscriber>> subscriptions;
   };
 
-  // Whoever connects, disconnects or changes the account has the turn. The tasks that end with
-  // those never need it.
+  // Whoever connects, disconnects or changes the account has the turn. That may end the tasks of
+  // the link, so these never take a turn themselves; see reject_soon().
   using Turn = FairMutex::Held;
   std::vector<DevicePresenceEntry> connect(const Turn& turn);
   std::vector<DevicePresenceEntry> connect_now_or_later(const Turn& turn);

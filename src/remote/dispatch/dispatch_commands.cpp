@@ -4,7 +4,6 @@
 #include "base/files/confined.h"
 #include "base/json/first_member.h"
 #include "base/json/text_of.h"
-#include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "remote/dispatch/dispatch_rules.h"
 #include "remote/dispatch/dispatch_targets.h"

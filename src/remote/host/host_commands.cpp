@@ -3,8 +3,7 @@
 #include <algorithm>
 #include <span>
 
-#include "base/json/first_member.h"
-#include "base/text/ascii.h"
+#include "base/json/text_of.h"
 #include "remote/host/peer_events.h"
 #include "remote/host/waiting_sessions.h"
 
@@ -150,12 +149,11 @@ Json read_stream(const PeerCall& call) {
 }
 
 Json unsubscribe_stream(const PeerCall& call) {
-  const auto subscription = call.arguments["subscription_id"].text();
-  if (call.arguments["stream_id"].text() == kHostCatalog) {
-    call.stream.unsubscribe(
-        call.device_id, subscription ? std::optional<std::string>(*subscription) : std::nullopt);
+  const Json& stream = call.arguments["stream_id"];
+  if (stream.text() == kHostCatalog) {
+    call.stream.unsubscribe(call.device_id, text_of(call.arguments["subscription_id"]));
   }
-  return {{"resp", "stream_unsubscribed"}, {"stream_id", call.arguments["stream_id"]}};
+  return {{"resp", "stream_unsubscribed"}, {"stream_id", stream}};
 }
 
 Json refuse_session_key(const PeerCall&) {

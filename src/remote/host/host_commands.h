@@ -39,8 +39,8 @@ struct PeerCall {
 struct HostCommand {
   std::string_view name;
   Json (*run)(const PeerCall& call);
-  // One that does needs the user's leave to control this machine, and counts only once: a relay may
-  // keep a message and bring it again at any time.
+  // A command that takes effect needs the user's leave to control this machine, and counts only
+  // once: a relay may keep a message and bring it again at any time.
   bool takes_effect = false;
 };
 inline constexpr bool kTakesEffect = true;

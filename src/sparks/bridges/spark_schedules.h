@@ -1,4 +1,4 @@
-// SparkSchedules: what Sparks have done at certain times, each a job, and its runs.
+// SparkSchedules: the jobs that Sparks want done at set times, and their runs.
 #pragma once
 
 #include <map>

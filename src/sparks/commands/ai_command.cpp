@@ -3,7 +3,6 @@
 #include "base/json/first_member.h"
 #include "base/json/text_of.h"
 #include "base/text/fill_in.h"
-#include "base/text/trim.h"
 #include "sparks/bridges/spark_changes.h"
 #include "sparks/commands/bridge_commands.h"
 
@@ -14,8 +13,8 @@ namespace {
 SparkAiRequest request_of(const std::string& spark, const Json& params) {
   const auto most = first_member(params, {"maxTokens", "max_tokens"}).natural();
   return {.spark = spark,
-          .system_prompt = given_text(params, {"systemPrompt", "system_prompt"}),
-          .model = given_text(params, {"model"}),
+          .system_prompt = text_of(params, {"systemPrompt", "system_prompt"}),
+          .model = text_of(params, {"model"}),
           .max_tokens = most && *most <= UINT32_MAX
                             ? std::optional(static_cast<std::uint32_t>(*most))
                             : std::nullopt,

@@ -1,7 +1,5 @@
 // Snapshots and bundles of Sparks.
 
-#include "base/json/elements.h"
-#include "base/json/first_member.h"
 #include "base/json/text_of.h"
 #include "base/text/fill_in.h"
 #include "sparks/bridges/spark_changes.h"
@@ -65,9 +63,9 @@ Json export_spark(const SparkStore& store, const Call& call) {
   manifest.name = call.deciding_text("name");
   manifest.version = call.deciding_text("version");
   manifest.entry = call.deciding_text("entry");
-  manifest.description = given_text(params, {"description"});
-  manifest.icon = given_text(params, {"icon"});
-  manifest.source_revision = given_text(params, {"sourceRevision", "source_revision"});
+  manifest.description = text_of(params, {"description"});
+  manifest.icon = text_of(params, {"icon"});
+  manifest.source_revision = text_of(params, {"sourceRevision", "source_revision"});
   if (const Json* permissions = params.find("permissions")) {
     manifest.permissions = kinds_in(*permissions, "Invalid permissions: {}");
   }

@@ -6,7 +6,6 @@
 
 #include "base/process/run.h"
 #include "base/process/tools.h"
-#include "base/text/fill_in.h"
 #include "base/text/os_error.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"

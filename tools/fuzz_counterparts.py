@@ -93,6 +93,7 @@ class Counterparts:
     def meet(self, daemon, neighbour):
         """Each does its part until the daemon has ended; so does the neighbour."""
         phones = StandIn("phone/phone.py", has_address=False)
+        self.world.phone_relay = phones("relay")["ok"]
 
         def go_on(act):
             while not daemon.ended.wait(self.dice.random() * 2):
@@ -105,7 +106,7 @@ class Counterparts:
     def use_phone(self, phones):
         phone = self.dice.choice("ab")
         if "ok" not in phones("hello", phone=phone):
-            phones("pair", phone=phone, uri=self.world.one("qruri"))
+            phones("pair", phone=phone, uri=self.world.one("qruri"), by=self.dice.choice(["lan", "relay"]))
         for _ in range(self.dice.randrange(12)):
             method = self.dice.choice(sorted(self.phone_methods))
             phones("ask", phone=phone, method=method, params=self.world.maybe_spoilt(self.world.params(self.phone_methods[method][0], method)))

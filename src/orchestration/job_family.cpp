@@ -6,20 +6,6 @@
 
 namespace brask {
 
-namespace {
-
-Json run_job_tool(SessionStore& sessions, BackgroundJobs& jobs, const JobToolEntry& tool,
-                  const ToolCaller& caller, const Json& arguments) {
-  try {
-    return tool.run(jobs, job_caller(sessions, caller.root, caller.session.value_or("")),
-                    arguments);
-  } catch (const JobCallError& failure) {
-    throw JsonRpcError(failure.code, failure.what());
-  }
-}
-
-}  // namespace
-
 JobCaller job_caller(SessionStore& sessions, const std::filesystem::path& root,
                      const std::string& own) {
   const auto has_to_do_with = [=, &sessions](const std::string& session,
@@ -47,7 +33,8 @@ ToolFamily job_family(SessionStore& sessions, BackgroundJobs& jobs) {
   for (const JobToolEntry& it : job_tool_entries()) {
     family.push_back({it.name, it.description, it.schema,
                       [&sessions, &jobs, &it](const ToolCaller& caller, const Json& arguments) {
-                        return run_job_tool(sessions, jobs, it, caller, arguments);
+                        const auto own = caller.session.value_or("");
+                        return it.run(jobs, job_caller(sessions, caller.root, own), arguments);
                       },
                       [&it](const ToolCaller& caller, Json& arguments) {
                         if (caller.session) it.complete(arguments, *caller.session);

@@ -23,18 +23,19 @@ bool bring_up_to_date(Database& database, const Schema& schema) {
   return true;
 }
 
-void add_column(Database& database, std::string_view table, std::string_view name,
-                std::string_view declaration) {
-  const auto is_there = [&] {
-    return database.number("SELECT 1 FROM pragma_table_info(?) WHERE name = ?", table, name)
-        .has_value();
-  };
-  if (is_there()) return;
-  try {
-    database.run("ALTER TABLE " + std::string(table) + " ADD COLUMN " + std::string(name) + " " +
-                 std::string(declaration));
-  } catch (const SqliteError&) {
-    if (!is_there()) throw;  // else another process was quicker
+void add_columns(Database& database, std::span<const LaterColumn> columns) {
+  for (const LaterColumn& it : columns) {
+    const auto is_there = [&] {
+      return database.number("SELECT 1 FROM pragma_table_info(?) WHERE name = ?", it.table, it.name)
+          .has_value();
+    };
+    if (is_there()) continue;
+    try {
+      database.run("ALTER TABLE " + std::string(it.table) + " ADD COLUMN " + std::string(it.name) +
+                   " " + std::string(it.declaration));
+    } catch (const SqliteError&) {
+      if (!is_there()) throw;  // else another process was quicker
+    }
   }
 }
 

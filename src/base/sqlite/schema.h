@@ -24,9 +24,12 @@ struct Schema {
 // as it is.
 bool bring_up_to_date(Database& database, const Schema& schema);
 
-// For databases without versions. Does nothing when the table has the column. All three are words
-// of ours.
-void add_column(Database& database, std::string_view table, std::string_view name,
-                std::string_view declaration);
+// For databases without versions: a column that their tables haven't always had. All are words of
+// ours.
+struct LaterColumn {
+  std::string_view table, name, declaration;
+};
+// Adds the columns that their tables lack.
+void add_columns(Database& database, std::span<const LaterColumn> columns);
 
 }  // namespace brask

@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <array>
+
 #include "base/async/task.h"
 #include "base/files/temporary_directory.h"
 
@@ -58,7 +60,7 @@ TEST_F(SchemaTest, SeveralProcessesMayOpenANewFileAtOnce) {
   const auto open = [&] {
     Database mine(path);
     bring_up_to_date(mine, first(3, "CREATE INDEX IF NOT EXISTS i ON t(a);"));
-    add_column(mine, "t", "d", "DEFAULT 4");
+    add_columns(mine, std::array{LaterColumn{"t", "d", "DEFAULT 4"}});
   };
   std::vector<Task<>> all;
   for (int i = 0; i < 8; ++i) all.push_back(spawn(open));

@@ -222,8 +222,9 @@ void MemoryIndex::put_aside(const std::filesystem::path& path, const std::string
 void MemoryIndex::make_tables() {
   Database& database = *database_;
   database.run_script(std::string(kTables));
-  add_column(database, "entries", "scope_key", "TEXT NOT NULL DEFAULT ''");
-  add_column(database, "entries", "file_path", "TEXT NOT NULL DEFAULT ''");
+  constexpr LaterColumn kLaterColumns[] = {{"entries", "scope_key", "TEXT NOT NULL DEFAULT ''"},
+                                           {"entries", "file_path", "TEXT NOT NULL DEFAULT ''"}};
+  add_columns(database, kLaterColumns);
   database.run_script(std::string(kUpkeep));
   constexpr std::string_view kSet = "INSERT OR REPLACE INTO meta(key, value) VALUES(?, ?)";
   const auto built =

@@ -68,20 +68,18 @@ CREATE TABLE IF NOT EXISTS tavel_thread_hops (
   updated_at INTEGER NOT NULL DEFAULT 0, PRIMARY KEY (room_id, thread_key));
 )";
 
-// Columns that have come since the first version. A new one is one more line here, also for new
-// files.
-constexpr struct {
-  std::string_view table, name, declaration;
-} kLaterColumns[] = {{"tavel_tasks", "room_agent_id", "TEXT NOT NULL DEFAULT ''"},
-                     {"tavel_tasks", "trigger_sender_device_id", "TEXT NOT NULL DEFAULT ''"},
-                     {"tavel_tasks", "trigger_sender_name", "TEXT NOT NULL DEFAULT ''"},
-                     {"tavel_tasks", "trigger_sender_role", "TEXT NOT NULL DEFAULT 'human'"},
-                     {"tavel_tasks", "trigger_body_markdown", "TEXT NOT NULL DEFAULT ''"},
-                     {"tavel_subscriptions", "signing_secret", "TEXT"},
-                     {"tavel_subscriptions", "protocol_mode", "TEXT NOT NULL DEFAULT 'legacy'"},
-                     {"tavel_subscriptions", "room_filter", "TEXT"},
-                     {"tavel_thread_hops", "last_counted_event_id", "TEXT"},
-                     {"tavel_thread_hops", "updated_at", "INTEGER NOT NULL DEFAULT 0"}};
+// A new column is one more line here, also for new files.
+constexpr LaterColumn kLaterColumns[] = {
+    {"tavel_tasks", "room_agent_id", "TEXT NOT NULL DEFAULT ''"},
+    {"tavel_tasks", "trigger_sender_device_id", "TEXT NOT NULL DEFAULT ''"},
+    {"tavel_tasks", "trigger_sender_name", "TEXT NOT NULL DEFAULT ''"},
+    {"tavel_tasks", "trigger_sender_role", "TEXT NOT NULL DEFAULT 'human'"},
+    {"tavel_tasks", "trigger_body_markdown", "TEXT NOT NULL DEFAULT ''"},
+    {"tavel_subscriptions", "signing_secret", "TEXT"},
+    {"tavel_subscriptions", "protocol_mode", "TEXT NOT NULL DEFAULT 'legacy'"},
+    {"tavel_subscriptions", "room_filter", "TEXT"},
+    {"tavel_thread_hops", "last_counted_event_id", "TEXT"},
+    {"tavel_thread_hops", "updated_at", "INTEGER NOT NULL DEFAULT 0"}};
 
 struct BridgeConfigRow {
   TavelBridgeConfig config;
@@ -185,9 +183,7 @@ void connect(std::optional<Database>& database, const std::filesystem::path& pat
   database.emplace(path);
   try {
     database->run_script(kSchema);
-    for (const auto& [table, name, declaration] : kLaterColumns) {
-      add_column(*database, table, name, declaration);
-    }
+    add_columns(*database, kLaterColumns);
   } catch (...) {
     database.reset();
     throw;

@@ -40,7 +40,7 @@ class RoomLinks {
   void run(RoomWishes& wishes, const std::string& room_id, const std::string& url) const;
 
   const RoomPeers& peers_;
-  FairMutex changing_;
+  FairMutex changing_;  // so that a room never has two connections
   Guarded<std::map<std::string, std::shared_ptr<Link>>> links_;
 };
 

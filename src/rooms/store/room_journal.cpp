@@ -90,27 +90,25 @@ CREATE TABLE IF NOT EXISTS agent_sessions (
   updated_at INTEGER NOT NULL, PRIMARY KEY(room_agent_id, thread_key));
 )";
 
-// Columns that have come since the first version. A new one is one more line here, also for new
-// files.
-constexpr struct {
-  std::string_view table, name, declaration;
-} kLaterColumns[] = {{"mention_jobs", "claim", "TEXT"},
-                     {"mention_jobs", "lease_until", "INTEGER"},
-                     {"room_meta", "relay_generation", "TEXT"},
-                     {"room_meta", "routing_generation", "INTEGER NOT NULL DEFAULT 1"},
-                     {"room_meta", "own_seq_heard", "INTEGER"},
-                     {"pending_invites", "invite_secret_b64u", "TEXT NOT NULL DEFAULT ''"},
-                     {"pending_invites", "target_device_id", "TEXT"},
-                     {"pending_invites", "key_delivered_at", "INTEGER"},
-                     {"pending_invites", "admission_epoch", "INTEGER"},
-                     {"pending_invites", "admission_key_envelope_json", "TEXT"},
-                     {"pending_invites", "admission_event_json", "TEXT"},
-                     {"pending_invites", "revoked_at", "INTEGER"},
-                     {"pending_invites", "issued_epoch", "INTEGER NOT NULL DEFAULT 0"},
-                     {"pending_key_deliveries", "envelope_digest", "TEXT NOT NULL DEFAULT ''"},
-                     {"local_rotations", "rotation_seq", "INTEGER NOT NULL DEFAULT 0"},
-                     {"local_agent_grants", "role_preset", "TEXT"},
-                     {"local_agent_grants", "endpoint_slug", "TEXT"}};
+// A new column is one more line here, also for new files.
+constexpr LaterColumn kLaterColumns[] = {
+    {"mention_jobs", "claim", "TEXT"},
+    {"mention_jobs", "lease_until", "INTEGER"},
+    {"room_meta", "relay_generation", "TEXT"},
+    {"room_meta", "routing_generation", "INTEGER NOT NULL DEFAULT 1"},
+    {"room_meta", "own_seq_heard", "INTEGER"},
+    {"pending_invites", "invite_secret_b64u", "TEXT NOT NULL DEFAULT ''"},
+    {"pending_invites", "target_device_id", "TEXT"},
+    {"pending_invites", "key_delivered_at", "INTEGER"},
+    {"pending_invites", "admission_epoch", "INTEGER"},
+    {"pending_invites", "admission_key_envelope_json", "TEXT"},
+    {"pending_invites", "admission_event_json", "TEXT"},
+    {"pending_invites", "revoked_at", "INTEGER"},
+    {"pending_invites", "issued_epoch", "INTEGER NOT NULL DEFAULT 0"},
+    {"pending_key_deliveries", "envelope_digest", "TEXT NOT NULL DEFAULT ''"},
+    {"local_rotations", "rotation_seq", "INTEGER NOT NULL DEFAULT 0"},
+    {"local_agent_grants", "role_preset", "TEXT"},
+    {"local_agent_grants", "endpoint_slug", "TEXT"}};
 
 // waiting_envelopes is what waits to be readable, as far as it is an event at all. Anybody may have
 // sent it, with numbers that are too large for the database. staff_events is what owners and admins
@@ -189,9 +187,7 @@ RoomJournal::RoomJournal(const std::filesystem::path& path, std::string room_id,
                          const ColumnSeal& seal, const IdentityKeyPair& identity)
     : database(path), room_id(std::move(room_id)), seal(seal), identity(identity) {
   database.run_script(kSchema);
-  for (const auto& [table, name, declaration] : kLaterColumns) {
-    add_column(database, table, name, declaration);
-  }
+  add_columns(database, kLaterColumns);
   database.run_script(kViews);
 }
 

@@ -73,7 +73,7 @@ class BackgroundJobs {
   std::vector<std::string> active_wake_jobs(const std::string& session) const {
     return wake_ups_.expected_by(session);
   }
-  // As JobWakeUps has it.
+  // The job for which the errand had waited when the user stopped it, as JobWakeUps knows it.
   std::optional<std::string> stopped_for(const std::string& errand) const {
     return wake_ups_.stopped_for(errand);
   }

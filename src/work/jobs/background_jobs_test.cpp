@@ -10,6 +10,7 @@
 #include "base/git/test_repository.h"
 #include "base/process/process_group.h"
 #include "base/rpc/answer_of.h"
+#include "base/rpc/json_rpc.h"
 #include "chat/queues/scripted_conversation.h"
 #include "chat/queues/stepped_conversation.h"
 #include "models/engine_settings.h"
@@ -321,7 +322,7 @@ TEST_F(BackgroundJobsTest, AnswersAgentsAndTheApplication) {
     try {
       it.run(jobs, caller, it.arguments);
       ADD_FAILURE() << it.text;
-    } catch (const JobCallError& error) {
+    } catch (const JsonRpcError& error) {
       EXPECT_EQ(error.code, it.code);
       EXPECT_STREQ(error.what(), it.text);
     }

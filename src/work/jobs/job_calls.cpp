@@ -7,6 +7,7 @@
 #include "base/containers/once_each.h"
 #include "base/files/is_within.h"
 #include "base/json/path_text.h"
+#include "base/rpc/json_rpc.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
@@ -20,9 +21,10 @@ namespace brask {
 namespace {
 
 constexpr std::uint64_t kUsualLines = 80;
+constexpr std::int64_t kNoSuchJob = -32001, kForbidden = -32005;  // for agents of other programs
 
 [[noreturn]] void refuse(const std::string& text) {
-  throw JobCallError(JobCallError::kBadArguments, text);
+  throw JsonRpcError(JsonRpcError::kInvalidParams, text);
 }
 
 template <class Request>
@@ -55,18 +57,19 @@ template <class Work>
 auto attempt(Work work) {
   try {
     return work();
-  } catch (const JobCallError&) {
+  } catch (const JsonRpcError&) {
     throw;
   } catch (const MalformedJsonFile& error) {
-    throw JobCallError(JobCallError::kFailed, std::string("Invalid job metadata: ") + error.what());
+    throw JsonRpcError(JsonRpcError::kInternal,
+                       std::string("Invalid job metadata: ") + error.what());
   } catch (const Failure& failure) {
-    throw JobCallError(JobCallError::kFailed, failure.what());
+    throw JsonRpcError(JsonRpcError::kInternal, failure.what());
   }
 }
 
 template <class Found>
 auto existing(Found found, const std::string& id) {
-  if (!found) throw JobCallError(JobCallError::kNoSuchJob, "Background job not found: " + id);
+  if (!found) throw JsonRpcError(kNoSuchJob, "Background job not found: " + id);
   return *std::move(found);
 }
 
@@ -96,7 +99,7 @@ Json start_job(BackgroundJobs& jobs, const JobCaller& caller, const Json& argume
       .wake_on_complete = request.wake_on_complete};
   needed(request.command, "command");
   if (caller.may_prompt && !caller.may_prompt(job.session_id)) {
-    throw JobCallError(JobCallError::kForbidden,
+    throw JsonRpcError(kForbidden,
                        fill_in("Session {} belongs to another workspace", job.session_id));
   }
   job.shell = shell_label(request.shell);
@@ -158,8 +161,7 @@ Json cancel_job(BackgroundJobs& jobs, const JobCaller& caller, const Json& argum
   const std::string id = needed(read<JobTargetRequest>(arguments).job_id, "jobId");
   return attempt([&] {
     if (caller.may_stop && !caller.may_stop(existing(jobs.read(id, 1), id).view)) {
-      throw JobCallError(JobCallError::kForbidden,
-                         fill_in("Background job {} belongs to another workspace", id));
+      throw JsonRpcError(kForbidden, fill_in("Background job {} belongs to another workspace", id));
     }
     return to_json(existing(jobs.cancel(id, caller.session), id));
   });

@@ -23,22 +23,12 @@ struct JobCaller {
   std::function<bool(const std::string& session)> may_prompt = nullptr;
 };
 
-// With the code that it has in JSON-RPC.
-struct JobCallError : Failure {
-  static constexpr int kBadArguments = -32602, kNoSuchJob = -32001, kForbidden = -32005,
-                       kFailed = -32603;
-
-  JobCallError(int code, const std::string& text) : Failure(text), code(code) {}
-
-  const int code;
-};
-
 // The session that is told of a job's end: the one that the agent names or, if nobody knows that,
 // his own. Blank when he has none either.
 std::string woken_session(const BackgroundJobs& jobs, const std::string& caller,
                           const std::string& named);
 
-// Each takes what the agent says, and throws JobCallError.
+// Each takes what the agent says, and throws JsonRpcError.
 Json start_job(BackgroundJobs& jobs, const JobCaller& caller, const Json& arguments);
 Json job_status(BackgroundJobs& jobs, const Json& arguments);
 Json list_jobs(const BackgroundJobs& jobs, const JobCaller& caller, const Json& arguments);

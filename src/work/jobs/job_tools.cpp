@@ -6,6 +6,7 @@
 #include "agent/tools/shell_command.h"
 #include "base/json/first_member.h"
 #include "base/json/schema.h"
+#include "base/rpc/json_rpc.h"
 #include "base/text/fill_in.h"
 #include "base/text/utf8.h"
 #include "models/engine_settings.h"
@@ -109,7 +110,7 @@ class JobTool final : public KernelTool {
           jobs_, {*workspace, session_, config.shell_environment_policy, config.shell_executable},
           given);
       return {.text = write_json_pretty(answer), .structured = std::move(answer)};
-    } catch (const JobCallError& error) {
+    } catch (const JsonRpcError& error) {
       throw ToolError(ToolError::Kind::failed, error.what());
     }
   }

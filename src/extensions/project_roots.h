@@ -22,8 +22,8 @@ class ProjectRoots {
   // Nothing when the command names no workspace, or one on another machine. Throws Failure for an
   // id that means nothing.
   std::optional<std::filesystem::path> of(const Call& call) const;
-  // Whether the command names a workspace. One that does and for which of() gives nothing is about
-  // another machine.
+  // Whether the command names a workspace. When it does, and of() still gives nothing, the
+  // workspace is on another machine.
   static bool is_named(const Call& call);
   // The directory of the workspace that is open, if it is on this machine.
   std::optional<std::filesystem::path> current() const;

@@ -157,8 +157,8 @@ class ExternalSessions {
 
   // Ends the agents of a client, or all; side by side, so that it takes no longer for many.
   void stop_agents(const std::optional<std::string>& client_id, std::string_view reason);
-  // Ends those that nobody has spoken with for a while, and more if there are too many; but not the
-  // agent of `spared`.
+  // Ends agents that nobody has spoken with for a while, and more if there are too many; but not
+  // that of the session `spared`.
   void stop_idle_agents(const std::string& spared = {});
   // Does so whenever an agent has been started, and every minute, until it's cancelled.
   void tend_agents();

@@ -21,10 +21,10 @@ ToolFamily worker_family(const WorkspaceStore& workspaces, Workers& workers, Chi
 ToolFamily item_family(const ItemLedger& items, const EventBus& events);
 // Begins new chats.
 ToolFamily chat_family(SessionStore& sessions, const EventBus& events);
-// Who has which resource, until the daemon ends.
+// Posts, by which agents also take resources for themselves until the daemon ends.
 ToolFamily board_family();
 ToolFamily memory_family(const WorkspaceStore& workspaces, MemoryEngine& memory);
-// Our own sessions have one more, for a quick look.
+// The Chief and his missions. Our own sessions have one more tool, for a quick look.
 ToolFamily chief_family(const ChiefDesk& desk, bool for_sessions);
 // An agent stops only the jobs of his session and of where he may work, and has only sessions there
 // prompted. The other jobs he can look at.

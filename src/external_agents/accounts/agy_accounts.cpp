@@ -165,12 +165,6 @@ void use_isolated_home(Command& command, const fs::path& home) {
   command.arguments.insert(command.arguments.end(), {"--app-data-dir", "antigravity-cli"});
 }
 
-void LaunchAccount::apply(Command& command) const {
-  if (!home) return;
-  use_isolated_home(command, *home);
-  if (api_key) command.environment["GEMINI_API_KEY"] = *api_key;
-}
-
 AgyAccounts::AgyAccounts(fs::path root)
     : root_(std::move(root)), vault_(root_ / "accounts.key", root_ / "accounts.json") {}
 
@@ -248,32 +242,25 @@ std::optional<std::string> AgyAccounts::active(const AccountRegistry& registry,
   return std::nullopt;
 }
 
-LaunchAccount AgyAccounts::launch(const AccountRegistry& registry, const AcpClientConfig& client,
-                                  const std::string& id) const {
-  constexpr const char* kSignedOut = "antigravity.not_signed_in";
-  if (id == kMachineAccount) {
-    if (machine_credential(client) == Presence::present) return {};
-    fail(kSignedOut, "Application Default Credentials are unavailable on the execution host");
-  }
-  if (id == "native") fail(kSignedOut, "Brask uses isolated Antigravity accounts only");
-  const SavedAccount* account = registry.find(id);
-  if (!account) fail(kNotFound);
-  const fs::path home = isolated(client, account->gemini_dir);
-  if (credential(*account) != Presence::present) {
-    fail(kSignedOut, "the selected Antigravity account has no readable credential");
-  }
-  write_provider(home, account->kind == AgyAuthKind::api_key);
-  return {home, account->api_key};
-}
-
 std::string AgyAccounts::use(const AcpClientConfig& client, Command& command) const {
+  constexpr const char* kSignedOut = "antigravity.not_signed_in";
   const AccountRegistry registry = load();
   const auto id = active(registry, client);
   if (!id) {
-    fail("antigravity.not_signed_in",
-         "no isolated Antigravity account is signed in; add an account in Brask");
+    fail(kSignedOut, "no isolated Antigravity account is signed in; add an account in Brask");
   }
-  launch(registry, client, *id).apply(command);
+  if (id == kMachineAccount) {
+    if (machine_credential(client) == Presence::present) return *id;
+    fail(kSignedOut, "Application Default Credentials are unavailable on the execution host");
+  }
+  const SavedAccount& account = *registry.find(*id);
+  const fs::path home = isolated(client, account.gemini_dir);
+  if (credential(account) != Presence::present) {
+    fail(kSignedOut, "the selected Antigravity account has no readable credential");
+  }
+  write_provider(home, account.kind == AgyAuthKind::api_key);
+  use_isolated_home(command, home);
+  if (account.api_key) command.environment["GEMINI_API_KEY"] = *account.api_key;
   return *id;
 }
 

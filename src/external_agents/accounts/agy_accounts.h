@@ -65,13 +65,6 @@ struct AccountRegistry {
   const SavedAccount* with_home(const std::filesystem::path& home) const;
 };
 
-// What an agent is started with. The account of the machine has neither.
-struct LaunchAccount {
-  std::optional<std::filesystem::path> home = {};
-  std::optional<std::string> api_key = {};
-
-  void apply(Command& command) const;
-};
 // Keeps all that an agent stores in that home, and other logins out.
 void use_isolated_home(Command& command, const std::filesystem::path& home);
 
@@ -94,10 +87,7 @@ class AgyAccounts {
   // The account that an agent works with when nobody says another; nothing when there is none.
   std::optional<std::string> active(const AccountRegistry& registry,
                                     const AcpClientConfig& client) const;
-  // Makes it ready for an agent.
-  LaunchAccount launch(const AccountRegistry& registry, const AcpClientConfig& client,
-                       const std::string& id) const;
-  // Has an agent work with the active one, and gives its id.
+  // Has an agent that is about to start work with the active account, and gives its id.
   std::string use(const AcpClientConfig& client, Command& command) const;
   // Whether a conversation of the agent lies with another account than that one.
   bool is_elsewhere(const AcpClientConfig& client, const std::string& conversation,

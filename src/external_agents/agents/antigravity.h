@@ -29,8 +29,8 @@ struct AntigravityCapabilities {
 // Whether a client is Antigravity's, by its id or the program that it starts.
 bool is_antigravity(std::string_view client_id, std::string_view command);
 
-// Those of the agent's program. Throws AgentFailure when the user has put something among them that
-// has to stand elsewhere.
+// The arguments of the agent's program. Throws AgentFailure when the user has put something among
+// them that has to stand elsewhere.
 std::vector<std::string> antigravity_arguments(const AcpClientConfig& config);
 
 // Variables that would let it use another account.

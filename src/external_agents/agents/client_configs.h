@@ -78,7 +78,7 @@ class AgentClients {
   // Has to outlive it.
   explicit AgentClients(ConfigStore& settings) : settings_(settings) {}
 
-  // Those in the settings.
+  // The agents in the settings.
   AcpClientConfigs configured() const;
   // The same, and the known ones that aren't there.
   AcpClientConfigs all() const;

@@ -63,8 +63,9 @@ std::optional<std::string> card_named(std::string_view name) {
   return std::nullopt;
 }
 
-// The tools of the daemon keep their names, also behind the name of the server that has them. A
-// file is read in the same way by whatever tool.
+// The tools that the daemon has for all agents keep their names, also behind the name of its
+// server. Of the built-in tools these are the ones with a "_", but for "read_files", which has a
+// card.
 bool is_own_tool(std::string_view name) {
   const std::string lower = to_lower(name);
   if (lower.starts_with("mcp_")) return true;

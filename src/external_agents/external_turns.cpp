@@ -283,8 +283,9 @@ DialogCancelStatus ExternalSessions::cancel(const std::string& session_id,
 }
 
 void ExternalSessions::stop(Chat& chat, RunningTurn& turn) {
+  std::shared_ptr<AgentConnection> told;  // goes when nobody holds the turn's state any more
   turn.cancel([&] {
-    chat.agent->notify_cancel();
+    told = chat.agent->notify_cancel();
     // An agent that waits for an answer can't stop.
     questions_.cancel_session(chat.agent->id);
   });

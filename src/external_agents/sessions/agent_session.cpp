@@ -65,11 +65,12 @@ void AgentSession::catch_up() {
   if (const auto mine = talk.try_lock()) (*mine)->take_updates();
 }
 
-void AgentSession::notify_cancel() {
-  const Line line = *line_.lock();
+std::shared_ptr<AgentConnection> AgentSession::notify_cancel() {
+  Line line = *line_.lock();
   if (line.connection && !line.remote_id.empty()) {
     line.connection->notify("session/cancel", to_json(acp::SessionRequest{line.remote_id}));
   }
+  return std::move(line.connection);
 }
 
 std::optional<AgentSession::Steering> AgentSession::start_steering(const std::string& text,

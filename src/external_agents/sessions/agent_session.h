@@ -47,8 +47,9 @@ class AgentSession {
   };
   std::optional<Steering> start_steering(const std::string& text, const Steer& steer);
 
-  // Asks the agent to stop what it does there. Nothing happens when there is none.
-  void notify_cancel();
+  // Asks the agent to stop what it does there, if there is one. Gives its connection, which may
+  // have no other owner any more: let it go where one may wait.
+  std::shared_ptr<AgentConnection> notify_cancel();
   // Ends the agent. What the session offered stays known.
   void stop(std::string_view reason);
   // The same, when it has been idle since then. Nothing, and false, while somebody speaks with it

@@ -67,13 +67,17 @@ Json at_path(std::string_view path, const Json& value) {
 // Whoever names a member that the handler doesn't read has all his requests in one order, or in
 // none. A handler that reads one answers something else when it is there, or no text.
 TEST_F(CommandsTest, NameMembersOfWhatTheySaveThatTheirHandlersRead) {
-  const std::map<std::string_view, std::string_view> operations = {
-      {"brask_spark_draft", "permissionDiff"},
-      {"brask_spark_manage", "versions"},
-      {"brask_spark_storage", "get"}};
+  // For those that do several things: parameters with which each member is read once.
+  const std::map<std::string_view, JsonArray> all_ways = {
+      {"brask_spark_draft", {{{"op", "permissionDiff"}}}},
+      {"brask_spark_manage", {{{"op", "versions"}}}},
+      {"brask_spark_storage", {{{"op", "get"}}}},
+      {"local_file_download", {{{"action", "begin"}}, {{"action", "cancel"}}}},
+      {"workspace_file_upload", {{{"action", "single"}}, {{"action", "cancel"}}}}};
   for (const std::string& name : router_.names()) {
     const Taking taking = router_.taking_of(name, {});
-    const auto operation = operations.find(name);
+    const auto found = all_ways.find(name);
+    const JsonArray ways = found != all_ways.end() ? found->second : JsonArray{JsonObject()};
     for (const std::string_view member : taking.members) {
       if (member.empty()) break;
       Json without = JsonObject();
@@ -85,13 +89,15 @@ TEST_F(CommandsTest, NameMembersOfWhatTheySaveThatTheirHandlersRead) {
         if (other.empty() || other == member || other.find('.') != std::string_view::npos) continue;
         others.member(other) = "x";
       }
-      if (operation != operations.end())
-        without.member("op") = others.member("op") = operation->second;
-      const auto reads = [&](const Json& base, const Json& value) {
-        Json with = base;
-        const Json added = at_path(member, value);
-        for (const auto& [key, it] : *added.object()) with.member(std::string_view(key)) = it;
-        return answer(name, with) != answer(name, base);
+      const auto with = [](Json params, const Json& more) {
+        for (const auto& [key, it] : *more.object()) params.member(std::string_view(key)) = it;
+        return params;
+      };
+      const auto reads = [&](const Json& params, const Json& value) {
+        return std::ranges::any_of(ways, [&](const Json& way) {
+          const Json base = with(params, way);
+          return answer(name, with(base, at_path(member, value))) != answer(name, base);
+        });
       };
       EXPECT_TRUE(reads(without, "x") || reads(without, 7) || reads(others, "x") ||
                   reads(others, 7))

@@ -243,6 +243,8 @@ void tell_mcp_servers(const EventBus& events, std::string_view action,
 }
 
 constexpr Taking kSavesServers = saves("MCP servers");
+// What came last holds. A stop waits a moment only behind a start that hangs, and then ends it.
+constexpr Taking kSwitchesServer = types_into("MCP server", {"serverId", "server_id"});
 
 void add_mcp_server_commands(Router& router, McpConfig& config, McpHub& hub) {
   router.add("initialize_mcp_servers",
@@ -262,10 +264,13 @@ void add_mcp_server_commands(Router& router, McpConfig& config, McpHub& hub) {
              [&](Call& call) { return toggle_server(call, config, hub); });
   router.add("delete_mcp_server", kSavesServers,
              [&](Call& call) { return delete_server(call, config, hub); });
-  router.add("start_mcp_server", [&](Call& call) { return start_server(call, config, hub); });
+  router.add("start_mcp_server", kSwitchesServer,
+             [&](Call& call) { return start_server(call, config, hub); });
   // A start ends the connection that there is.
-  router.add("restart_mcp_server", [&](Call& call) { return start_server(call, config, hub); });
-  router.add("stop_mcp_server", [&](Call& call) { return stop_server(call, config, hub); });
+  router.add("restart_mcp_server", kSwitchesServer,
+             [&](Call& call) { return start_server(call, config, hub); });
+  router.add("stop_mcp_server", kSwitchesServer,
+             [&](Call& call) { return stop_server(call, config, hub); });
   router.add("get_mcp_server_status", [&](Call& call) {
     const std::string id = mcp_server_id(call);
     return Json(to_word(describe(id, mcp_server_entry(config.document(), id), hub).status));

@@ -285,7 +285,10 @@ Json download(const Json& params, Transfers& transfers) {
 
 void add_transfer_commands(Router& router, Transfers& transfers, const WorkspaceStore& workspaces,
                            const FileRouting& routing) {
-  router.add("workspace_file_upload", [&](Call& call) {
+  // The parts of a file go behind each other as they came.
+  constexpr Taking kUploads = saves("upload", {"uploadId", "upload_id", "id", "transferId",
+                                               "relativePath", "relative_path", "path"});
+  router.add("workspace_file_upload", kUploads, [&](Call& call) {
     const Json params = unwrap_file_request(call.raw_params());
     if (!params.find("transferId")) return upload(params, transfers, routing);
     const auto request =
@@ -294,7 +297,8 @@ void add_transfer_commands(Router& router, Transfers& transfers, const Workspace
       return transfer(request, transfers.verified, target_of(request, params, workspaces, routing));
     }));
   });
-  router.add("local_file_download", [&](Call& call) { return download(call.params(), transfers); });
+  router.add("local_file_download", saves("download", {"id", "destination"}),
+             [&](Call& call) { return download(call.params(), transfers); });
 }
 
 }  // namespace brask

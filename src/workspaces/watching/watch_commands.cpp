@@ -5,13 +5,15 @@
 namespace brask {
 
 void add_watch_commands(Router& router, FileWatch& watch, const FileRouting& routing) {
-  router.add("start_file_watch", [&](Call& call) {
+  // Whoever comes last holds, and waits a moment only behind one that hangs.
+  constexpr Taking kSwitches = types_into("file watch", {"path"});
+  router.add("start_file_watch", kSwitches, [&](Call& call) {
     const Json& params = call.params();
     watch.start(routing.local_path("start_file_watch", params),
                 params["recursive"].boolean() != false, call.events());
     return Json();
   });
-  router.add("stop_file_watch", [&](Call& call) {
+  router.add("stop_file_watch", kSwitches, [&](Call& call) {
     const std::string resolved = routing.local_path("stop_file_watch", call.params());
     watch.stop({resolved, first_path(call.params(), {"path"}).value_or("")}, call.events());
     return Json();

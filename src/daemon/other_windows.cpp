@@ -66,6 +66,8 @@ bool concerns_all_windows(const HostEvent& event) {
   // A Spark may be open in any window, and only one daemon keeps time for it.
   const auto type = event.payload["type"].text().value_or("");
   if (name.starts_with("spark://bus-event:")) return type.starts_with("schedule.");
+  // One window does what another device asks for, or it would be done twice.
+  if (name == "account://execute-on-device") return false;
   // What other devices tell comes to one daemon only.
   return event.payload.find("__marivexSourceDeviceId") != nullptr;
 }
@@ -98,13 +100,21 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
 
   const IsHere runs_turn = [&](const Call& call) {
     const std::string session = text_in(call, {"sessionId", "session_id"});
-    return session.empty() || services.conversations(session)->active_turn().has_value();
+    if (session.empty()) return true;
+    const auto chat = services.conversations(session);
+    const auto active = chat->active_turn();
+    if (!active) return false;
+    // One that waits here for the turn of another window is meant only when it is named.
+    const std::string turn = text_in(call, {"dialogTurnId", "dialog_turn_id", "turnId", "turn_id"});
+    return turn.empty() ? !chat->is_waiting(*active) : turn == *active;
   };
-  for (const char* name : {"cancel_dialog_turn", "interrupt_dialog_turn", "cancel_session",
-                           "steer_dialog_turn", "cancel_acp_dialog_turn", "steer_acp_dialog_turn",
-                           "delete_acp_flow_session", "delete_session",
-                           // The agent at work tells at its end what it was set to.
-                           "set_acp_session_model", "set_acp_session_config_option"}) {
+  for (const char* name :
+       {"cancel_dialog_turn", "interrupt_dialog_turn", "cancel_session", "steer_dialog_turn",
+        "cancel_acp_dialog_turn", "steer_acp_dialog_turn", "delete_acp_flow_session",
+        "delete_session", "set_session_permission_mode", "update_session_permission_mode",
+        "update_active_turn_permission_mode",
+        // The agent at work tells at its end what it was set to.
+        "set_acp_session_model", "set_acp_session_config_option"}) {
     others.share(router, name, runs_turn);
   }
   for (const char* name :

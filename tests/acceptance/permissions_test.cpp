@@ -27,6 +27,24 @@ TEST_F(ChatTest, WhatOneDaemonForbidsNoOtherAllows) {
   EXPECT_FALSE(std::filesystem::exists(workspace / "read_only"));
 }
 
+TEST_F(ChatTest, WhatOneWindowForbidsHoldsForTheTurnOfAnother) {
+  RunningDaemon other({{"BRASK_DATA_DIR", files / "data"}, {"BRASK_HOME_DIR", files / "home"}});
+  Json place = {{"sessionId", session}, {"workspacePath", workspace.string()}};
+  place.set("mode", "full_access");
+  daemon->result("set_session_permission_mode", place);
+  model.reply(tool_call("call_1", "ExecCommand",
+                        {{"command", "touch begun; until [ -e go ]; do sleep 0.05; done"}}));
+  model.reply(tool_call("call_2", "Write", {{"path", "late"}, {"content", "x"}}));
+  model.reply(text({"Yes."}));
+  ask("Wait, then write");
+  while (!std::filesystem::exists(workspace / "begun")) sleep_for(std::chrono::milliseconds(20));
+  place.set("mode", "read_only");
+  other.result("set_session_permission_mode", place);
+  std::ofstream(workspace / "go") << "x";
+  EXPECT_EQ(final_text(), "Yes.");
+  EXPECT_FALSE(std::filesystem::exists(workspace / "late"));
+}
+
 // Whoever has said so, and wherever.
 TEST_F(ChatTest, ASessionThatMayOnlyReadStaysSoAfterARestart) {
   daemon->result("set_config",

@@ -125,7 +125,7 @@ TEST_F(QueuesTest, AnotherDaemonAtWorkKeepsNobodyWaiting) {
   EXPECT_EQ(other.result("brask_kernel_open_session", place)["sessionId"], session);
   EXPECT_TRUE(other.result("get_session_permission_mode", place).object());
   model.reply(text({"Done."}));
-  daemon->call("cancel_dialog_turn", {{"sessionId", session}, {"dialogTurnId", turn}});
+  other.result("cancel_dialog_turn", {{"sessionId", session}, {"dialogTurnId", turn}});
   EXPECT_EQ(other.event("agentic://dialog-turn-completed")["finalText"], "Done.");
 }
 

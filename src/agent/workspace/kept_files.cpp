@@ -139,8 +139,10 @@ Found find_below(const path& directory, const search::WalkOptions& options, cons
 
 // Whether the program is there for showing what is in files.
 bool shows_files(const SimpleCommand& command) {
-  constexpr std::string_view kShow[] = {"awk",     "tac",    "xxd",  "od",   "hexdump",
-                                        "strings", "base64", "diff", "comm", "paste"};
+  constexpr std::string_view kShow[] = {
+      "awk",  "tac",   "xxd",   "od",   "hexdump", "strings", "base64", "diff",
+      "comm", "paste", "fold",  "fmt",  "pr",      "column",  "expand", "unexpand",
+      "join", "shuf",  "iconv", "look", "sdiff",   "rev"};
   constexpr std::string_view kTellOfFiles[] = {"find", "du", "wc", "file", "tree", "test"};
   if (command.words.empty()) return false;
   if (const auto git = read_git_call(command, {})) return git->may_show_text();
@@ -174,7 +176,15 @@ Found kept_file_of(const RoughCommand& rough, const path& directory, const KeptF
     if (found != shown.files.end()) return *found;
     return shown.is_all ? std::nullopt : kNobodyKnows;
   }
-  if (!shows_files(command)) return std::nullopt;
+  if (!shows_files(command)) {
+    // Whatever the program is for, the shell opens these.
+    for (const CommandWord& input : command.inputs) {
+      const auto meant = files_of(input, directory).value_or(std::vector<path>());
+      const auto found = std::ranges::find_if(meant, kept.hold);
+      if (found != meant.end()) return *found;
+    }
+    return std::nullopt;
+  }
   if (rough.gets_more) return kNobodyKnows;
 
   const Words words = Words(command.words).subspan(1);

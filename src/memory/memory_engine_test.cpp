@@ -322,18 +322,6 @@ TEST_F(MemoryTest, AConsolidationCanBeLookedAtAndTakenBack) {
   memory.roll_back_consolidation(last);
 }
 
-// Some keep it with their other settings, in a repository of their own.
-TEST_F(MemoryTest, TheUsersOwnFileMayBeALink) {
-  const auto link = roots.product_home_dir / "memory/MEMORY.md", own = directory.path() / "notes";
-  const std::string id = memory.remember({.text = "We like tea", .scope = MemoryScope::global}).id;
-  std::filesystem::rename(link, own);
-  std::filesystem::create_symlink(own, link);
-  memory.remember({.text = "We like cake", .scope = MemoryScope::global});
-  memory.update(id, {.pinned = true});
-  EXPECT_TRUE(std::filesystem::is_symlink(link));
-  EXPECT_THAT(read_file(own), testing::Optional(HasSubstr("We like cake")));
-}
-
 // What a project brings along is anybody's work.
 TEST_F(MemoryTest, AProjectNamesNoOtherFilesAndNoPrograms) {
   const auto root = workspace / ".brask/memory", other = directory.path() / "other";

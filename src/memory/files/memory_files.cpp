@@ -7,7 +7,6 @@
 #include "base/crypto/hash.h"
 #include "base/crypto/random.h"
 #include "base/files/file_lock.h"
-#include "base/files/link_target.h"
 #include "base/files/replace_file.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
@@ -166,7 +165,7 @@ bool edit_file(const MemoryScopeLock& writing, const std::string& file, const au
     const auto before = text_to_change(writing, file);
     const std::optional<std::string> after = edit(before);
     if (!after) return false;
-    if (replace_memory_file(link_target(path), before, *after)) return true;
+    if (replace_memory_file(path, before, *after)) return true;
   }
   throw memory_unavailable("somebody else keeps writing " + path.string() + "; retry");
 }

@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <chrono>
 #include <csignal>
 
@@ -159,7 +160,7 @@ class ExternalSessionsTest : public testing::Test {
   std::string client = "stub";
   bool is_antigravity = false;
   std::optional<std::string> account;
-  pid_t agent = 0;
+  std::atomic<pid_t> agent = 0;  // the one that was started last
   int turns = 0;
   std::optional<SessionStore> store;
   std::optional<ExternalSessions> sessions;

@@ -9,7 +9,7 @@
 #include <system_error>
 #include <utility>
 
-#include "base/async/fair_guarded.h"
+#include "base/async/fair_mutex.h"
 #include "base/containers/bounded_lru_map.h"
 #include "base/crypto/random.h"
 #include "base/files/change_time.h"
@@ -120,8 +120,9 @@ struct KnownProfile {
   Deadline end;
 };
 
-// By the shell and the environment before.
-using KnownProfiles = BoundedLruMap<std::pair<std::string, Environment>, KnownProfile>;
+// The shell, and the environment before.
+using ProfileKey = std::pair<std::string, Environment>;
+using KnownProfiles = BoundedLruMap<ProfileKey, KnownProfile>;
 
 }  // namespace
 
@@ -137,24 +138,32 @@ Environment DetectedShell::after_profile(Environment environment) const {
   for (const char* name : {"CORVALE_SESSION", "BRASK_CORVALE_MCP_CONFIG"}) {
     of_session.insert(environment.extract(name));
   }
-  // Whoever comes while the profile is being read waits for it.
-  static auto& all = *new FairGuarded<KnownProfiles>(16);
-  const auto profiles = all.lock();
-  const std::pair key(program, environment);
-  ProfileStamps stamps = stamps_of_profile(environment);
-  const KnownProfile* known = profiles->find(key);
-  if (!known || known->end < Clock::now() || known->stamps != stamps) {
+  static auto& profiles = *new Guarded<KnownProfiles>(KnownProfiles(16));
+  static auto& reading = *new KeyedMutex<ProfileKey>;
+  const ProfileKey key(program, environment);
+  const ProfileStamps stamps = stamps_of_profile(environment);
+  const auto known = [&]() -> std::optional<Environment> {
+    const auto all = profiles.lock();
+    const KnownProfile* const it = all->find(key);
+    if (!it || it->end < Clock::now() || it->stamps != stamps) return std::nullopt;
+    return it->environment;
+  };
+  auto after = known();
+  // Whoever comes while the same profile is being read waits for it.
+  const auto alone = after ? std::nullopt : std::optional(reading.lock(key));
+  if (!after) after = known();
+  if (!after) {
     const Deadline start = Clock::now();
     auto made = read_profile(program, environment);
     // It may also depend on other files, and on anything else. A slow one is read less often, so
     // that commands never lose much time with it. One that didn't come to its end may have been
     // held up by something else, and gets another chance soon.
     const Deadline end = Clock::now() + (made ? 300 : 30) * (Clock::now() - start);
-    known = &profiles->put(key, {std::move(made).value_or(environment), std::move(stamps), end});
+    after = std::move(made).value_or(environment);
+    profiles.lock()->put(key, {*after, stamps, end});
   }
-  environment = known->environment;
-  environment.merge(of_session);
-  return environment;
+  after->merge(of_session);
+  return *std::move(after);
 }
 
 bool is_powershell(const std::optional<std::string>& configured) {

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/text/ascii.h"
+#include "base/text/is_uuid.h"
 #include "base/text/numbers.h"
 
 namespace brask {
@@ -15,14 +16,7 @@ namespace {
 
 // As the ids of agents are written.
 std::optional<std::string> uuid(std::string_view text) {
-  constexpr std::string_view kForm = "xxxxxxxx-xxxx-xxxx-xxxx-xxxxxxxxxxxx";
-  if (text.size() != kForm.size()) return std::nullopt;
-  for (std::size_t at = 0; at < text.size(); ++at) {
-    const bool fits = kForm[at] == '-' ? text[at] == '-'
-                                       : parse_number<unsigned>(text.substr(at, 1), 16).has_value();
-    if (!fits) return std::nullopt;
-  }
-  return to_lower(text);
+  return is_uuid(text) ? std::optional(to_lower(text)) : std::nullopt;
 }
 
 std::optional<std::string> uuid(const Json& value) { return uuid(value.text().value_or("")); }

@@ -101,16 +101,14 @@ void OtherDaemons::start() {
 }
 
 void OtherDaemons::close() {
-  const CancelShield shield;
-  {
-    const auto here = neighbourhood_.lock();
-    if (here->own.empty()) return;
-    std::error_code gone;
-    std::filesystem::remove(directory_ / here->own, gone);
-  }
+  // First: who passes events on may hold the neighbourhood while it looks for others.
   passing_on_ = {};
   listening_ = {};
-  *neighbourhood_.lock() = {};
+  const CancelShield shield;
+  const auto here = neighbourhood_.lock();
+  std::error_code gone;
+  if (!here->own.empty()) std::filesystem::remove(directory_ / here->own, gone);
+  *here = {};
 }
 
 void OtherDaemons::listen(const Descriptor& socket) {

@@ -85,7 +85,7 @@ bool Errands::begin(Conversation& conversation, const Live& live,
   waiting.id = live.errand.id;
   waiting.shown_text = prompt.shown_text;
   waiting.metadata = prompt.metadata;
-  queue_.add_if(std::move(waiting), [] { return true; });
+  queue_.add(std::move(waiting));
   queue_.drain(live.session_id);  // the other turn may be over by now
   return false;
 }
@@ -204,7 +204,7 @@ bool Errands::tell(const std::string& id, UserInput input) {
   const auto active = conversation->active_turn();
   const auto errand = active ? errand_of(*active) : std::nullopt;
   if (errand && errand->id == id && conversation->steer(input, live->errand.scope)) return true;
-  queue_.add_if(queued(live->session_id, live->errand, std::move(input)), [] { return true; });
+  queue_.add(queued(live->session_id, live->errand, std::move(input)));
   queue_.drain(live->session_id);
   return true;
 }

@@ -48,7 +48,7 @@ struct ErrandsTest : testing::Test {
   void wake(const std::string& text, const std::optional<Errand>& errand) {
     BraskTurnQueuePrompt prompt{.id = text, .session_id = "s", .content = text, .mode = "queue"};
     if (errand) prompt.set_errand(*errand);
-    queue.add_if(prompt, [] { return true; });
+    queue.add(prompt);
     if (errand) jobs.lock()->clear();
     errands.look_again();
     queue.drain("s");
@@ -129,8 +129,7 @@ TEST_F(ErrandsTest, WaitInLineForABusySession) {
     wait_for(accepted.until(true));
     return errand;
   };
-  queue.add_if({.id = "u", .session_id = "s", .content = "Before", .mode = "queue"},
-               [] { return true; });
+  queue.add({.id = "u", .session_id = "s", .content = "Before", .mode = "queue"});
   auto errand = begin_later();
   ASSERT_TRUE(errands.tell("t", {"After"}));
   EXPECT_THAT(chat->turns.get(), IsEmpty());

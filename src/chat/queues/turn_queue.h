@@ -45,9 +45,13 @@ class TurnQueue {
   // Starts the prompt at once, has it steer the running turn, or lets it wait. Gives what became
   // of it. Throws Failure when it can't be started; then it doesn't wait either.
   BraskTurnQueuePrompt enqueue(BraskTurnQueuePrompt prompt);
-  // For a prompt that is out of date as soon as somebody says so. It only waits: drain() starts it.
-  // `claim` is asked at the last moment, while nobody else can change the queue: when it says no,
-  // there is no such prompt, and this is false.
+  // Lets the prompt wait: drain() starts it.
+  void add(BraskTurnQueuePrompt prompt) {
+    add_if(std::move(prompt), [] { return true; });
+  }
+  // The same for a prompt that is out of date as soon as somebody says so. `claim` is asked at the
+  // last moment, while nobody else can change the queue: when it says no, there is no such prompt,
+  // and this is false.
   bool add_if(BraskTurnQueuePrompt prompt, const std::function<bool()>& claim);
 
   // The name of this process, for what others are to take over when it is gone; and whether one is.

@@ -133,7 +133,7 @@ TEST_F(TurnQueueTest, BringsToLifeWhatABusySessionHadAccepted) {
   EXPECT_THAT(first->list("t"), IsEmpty());
   BraskTurnQueuePrompt awaited{.id = "lost", .session_id = "t", .content = "lost", .mode = "queue"};
   awaited.set_errand({.id = "e", .is_awaited = true});  // by a process that will be gone
-  first->add_if(awaited, [] { return true; });
+  first->add(awaited);
   first->drain("t");
   EXPECT_THAT(second->take_over(), IsEmpty());
   first.reset();
@@ -156,8 +156,7 @@ TEST_F(TurnQueueTest, TriesAMachineAgainForWhoeverHasDiedWaitingForIt) {
   auto first = another(), second = another();
   chat->active.reset();
   chat->on_start = [] { throw MachineUnreachable("box doesn't answer"); };
-  first->add_if({.id = "three", .session_id = "t", .content = "three", .mode = "queue"},
-                [] { return true; });
+  first->add({.id = "three", .session_id = "t", .content = "three", .mode = "queue"});
   first->drain("t");
   EXPECT_EQ(second->list("t")[0].reason, "box doesn't answer");
   first.reset();

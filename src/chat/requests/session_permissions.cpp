@@ -107,7 +107,8 @@ struct ShownFile {
 std::optional<ShownFile> shown_file(const std::vector<PermissionIntent>& intents,
                                     const PermissionRuleLists& rules, RealPaths& paths) {
   const auto root = paths.root().here();
-  if (!root) return std::nullopt;
+  const auto is_command = [](const PermissionIntent& it) { return it.as<ExecShellIntent>(); };
+  if (!root || std::ranges::none_of(intents, is_command)) return std::nullopt;
   const SecretPlaces secrets;
   const KeptFiles ours{
       .hold = [&](const auto& file) { return secrets.hold(file); },

@@ -217,28 +217,25 @@ std::vector<UsageFiles::Stale> UsageFiles::look_for_changes() {
       fault_ = fault;
       continue;
     }
-    const std::size_t files_before = directory.files.size();
-    std::size_t kept = 0;
     std::string path = directory.path.native() + "/";
     const std::size_t parent = path.size();
     auto known = directory.files.begin();
+    const auto drop = [&] {
+      known = directory.files.erase(known);
+      index_.reset();
+    };
     for (std::string& name : names) {
       path.replace(parent, path.npos, name);
       const auto stamp = stamp_of(path);
       if (!stamp) continue;
-      while (known != directory.files.end() && known->first < name) {
-        known = directory.files.erase(known);
-      }
-      if (known != directory.files.end() && known->first == name) {
-        ++kept;
-      } else {
+      while (known != directory.files.end() && known->first < name) drop();
+      if (known == directory.files.end() || known->first != name) {
         known = directory.files.emplace_hint(known, std::move(name), File());
       }
       if (known->second.stamp != stamp) stale.push_back({&known->second, path, *stamp, {}});
       ++known;
     }
-    directory.files.erase(known, directory.files.end());
-    if (kept < files_before) index_.reset();
+    while (known != directory.files.end()) drop();
   }
   return stale;
 }

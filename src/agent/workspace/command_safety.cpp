@@ -76,7 +76,7 @@ bool pager_reads(Arguments arguments) {
 bool uniq_reads(Arguments arguments) {
   const auto is_file = [](std::string_view word) { return !is_option(word); };
   return std::ranges::count_if(arguments, is_file, &CommandWord::text) <= 1 &&
-         std::ranges::find(arguments, "--", &CommandWord::text) == arguments.end();
+         !contains_word(arguments, "--");
 }
 
 // -v and %n set variables, PATH for one, and zsh calculates numbers, which can run commands.

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -35,6 +36,9 @@ std::string program_name(std::string_view word);
 // For lists of what programs, subcommands and options are called.
 constexpr bool contains(const auto& list, std::string_view text) {
   return std::ranges::find(list, text) != std::ranges::end(list);
+}
+inline bool contains_word(std::span<const CommandWord> words, std::string_view text) {
+  return std::ranges::find(words, text, &CommandWord::text) != words.end();
 }
 
 }  // namespace brask

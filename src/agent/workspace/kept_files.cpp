@@ -165,8 +165,7 @@ std::string_view file_in(std::string_view option) {
 Found kept_file_of(const RoughCommand& rough, const path& directory, const KeptFiles& kept) {
   const SimpleCommand& command = rough.command;
   const auto git = read_git_call(command, directory);
-  const bool compares_files = git && std::ranges::find(command.words, "--no-index",
-                                                       &CommandWord::text) != command.words.end();
+  const bool compares_files = git && contains_word(command.words, "--no-index");
   if (git && !compares_files) {
     // To find out takes a while.
     if (kept.may_lie_below && !kept.may_lie_below(git->directory)) return std::nullopt;

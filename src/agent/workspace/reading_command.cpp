@@ -31,10 +31,6 @@ constexpr std::string_view kTakeLists[] = {"sort", "wc", "du"};
 
 constexpr bool is_letter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
 
-bool contains_word(Words words, std::string_view text) {
-  return std::ranges::find(words, text, &CommandWord::text) != words.end();
-}
-
 // Only letters that take no value in any of the programs may stand before the "e".
 bool expects_expression(std::string_view option) {
   return option.size() > 1 && option[0] == '-' && option.ends_with('e') &&

@@ -26,7 +26,7 @@ bool has_option(std::span<const CommandWord> words, std::string_view letters,
 
 bool ReadingProgram::is_pattern_first(std::span<const CommandWord> words) const {
   // Behind "--" options are words themselves.
-  return takes_pattern && std::ranges::find(words, "--", &CommandWord::text) == words.end() &&
+  return takes_pattern && !contains_word(words, "--") &&
          !has_option(words, "ef",
                      {"regexp", "expression", "file", "files", "ignore-file", "exclude-from"});
 }

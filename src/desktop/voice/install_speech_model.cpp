@@ -183,9 +183,8 @@ void install_speech_model(const SpeechInstallation& wanted) {
   const FileLock turn = lock_place(directory);
   for (const SpeechModelFile& file : wanted.model.files) {
     throw_if_cancelled();
-    const fs::path target = directory / file.path;
-    std::error_code error;
-    if (!fs::is_regular_file(target, error) || fs::file_size(target, error) != file.size) {
+    if (!SpeechFiles::has_file(directory, file)) {
+      const fs::path target = directory / file.path;
       make_parent(target, "model directory");
       fetch(wanted, urls_of(wanted.model, file, wanted.source), target, "model", file.path,
             file.size, std::string(file.sha256), done);

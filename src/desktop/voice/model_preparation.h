@@ -2,9 +2,8 @@
 #pragma once
 
 #include <map>
-#include <optional>
 #include <string>
-#include <vector>
+#include <string_view>
 
 #include "base/async/background_tasks.h"
 #include "base/async/watched.h"

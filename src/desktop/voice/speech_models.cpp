@@ -90,13 +90,9 @@ std::uint64_t size_of(const fs::path& file) {
   return error ? 0 : size;
 }
 
-bool has_file(const fs::path& directory, const SpeechModelFile& file) {
-  return size_of(directory / file.path) == file.size;
-}
-
 bool is_whole(const fs::path& directory, const SpeechModel& model) {
-  return std::ranges::all_of(model.files,
-                             [&](const auto& file) { return has_file(directory, file); });
+  return std::ranges::all_of(
+      model.files, [&](const auto& file) { return SpeechFiles::has_file(directory, file); });
 }
 
 }  // namespace
@@ -126,6 +122,10 @@ fs::path SpeechFiles::model_directory(const SpeechModel& model) const {
 }
 
 fs::path SpeechFiles::part_of(const fs::path& file) { return file.string() + ".part"; }
+
+bool SpeechFiles::has_file(const fs::path& directory, const SpeechModelFile& file) {
+  return size_of(directory / file.path) == file.size;
+}
 
 std::optional<SpeechFiles::Runtime> SpeechFiles::find_runtime() const {
   if (!package_) return std::nullopt;

@@ -77,6 +77,8 @@ class SpeechFiles {
   std::filesystem::path model_directory(const SpeechModel& model) const;
   // While a file isn't whole it has another name.
   static std::filesystem::path part_of(const std::filesystem::path& file);
+  // Whether the directory of a model has one of its files, and all of it.
+  static bool has_file(const std::filesystem::path& directory, const SpeechModelFile& file);
 
   struct Runtime {
     std::filesystem::path directory;

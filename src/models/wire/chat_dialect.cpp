@@ -22,6 +22,9 @@ bool ends_with_any(std::string_view text, Names ends) {
   return std::ranges::any_of(ends, [&](auto name) { return text.ends_with(name); });
 }
 
+bool is_openai(std::string_view host) {
+  return ends_with_any(host, {"openai.com", "openai.azure.com"});
+}
 bool is_open_router(std::string_view host) { return host.find("openrouter.ai") != host.npos; }
 bool is_google(std::string_view host) {
   return host.find("generativelanguage.googleapis.com") != host.npos;
@@ -69,6 +72,7 @@ ChatDialect::ChatDialect(const EngineSettings& config, const WireItems& conversa
   }
   mistral = is_mistral(host) ||
             starts_with_any(model, {"mistral", "codestral", "devstral", "ministral", "pixtral"});
+  brief_ids = is_openai(host);
   mark_for_cache =
       is_open_router(host) && (to_lower(config.model).find("anthropic/") != std::string::npos ||
                                model.starts_with("claude-"));

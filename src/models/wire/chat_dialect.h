@@ -19,6 +19,7 @@ struct ChatDialect {
   bool echo_reasoning = false;  // earlier reasoning goes back with the conversation
   bool fill_reasoning = false;  // and is expected wherever a tool was called
   bool mistral = false;         // ids of nine characters, and no user after a tool
+  bool brief_ids = false;       // ids of calls have no more than 40 characters
   bool mark_for_cache = false;  // what the service may keep has to be marked
 };
 

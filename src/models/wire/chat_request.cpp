@@ -82,9 +82,7 @@ bool prepare_reply(JsonObject& message, const ChatDialect& dialect, ShortIds& id
 // long ids, and want them back.
 void give_own_ids(Json& message, const ChatDialect& dialect, OwnCallIds& ids) {
   if (JsonArray* calls = message.array("tool_calls")) {
-    const bool is_strict =
-        dialect.host.ends_with("openai.com") || dialect.host.ends_with("openai.azure.com");
-    ids = OwnCallIds(is_strict ? OwnCallIds::Form::brief : OwnCallIds::Form::any);
+    ids = OwnCallIds(dialect.brief_ids ? OwnCallIds::Form::brief : OwnCallIds::Form::any);
     for (Json& call : *calls) {
       if (std::as_const(call)["id"].text()) ids.made(call.member("id"));
     }

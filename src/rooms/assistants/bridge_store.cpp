@@ -219,18 +219,22 @@ Json TavelSubscriptionRecord::view(std::int64_t now) const {
           {"updatedAt", updated_at}};
 }
 
-// Runs `work` as one transaction.
-auto TavelBridgeStore::in(auto work) {
+auto TavelBridgeStore::run(Transaction::Kind kind, const auto& work) {
   return in_room_terms([&] {
     const auto connection = database_.lock();
     if (!*connection) connect(*connection, path_);
-    return in_transaction(**connection, Transaction::Kind::write,
-                          [&] { return work(**connection); });
+    return in_transaction(**connection, kind, [&] { return work(**connection); });
   });
 }
 
+// Runs `work` as one transaction.
+auto TavelBridgeStore::in(const auto& work) { return run(Transaction::Kind::write, work); }
+
+// Runs `work` that changes nothing, and needn't wait for others who write.
+auto TavelBridgeStore::read(const auto& work) { return run(Transaction::Kind::snapshot, work); }
+
 TavelBridgeConfig TavelBridgeStore::config() {
-  return in([](Database& database) {
+  return read([](Database& database) {
     Query row(database, "SELECT " + columns_of<TavelBridgeConfig>() +
                             " FROM tavel_bridge_config WHERE id = 1");
     return one_row<TavelBridgeConfig>(row).value_or(TavelBridgeConfig());
@@ -247,18 +251,18 @@ void TavelBridgeStore::save(const TavelBridgeConfig& config) {
 }
 
 std::optional<TavelEndpointRecord> TavelBridgeStore::endpoint(const std::string& slug) {
-  return in([&](Database& database) { return find_endpoint(database, seal_, slug_in(slug)); });
+  return read([&](Database& database) { return find_endpoint(database, seal_, slug_in(slug)); });
 }
 
 std::vector<TavelEndpointRecord> TavelBridgeStore::endpoints() {
-  return in([&](Database& database) {
+  return read([&](Database& database) {
     Query rows(database, kEndpoints + "ORDER BY endpoint_slug");
     return all_rows(rows, [&](Query& row) { return endpoint_in(row, seal_); });
   });
 }
 
 std::size_t TavelBridgeStore::endpoint_count() {
-  return in([](Database& database) {
+  return read([](Database& database) {
     return static_cast<std::size_t>(
         database.number("SELECT COUNT(*) FROM tavel_endpoints").value_or(0));
   });
@@ -332,7 +336,7 @@ bool TavelBridgeStore::delete_endpoint(const std::string& slug) {
 }
 
 std::optional<TavelSubscriptionRecord> TavelBridgeStore::subscription(const std::string& slug) {
-  return in([&](Database& database) {
+  return read([&](Database& database) {
     Query row(database, kSubscriptions + "WHERE endpoint_slug = ? AND event_type = ?",
               slug_in(slug), kMentionedEvent);
     return row.next() ? std::optional(subscription_in(row, seal_)) : std::nullopt;
@@ -340,7 +344,7 @@ std::optional<TavelSubscriptionRecord> TavelBridgeStore::subscription(const std:
 }
 
 std::vector<TavelSubscriptionRecord> TavelBridgeStore::subscriptions() {
-  return in([&](Database& database) {
+  return read([&](Database& database) {
     Query rows(database, kSubscriptions + "WHERE event_type = ?", kMentionedEvent);
     return all_rows(rows, [&](Query& row) { return subscription_in(row, seal_); });
   });
@@ -402,7 +406,7 @@ std::optional<TavelTaskRecord> TavelBridgeStore::create_task(TavelTaskRecord tas
 }
 
 std::optional<TavelTaskRecord> TavelBridgeStore::task(const std::string& task_id) {
-  return in([&](Database& database) {
+  return read([&](Database& database) {
     Query row(database, kTasks + "WHERE task_id = ?", task_id);
     return one_row<TavelTaskRecord>(row);
   });
@@ -410,7 +414,7 @@ std::optional<TavelTaskRecord> TavelBridgeStore::task(const std::string& task_id
 
 std::optional<TavelTaskRecord> TavelBridgeStore::task_of(const std::string& slug,
                                                          const std::string& event_id) {
-  return in([&](Database& database) {
+  return read([&](Database& database) {
     Query row(database, kTasks + "WHERE event_id = ? AND endpoint_slug = ?", event_id,
               slug_in(slug));
     return one_row<TavelTaskRecord>(row);
@@ -447,7 +451,7 @@ void TavelBridgeStore::forget_room(const std::string& room_id) {
 
 TavelThreadHopsRecord TavelBridgeStore::hops(const std::string& room_id,
                                              const std::string& thread_key) {
-  return in([&](Database& database) { return find_hops(database, room_id, thread_key); });
+  return read([&](Database& database) { return find_hops(database, room_id, thread_key); });
 }
 
 TavelThreadHopsRecord TavelBridgeStore::reset_hops(

@@ -237,7 +237,9 @@ class TavelBridgeStore {
   bool exists() const { return std::filesystem::exists(path_); }
 
  private:
-  auto in(auto work);
+  auto run(Transaction::Kind kind, const auto& work);
+  auto in(const auto& work);
+  auto read(const auto& work);
 
   const std::filesystem::path path_;
   const ColumnSeal& seal_;

@@ -121,7 +121,7 @@ Json call_tool(TavelBridge& bridge, const TavelEndpointRecord& endpoint, const J
 
 Json answer(TavelBridge& bridge, const TavelEndpointRecord& endpoint,
             const AssistantRequest& request) {
-  const Json catalogue = parse_json(mcp_catalogue_json);
+  static const Json catalogue = parse_json(mcp_catalogue_json);
   const std::string& method = request.method;
   if (method == "initialize") return handshake(catalogue, request.params);
   if (method == "ping") return JsonObject();

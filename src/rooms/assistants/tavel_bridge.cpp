@@ -138,7 +138,9 @@ void TavelBridge::auto_start() {
         listen(*port);
         return;
       }
-      note([&] { std::filesystem::remove(running()); });  // of a daemon that has died
+      if (const auto server = server_.lock(); !*server) {
+        note([&] { std::filesystem::remove(running()); });  // of a daemon that has died
+      }
       if (store.config().auto_start) start({});
     } catch (const Failure& failure) {
       log_warning(kLog, std::string("collab_tavel_bridge: auto-start failed: ") + failure.what());

@@ -296,7 +296,7 @@ RoomSummaryView remove_member(Rooms& rooms, const std::string& room_id,
 std::optional<KeyEnvelope> missing_keys(Rooms& rooms, const std::string& room_id,
                                         const std::string& device_id,
                                         const room_signal::AskForKeys& request) {
-  return rooms.in(room_id, [&](RoomJournal& room) -> std::optional<KeyEnvelope> {
+  return rooms.read(room_id, [&](RoomJournal& room) -> std::optional<KeyEnvelope> {
     const RoomMetaRecord meta = room.meta();
     const auto me = room.member(room.device_id());
     const auto them = room.member(device_id);

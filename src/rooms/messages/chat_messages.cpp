@@ -275,7 +275,7 @@ std::vector<RoomNews> replay_deferred(Rooms& rooms, const std::string& room_id, 
   std::vector<RoomNews> news;
   for (bool goes_on = true; goes_on;) {
     goes_on = false;
-    const auto waiting = rooms.in(room_id, deferred_envelopes);
+    const auto waiting = rooms.read(room_id, deferred_envelopes);
     for (const auto& [event_id, envelope] : waiting) {
       try {
         auto outcome = rooms.in(room_id, [&](RoomJournal& room) {

@@ -1,6 +1,6 @@
 // Rooms: the rooms of this device, and who it is in them.
 //
-//   const std::string name = rooms.in(id, [](RoomJournal& room) { return room.meta().name; });
+//   const std::string name = rooms.read(id, [](RoomJournal& room) { return room.meta().name; });
 //
 // Everything that is done in a room is a function on its RoomJournal, which runs whole or not at
 // all. What changes nothing needn't wait for other programs that write into the same room.

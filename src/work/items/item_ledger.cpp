@@ -2,8 +2,8 @@
 
 #include <algorithm>
 #include <limits>
-#include <map>
 
+#include "base/containers/once_each.h"
 #include "base/crypto/random.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
@@ -83,10 +83,11 @@ fs::path ItemLedger::attachments() const {
   return database_.parent_path() / "brask_items" / "attachments";
 }
 
+bool ItemLedger::in_workspace(const std::string& path) const {
+  return !workspace_ || (path.starts_with('/') && main_directory(path) == *workspace_);
+}
 bool ItemLedger::in_workspace(const BraskItem& item) const {
-  if (!workspace_) return true;
-  if (!item.workspace_path || !item.workspace_path->starts_with('/')) return false;
-  return main_directory(*item.workspace_path) == *workspace_;
+  return in_workspace(item.workspace_path.value_or(""));
 }
 
 BraskItem ItemLedger::needed(ItemsDatabase& database, const ItemKey& key) const {
@@ -99,13 +100,9 @@ std::vector<BraskItem> ItemLedger::list(bool include_closed) const {
   ItemsDatabase database(database_);
   const Transaction now(database, Transaction::Kind::snapshot);
   auto items = database.items(include_closed);
-  // Many items share a few directories.
-  std::map<std::optional<std::string>, bool> seen;
-  std::erase_if(items, [&](const BraskItem& item) {
-    const auto known = seen.find(item.workspace_path);
-    if (known != seen.end()) return !known->second;
-    return !seen.emplace(item.workspace_path, in_workspace(item)).first->second;
-  });
+  auto is_here = once_each([this](const std::string& path) { return in_workspace(path); });
+  std::erase_if(items,
+                [&](const BraskItem& item) { return !is_here(item.workspace_path.value_or("")); });
   return items;
 }
 

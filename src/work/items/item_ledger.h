@@ -60,6 +60,7 @@ class ItemLedger {
                      const std::string& body, const JsonObject& metadata) const;
 
  private:
+  bool in_workspace(const std::string& path) const;
   bool in_workspace(const BraskItem& item) const;
   BraskItem needed(ItemsDatabase& database, const ItemKey& key) const;
 

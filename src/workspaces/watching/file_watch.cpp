@@ -152,10 +152,7 @@ void FileWatch::stop(const std::vector<std::string>& paths, const EventBus& even
     }
     if (was_watched && listening->events) listening->events->unwatch(key);
   }
-  if (is_last) {
-    listening->telling = {};
-    listening->events.reset();
-  }
+  if (is_last) hear_nothing(*listening);
   tell_status(events);
 }
 

@@ -155,7 +155,6 @@ ChiefOverview ChiefCoordinator::overview(const std::optional<std::string>& missi
     all.active_threads = std::move(runs.active_threads);
     all.workflow_drafts = ledger::list_open_drafts(database);
     all.recent_timeline = ledger::list_timeline(database, false, kEntries);
-    return 0;
   });
   for (GlobalTimelineEntry& it : all.recent_timeline) {
     it.summary = ledger::text_preview(it.summary, kLongest);

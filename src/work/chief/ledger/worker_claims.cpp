@@ -1,6 +1,5 @@
 #include "work/chief/ledger/worker_claims.h"
 
-#include <algorithm>
 #include <set>
 
 #include "base/log/log.h"
@@ -8,6 +7,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/in_quotes.h"
 #include "work/chief/ledger/mission_ledger.h"
+#include "work/chief/ledger/profile_ledger.h"
 #include "work/chief/ledger/write_scope.h"
 #include "work/chief/records/ledger_time.h"
 
@@ -136,13 +136,7 @@ std::set<std::string> workspaces_of_writers(Database& database) {
 
 std::vector<ClaimedWorker> claim_workers(Database& database, const std::string& epoch,
                                          const Repositories& repositories) {
-  const auto limit = static_cast<std::uint64_t>(
-      std::max<std::int64_t>(database
-                                 .number("SELECT max_concurrent_write_workers FROM chief_config "
-                                         "WHERE id = ?",
-                                         kChiefId)
-                                 .value_or(4),
-                             1));
+  const auto limit = ledger::read_chief_config(database).max_concurrent_write_workers;
   Query rows(database, "SELECT m.workspace_path, w.mandate_json, " +
                            columns_of<WorkerRunRecord>("w") + kRuns + "WHERE " + kMayBegin +
                            " ORDER BY w.started_at, w.rowid");

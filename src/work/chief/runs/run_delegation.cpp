@@ -33,28 +33,24 @@ void ChiefRuns::run_delegation(const ledger::ClaimedDelegation& claimed, Live& l
 
   const auto assistant =
       sessions_.workspaces().find_assistant_workspace(delegation.target_assistant_id);
-  const auto project = filled(workspace_path) ? filled(workspace_path)
-                       : assistant            ? filled(assistant->root_path)
-                                              : std::nullopt;
-  SessionScope scope{.workspace_path = assistant ? filled(assistant->root_path) : project,
-                     .project_workspace_id = filled(delegation.project_workspace_id),
-                     .project_workspace_path = project};
-  if (assistant) scope.workspace_id = assistant->id;
+  if (!assistant) {
+    return settle(DelegationStatus::failed,
+                  "Unknown assistant workspace: " + delegation.target_assistant_id);
+  }
+  // The session lies with its assistant, wherever it works.
+  const SessionScope home{.workspace_id = assistant->id,
+                          .workspace_path = filled(assistant->root_path)};
+  const auto project = filled(workspace_path) ? filled(workspace_path) : home.workspace_path;
 
   const ExecutionWish wish = mandate.wish.normalized();
   DelegationSession session;
   ConversationPrompt prompt;
   try {
-    if (!assistant) {
-      throw Failure("Unknown assistant workspace: " + delegation.target_assistant_id);
-    }
-    // The session lies with its assistant, wherever it works.
-    SessionScope home{.workspace_id = scope.workspace_id, .workspace_path = scope.workspace_path};
     session = choose_delegation_session(sessions_, home, delegation, mandate);
     std::optional<std::string> agent;  // of another program
     if (session.known) {
       if (session.known->agent_type.starts_with("acp:")) agent = session.known->agent_type;
-    } else if (assistant && assistant->external_agent()) {
+    } else if (assistant->external_agent()) {
       agent = "acp:" + *assistant->external_agent();
     } else if (delegation.engine.value_or("").starts_with("acp:")) {
       agent = delegation.engine;
@@ -83,7 +79,7 @@ void ChiefRuns::run_delegation(const ledger::ClaimedDelegation& claimed, Live& l
                              .session_name = delegation.title,
                              .agent_type = mode.value_or("Standard"),
                              .model_name = wish.model_id.value_or(""),
-                             .project_workspace_id = scope.project_workspace_id,
+                             .project_workspace_id = filled(delegation.project_workspace_id),
                              .project_workspace_path = project};
       if (!custom.empty()) record.custom_metadata = std::move(custom);
       sessions_.create_session(home, std::move(record), events_);
@@ -93,21 +89,20 @@ void ChiefRuns::run_delegation(const ledger::ClaimedDelegation& claimed, Live& l
   }
   if (!delegation_goes_on(delegation)) return;
   // The work itself may be elsewhere.
-  if (project && project != scope.workspace_path) {
+  if (project && project != home.workspace_path) {
     prompt.input.text += "\nProject directory: " + *project;
   }
 
   *live.session_id.lock() = session.id;
-  store_.change(
-      ledger::bind_delegation, id,
-      ledger::DelegationBinding{
-          .target_workspace_id = assistant ? assistant->id : delegation.target_assistant_id,
-          .project_workspace_id = delegation.project_workspace_id,
-          .session_id = session.id,
-          .turn_id = live.turn_id,
-          .engine = prompt.agent_type.value_or(session.known ? session.known->agent_type
-                                                             : std::string("standard")),
-          .reused_session = session.known.has_value()});
+  store_.change(ledger::bind_delegation, id,
+                ledger::DelegationBinding{
+                    .target_workspace_id = assistant->id,
+                    .project_workspace_id = delegation.project_workspace_id,
+                    .session_id = session.id,
+                    .turn_id = live.turn_id,
+                    .engine = prompt.agent_type.value_or(session.known ? session.known->agent_type
+                                                                       : std::string("standard")),
+                    .reused_session = session.known.has_value()});
   if (!chief_.transition(id, DelegationStatus::running, std::nullopt)) return;
   tell(id);
   events_.emit(

@@ -25,12 +25,14 @@ void add_missing(std::vector<std::string>& all, const std::vector<std::string>& 
 CancelMissionDetailedResult ChiefCoordinator::cancel_mission(
     const std::string& id, const std::optional<std::string>& reason) {
   CancelMissionDetailedResult result;
-  const auto mission = store_.read(ledger::find_mission, id);
-  if (mission && is_closed(mission->status)) {
-    throw Failure(
-        fill_in("Mission {} is already {} and cannot be cancelled", id, to_word(mission->status)));
-  }
-  result.cancelled_worker_ids = store_.change(ledger::cancel_with_reason, id, std::nullopt, reason);
+  result.cancelled_worker_ids = store_.change([&](Database& database) {
+    const auto mission = ledger::find_mission(database, id);
+    if (mission && is_closed(mission->status)) {
+      throw Failure(fill_in("Mission {} is already {} and cannot be cancelled", id,
+                            to_word(mission->status)));
+    }
+    return ledger::cancel_with_reason(database, id, std::nullopt, reason);
+  });
   const CancelShield shield;  // the rest follows in any case
   result.cascaded_downstream_mission_ids =
       cancel_downstream(id, filled(reason).value_or("upstream mission cancelled"));

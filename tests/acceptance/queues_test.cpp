@@ -9,6 +9,7 @@
 namespace brask {
 namespace {
 
+using testing::AnyOf;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -143,9 +144,9 @@ TEST_F(QueuesTest, SteeringReachesTheNextRequestOrATurnOfItsOwn) {
               ElementsAre("user: Look left", "user: Look right"));
   daemon->event("agentic://dialog-turn-completed");
 
-  // Too late for that turn.
+  // Too late for that turn. For a moment the chat may still be busy with its end.
   model.reply(text({"Yes."}));
-  EXPECT_EQ(enqueue("Look up", "steer")["status"], "dispatched");
+  EXPECT_THAT(*enqueue("Look up", "steer")["status"].text(), AnyOf("dispatched", "pending"));
   EXPECT_THAT(said(1), ElementsAre("user: Look up"));
   daemon->event("agentic://dialog-turn-completed");
 

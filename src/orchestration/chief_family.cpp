@@ -150,16 +150,13 @@ Json cancel(const ChiefDesk& desk, const ToolCaller&, const Json& arguments) {
     if (request.clear_interrupted) {
       refuse_arguments("Provide either missionId or clearInterrupted=true, not both");
     }
-    const auto mission = store.read(ledger::find_mission, *id);
-    if (!mission) throw ChiefFailure(ChiefFault::not_found, "Mission not found: " + *id);
-    if (is_closed(mission->status) || mission->status == MissionStatus::needs_approval) {
-      refuse_arguments(fill_in("Mission {} is already {} and cannot be cancelled", *id,
-                               to_word(mission->status)));
-    }
   } else if (!request.clear_interrupted) {
     refuse_arguments("Either missionId or clearInterrupted=true is required");
   }
-  Json result = to_json(desk.cancel(id, filled(request.reason)));
+  // What waits for the user's approval is his to reject.
+  Json result = to_json(desk.cancel(id, filled(request.reason), [](MissionStatus it) {
+    return is_open(it) && it != MissionStatus::needs_approval;
+  }));
   const auto open = store.read(ledger::list_missions, false);
   result.set("remainingActiveMissions", open.size());
   result.set("remainingInterruptedMissions",

@@ -27,10 +27,11 @@ DispatchMissionResult ChiefDesk::dispatch(
 }
 
 CancelMissionDetailedResult ChiefDesk::cancel(const std::optional<std::string>& mission,
-                                              const std::optional<std::string>& reason) const {
+                                              const std::optional<std::string>& reason,
+                                              bool (*is_meant)(MissionStatus)) const {
   const CancelShield shield;  // whoever has asked may be gone; the agents have to stop all the same
   const auto result =
-      mission ? chief.cancel_mission(*mission, reason)
+      mission ? chief.cancel_mission(*mission, reason, is_meant)
               : chief.cancel_interrupted(filled(reason) ? *reason : "Cleared interrupted mission");
   runs.tear_down(result.cancelled_worker_ids);
   return result;

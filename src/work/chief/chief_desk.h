@@ -20,15 +20,17 @@ struct ChiefDesk {
   // Gives the record as it goes out.
   Json tell(const auto& record) const { return tell(to_json(record)); }
   Json tell(Json what) const {
-    events.emit("brask://super-agent-updated", what);
+    events.emit(kChiefUpdated, what);
     return what;
   }
 
   DispatchMissionResult dispatch(DispatchMissionRequest request,
                                  const std::optional<ChiefDeliveryTarget>& delivery) const;
-  // All interrupted ones when there is no id. What was working on them has ended then.
+  // All interrupted ones when there is no id. What was working on them has ended then. `is_meant`
+  // as for the Chief's own cancel_mission().
   CancelMissionDetailedResult cancel(const std::optional<std::string>& mission,
-                                     const std::optional<std::string>& reason) const;
+                                     const std::optional<std::string>& reason,
+                                     bool (*is_meant)(MissionStatus) = is_open) const;
   BatchApprovalResult resolve(const std::vector<std::string>& approvals, BatchDecision decision,
                               const std::optional<std::string>& note) const;
   LaunchWorkflowDraftResult launch(const std::string& draft) const;

@@ -1,6 +1,6 @@
 // How missions are given up, and what becomes of those that waited for them.
-#include <algorithm>
 
+#include "base/containers/add_once.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
@@ -9,27 +9,28 @@
 #include "work/chief/coordinator/chief_coordinator.h"
 #include "work/chief/ledger/alert_ledger.h"
 #include "work/chief/ledger/profile_ledger.h"
+#include "work/chief/records/chief_failure.h"
 
 namespace brask {
 
 namespace {
 
 void add_missing(std::vector<std::string>& all, const std::vector<std::string>& more) {
-  for (const std::string& id : more) {
-    if (std::ranges::find(all, id) == all.end()) all.push_back(id);
-  }
+  for (const std::string& id : more) add_once(all, id);
 }
 
 }  // namespace
 
 CancelMissionDetailedResult ChiefCoordinator::cancel_mission(
-    const std::string& id, const std::optional<std::string>& reason) {
+    const std::string& id, const std::optional<std::string>& reason,
+    bool (*is_meant)(MissionStatus)) {
   CancelMissionDetailedResult result;
   result.cancelled_worker_ids = store_.change([&](Database& database) {
     const auto mission = ledger::find_mission(database, id);
-    if (mission && is_closed(mission->status)) {
-      throw Failure(fill_in("Mission {} is already {} and cannot be cancelled", id,
-                            to_word(mission->status)));
+    if (mission && !is_meant(mission->status)) {
+      throw ChiefFailure(ChiefFault::invalid,
+                         fill_in("Mission {} is already {} and cannot be cancelled", id,
+                                 to_word(mission->status)));
     }
     return ledger::cancel_with_reason(database, id, std::nullopt, reason);
   });
@@ -46,11 +47,12 @@ CancelMissionDetailedResult ChiefCoordinator::cancel_mission(
 }
 
 CancelMissionDetailedResult ChiefCoordinator::cancel_interrupted(const std::string& reason) {
+  constexpr auto kIsMeant = [](MissionStatus it) { return it == MissionStatus::interrupted; };
   CancelMissionDetailedResult all;
   for (const MissionRecord& mission : store_.read(ledger::list_missions, false)) {
-    if (mission.status != MissionStatus::interrupted) continue;
+    if (!kIsMeant(mission.status)) continue;
     try {
-      const auto one = cancel_mission(mission.id, reason);
+      const auto one = cancel_mission(mission.id, reason, kIsMeant);
       add_missing(all.cancelled_mission_ids, one.cancelled_mission_ids);
       add_missing(all.cascaded_downstream_mission_ids, one.cascaded_downstream_mission_ids);
       add_missing(all.cancelled_worker_ids, one.cancelled_worker_ids);
@@ -79,7 +81,7 @@ std::vector<std::string> ChiefCoordinator::cancel_downstream(const std::string& 
   for (const MissionRecord& it : cancelled) {
     ids.push_back(it.id);
     titles.push_back(it.title);
-    add_missing(assistants, {it.lead_assistant_id});
+    add_once(assistants, it.lead_assistant_id);
     if (it.item_id) items.push_back(*it.item_id);
   }
   try {

@@ -53,9 +53,11 @@ class ChiefCoordinator {
   DispatchMissionResult dispatch(const DispatchMissionRequest& request,
                                  const std::optional<ChiefDeliveryTarget>& delivery = {});
   WorkerRunRecord reinforce(const ReinforceSquadRequest& request);
-  // With all missions that only wait for it.
+  // With all missions that only wait for it. Throws ChiefFailure if `is_meant` says no to what it
+  // has come to by then.
   CancelMissionDetailedResult cancel_mission(const std::string& id,
-                                             const std::optional<std::string>& reason);
+                                             const std::optional<std::string>& reason,
+                                             bool (*is_meant)(MissionStatus) = is_open);
   CancelMissionDetailedResult cancel_interrupted(const std::string& reason);
 
   // --- delegations

@@ -23,6 +23,7 @@ constexpr auto words(MissionStatus) {
                     "completed", "failed",  "cancelled"};
 }
 constexpr bool is_closed(MissionStatus it) { return it >= MissionStatus::completed; }
+constexpr bool is_open(MissionStatus it) { return !is_closed(it); }
 
 enum class MissionArtifactKind { web, diff, markdown, code, image, pdf, report };
 constexpr auto words(MissionArtifactKind) {

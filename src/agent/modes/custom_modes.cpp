@@ -4,6 +4,7 @@
 #include <array>
 #include <cstdlib>
 
+#include "base/containers/add_once.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
@@ -23,8 +24,7 @@ std::vector<fs::path> preset_roots(const std::optional<fs::path>& workspace) {
   std::vector<fs::path> roots;
   if (workspace) roots.push_back(*workspace / ".brask" / "presets");
   if (const char* home = std::getenv("HOME"); home && *home) {
-    const fs::path other = fs::path(home) / ".brask" / "presets";
-    if (std::ranges::find(roots, other) == roots.end()) roots.push_back(other);
+    add_once(roots, fs::path(home) / ".brask" / "presets");
   }
   return roots;
 }

@@ -4,6 +4,7 @@
 
 #include "agent/subagents/child_agents.h"
 #include "agent/tools/tool_arguments.h"
+#include "base/containers/add_once.h"
 #include "base/crypto/random.h"
 #include "base/json/elements.h"
 #include "base/text/ascii.h"
@@ -171,7 +172,7 @@ std::vector<std::string> wanted_tasks(const Json& arguments, std::string_view to
   std::vector<std::string> ids;
   const auto add = [&](const Json& value) {
     const std::string id(trim(value.text().value_or("")));
-    if (!id.empty() && std::ranges::find(ids, id) == ids.end()) ids.push_back(id);
+    if (!id.empty()) add_once(ids, id);
   };
   for (const char* name : {"task_id", "bg_task_id"}) add(arguments[name]);
   for (const char* name : {"task_ids", "bg_task_ids"}) {

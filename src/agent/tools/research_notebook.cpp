@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 
+#include "base/containers/add_once.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
 #include "base/text/shortened.h"
@@ -94,7 +95,7 @@ std::string ResearchNotebook::comparison_table() const {
   std::map<std::string, std::map<std::string, std::string>> rows;
   for (const auto& card : evidence) {
     const std::string topic = first_filled({card.topic, "General"});
-    if (std::ranges::find(topics, topic) == topics.end()) topics.push_back(topic);
+    add_once(topics, topic);
     std::string& cell = rows[first_filled({card.entity, card.source_title, "Finding"})][topic];
     cell += (cell.empty() ? "" : "; ") + cell_of(card);
   }

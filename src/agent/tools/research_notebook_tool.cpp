@@ -5,6 +5,7 @@
 #include "agent/tools/file_mutation.h"
 #include "agent/tools/research_notebook.h"
 #include "agent/tools/tool_arguments.h"
+#include "base/containers/add_once.h"
 #include "base/files/replace_file.h"
 #include "base/files/saved_document.h"
 #include "base/text/ascii.h"
@@ -184,8 +185,7 @@ ToolOutput export_report(ResearchNotebook& notebook, const Json& arguments,
     }
   }
   path = to_utf8(path);
-  auto& reports = notebook.exported_reports;
-  if (std::ranges::find(reports, path) == reports.end()) reports.push_back(path);
+  add_once(notebook.exported_reports, path);
   const std::size_t cards = notebook.evidence.size();
   return {.text = "Exported grounded research report (" + std::to_string(report.size()) +
                   " bytes, " + std::to_string(cards) + " evidence cards) to `" + path + "`.",

@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "base/async/cancel.h"
+#include "base/containers/add_once.h"
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/files/json_file.h"
@@ -98,9 +99,7 @@ Target find_target(const RewindSessionToTurnRequest& request,
                    const TurnCheckpointRecord* checkpoint,
                    const std::vector<TurnCheckpointRecord>& checkpoints, const Turns& turns) {
   Target target;
-  const auto retire = [&](const std::string& id) {
-    if (std::ranges::find(target.retired, id) == target.retired.end()) target.retired.push_back(id);
-  };
+  const auto retire = [&](const std::string& id) { add_once(target.retired, id); };
   const auto stored = std::ranges::find_if(turns.stored, [&](const StoredTurn& it) {
     return it.turn.turn_id == request.target_turn_id;
   });

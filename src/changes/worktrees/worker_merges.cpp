@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "base/async/cancel.h"
+#include "base/containers/add_once.h"
 #include "base/files/canonical_text.h"
 #include "base/files/file_lock.h"
 #include "base/files/read_file.h"
@@ -540,8 +541,7 @@ WorktreeDifferences worker_differences(const NotedWorktree& noted) {
   auto all = worktree_differences(*path, target.empty() ? commit_of(*project, "HEAD") : target);
   auto names = uncommittable_files(*path);
   for (const std::string& link : empty_links(*path)) {
-    const std::string name = to_utf8(link);
-    if (std::ranges::find(names, name) == names.end()) names.push_back(name);
+    add_once(names, to_utf8(link));
   }
   if (const std::string left = tell_left(*path, names); !left.empty()) {
     all.statistics += (all.statistics.empty() ? "" : "\n") + left;

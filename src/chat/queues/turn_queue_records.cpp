@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/containers/add_once.h"
 #include "base/json/record_code.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
@@ -36,11 +37,7 @@ void merge(BraskTurnQueuePrompt& into, const BraskTurnQueuePrompt& note) {
     const std::string old(value.text().value_or(""));
     value = is_blank(old) ? std::string(*more) : old + "；" + std::string(*more);
   }
-  for (const std::string& job : note.bg_job_ids) {
-    if (std::ranges::find(into.bg_job_ids, job) == into.bg_job_ids.end()) {
-      into.bg_job_ids.push_back(job);
-    }
-  }
+  for (const std::string& job : note.bg_job_ids) add_once(into.bg_job_ids, job);
 }
 
 }  // namespace

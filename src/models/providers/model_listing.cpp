@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "base/containers/add_once.h"
 #include "base/json/first_member.h"
 #include "base/json/record_code.h"
 #include "base/net/url.h"
@@ -43,9 +44,7 @@ std::vector<std::string> efforts(const Json& entry) {
   if (!listed) return efforts;
   for (const Json& item : *listed) {
     std::string effort = to_lower(trim(item.text().value_or("")));
-    if (!effort.empty() && std::ranges::find(efforts, effort) == efforts.end()) {
-      efforts.push_back(std::move(effort));
-    }
+    if (!effort.empty()) add_once(efforts, std::move(effort));
   }
   return efforts;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 
+#include "base/containers/add_once.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
@@ -222,9 +223,7 @@ std::vector<std::string> normalize_reasoning_efforts(const std::vector<std::stri
   std::vector<std::string> normal;
   for (const std::string& written : efforts) {
     std::string effort = to_lower(trim(written));
-    if (!effort.empty() && std::ranges::find(normal, effort) == normal.end()) {
-      normal.push_back(std::move(effort));
-    }
+    if (!effort.empty()) add_once(normal, std::move(effort));
   }
   std::ranges::stable_sort(normal, {}, [](const std::string& effort) {
     return std::ranges::find(kUsualEfforts, effort) - kUsualEfforts.begin();

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/containers/add_once.h"
 #include "base/json/elements.h"
 #include "base/json/record_code.h"
 
@@ -95,7 +96,7 @@ std::vector<SparkPermission> permission_kinds(const Json& permissions) {
   std::vector<SparkPermission> kinds;
   for (const Json& entry : elements(permissions)) {
     const auto kind = listed_kind(entry);
-    if (kind && std::ranges::find(kinds, *kind) == kinds.end()) kinds.push_back(*kind);
+    if (kind) add_once(kinds, *kind);
   }
   if (!permissions.object()) return kinds;
   for (const auto& [kind, is_granted] : kGrants) {

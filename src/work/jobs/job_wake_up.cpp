@@ -1,7 +1,6 @@
 #include "work/jobs/job_wake_up.h"
 
-#include <algorithm>
-
+#include "base/containers/add_once.h"
 #include "base/crypto/random.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
@@ -122,9 +121,7 @@ std::vector<std::string> JobWakeUps::expected_by(const std::string& session) con
   }
   for (const BraskTurnQueuePrompt& prompt : errands_.queue().list(session)) {
     if (!prompt.is_active()) continue;
-    for (const std::string& job : prompt.bg_job_ids) {
-      if (std::ranges::find(jobs, job) == jobs.end()) jobs.push_back(job);
-    }
+    for (const std::string& job : prompt.bg_job_ids) add_once(jobs, job);
   }
   return jobs;
 }

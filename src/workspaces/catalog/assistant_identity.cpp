@@ -1,9 +1,9 @@
 #include "workspaces/catalog/assistant_identity.h"
 
-#include <algorithm>
 #include <array>
 #include <system_error>
 
+#include "base/containers/add_once.h"
 #include "base/files/read_file.h"
 #include "base/json/first_member.h"
 #include "base/log/log.h"
@@ -74,7 +74,7 @@ std::vector<std::string> apply_disk_identity_to_workspace(WorkspaceInfoDto& reco
   if (name && may_change && trim(record.name) != *name) {
     record.name = *name;
     if (metadata.object()) record.metadata->set("assistantNameSource", "identity");
-    if (std::ranges::find(changed, "name") == changed.end()) changed.push_back("name");
+    add_once(changed, "name");
   }
   if (!changed.empty()) record.identity = file.identity;
   return changed;

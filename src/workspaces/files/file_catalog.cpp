@@ -6,6 +6,7 @@
 #include <span>
 #include <utility>
 
+#include "base/containers/add_once.h"
 #include "base/failure.h"
 #include "base/files/is_within.h"
 #include "base/json/first_member.h"
@@ -246,7 +247,7 @@ std::optional<FileHost> FileCatalog::host_of(std::string_view path,
   std::vector<FileHost> hosts;
   for (const Registration* it : innermost) {
     const FileHost host = owner_of(it->id, it->record, it->known_remote).host;
-    if (std::ranges::find(hosts, host) == hosts.end()) hosts.push_back(host);
+    add_once(hosts, host);
   }
   if (wanted && std::ranges::find(hosts, *wanted) == hosts.end()) {
     throw Failure("Requested host conflicts with registered workspace");

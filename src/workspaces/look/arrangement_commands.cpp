@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 
+#include "base/containers/add_once.h"
 #include "base/crypto/random.h"
 #include "base/json/path_text.h"
 #include "base/log/log.h"
@@ -173,8 +174,7 @@ void add_arrangement_commands(Router& router, WorkspaceStore& workspaces, Worksp
   router.add("remove_recent_workspace", kSavesWorkspaces, [&](Call& call) {
     const std::string id = workspace_id_of(call);
     change_if_readable(state, [&](WorkspaceExtPersistedState& now) {
-      auto& removed = now.removed_recent_ids;
-      if (std::ranges::find(removed, id) == removed.end()) removed.push_back(id);
+      add_once(now.removed_recent_ids, id);
       now.remote_workspaces.erase(id);
     });
     CatalogUpdate update = workspaces.begin_catalog_update();

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "base/containers/add_once.h"
 #include "base/crypto/random.h"
 #include "base/git/run_git.h"
 #include "base/log/log.h"
@@ -84,7 +85,7 @@ std::vector<std::string> distinct_ids(const std::vector<std::string>& given) {
   std::vector<std::string> ids;
   for (const std::string& id : given) {
     const std::string trimmed(trim(id));
-    if (!trimmed.empty() && std::ranges::find(ids, trimmed) == ids.end()) ids.push_back(trimmed);
+    if (!trimmed.empty()) add_once(ids, trimmed);
   }
   return ids;
 }

@@ -1,7 +1,7 @@
 // Workflows that are planned first, and then launched as a whole.
-#include <algorithm>
 #include <map>
 
+#include "base/containers/add_once.h"
 #include "base/crypto/random.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
@@ -74,9 +74,7 @@ LaunchWorkflowDraftResult ChiefCoordinator::launch_draft(
         .created_at = now,
         .updated_at = now};
     for (const std::string& needed : step.depends_on_step_ids) {
-      const std::string& upstream = missions.at(needed);
-      auto& known = mission.depends_on_mission_ids;
-      if (std::ranges::find(known, upstream) == known.end()) known.push_back(upstream);
+      add_once(mission.depends_on_mission_ids, missions.at(needed));
     }
     missions.emplace(step.id, mission.id);
     WorkerMandate mandate{.goal = mission.title,

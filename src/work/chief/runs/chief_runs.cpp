@@ -13,12 +13,6 @@
 
 namespace brask {
 
-namespace {
-
-constexpr const char* kUpdated = "brask://super-agent-updated";
-
-}  // namespace
-
 ChiefRuns::ChiefRuns(ChiefCoordinator& chief, WorkerWorktrees& worktrees, Errands& errands,
                      SessionStore& sessions, BackgroundJobs& jobs, const EventBus& events)
     : chief_(chief),
@@ -196,11 +190,11 @@ std::optional<WorkerSummaryView> ChiefRuns::send(const std::string& id, const st
   if (equal_ignoring_case(mode, "resume") && worker.status == "interrupted") {
     if (id.starts_with("dlg_")) {
       const DelegationRecord again = chief_.resume_delegation(id);
-      events_.emit(kUpdated, to_json(again));
+      events_.emit(kChiefUpdated, to_json(again));
       return view_of(again);
     }
     const WorkerRunRecord next = chief_.resume({.worker_id = id, .override_engine = {}});
-    events_.emit(kUpdated, to_json(next));
+    events_.emit(kChiefUpdated, to_json(next));
     return view_of(next, worker.session_id);
   }
   const LiveWork live = find_live(id);
@@ -237,7 +231,7 @@ bool ChiefRuns::stop(const std::string& id, const std::string& reason) {
   }
   stopped |= live != nullptr;
   tear_down({id});
-  if (stopped) events_.emit(kUpdated, std::move(payload));
+  if (stopped) events_.emit(kChiefUpdated, std::move(payload));
   return stopped;
 }
 

@@ -16,6 +16,9 @@
 
 namespace brask {
 
+// Tells the application that something under the Chief has changed.
+inline constexpr const char* kChiefUpdated = "brask://super-agent-updated";
+
 // For any number of tasks. A run that is stopped loses its working tree. One that ends because the
 // daemon does keeps it, and is interrupted for whoever comes next.
 class ChiefRuns : public OtherWorkers {

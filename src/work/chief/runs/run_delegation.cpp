@@ -21,7 +21,7 @@ void ChiefRuns::run_delegation(const ledger::ClaimedDelegation& claimed, Live& l
   const std::string& id = delegation.delegation_id;
   const auto tell_status = [&](std::string_view status) {
     tell(id);
-    events_.emit("brask://super-agent-updated",
+    events_.emit(kChiefUpdated,
                  {{"delegationId", id}, {"missionId", delegation.mission_id}, {"status", status}});
   };
   const auto settle = [&](DelegationStatus status, const std::string& report) {
@@ -106,7 +106,7 @@ void ChiefRuns::run_delegation(const ledger::ClaimedDelegation& claimed, Live& l
   if (!chief_.transition(id, DelegationStatus::running, std::nullopt)) return;
   tell(id);
   events_.emit(
-      "brask://super-agent-updated",
+      kChiefUpdated,
       {{"delegationId", id}, {"missionId", delegation.mission_id}, {"sessionId", session.id}});
 
   DelegationProgress progress;
@@ -115,25 +115,24 @@ void ChiefRuns::run_delegation(const ledger::ClaimedDelegation& claimed, Live& l
     const auto receipt =
         store_.change(ledger::record_delegation_activity, id, session.id, live.turn_id, progress);
     if (!receipt) return;
-    events_.emit("brask://super-agent-updated", {{"kind", "delegation_progress"},
-                                                 {"updatedAt", receipt->updated_at},
-                                                 {"clearedStall", receipt->cleared_stall},
-                                                 {"missionId", delegation.mission_id},
-                                                 {"delegationId", id},
-                                                 {"sessionId", session.id},
-                                                 {"turnId", live.turn_id},
-                                                 {"progress", to_json(progress)}});
+    events_.emit(kChiefUpdated, {{"kind", "delegation_progress"},
+                                 {"updatedAt", receipt->updated_at},
+                                 {"clearedStall", receipt->cleared_stall},
+                                 {"missionId", delegation.mission_id},
+                                 {"delegationId", id},
+                                 {"sessionId", session.id},
+                                 {"turnId", live.turn_id},
+                                 {"progress", to_json(progress)}});
   };
   watcher.may_go_on = [&] { return delegation_goes_on(delegation); };
   watcher.waits = [&](const TurnResult& last, const std::vector<std::string>& jobs) {
     if (jobs.empty() || last.end != TurnResult::End::completed) return;
     if (!chief_.wait_for_jobs(id, last.text, jobs)) return;
     tell(id);
-    events_.emit("brask://super-agent-updated",
-                 {{"delegationId", id},
-                  {"missionId", delegation.mission_id},
-                  {"status", "waiting"},
-                  {"waitingJobIds", JsonArray(jobs.begin(), jobs.end())}});
+    events_.emit(kChiefUpdated, {{"delegationId", id},
+                                 {"missionId", delegation.mission_id},
+                                 {"status", "waiting"},
+                                 {"waitingJobIds", JsonArray(jobs.begin(), jobs.end())}});
   };
   watcher.goes_on = [&] {
     chief_.go_on(id);

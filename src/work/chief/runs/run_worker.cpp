@@ -87,8 +87,7 @@ void ChiefRuns::run_worker(const ClaimedWorker& claimed, Live& live) {
     const CancelShield shield;
     chief_.runtime_finished(run.id);
     tell(run.id);
-    events_.emit("brask://super-agent-updated",
-                 {{"workerId", run.id}, {"missionId", run.mission_id}});
+    events_.emit(kChiefUpdated, {{"workerId", run.id}, {"missionId", run.mission_id}});
   };
   if (!chief_.begin_worker(run.id)) return finish();
   tell(run.id);
@@ -115,11 +114,11 @@ void ChiefRuns::run_worker(const ClaimedWorker& claimed, Live& live) {
       prompt.scope.workspace_path =
           folder_in_tree(tree->path.value(), tree->project.value()).native();
       prompt.scope.project_workspace_path = tree->project;
-      events_.emit("brask://super-agent-updated", {{"workerId", run.id},
-                                                   {"missionId", run.mission_id},
-                                                   {"worktreeId", tree->id},
-                                                   {"worktreePath", tree->path},
-                                                   {"branch", tree->branch}});
+      events_.emit(kChiefUpdated, {{"workerId", run.id},
+                                   {"missionId", run.mission_id},
+                                   {"worktreeId", tree->id},
+                                   {"worktreePath", tree->path},
+                                   {"branch", tree->branch}});
     } else {
       prompt.scope.workspace_path = place ? place : lead ? filled(lead->root_path) : std::nullopt;
     }
@@ -135,8 +134,7 @@ void ChiefRuns::run_worker(const ClaimedWorker& claimed, Live& live) {
       next_note = after(std::chrono::seconds(10));
       const auto receipt = chief_.note_activity(run.id, ledger_time());
       if (receipt && receipt->cleared_stall) {
-        events_.emit("brask://super-agent-updated",
-                     {{"missionId", run.mission_id}, {"workerId", run.id}});
+        events_.emit(kChiefUpdated, {{"missionId", run.mission_id}, {"workerId", run.id}});
       }
     };
     std::atomic<bool> waits_for_jobs = false;  // which isn't the silence that the user hears of

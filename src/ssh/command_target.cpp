@@ -393,19 +393,20 @@ Output CommandTarget::run(const std::string& script, const std::string& input,
   }
   Command started = command(script);
   started.input = input;
-  return run(std::move(started), time);
+  Output output;
+  try_patiently([&] {
+    output = run(started, time);
+    return !ssh || !output.text.empty() || !was_turned_away(output.status, output.errors);
+  });
+  return output;
 }
 
 Output CommandTarget::run(Command started, Duration time) const {
   return reported(time, [&] {
-    Output output;
-    try_patiently([&] {
-      output = brask::run(
-          started,
-          {.time = time, .output = kMost, .leave_rest_after = std::chrono::milliseconds(200)});
-      if (output.text_cut) throw too_much(kMost);
-      return !ssh || !output.text.empty() || !was_turned_away(output.status, output.errors);
-    });
+    Output output = brask::run(
+        std::move(started),
+        {.time = time, .output = kMost, .leave_rest_after = std::chrono::milliseconds(200)});
+    if (output.text_cut) throw too_much(kMost);
     return output;
   });
 }

@@ -1,12 +1,13 @@
 #include "ssh/command_target.h"
 
 #include <arpa/inet.h>
+#include <sys/mman.h>
+#include <unistd.h>
 
 #include <algorithm>
 
 #include "base/async/wait.h"
 #include "base/files/read_file.h"
-#include "base/files/temporary_directory.h"
 #include "base/process/tools.h"
 #include "base/text/ascii.h"
 #include "base/text/lines.h"
@@ -327,8 +328,11 @@ void CommandTarget::run_user_command(const std::string& line, const std::string&
                                      const std::function<void(const Command& command)>& run) const {
   if (!ssh) return run(user_command(line, directory, environment));
   try_patiently([&] {
-    const TemporaryDirectory own;
-    const std::filesystem::path log = own / "log";
+    // In memory, so that nothing of it stays when we are killed.
+    const Descriptor file(::memfd_create("log", MFD_CLOEXEC));
+    if (!file) throw std::system_error(errno, std::generic_category(), "memfd_create");
+    const std::string log =
+        "/proc/" + std::to_string(::getpid()) + "/fd/" + std::to_string(file.get());
     run(user_command(line, directory, environment, log));
     return !was_turned_away({.code = kLostConnection}, read_file(log).value_or(""));
   });

@@ -93,9 +93,9 @@ std::string jump_hosts(const SshConnectionConfig& config) {
 
 constexpr std::size_t kMost = 64 << 20;
 
-// For a client that keeps its reasons to itself.
+// For a client that keeps its reasons to itself. This shell is its parent, by which SignIn knows it.
 constexpr const char* kTellLoss =
-    R"sh("$0" "$@"; status=$?; [ $status -ne 255 ] || echo "The connection is lost."; exit $status)sh";
+    R"sh(BRASK_SSH_ASKS=$$ "$0" "$@"; status=$?; [ $status -ne 255 ] || echo "The connection is lost."; exit $status)sh";
 
 // Runs the line $1 in the shell $0, with the environment that the user's profile makes. The profile
 // may change the directory, become another shell or end, and none of that is to happen to the line:

@@ -310,6 +310,19 @@ TEST(SshSignIn, TakesASecretOnce) {
     }));
   }
   for (auto& one : many) EXPECT_EQ(one.join(), "there\n");
+  // Neither does a terminal need to be among them.
+  std::vector<std::unique_ptr<Child>> others;
+  while (others.size() < 10) {
+    Command other = connections.target("c1").command("echo; cat");
+    other.pipe_input = other.pipe_output = true;
+    others.push_back(std::make_unique<Child>(other));
+    std::array<char, 1> begun;
+    read_some(others.back()->output.get(), begun);
+  }
+  Command terminal = connections.target("c1").terminal("");
+  terminal.input = "exit 7\n";
+  EXPECT_EQ(run(terminal).status.code, 7);
+  others.clear();
   // On the way nobody else hears of it.
   std::ofstream(machine->files / "config", std::ios::app) << "PubkeyAuthentication no\n";
   config.proxy_jump = me + "@localhost:" + std::to_string(machine->port);

@@ -257,19 +257,22 @@ SshConnections::Active SshConnections::connected(const std::string& id) const {
   if (!config) throw Failure("SSH connection '" + id + "' is not connected");
 
   const auto lost = find(id);
-  const CommandTarget target =
+  CommandTarget target =
       lost ? lost->target : client_.shared_target(*config, saved_.complete(*config, {}));
-  // A connection may be dead without anybody having noticed; so the second try makes a new one.
+  // A connection may be dead without anybody having noticed; so the second try makes a new one. The
+  // other machine may also have been busy for a moment. What runs there on the old one goes on.
+  bool is_old = lost.has_value();
   for (const int seconds : {0, 15}) {
     try {
       Active found{*config,
                    probe(target, *config, std::chrono::seconds(seconds)),
                    target,
                    Clock::now(),
-                   lost ? lost->holder : nullptr,
+                   is_old ? lost->holder : nullptr,
                    way};
-      if (!lost && target.sign_in) found.holder = hold(target);
+      if (!is_old && target.sign_in) found.holder = hold(target);
       if (enter(id, lost, found)) {
+        if (lost && !is_old) tell_shared(lost->target, "stop");
         tell_answered(id);
         return found;
       }
@@ -281,8 +284,9 @@ SshConnections::Active SshConnections::connected(const std::string& id) const {
         target.sign_in->give_up();
         saved_.drop_password(id);
       }
-      tell_shared(target, "exit");
+      if (!is_old) tell_shared(target, "exit");
     }
+    if (std::exchange(is_old, false)) target = client_.anew(target);
   }
   throw Failure("SSH connection '" + id + "' is not connected");
 }

@@ -372,6 +372,25 @@ TEST_F(SshTest, ACommandEndsAlsoWhenItLeavesSomethingRunning) {
   EXPECT_EQ(::kill(static_cast<pid_t>(std::stol(output.text)), SIGKILL), 0);
 }
 
+TEST_F(SshTest, WhatRunsOnABusyMachineGoesOn) {
+  SshConnectionConfig impatient = config();
+  impatient.options->connect_timeout_secs = 5;
+  connect(connections, impatient);
+  const CommandTarget there = connections.target("c1");
+  const auto carrier = static_cast<pid_t>(std::stol(there.read("", "echo $PPID")));
+  Command command = there.command("echo begun; read -r line; echo \"$line\"");
+  command.pipe_input = command.pipe_output = true;
+  Child work(command);
+  std::array<char, 100> said;
+  EXPECT_EQ(read_some(work.output.get(), said), 6U);
+  ::kill(carrier, SIGSTOP);
+  connections.doubt("c1");
+  EXPECT_EQ(connections.target("c1").read("", "echo there"), "there\n");
+  ::kill(carrier, SIGCONT);
+  write_all(work.input.get(), "done\n");
+  EXPECT_EQ(std::string(said.data(), read_some(work.output.get(), said)), "done\n");
+}
+
 TEST_F(SshTest, StaysEndedWhateverIsUnderWay) {
   const std::string carrier = connections.target("c1").read("", "echo $PPID");
   const auto signal = [&](int number) { ::kill(static_cast<pid_t>(std::stol(carrier)), number); };

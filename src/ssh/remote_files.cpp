@@ -78,8 +78,9 @@ std::string write_script(const std::string& path, const WriteRules& rules) {
          "\nh=" + shell_quote(rules.expected_hash.value_or("any")) +
          "\nm=" + (rules.make_parents ? "y" : "n") + "\no=" + (rules.owner_only ? "y" : "n") + R"sh(
 case "$p" in */*) ;; *) p="./$p" ;; esac
-r=$(readlink -f -- "$p" 2>/dev/null) && [ -n "$r" ] && p=$r
+r=$(readlink -f -- "$p" 2>/dev/null && echo .) && p=${r%??}
 [ ! -d "$p" ] || { echo 'Is a directory' >&2; exit 21; }
+[ ! -e "$p" ] || [ -f "$p" ] || { echo 'Not a regular file' >&2; exit 1; }
 d=${p%/*}
 [ $o = n ] || umask 077
 [ $m = n ] || mkdir -p -- "${d:-/}" || exit
@@ -97,7 +98,7 @@ elif [ $into = y ]; then
   :
 elif [ -e "$p" ]; then
   cp -p --attributes-only -- "$p" "$t" 2>/dev/null || cp -p -- "$p" "$t" || leave 1
-  [ ! -f "$p" ] || [ "$(owner "$p")" = "$(owner "$t")" ] || { into=y; chmod 600 "$t"; }
+  [ "$(owner "$p")" = "$(owner "$t")" ] || { into=y; chmod 600 "$t"; }
 else
   chmod =rw "$t"
 fi || leave 1

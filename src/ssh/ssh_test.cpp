@@ -139,6 +139,10 @@ TEST_F(SshTest, ReachesFilesOfTheOtherSide) {
   there.rename(files / "taken", files / "free");
   EXPECT_EQ(read_file(files / "free"), "mine");
   EXPECT_THAT(failure_of([&] { there.write(files.path(), ""); }), HasSubstr("Is a directory"));
+  ::mkfifo((files / "pipe").c_str(), 0600);
+  EXPECT_THAT(failure_of([&] { there.write(files / "pipe", ""); }), HasSubstr("Not a regular"));
+  there.write(files / "free\n", "other");
+  EXPECT_EQ(*read_file(files / "free") + *read_file(files / "free\n"), "mineother");
   there.remove(files / "it's here", true);
   EXPECT_FALSE(there.exists(path));
   EXPECT_THAT(failure_of([&] { there.remove("//", true); }), HasSubstr("root of the machine"));

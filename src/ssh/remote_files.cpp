@@ -26,17 +26,30 @@ std::string about(const char* what, const std::string& path) {
   return std::string("Failed to ") + what + " '" + path + "'";
 }
 
-// Defines "one", which prints what is known of a path: "l" for a link, the type of what it names,
-// size, time and name. Only GNU's find can tell all that of many files at once.
+// Defines "some", which prints what is known of paths: "l" for a link, the type of what it names,
+// size, time and name. Only GNU's find can tell all that at once. Elsewhere one "stat" looks at all
+// files, since a thousand of them would take half a minute. It tells nothing when one is removed
+// meanwhile.
 constexpr std::string_view kPrint = R"sh(
 gnu() { find . -maxdepth 0 -printf '' 2>/dev/null; }
 print() { find -L "$@" \( -xtype l -printf l -o -printf - \) -printf '\t%y\t%s\t%T@\t%f\0'; }
-one() {
-  if [ -d "$1" ]; then k=d; elif [ -f "$1" ]; then k=f; else k=o; fi
-  if [ -L "$1" ]; then l=l; else l=-; fi
-  set -- "$1" $({ stat -L -c '%s %Y' "$1" || stat -c '%s %Y' "$1" || stat -L -f '%z %m' "$1" ||
-    stat -f '%z %m' "$1"; } 2>/dev/null)
-  printf '%s\t%s\t%s\t%s\t%s\0' "$l" "$k" "$2" "$3" "${1##*/}"
+some() {
+  if stat -c '' . >/dev/null 2>&1; then c=-c; form='%s %Y'; else c=-f; form='%z %m'; fi
+  facts=$(stat $c "$form" "$@" 2>/dev/null) || facts=
+  for f; do
+    read -r size time
+    if [ -d "$f" ]; then k=d; elif [ -f "$f" ]; then k=f; else k=o; fi
+    l=-
+    if [ -L "$f" ]; then
+      l=l
+      [ ! -e "$f" ] || read -r size time <<EOF
+$(stat -L $c "$form" "$f" 2>/dev/null)
+EOF
+    fi
+    printf '%s\t%s\t%s\t%s\t%s\0' "$l" "$k" "$size" "$time" "${f##*/}"
+  done <<EOF
+$facts
+EOF
 }
 )sh";
 
@@ -183,7 +196,7 @@ std::optional<RemoteFileEntry> RemoteFiles::look_at(const std::string& path) con
 case "$p" in -*) p="./$p" ;; esac
 [ -e "$p" ] || [ -L "$p" ] || exit 44)sh" +
                                     std::string(kPrint) +
-                                    "if gnu; then print \"$p\" -maxdepth 0; else one \"$p\"; fi");
+                                    "if gnu; then print \"$p\" -maxdepth 0; else some \"$p\"; fi");
   if (output.status.code == 44) return std::nullopt;
   auto found = entries_in(output.text, "");
   if (found.size() != 1) throw Failure(about("inspect remote path", path) + ": " + said(output));
@@ -197,14 +210,16 @@ std::vector<RemoteFileEntry> RemoteFiles::list(const std::string& path) const {
 if gnu; then
   print . -mindepth 1 -maxdepth 1
 else
-  for f in .* *; do
-    case "$f" in .|..) continue ;; esac
-    [ ! -e "$f" ] && [ ! -L "$f" ] || one "./$f"
+  for hidden in . ''; do
+    set -- ./$hidden*
+    [ -e "$1" ] || [ -L "$1" ] || shift
+    some "$@"
   done
 fi
 status=$?
 printf )sh" + std::string(kWhole) + "\nexit $status");
   auto all = entries_in(output.text, path);
+  std::erase_if(all, [](const auto& it) { return it.name == "." || it.name == ".."; });
   // Single entries may be hidden from us.
   if (!output.text.ends_with(kWhole) || (!output.status.success() && all.empty())) {
     throw Failure(about("list remote dir", path) + ": " + said(output));

@@ -419,6 +419,29 @@ TEST(SshFiles, TakeNoBrokenAnswerForAWholeOne) {
   EXPECT_THROW(there.look_at(files / std::string(60, 'x')), Failure);
 }
 
+// As on a Mac, and in many containers.
+TEST(SshFiles, AreTheSameWithoutGnusFind) {
+  const TemporaryDirectory files, programs;
+  replace_file(programs / "find", "#!/bin/sh\nexit 1\n", {.mode = 0700});
+  replace_file(programs / "docker",
+               "#!/bin/sh\nshift 3\nPATH=" + programs.path().string() + ":$PATH exec \"$@\"\n",
+               {.mode = 0700});
+  const RemoteFiles there(CommandTarget{
+      .container = CommandTarget::Container{.program = programs / "docker", .name = "x"}});
+  const RemoteFiles here{CommandTarget()};
+  EXPECT_TRUE(there.list(files.path()).empty());
+  std::filesystem::create_directory(files / "d");
+  for (const char* name : {".hidden", "-a b", "c\nd", "*"}) std::ofstream(files / name) << name;
+  std::filesystem::create_symlink("-a b", files / "link");
+  std::filesystem::create_symlink("nowhere", files / "gone");
+  const auto all = there.list(files.path());
+  EXPECT_EQ(all.size(), 7U);
+  EXPECT_EQ(write_json(to_json(all)), write_json(to_json(here.list(files.path()))));
+  for (const auto& it : all) {
+    EXPECT_EQ(write_json(to_json(*there.look_at(it.path))), write_json(to_json(it)));
+  }
+}
+
 TEST(SshConnections, TidyUpAfterKilledDaemons) {
   const TestMachine machine;
   const auto left = std::filesystem::temp_directory_path() / ("brask-ssh-test" + new_hex_id());

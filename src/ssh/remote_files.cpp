@@ -85,8 +85,8 @@ std::string RemoteFiles::read(const std::string& path) const {
 
 std::string write_script(const std::string& path, const WriteRules& rules) {
   // Beside its place first, with the old file's mode and owner. Where that can't be, such as for a
-  // file of somebody else, the old file itself gets the content once all of it is there. Who speaks
-  // to somebody who has gone is killed, so that comes last.
+  // file of somebody else, the old file itself gets the content once all of it is there, and its
+  // own again when that fails. Who speaks to somebody who has gone is killed, so that comes last.
   return "p=" + shell_quote(path) + "\nn=" + std::to_string(rules.size) +
          "\nh=" + shell_quote(rules.expected_hash.value_or("any")) +
          "\nm=" + (rules.make_parents ? "y" : "n") + "\no=" + (rules.owner_only ? "y" : "n") + R"sh(
@@ -130,9 +130,15 @@ if [ $into = n ]; then
   [ $o = n ] && [ -f "$p" ] && [ -f "$t" ] || leave 1 "$why"
 fi
 [ -w "$p" ] || leave 1 'Permission denied'
+old=$(mktemp) && cat < "$p" > "$old" || { rm -f -- "$old"; leave 1; }
 trap '' HUP INT TERM PIPE
-cat < "$t" > "$p" || { echo "The new content is in $t" >&2; exit 1; }
-leave 0
+if cat < "$t" > "$p"; then
+  rm -f -- "$old"
+  leave 0
+fi
+cat < "$old" > "$p" || { echo "The old content is in $old, the new one in $t" >&2; exit 1; }
+rm -f -- "$old"
+leave 1
 )sh";
 }
 

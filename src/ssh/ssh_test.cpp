@@ -419,15 +419,37 @@ TEST(SshFiles, TakeNoBrokenAnswerForAWholeOne) {
   EXPECT_THROW(there.look_at(files / std::string(60, 'x')), Failure);
 }
 
+// A machine that has these programs, and otherwise those of this one.
+CommandTarget with_programs(const TemporaryDirectory& directory,
+                            const std::map<std::string, std::string>& programs) {
+  for (const auto& [name, script] : programs) {
+    replace_file(directory / name, "#!/bin/sh\n" + script, {.mode = 0700});
+  }
+  replace_file(directory / "docker",
+               "#!/bin/sh\nshift 3\nPATH=" + directory.path().string() + ":$PATH exec \"$@\"\n",
+               {.mode = 0700});
+  return {.container = CommandTarget::Container{.program = directory / "docker", .name = "x"}};
+}
+
+TEST(SshFiles, StayAsTheyWereWhereNothingMoreFits) {
+  const TemporaryDirectory files, programs;
+  std::ofstream(files / "full") << "old";
+  const std::string second = files / "second";
+  const RemoteFiles there(with_programs(
+      programs,
+      {{"mv", "exit 1"},
+       {"cat", "case $(readlink /proc/$$/fd/1) in */full) [ -e " + second + " ] || { : > " +
+                   second + "; printf ne; exit 1; } ;; esac; exec /bin/cat \"$@\""}}));
+  EXPECT_THROW(there.write(files / "full", "new"), Failure);
+  EXPECT_EQ(read_file(files / "full"), "old");
+  there.write(files / "full", "new");
+  EXPECT_EQ(read_file(files / "full"), "new");
+}
+
 // As on a Mac, and in many containers.
 TEST(SshFiles, AreTheSameWithoutGnusFind) {
   const TemporaryDirectory files, programs;
-  replace_file(programs / "find", "#!/bin/sh\nexit 1\n", {.mode = 0700});
-  replace_file(programs / "docker",
-               "#!/bin/sh\nshift 3\nPATH=" + programs.path().string() + ":$PATH exec \"$@\"\n",
-               {.mode = 0700});
-  const RemoteFiles there(CommandTarget{
-      .container = CommandTarget::Container{.program = programs / "docker", .name = "x"}});
+  const RemoteFiles there(with_programs(programs, {{"find", "exit 1"}}));
   const RemoteFiles here{CommandTarget()};
   EXPECT_TRUE(there.list(files.path()).empty());
   std::filesystem::create_directory(files / "d");

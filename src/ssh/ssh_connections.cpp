@@ -250,11 +250,15 @@ SshConnections::Active SshConnections::connected(const std::string& id) const {
     return active && Clock::now() - active->answered < kTrusted ? active : std::nullopt;
   };
   if (const auto active = fresh()) return *active;
+  const Failure failure("SSH connection '" + id + "' is not connected");
+  const Deadline asked = Clock::now();
   const auto alone = looking_.lock(id);
   if (const auto active = fresh()) return *active;
+  // Each look may take half a minute. What somebody has found meanwhile holds for all who waited.
+  if (state_.lock()->silent[id] > asked) throw failure;
   const Json way = saved_way(id);
   const auto config = known(id);
-  if (!config) throw Failure("SSH connection '" + id + "' is not connected");
+  if (!config) throw failure;
 
   const auto lost = find(id);
   CommandTarget target =
@@ -278,9 +282,9 @@ SshConnections::Active SshConnections::connected(const std::string& id) const {
       }
       tell_shared(target, "stop");
       break;
-    } catch (const Failure& failure) {
-      log_warning("ssh", "Connection '" + id + "' doesn't answer: " + failure.what());
-      if (target.sign_in && is_refusal(failure.what())) {
+    } catch (const Failure& reason) {
+      log_warning("ssh", "Connection '" + id + "' doesn't answer: " + reason.what());
+      if (target.sign_in && is_refusal(reason.what())) {
         target.sign_in->give_up();
         saved_.drop_password(id);
       }
@@ -288,7 +292,8 @@ SshConnections::Active SshConnections::connected(const std::string& id) const {
     }
     if (std::exchange(is_old, false)) target = client_.anew(target);
   }
-  throw Failure("SSH connection '" + id + "' is not connected");
+  state_.lock()->silent[id] = Clock::now();
+  throw failure;
 }
 
 }  // namespace brask

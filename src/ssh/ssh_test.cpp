@@ -219,6 +219,18 @@ TEST_F(SshTest, GoesWhereTheUserHasCorrectedIt) {
   EXPECT_EQ(connections.target("c1").read("", "echo there"), "there\n");
 }
 
+TEST_F(SshTest, NobodyWaitsInLineForAMachineThatIsSilent) {
+  const std::string way = files / "way", tries = files / "tries";
+  replace_file(way, "#!/bin/sh\necho >> " + tries + "\nsleep 1\n", {.mode = 0700});
+  SshConnectionConfig silent = config();
+  silent.proxy_command = way;
+  connections.save(silent);
+  std::vector<Task<>> all;
+  for (int at = 0; at < 8; ++at) all.push_back(spawn([&] { connections.target("c1"); }));
+  for (auto& one : all) EXPECT_THROW(one.join(), Failure);
+  EXPECT_LT(std::filesystem::file_size(tries), 8U);
+}
+
 TEST_F(SshTest, KeepsASavedPasswordWhateverHasBecomeOfOthers) {
   SshConnectionConfig other = config();
   other.id = "c2";

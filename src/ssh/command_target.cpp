@@ -93,7 +93,8 @@ std::string jump_hosts(const SshConnectionConfig& config) {
 
 constexpr std::size_t kMost = 64 << 20;
 
-// For a client that keeps its reasons to itself. This shell is its parent, by which SignIn knows it.
+// For a client that keeps its reasons to itself. This shell is its parent, by which SignIn knows
+// it.
 constexpr const char* kTellLoss =
     R"sh(BRASK_SSH_ASKS=$$ "$0" "$@"; status=$?; [ $status -ne 255 ] || echo "The connection is lost."; exit $status)sh";
 

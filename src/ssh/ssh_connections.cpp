@@ -30,7 +30,9 @@ ServerInfo probe(const CommandTarget& target, const SshConnectionConfig& config,
   }
   const Output output = target.run(script, {}, time);
   if (!output.status.success()) {
-    const std::string said(trim(to_utf8(output.errors)));
+    // An account without a shell says so in its output.
+    const std::string& reason = is_blank(output.errors) ? output.text : output.errors;
+    const std::string said(trim(to_utf8(reason)));
     throw Failure(
         said.empty() ? "SSH probe exited with status " + std::to_string(output.status.code) : said);
   }

@@ -458,6 +458,16 @@ TEST(SshFiles, StayAsTheyWereWhereNothingMoreFits) {
   EXPECT_EQ(read_file(files / "full"), "new");
 }
 
+TEST(SshConnections, SayWhyThereIsNoShell) {
+  const TemporaryDirectory files;
+  const auto docker = with_programs(files, {{"sh", "echo This account is not available; exit 1"}});
+  SshConnections connections(StorageRoots::from_user_root(files.path()));
+  const ContainerWorkspaceConfig container{
+      .name = "x", .local = true, .docker_path = docker.container->program};
+  EXPECT_EQ(connections.connect({.host = "x", .container = container}).error,
+            "This account is not available");
+}
+
 // As on a Mac, and in many containers.
 TEST(SshFiles, AreTheSameWithoutGnusFind) {
   const TemporaryDirectory files, programs;

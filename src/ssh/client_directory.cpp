@@ -92,7 +92,9 @@ SshClientDirectory::~SshClientDirectory() {
 
 std::filesystem::path SshClientDirectory::path() const {
   const auto own = own_.lock();
-  if (!own->path.empty()) return own->path;
+  if (std::error_code none; !own->path.empty() && std::filesystem::exists(own->path, none)) {
+    return own->path;
+  }
   remove_left_directories();
   const std::filesystem::path made = private_directory();
   if (!made.empty()) own->lock.emplace(FileLock::acquire(made / "lock"));

@@ -506,6 +506,13 @@ TEST(SshConnections, TidyUpAfterKilledDaemons) {
   EXPECT_TRUE(std::filesystem::exists(own));
 }
 
+// Some systems empty "/tmp" while we run.
+TEST_F(SshTest, ConnectsWithoutTheFilesOfBefore) {
+  std::filesystem::remove_all(connections.target("c1").ssh->settings.parent_path());
+  EXPECT_EQ(connections.connect(config()).error.value_or(""), "");
+  EXPECT_EQ(connections.target("c1").read("", "echo there"), "there\n");
+}
+
 TEST_F(SshTest, TakesOneKeyOfAnAgent) {
   const Child agent({.program = "ssh-agent", .arguments = {"-D", "-a", files / "agent"}});
   ::setenv("SSH_AUTH_SOCK", (files / "agent").c_str(), 1);

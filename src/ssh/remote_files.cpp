@@ -266,11 +266,14 @@ void RemoteFiles::remove(const std::string& path, bool recursive) const {
     throw Failure(about("remove", path) + ": it is the root of the machine");
   }
   const std::string there = shell_quote(path);
+  // A name that isn't UTF-8 was shown with replacements. Such a path leads nowhere, and the file is
+  // still there.
+  const std::string remove = path.find("\uFFFD") == path.npos ? "rm -f " : "rm ";
   // Also a directory that is empty goes without its content.
-  target_.read(about("remove", path), recursive ? "rm -rf -- " + there
+  target_.read(about("remove", path), recursive ? remove + "-r -- " + there
                                                 : "if [ -d " + there + " ] && [ ! -L " + there +
-                                                      " ]; then rmdir -- " + there +
-                                                      "; else rm -f -- " + there + "; fi");
+                                                      " ]; then rmdir -- " + there + "; else " +
+                                                      remove + "-- " + there + "; fi");
 }
 
 // "-n" is for who makes the new name in between. Two names of one file, as where case doesn't

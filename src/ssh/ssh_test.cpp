@@ -145,6 +145,9 @@ TEST_F(SshTest, ReachesFilesOfTheOtherSide) {
   EXPECT_EQ(*read_file(files / "free") + *read_file(files / "free\n"), "mineother");
   there.remove(files / "it's here", true);
   EXPECT_FALSE(there.exists(path));
+  there.remove(path, false);
+  std::ofstream(files / "caf\xE9").flush();
+  EXPECT_THAT(failure_of([&] { there.remove(files / "caf\uFFFD", false); }), HasSubstr("No such"));
   EXPECT_THAT(failure_of([&] { there.remove("//", true); }), HasSubstr("root of the machine"));
 }
 

@@ -61,7 +61,6 @@ bool is_valid_hop(std::string_view hop) {
 // several lines, and take "!" in them for something else.
 std::string in_one_line(const std::string& script) {
   constexpr std::string_view kOdd = "\n!'\"$`\\";
-  constexpr std::size_t kLongest = 100'000;  // the system takes little more in one argument
   if (script.find_first_of("\n!") == script.npos) return script;
   std::string line = "eval \"$(printf %b \"";
   for (const char c : script) {
@@ -73,8 +72,20 @@ std::string in_one_line(const std::string& script) {
     }
   }
   line += "\")\"";
+  return line;
+}
+
+// The system takes little more than that in one argument.
+std::string in_one_argument(const std::string& script) {
+  constexpr std::size_t kLongest = 100'000;
+  std::string line = in_one_line(script);
   return line.size() > kLongest ? script : line;
 }
+
+// Anybody on either machine sees the arguments of a program, and some scripts have keys in them. So
+// this runs a script that stands in the first line of the input.
+constexpr std::string_view kReadLine = "IFS= read -r line && ";
+std::string first_line_of_input(const std::string& script) { return in_one_line(script) + "\n"; }
 
 std::vector<std::string> container_arguments(const CommandTarget::Container& container,
                                              const std::string& script, bool terminal = false) {
@@ -342,14 +353,14 @@ void CommandTarget::run_user_command(const std::string& line, const std::string&
 // The script leads a group of its own, wherever it runs, and takes that along.
 Command CommandTarget::program(const std::string& line, const std::string& directory) const {
   Command command =
-      start("cd -- " + shell_quote(directory) + " || exit\nline=" + shell_quote(line) +
-                R"sh(
+      start(std::string(kReadLine) + "cd -- " + shell_quote(directory) + " || exit" + R"sh(
 end_all() { pkill -KILL -s 0 2>/dev/null; kill -KILL 0; }
 exec 3<&0
-{ cat <&3; sleep 2; end_all; } | { exec 3<&-; sh -c "$line"; end_all; }
+{ cat <&3; sleep 2; end_all; } | { exec 3<&-; (eval "$line"); end_all; }
 )sh",
             false);
   command.pipe_input = true;
+  command.input = first_line_of_input(line);
   return command;
 }
 
@@ -367,11 +378,11 @@ Command CommandTarget::start(const std::string& script, bool terminal) const {
     return tool(container->program, container_arguments(*container, script, terminal));
   }
   // The user's own shell there may be of any kind.
-  std::string there = "exec sh -c " + shell_quote(in_one_line(script));
+  std::string there = "exec sh -c " + shell_quote(in_one_argument(script));
   if (container) {
     there = shell_quote(container->program);
     for (const std::string& argument :
-         container_arguments(*container, in_one_line(script), terminal)) {
+         container_arguments(*container, in_one_argument(script), terminal)) {
       there += " " + shell_quote(argument);
     }
   }
@@ -396,8 +407,8 @@ Output CommandTarget::run(const std::string& script, const std::string& input,
   if (shells && input.empty()) {
     return reported(time, [&] { return shells->run(command("exec sh"), script, time, kMost); });
   }
-  Command started = command(script);
-  started.input = input;
+  Command started = command(std::string(kReadLine) + "eval \"$line\"");
+  started.input = first_line_of_input(script) + input;
   Output output;
   try_patiently([&] {
     output = run(started, time);

@@ -92,7 +92,9 @@ SshClientDirectory::~SshClientDirectory() {
 
 std::filesystem::path SshClientDirectory::path() const {
   const auto own = own_.lock();
-  if (!own->path.empty()) return own->path;
+  if (std::error_code none; !own->path.empty() && std::filesystem::exists(own->path, none)) {
+    return own->path;
+  }
   remove_left_directories();
   const std::filesystem::path made = private_directory();
   if (!made.empty()) own->lock.emplace(FileLock::acquire(made / "lock"));
@@ -125,16 +127,26 @@ CommandTarget SshClientDirectory::target_in(const std::filesystem::path& shared,
   return target;
 }
 
-CommandTarget SshClientDirectory::shared_target(const SshConnectionConfig& config,
-                                                const std::vector<std::string>& secrets) const {
+std::filesystem::path SshClientDirectory::new_shared() const {
   std::filesystem::path directory = path();
   if (!directory.empty()) {
     directory /= std::to_string(++shared_);
     std::filesystem::create_directory(directory);
   }
-  CommandTarget found = target_in(directory, config, secrets);
+  return directory;
+}
+
+CommandTarget SshClientDirectory::shared_target(const SshConnectionConfig& config,
+                                                const std::vector<std::string>& secrets) const {
+  CommandTarget found = target_in(new_shared(), config, secrets);
   if (!found.is_this_machine()) found.shells = std::make_shared<RemoteShells>();
   return found;
+}
+
+CommandTarget SshClientDirectory::anew(CommandTarget target) const {
+  if (target.ssh) target.ssh->shared = new_shared();
+  if (target.shells) target.shells = std::make_shared<RemoteShells>();
+  return target;
 }
 
 }  // namespace brask

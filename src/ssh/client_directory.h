@@ -29,10 +29,14 @@ class SshClientDirectory {
   // One whose commands share a new connection. Throws Failure.
   CommandTarget shared_target(const SshConnectionConfig& config,
                               const std::vector<std::string>& secrets) const;
+  // The same way over another connection that commands share, and with other shells.
+  CommandTarget anew(CommandTarget target) const;
 
  private:
   // The directory is ours alone, and made when it's first needed. Empty when it can't be made.
   std::filesystem::path path() const;
+  // For one shared connection. Empty when there can't be any.
+  std::filesystem::path new_shared() const;
   CommandTarget target_in(const std::filesystem::path& shared, const SshConnectionConfig& config,
                           const std::vector<std::string>& secrets) const;
 

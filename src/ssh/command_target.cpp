@@ -1,12 +1,13 @@
 #include "ssh/command_target.h"
 
 #include <arpa/inet.h>
+#include <sys/mman.h>
+#include <unistd.h>
 
 #include <algorithm>
 
 #include "base/async/wait.h"
 #include "base/files/read_file.h"
-#include "base/files/temporary_directory.h"
 #include "base/process/tools.h"
 #include "base/text/ascii.h"
 #include "base/text/lines.h"
@@ -60,7 +61,6 @@ bool is_valid_hop(std::string_view hop) {
 // several lines, and take "!" in them for something else.
 std::string in_one_line(const std::string& script) {
   constexpr std::string_view kOdd = "\n!'\"$`\\";
-  constexpr std::size_t kLongest = 100'000;  // the system takes little more in one argument
   if (script.find_first_of("\n!") == script.npos) return script;
   std::string line = "eval \"$(printf %b \"";
   for (const char c : script) {
@@ -72,8 +72,20 @@ std::string in_one_line(const std::string& script) {
     }
   }
   line += "\")\"";
+  return line;
+}
+
+// The system takes little more than that in one argument.
+std::string in_one_argument(const std::string& script) {
+  constexpr std::size_t kLongest = 100'000;
+  std::string line = in_one_line(script);
   return line.size() > kLongest ? script : line;
 }
+
+// Anybody on either machine sees the arguments of a program, and some scripts have keys in them. So
+// this runs a script that stands in the first line of the input.
+constexpr std::string_view kReadLine = "IFS= read -r line && ";
+std::string first_line_of_input(const std::string& script) { return in_one_line(script) + "\n"; }
 
 std::vector<std::string> container_arguments(const CommandTarget::Container& container,
                                              const std::string& script, bool terminal = false) {
@@ -92,9 +104,10 @@ std::string jump_hosts(const SshConnectionConfig& config) {
 
 constexpr std::size_t kMost = 64 << 20;
 
-// For a client that keeps its reasons to itself.
+// For a client that keeps its reasons to itself. This shell is its parent, by which SignIn knows
+// it.
 constexpr const char* kTellLoss =
-    R"sh("$0" "$@"; status=$?; [ $status -ne 255 ] || echo "The connection is lost."; exit $status)sh";
+    R"sh(BRASK_SSH_ASKS=$$ "$0" "$@"; status=$?; [ $status -ne 255 ] || echo "The connection is lost."; exit $status)sh";
 
 // Runs the line $1 in the shell $0, with the environment that the user's profile makes. The profile
 // may change the directory, become another shell or end, and none of that is to happen to the line:
@@ -327,8 +340,11 @@ void CommandTarget::run_user_command(const std::string& line, const std::string&
                                      const std::function<void(const Command& command)>& run) const {
   if (!ssh) return run(user_command(line, directory, environment));
   try_patiently([&] {
-    const TemporaryDirectory own;
-    const std::filesystem::path log = own / "log";
+    // In memory, so that nothing of it stays when we are killed.
+    const Descriptor file(::memfd_create("log", MFD_CLOEXEC));
+    if (!file) throw std::system_error(errno, std::generic_category(), "memfd_create");
+    const std::string log =
+        "/proc/" + std::to_string(::getpid()) + "/fd/" + std::to_string(file.get());
     run(user_command(line, directory, environment, log));
     return !was_turned_away({.code = kLostConnection}, read_file(log).value_or(""));
   });
@@ -337,14 +353,14 @@ void CommandTarget::run_user_command(const std::string& line, const std::string&
 // The script leads a group of its own, wherever it runs, and takes that along.
 Command CommandTarget::program(const std::string& line, const std::string& directory) const {
   Command command =
-      start("cd -- " + shell_quote(directory) + " || exit\nline=" + shell_quote(line) +
-                R"sh(
+      start(std::string(kReadLine) + "cd -- " + shell_quote(directory) + " || exit" + R"sh(
 end_all() { pkill -KILL -s 0 2>/dev/null; kill -KILL 0; }
 exec 3<&0
-{ cat <&3; sleep 2; end_all; } | { exec 3<&-; sh -c "$line"; end_all; }
+{ cat <&3; sleep 2; end_all; } | { exec 3<&-; (eval "$line"); end_all; }
 )sh",
             false);
   command.pipe_input = true;
+  command.input = first_line_of_input(line);
   return command;
 }
 
@@ -362,11 +378,11 @@ Command CommandTarget::start(const std::string& script, bool terminal) const {
     return tool(container->program, container_arguments(*container, script, terminal));
   }
   // The user's own shell there may be of any kind.
-  std::string there = "exec sh -c " + shell_quote(in_one_line(script));
+  std::string there = "exec sh -c " + shell_quote(in_one_argument(script));
   if (container) {
     there = shell_quote(container->program);
     for (const std::string& argument :
-         container_arguments(*container, in_one_line(script), terminal)) {
+         container_arguments(*container, in_one_argument(script), terminal)) {
       there += " " + shell_quote(argument);
     }
   }
@@ -391,21 +407,22 @@ Output CommandTarget::run(const std::string& script, const std::string& input,
   if (shells && input.empty()) {
     return reported(time, [&] { return shells->run(command("exec sh"), script, time, kMost); });
   }
-  Command started = command(script);
-  started.input = input;
-  return run(std::move(started), time);
+  Command started = command(std::string(kReadLine) + "eval \"$line\"");
+  started.input = first_line_of_input(script) + input;
+  Output output;
+  try_patiently([&] {
+    output = run(started, time);
+    return !ssh || !output.text.empty() || !was_turned_away(output.status, output.errors);
+  });
+  return output;
 }
 
 Output CommandTarget::run(Command started, Duration time) const {
   return reported(time, [&] {
-    Output output;
-    try_patiently([&] {
-      output = brask::run(
-          started,
-          {.time = time, .output = kMost, .leave_rest_after = std::chrono::milliseconds(200)});
-      if (output.text_cut) throw too_much(kMost);
-      return !ssh || !output.text.empty() || !was_turned_away(output.status, output.errors);
-    });
+    Output output = brask::run(
+        std::move(started),
+        {.time = time, .output = kMost, .leave_rest_after = std::chrono::milliseconds(200)});
+    if (output.text_cut) throw too_much(kMost);
     return output;
   });
 }

@@ -75,7 +75,8 @@ struct CommandTarget {
   // too long, or writes too much.
   Output run(const std::string& script, const std::string& input = {},
              Duration time = std::chrono::seconds(30)) const;
-  // The same for a command() or user_command() of this target.
+  // The same for a command() or user_command() of this target, which is run once only: a busy
+  // server that hangs up at once is one more status.
   Output run(Command started, Duration time) const;
   // What the script prints. When it fails, this throws Failure with `what` and its complaints.
   std::string read(const std::string& what, const std::string& script) const;

@@ -26,17 +26,30 @@ std::string about(const char* what, const std::string& path) {
   return std::string("Failed to ") + what + " '" + path + "'";
 }
 
-// Defines "one", which prints what is known of a path: "l" for a link, the type of what it names,
-// size, time and name. Only GNU's find can tell all that of many files at once.
+// Defines "some", which prints what is known of paths: "l" for a link, the type of what it names,
+// size, time and name. Only GNU's find can tell all that at once. Elsewhere one "stat" looks at all
+// files, since a thousand of them would take half a minute. It tells nothing when one is removed
+// meanwhile.
 constexpr std::string_view kPrint = R"sh(
 gnu() { find . -maxdepth 0 -printf '' 2>/dev/null; }
 print() { find -L "$@" \( -xtype l -printf l -o -printf - \) -printf '\t%y\t%s\t%T@\t%f\0'; }
-one() {
-  if [ -d "$1" ]; then k=d; elif [ -f "$1" ]; then k=f; else k=o; fi
-  if [ -L "$1" ]; then l=l; else l=-; fi
-  set -- "$1" $({ stat -L -c '%s %Y' "$1" || stat -c '%s %Y' "$1" || stat -L -f '%z %m' "$1" ||
-    stat -f '%z %m' "$1"; } 2>/dev/null)
-  printf '%s\t%s\t%s\t%s\t%s\0' "$l" "$k" "$2" "$3" "${1##*/}"
+some() {
+  if stat -c '' . >/dev/null 2>&1; then c=-c; form='%s %Y'; else c=-f; form='%z %m'; fi
+  facts=$(stat $c "$form" "$@" 2>/dev/null) || facts=
+  for f; do
+    read -r size time
+    if [ -d "$f" ]; then k=d; elif [ -f "$f" ]; then k=f; else k=o; fi
+    l=-
+    if [ -L "$f" ]; then
+      l=l
+      [ ! -e "$f" ] || read -r size time <<EOF
+$(stat -L $c "$form" "$f" 2>/dev/null)
+EOF
+    fi
+    printf '%s\t%s\t%s\t%s\t%s\0' "$l" "$k" "$size" "$time" "${f##*/}"
+  done <<EOF
+$facts
+EOF
 }
 )sh";
 
@@ -72,14 +85,15 @@ std::string RemoteFiles::read(const std::string& path) const {
 
 std::string write_script(const std::string& path, const WriteRules& rules) {
   // Beside its place first, with the old file's mode and owner. Where that can't be, such as for a
-  // file of somebody else, the old file itself gets the content once all of it is there. Who speaks
-  // to somebody who has gone is killed, so that comes last.
+  // file of somebody else, the old file itself gets the content once all of it is there, and its
+  // own again when that fails. Who speaks to somebody who has gone is killed, so that comes last.
   return "p=" + shell_quote(path) + "\nn=" + std::to_string(rules.size) +
          "\nh=" + shell_quote(rules.expected_hash.value_or("any")) +
          "\nm=" + (rules.make_parents ? "y" : "n") + "\no=" + (rules.owner_only ? "y" : "n") + R"sh(
 case "$p" in */*) ;; *) p="./$p" ;; esac
-r=$(readlink -f -- "$p" 2>/dev/null) && [ -n "$r" ] && p=$r
+r=$(readlink -f -- "$p" 2>/dev/null && echo .) && p=${r%??}
 [ ! -d "$p" ] || { echo 'Is a directory' >&2; exit 21; }
+[ ! -e "$p" ] || [ -f "$p" ] || { echo 'Not a regular file' >&2; exit 1; }
 d=${p%/*}
 [ $o = n ] || umask 077
 [ $m = n ] || mkdir -p -- "${d:-/}" || exit
@@ -97,7 +111,7 @@ elif [ $into = y ]; then
   :
 elif [ -e "$p" ]; then
   cp -p --attributes-only -- "$p" "$t" 2>/dev/null || cp -p -- "$p" "$t" || leave 1
-  [ ! -f "$p" ] || [ "$(owner "$p")" = "$(owner "$t")" ] || { into=y; chmod 600 "$t"; }
+  [ "$(owner "$p")" = "$(owner "$t")" ] || { into=y; chmod 600 "$t"; }
 else
   chmod =rw "$t"
 fi || leave 1
@@ -116,9 +130,15 @@ if [ $into = n ]; then
   [ $o = n ] && [ -f "$p" ] && [ -f "$t" ] || leave 1 "$why"
 fi
 [ -w "$p" ] || leave 1 'Permission denied'
+old=$(mktemp) && cat < "$p" > "$old" || { rm -f -- "$old"; leave 1; }
 trap '' HUP INT TERM PIPE
-cat < "$t" > "$p" || { echo "The new content is in $t" >&2; exit 1; }
-leave 0
+if cat < "$t" > "$p"; then
+  rm -f -- "$old"
+  leave 0
+fi
+cat < "$old" > "$p" || { echo "The old content is in $old, the new one in $t" >&2; exit 1; }
+rm -f -- "$old"
+leave 1
 )sh";
 }
 
@@ -182,7 +202,7 @@ std::optional<RemoteFileEntry> RemoteFiles::look_at(const std::string& path) con
 case "$p" in -*) p="./$p" ;; esac
 [ -e "$p" ] || [ -L "$p" ] || exit 44)sh" +
                                     std::string(kPrint) +
-                                    "if gnu; then print \"$p\" -maxdepth 0; else one \"$p\"; fi");
+                                    "if gnu; then print \"$p\" -maxdepth 0; else some \"$p\"; fi");
   if (output.status.code == 44) return std::nullopt;
   auto found = entries_in(output.text, "");
   if (found.size() != 1) throw Failure(about("inspect remote path", path) + ": " + said(output));
@@ -196,14 +216,16 @@ std::vector<RemoteFileEntry> RemoteFiles::list(const std::string& path) const {
 if gnu; then
   print . -mindepth 1 -maxdepth 1
 else
-  for f in .* *; do
-    case "$f" in .|..) continue ;; esac
-    [ ! -e "$f" ] && [ ! -L "$f" ] || one "./$f"
+  for hidden in . ''; do
+    set -- ./$hidden*
+    [ -e "$1" ] || [ -L "$1" ] || shift
+    some "$@"
   done
 fi
 status=$?
 printf )sh" + std::string(kWhole) + "\nexit $status");
   auto all = entries_in(output.text, path);
+  std::erase_if(all, [](const auto& it) { return it.name == "." || it.name == ".."; });
   // Single entries may be hidden from us.
   if (!output.text.ends_with(kWhole) || (!output.status.success() && all.empty())) {
     throw Failure(about("list remote dir", path) + ": " + said(output));
@@ -244,11 +266,14 @@ void RemoteFiles::remove(const std::string& path, bool recursive) const {
     throw Failure(about("remove", path) + ": it is the root of the machine");
   }
   const std::string there = shell_quote(path);
+  // A name that isn't UTF-8 was shown with replacements. Such a path leads nowhere, and the file is
+  // still there.
+  const std::string remove = path.find("\uFFFD") == path.npos ? "rm -f " : "rm ";
   // Also a directory that is empty goes without its content.
-  target_.read(about("remove", path), recursive ? "rm -rf -- " + there
+  target_.read(about("remove", path), recursive ? remove + "-r -- " + there
                                                 : "if [ -d " + there + " ] && [ ! -L " + there +
-                                                      " ]; then rmdir -- " + there +
-                                                      "; else rm -f -- " + there + "; fi");
+                                                      " ]; then rmdir -- " + there + "; else " +
+                                                      remove + "-- " + there + "; fi");
 }
 
 // "-n" is for who makes the new name in between. Two names of one file, as where case doesn't

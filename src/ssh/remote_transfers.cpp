@@ -205,6 +205,7 @@ std::optional<std::string> read_until(const std::string& mark, int from) {
     text.append(buffer.data(), count);
     const std::size_t at = text.find(mark);
     if (at != text.npos) return text.substr(at + mark.size());
+    text.erase(0, text.size() - std::min(text.size(), mark.size()));
   }
 }
 

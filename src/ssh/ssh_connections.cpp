@@ -30,7 +30,9 @@ ServerInfo probe(const CommandTarget& target, const SshConnectionConfig& config,
   }
   const Output output = target.run(script, {}, time);
   if (!output.status.success()) {
-    const std::string said(trim(to_utf8(output.errors)));
+    // An account without a shell says so in its output.
+    const std::string& reason = is_blank(output.errors) ? output.text : output.errors;
+    const std::string said(trim(to_utf8(reason)));
     throw Failure(
         said.empty() ? "SSH probe exited with status " + std::to_string(output.status.code) : said);
   }
@@ -250,41 +252,50 @@ SshConnections::Active SshConnections::connected(const std::string& id) const {
     return active && Clock::now() - active->answered < kTrusted ? active : std::nullopt;
   };
   if (const auto active = fresh()) return *active;
+  const Failure failure("SSH connection '" + id + "' is not connected");
+  const Deadline asked = Clock::now();
   const auto alone = looking_.lock(id);
   if (const auto active = fresh()) return *active;
+  // Each look may take half a minute. What somebody has found meanwhile holds for all who waited.
+  if (state_.lock()->silent[id] > asked) throw failure;
   const Json way = saved_way(id);
   const auto config = known(id);
-  if (!config) throw Failure("SSH connection '" + id + "' is not connected");
+  if (!config) throw failure;
 
   const auto lost = find(id);
-  const CommandTarget target =
+  CommandTarget target =
       lost ? lost->target : client_.shared_target(*config, saved_.complete(*config, {}));
-  // A connection may be dead without anybody having noticed; so the second try makes a new one.
+  // A connection may be dead without anybody having noticed; so the second try makes a new one. The
+  // other machine may also have been busy for a moment. What runs there on the old one goes on.
+  bool is_old = lost.has_value();
   for (const int seconds : {0, 15}) {
     try {
       Active found{*config,
                    probe(target, *config, std::chrono::seconds(seconds)),
                    target,
                    Clock::now(),
-                   lost ? lost->holder : nullptr,
+                   is_old ? lost->holder : nullptr,
                    way};
-      if (!lost && target.sign_in) found.holder = hold(target);
+      if (!is_old && target.sign_in) found.holder = hold(target);
       if (enter(id, lost, found)) {
+        if (lost && !is_old) tell_shared(lost->target, "stop");
         tell_answered(id);
         return found;
       }
       tell_shared(target, "stop");
       break;
-    } catch (const Failure& failure) {
-      log_warning("ssh", "Connection '" + id + "' doesn't answer: " + failure.what());
-      if (target.sign_in && is_refusal(failure.what())) {
+    } catch (const Failure& reason) {
+      log_warning("ssh", "Connection '" + id + "' doesn't answer: " + reason.what());
+      if (target.sign_in && is_refusal(reason.what())) {
         target.sign_in->give_up();
         saved_.drop_password(id);
       }
-      tell_shared(target, "exit");
+      if (!is_old) tell_shared(target, "exit");
     }
+    if (std::exchange(is_old, false)) target = client_.anew(target);
   }
-  throw Failure("SSH connection '" + id + "' is not connected");
+  state_.lock()->silent[id] = Clock::now();
+  throw failure;
 }
 
 }  // namespace brask

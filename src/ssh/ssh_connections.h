@@ -84,6 +84,7 @@ class SshConnections {
   struct State {
     std::map<std::string, Active> active;
     std::set<std::string> left;  // which the user has disconnected since we began
+    std::map<std::string, Clock::time_point> silent;  // when one didn't answer, the last time
   };
   mutable Guarded<State> state_;
   Guarded<TellAnswered> answered_;

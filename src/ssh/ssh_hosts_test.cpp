@@ -243,6 +243,12 @@ TEST_F(SshHostsTest, ALostConnectionLeavesNoHalfFile) {
   EXPECT_EQ(read_file(files / "app/tool"), "old");
   EXPECT_EQ(ask("remote_execute", R"({"connectionId": "c1", "command": "echo a; exit 255"})"),
             R"(["a\n","",255])");
+  // What a busy server says to the SSH client may also be said by the command.
+  const Json command{{"connectionId", "c1"},
+                     {"command", "echo x >> " + (files / "runs").string() +
+                                     "; echo kex_exchange_identification: >&2; exit 255"}};
+  ask("remote_execute", write_json(command));
+  EXPECT_EQ(read_file(files / "runs"), "x\n");
 }
 
 TEST_F(SshHostsTest, ShowsATreeOfThisMachine) {

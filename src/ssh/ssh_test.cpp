@@ -139,8 +139,15 @@ TEST_F(SshTest, ReachesFilesOfTheOtherSide) {
   there.rename(files / "taken", files / "free");
   EXPECT_EQ(read_file(files / "free"), "mine");
   EXPECT_THAT(failure_of([&] { there.write(files.path(), ""); }), HasSubstr("Is a directory"));
+  ::mkfifo((files / "pipe").c_str(), 0600);
+  EXPECT_THAT(failure_of([&] { there.write(files / "pipe", ""); }), HasSubstr("Not a regular"));
+  there.write(files / "free\n", "other");
+  EXPECT_EQ(*read_file(files / "free") + *read_file(files / "free\n"), "mineother");
   there.remove(files / "it's here", true);
   EXPECT_FALSE(there.exists(path));
+  there.remove(path, false);
+  std::ofstream(files / "caf\xE9").flush();
+  EXPECT_THAT(failure_of([&] { there.remove(files / "caf\uFFFD", false); }), HasSubstr("No such"));
   EXPECT_THAT(failure_of([&] { there.remove("//", true); }), HasSubstr("root of the machine"));
 }
 
@@ -213,6 +220,18 @@ TEST_F(SshTest, GoesWhereTheUserHasCorrectedIt) {
   EXPECT_THROW(connections.target("c1"), Failure);
   connections.save(config());
   EXPECT_EQ(connections.target("c1").read("", "echo there"), "there\n");
+}
+
+TEST_F(SshTest, NobodyWaitsInLineForAMachineThatIsSilent) {
+  const std::string way = files / "way", tries = files / "tries";
+  replace_file(way, "#!/bin/sh\necho >> " + tries + "\nsleep 1\n", {.mode = 0700});
+  SshConnectionConfig silent = config();
+  silent.proxy_command = way;
+  connections.save(silent);
+  std::vector<Task<>> all;
+  for (int at = 0; at < 8; ++at) all.push_back(spawn([&] { connections.target("c1"); }));
+  for (auto& one : all) EXPECT_THROW(one.join(), Failure);
+  EXPECT_LT(std::filesystem::file_size(tries), 8U);
 }
 
 TEST_F(SshTest, KeepsASavedPasswordWhateverHasBecomeOfOthers) {
@@ -310,6 +329,19 @@ TEST(SshSignIn, TakesASecretOnce) {
     }));
   }
   for (auto& one : many) EXPECT_EQ(one.join(), "there\n");
+  // Neither does a terminal need to be among them.
+  std::vector<std::unique_ptr<Child>> others;
+  while (others.size() < 10) {
+    Command other = connections.target("c1").command("echo; cat");
+    other.pipe_input = other.pipe_output = true;
+    others.push_back(std::make_unique<Child>(other));
+    std::array<char, 1> begun;
+    read_some(others.back()->output.get(), begun);
+  }
+  Command terminal = connections.target("c1").terminal("");
+  terminal.input = "exit 7\n";
+  EXPECT_EQ(run(terminal).status.code, 7);
+  others.clear();
   // On the way nobody else hears of it.
   std::ofstream(machine->files / "config", std::ios::app) << "PubkeyAuthentication no\n";
   config.proxy_jump = me + "@localhost:" + std::to_string(machine->port);
@@ -359,6 +391,25 @@ TEST_F(SshTest, ACommandEndsAlsoWhenItLeavesSomethingRunning) {
   EXPECT_EQ(::kill(static_cast<pid_t>(std::stol(output.text)), SIGKILL), 0);
 }
 
+TEST_F(SshTest, WhatRunsOnABusyMachineGoesOn) {
+  SshConnectionConfig impatient = config();
+  impatient.options->connect_timeout_secs = 5;
+  connect(connections, impatient);
+  const CommandTarget there = connections.target("c1");
+  const auto carrier = static_cast<pid_t>(std::stol(there.read("", "echo $PPID")));
+  Command command = there.command("echo begun; read -r line; echo \"$line\"");
+  command.pipe_input = command.pipe_output = true;
+  Child work(command);
+  std::array<char, 100> said;
+  EXPECT_EQ(read_some(work.output.get(), said), 6U);
+  ::kill(carrier, SIGSTOP);
+  connections.doubt("c1");
+  EXPECT_EQ(connections.target("c1").read("", "echo there"), "there\n");
+  ::kill(carrier, SIGCONT);
+  write_all(work.input.get(), "done\n");
+  EXPECT_EQ(std::string(said.data(), read_some(work.output.get(), said)), "done\n");
+}
+
 TEST_F(SshTest, StaysEndedWhateverIsUnderWay) {
   const std::string carrier = connections.target("c1").read("", "echo $PPID");
   const auto signal = [&](int number) { ::kill(static_cast<pid_t>(std::stol(carrier)), number); };
@@ -383,6 +434,61 @@ TEST(SshFiles, TakeNoBrokenAnswerForAWholeOne) {
   EXPECT_THROW(there.look_at(files / std::string(60, 'x')), Failure);
 }
 
+// A machine that has these programs, and otherwise those of this one.
+CommandTarget with_programs(const TemporaryDirectory& directory,
+                            const std::map<std::string, std::string>& programs) {
+  for (const auto& [name, script] : programs) {
+    replace_file(directory / name, "#!/bin/sh\n" + script, {.mode = 0700});
+  }
+  replace_file(directory / "docker",
+               "#!/bin/sh\nshift 3\nPATH=" + directory.path().string() + ":$PATH exec \"$@\"\n",
+               {.mode = 0700});
+  return {.container = CommandTarget::Container{.program = directory / "docker", .name = "x"}};
+}
+
+TEST(SshFiles, StayAsTheyWereWhereNothingMoreFits) {
+  const TemporaryDirectory files, programs;
+  std::ofstream(files / "full") << "old";
+  const std::string second = files / "second";
+  const RemoteFiles there(with_programs(
+      programs,
+      {{"mv", "exit 1"},
+       {"cat", "case $(readlink /proc/$$/fd/1) in */full) [ -e " + second + " ] || { : > " +
+                   second + "; printf ne; exit 1; } ;; esac; exec /bin/cat \"$@\""}}));
+  EXPECT_THROW(there.write(files / "full", "new"), Failure);
+  EXPECT_EQ(read_file(files / "full"), "old");
+  there.write(files / "full", "new");
+  EXPECT_EQ(read_file(files / "full"), "new");
+}
+
+TEST(SshConnections, SayWhyThereIsNoShell) {
+  const TemporaryDirectory files;
+  const auto docker = with_programs(files, {{"sh", "echo This account is not available; exit 1"}});
+  SshConnections connections(StorageRoots::from_user_root(files.path()));
+  const ContainerWorkspaceConfig container{
+      .name = "x", .local = true, .docker_path = docker.container->program};
+  EXPECT_EQ(connections.connect({.host = "x", .container = container}).error,
+            "This account is not available");
+}
+
+// As on a Mac, and in many containers.
+TEST(SshFiles, AreTheSameWithoutGnusFind) {
+  const TemporaryDirectory files, programs;
+  const RemoteFiles there(with_programs(programs, {{"find", "exit 1"}}));
+  const RemoteFiles here{CommandTarget()};
+  EXPECT_TRUE(there.list(files.path()).empty());
+  std::filesystem::create_directory(files / "d");
+  for (const char* name : {".hidden", "-a b", "c\nd", "*"}) std::ofstream(files / name) << name;
+  std::filesystem::create_symlink("-a b", files / "link");
+  std::filesystem::create_symlink("nowhere", files / "gone");
+  const auto all = there.list(files.path());
+  EXPECT_EQ(all.size(), 7U);
+  EXPECT_EQ(write_json(to_json(all)), write_json(to_json(here.list(files.path()))));
+  for (const auto& it : all) {
+    EXPECT_EQ(write_json(to_json(*there.look_at(it.path))), write_json(to_json(it)));
+  }
+}
+
 TEST(SshConnections, TidyUpAfterKilledDaemons) {
   const TestMachine machine;
   const auto left = std::filesystem::temp_directory_path() / ("brask-ssh-test" + new_hex_id());
@@ -401,6 +507,13 @@ TEST(SshConnections, TidyUpAfterKilledDaemons) {
   SshConnections other(StorageRoots::from_user_root(machine.files.path()));
   machine.connect(other);
   EXPECT_TRUE(std::filesystem::exists(own));
+}
+
+// Some systems empty "/tmp" while we run.
+TEST_F(SshTest, ConnectsWithoutTheFilesOfBefore) {
+  std::filesystem::remove_all(connections.target("c1").ssh->settings.parent_path());
+  EXPECT_EQ(connections.connect(config()).error.value_or(""), "");
+  EXPECT_EQ(connections.target("c1").read("", "echo there"), "there\n");
 }
 
 TEST_F(SshTest, TakesOneKeyOfAnAgent) {

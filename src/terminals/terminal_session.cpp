@@ -272,7 +272,7 @@ void TerminalSession::show_all_until_end(const Descriptor& terminal) {
     if (won.index() < 2) break;
     if (won.index() == 2) {
       look_at_client = echoes(terminal) ? after(kNextLook) : kNever;
-      if (look_at_client == kNever) ::kill(pid_, SIGWINCH);
+      if (look_at_client == kNever) ::kill(-pid_, SIGWINCH);
       continue;
     }
     if (won.index() == 4) {

@@ -271,19 +271,20 @@ TEST_F(TerminalsTest, ShowShellsOfOtherMachines) {
   connections_.disconnect("c1");  // while the machine is there
 }
 
-// As an SSH client does that takes its time to start.
+// As an SSH client does that takes its time to start, and has a shell around it.
 TEST_F(TerminalsTest, TellTheirSizeAlsoToAClientThatListensLate) {
   const char* const client = "read go; trap 'stty size; exit' WINCH; stty -echo; sleep 1000 & wait";
-  TerminalSession session({.id = "late",
-                           .name = {},
-                           .workspace_id = {},
-                           .source = {},
-                           .shell = {.type = ShellType::remote(), .path = {}},
-                           .directory = {},
-                           .environment = {},
-                           .size = {.columns = 80, .rows = 24},
-                           .way = Command{.program = "sh", .arguments = {"-c", client}}},
-                          bus_);
+  TerminalSession session(
+      {.id = "late",
+       .name = {},
+       .workspace_id = {},
+       .source = {},
+       .shell = {.type = ShellType::remote(), .path = {}},
+       .directory = {},
+       .environment = {},
+       .size = {.columns = 80, .rows = 24},
+       .way = Command{.program = "sh", .arguments = {"-c", "sh -c \"$0\"; exit $?", client}}},
+      bus_);
   session.begin();
   session.resize({.columns = 100, .rows = 30});
   session.write("\n");

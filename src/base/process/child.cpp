@@ -1,5 +1,6 @@
 #include "base/process/child.h"
 
+#include <fcntl.h>
 #include <signal.h>
 #include <sys/mman.h>
 #include <sys/syscall.h>
@@ -60,6 +61,16 @@ Descriptor file_with(std::string_view text) {
   return file;
 }
 
+// Makes the pipe large enough, so that nobody has to read yet.
+void write_ahead(const Pipe& pipe, std::string_view text) {
+  constexpr std::size_t kUsualRoom = 64 << 10;
+  if (text.size() > kUsualRoom &&
+      ::fcntl(pipe.write.get(), F_SETPIPE_SZ, static_cast<int>(text.size())) < 0) {
+    fail("F_SETPIPE_SZ");
+  }
+  write_all(pipe.write.get(), text);
+}
+
 struct Unfinished {
   explicit Unfinished(Child it) : child(std::move(it)) { unfinished().lock()->insert(child.id()); }
   Unfinished(const Unfinished&) = delete;
@@ -83,6 +94,7 @@ Child::Child(const Command& command) {
   Pipe in, out, err;
   if (command.pipe_input) {
     in = make_pipe();
+    write_ahead(in, command.input);
   } else if (!command.input.empty()) {
     in.read = file_with(command.input);
   }

@@ -31,9 +31,9 @@ struct Command {
   bool pipe_input = false;
   bool pipe_output = false;
   bool pipe_errors = false;
-  // Instead of pipes: what it reads, and an open file of ours that gets output and errors
-  // in the order written.
+  // What it reads; before all that comes through the pipe, if there is one.
   std::string input = {};
+  // Instead of pipes: an open file of ours that gets output and errors in the order written.
   int write_to = -1;
   // Instead of all that: a terminal of its own, which is input, output and errors in one.
   std::optional<TerminalSize> terminal = std::nullopt;

@@ -113,9 +113,8 @@ AgentTransport AgentLauncher::start_there(const AgentLaunch& launch,
     if (const KnownAgent* known = find_known_agent(id); known && !known->profile.empty()) {
       install_harness_profile(std::string(known->profile), machine, config);
     }
-    std::string line = "exec " + remote_environment(config.env, is_antigravity(id, config.command));
-    if (!config.env.empty() && !line.starts_with("exec env ")) line.insert(5, "env ");
-    line += shell_quote(config.command);
+    std::string line = remote_environment(config.env, is_antigravity(id, config.command)) +
+                       "exec " + shell_quote(config.command);
     for (const std::string& it : arguments_of(id, config)) line += " " + shell_quote(it);
     return start_program(machine.program(in_user_shell(line), start_directory(launch, config)),
                          complaint);

@@ -27,6 +27,16 @@ void write_program(const std::filesystem::path& file, const std::string& script)
   std::filesystem::permissions(file, std::filesystem::perms::owner_all);
 }
 
+// In the arguments of a program, which all users of a machine may read.
+bool is_in_arguments(const std::string& text) {
+  for (const auto& process : std::filesystem::directory_iterator("/proc")) {
+    std::ifstream arguments(process.path() / "cmdline");
+    const std::string all((std::istreambuf_iterator<char>(arguments)), {});
+    if (all.find(text) != all.npos) return true;
+  }
+  return false;
+}
+
 struct AgentLauncherTest : testing::Test {
   const TemporaryDirectory files;
   const TestMachine machine;
@@ -67,7 +77,7 @@ TEST_F(AgentLauncherTest, StartsAgentsHereAndThere) {
   const AcpClientConfig teller{
       .command = "sh",
       .args = {"-c", "echo \"$PWD $WORD\"; read line; echo \"$line\"; sleep 600." + mark + "; :"},
-      .env = {{"WORD", "it's mine"}}};
+      .env = {{"WORD", "it's mine " + mark}}};
   // A project could have "npx" fetch another agent, if that began there.
   const struct {
     const char* client;
@@ -87,7 +97,8 @@ TEST_F(AgentLauncherTest, StartsAgentsHereAndThere) {
     while (std::ranges::count(said, '\n') < 2) {
       said.append(bytes.data(), read_some(agent.input.get(), bytes));
     }
-    EXPECT_EQ(said, start + " it's mine\nhello\n");
+    EXPECT_EQ(said, start + " it's mine " + mark + "\nhello\n");
+    EXPECT_FALSE(is_in_arguments("mine " + mark));
     if (!*connection) continue;
     // Nothing of it stays there when we are gone.
     agent.output.close();

@@ -331,10 +331,12 @@ if [ -n "$__marivex_home" ]; then
 fi
 export PATH
 )";
-  return "bash -lc " + shell_quote(std::string(kPrelude) + command);
+  // Not in the arguments, which anybody on that machine may read.
+  return "__marivex_line=" + shell_quote(std::string(kPrelude) + command) +
+         R"( bash -lc 'eval "unset __marivex_line; $__marivex_line"')";
 }
 
-std::string shell_assignments(const std::map<std::string, std::string>& environment) {
+std::string shell_exports(const std::map<std::string, std::string>& environment) {
   const auto is_name = [](const std::string& name) {
     const auto is_letter = [](char c) {
       return (to_lower(c) >= 'a' && to_lower(c) <= 'z') || c == '_';
@@ -345,18 +347,18 @@ std::string shell_assignments(const std::map<std::string, std::string>& environm
   };
   std::string all;
   for (const auto& [name, value] : environment) {
-    if (is_name(name)) all += name + "=" + shell_quote(value) + " ";
+    if (is_name(name)) all += "export " + name + "=" + shell_quote(value) + "\n";
   }
   return all;
 }
 
 std::string remote_environment(std::map<std::string, std::string> environment,
                                bool is_antigravity) {
-  if (!is_antigravity) return shell_assignments(environment);
+  if (!is_antigravity) return shell_exports(environment);
   std::erase_if(environment, [](const auto& it) { return is_google_key(it.first); });
-  std::string unset = "env";
-  for (const std::string_view key : kGoogleKeys) unset.append(" -u ").append(key);
-  return unset + " " + shell_assignments(environment);
+  std::string unset = "unset -v";
+  for (const std::string_view key : kGoogleKeys) unset.append(" ").append(key);
+  return unset + "\n" + shell_exports(environment);
 }
 
 std::vector<AcpClientRequirementProbe> probe_agents(const AcpClientConfigs& configured) {
@@ -379,9 +381,9 @@ std::vector<AcpClientRequirementProbe> probe_agents(const AcpClientConfigs& conf
   constexpr auto kLimit = 30s;
   const auto find = [&](const std::string& program,
                         const AcpClientConfig& config) -> std::optional<std::string> {
-    const Output output = machine.run(
-        in_user_shell(shell_assignments(config.env) + "command -v " + shell_quote(program)), "",
-        kLimit);
+    const Output output =
+        machine.run(in_user_shell(shell_exports(config.env) + "command -v " + shell_quote(program)),
+                    "", kLimit);
     if (output.status.success()) return first_line(output.text);
     if (is_blank(output.errors) && is_blank(output.text)) return std::nullopt;  // simply not there
     throw Failure(summary(output));

@@ -78,9 +78,9 @@ std::optional<std::string> first_line(const std::string& text);
 
 // The line that runs a command on another machine in the shell that its user is used to.
 std::string in_user_shell(const std::string& command);
-// "NAME='value' " for each variable that a shell can set.
-std::string shell_assignments(const std::map<std::string, std::string>& environment);
-// The variables of an agent, as they stand before its program in a line for another machine.
+// The lines that set the variables, as far as a shell can.
+std::string shell_exports(const std::map<std::string, std::string>& environment);
+// The lines that make an agent's environment on another machine.
 std::string remote_environment(std::map<std::string, std::string> environment, bool is_antigravity);
 
 }  // namespace brask

@@ -245,10 +245,9 @@ void install_harness_profile(const std::string& name) {
 void install_harness_profile(const std::string& name, const CommandTarget& machine,
                              const AcpClientConfig& client) {
   const Build build = find_build(name);
-  std::string exports = shell_assignments(client.env);
-  if (!exports.empty()) exports = "export " + exports + "\n";
   const std::string launcher = shell_quote(client.command);
-  const std::string profiles = exports + "profiles=\"${DSH_HOME:-$HOME/.dsh}/profiles\"\n" +
+  const std::string profiles = shell_exports(client.env) +
+                               "profiles=\"${DSH_HOME:-$HOME/.dsh}/profiles\"\n" +
                                "profile=\"$profiles\"/" + shell_quote(name) + "\n";
   const auto ask = [&](const std::string& script, const std::string& input, Duration limit,
                        const std::string& complaint, const std::string& too_late) {

@@ -188,6 +188,12 @@ TEST_F(McpConfigTest, KeepsWhatSomebodyHasWrittenByHand) {
   write_json_text(file, R"({"mcpServers": {"new": {}, "mine": {}}})");
   add("third");
   EXPECT_EQ(config.document(), parse_json(R"({"mcpServers":{"mine":{},"new":{},"third":{}}})"));
+
+  // Half of an edit takes no server away.
+  write_json_text(file, R"({"mcpServers": {"mine": {},)");
+  EXPECT_EQ(mcp_servers_of(config.document()).size(), 3u);
+  add("fourth");
+  EXPECT_EQ(mcp_servers_of(config.document()).size(), 4u);
 }
 
 TEST_F(McpConfigTest, WritesWhereTheUsersLinkLeads) {

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 
+#include "base/async/task.h"
 #include "base/files/temporary_directory.h"
 #include "base/rpc/answer_of.h"
 
@@ -74,6 +75,41 @@ TEST_F(McpCommandsTest, EditsTheServersOfTheUser) {
   EXPECT_THAT(told(),
               ElementsAre("update a 1", "toggle a 1", "a Stopped", "a Stopped", "delete a 0"));
   EXPECT_EQ(ask("get_mcp_servers"), "[]");
+}
+
+// The first four keep the others waiting.
+TEST_F(McpCommandsTest, StartsNothingThatTheUserHasSwitchedOffMeanwhile) {
+  JsonObject servers;
+  for (const char* id : {"a", "b", "c", "d", "e", "f", "g"}) {
+    const std::string command = std::string("echo >'") + (files / id).native() + "'; sleep 600";
+    servers.set(id, {{"command", "sh"},
+                     {"args", JsonArray{"-c", command}},
+                     {"autoStart", true},
+                     {"timeouts", {{"startupMs", 600'000}}}});
+  }
+  ask("save_mcp_json_config",
+      write_json({{"jsonConfig", write_json({{"mcpServers", std::move(servers)}})}}));
+  const auto begun = [&] {
+    std::string ids;
+    for (const char* id : {"a", "b", "c", "d", "e", "f", "g"}) {
+      if (std::filesystem::exists(files / id)) ids += id;
+    }
+    return ids;
+  };
+  auto all = spawn([&] { ask("initialize_mcp_servers"); });
+  while (begun().size() < 4) sleep_for(std::chrono::milliseconds(10));
+  const std::string first = begun();
+  int rest = 0;
+  for (const char* id : {"a", "b", "c", "d", "e", "f", "g"}) {
+    if (first.find(id) != first.npos) continue;
+    const char* const commands[] = {"toggle_mcp_server", "delete_mcp_server", "stop_mcp_server"};
+    ask(commands[rest++], write_json({{"serverId", id}}));
+  }
+  while (!all.finished()) {
+    for (const char id : begun()) hub.stop(std::string(1, id));
+    sleep_for(std::chrono::milliseconds(10));
+  }
+  EXPECT_EQ(begun(), first);
 }
 
 TEST_F(McpCommandsTest, KeepsLoginsToThemselves) {

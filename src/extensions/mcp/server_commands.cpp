@@ -194,19 +194,20 @@ Json initialize(Call& call, const McpConfig& config, McpHub& hub, bool keep_conn
       tell_mcp_status(events, id, McpStatus::uninitialized);
     }
   }
+  // All begin now, so whoever stops one that still waits for its place has the last word.
+  McpHub::Places places;
+  for (std::size_t place = 0; place < kMostStarts; ++place) places.send({});
   TaskGroup<> starts;
-  const auto wait_for_one = [&] {
+  for (const std::string& id : to_start) {
+    starts.spawn([&, id] { hub.start(id, mcp_server_entry(document, id), events, &places); });
+  }
+  while (!starts.empty()) {
     try {
       wait_for(starts.next()).join();
     } catch (const std::exception&) {
       // The server's status says so.
     }
-  };
-  for (const std::string& id : to_start) {
-    if (starts.size() == kMostStarts) wait_for_one();
-    starts.spawn([&, id] { hub.start(id, mcp_server_entry(document, id), events); });
   }
-  while (!starts.empty()) wait_for_one();
   tell_mcp_servers(events, keep_connected ? "initialize_non_destructive" : "initialize", {},
                    document);
   return nullptr;

@@ -14,7 +14,25 @@ void tell_mcp_status(const EventBus& events, const std::string& id, McpStatus st
               {{"serverId", id}, {"status", to_word(status)}, {"statusMessage", message}});
 }
 
-void McpHub::start(const std::string& id, const Json& entry, const EventBus& events) {
+namespace {
+
+struct TakenPlace {
+  explicit TakenPlace(McpHub::Places* places) : places(places) {
+    if (places) places->take();
+  }
+  ~TakenPlace() {
+    if (places) places->send({});
+  }
+  TakenPlace(const TakenPlace&) = delete;
+  TakenPlace& operator=(const TakenPlace&) = delete;
+
+  McpHub::Places* const places;
+};
+
+}  // namespace
+
+void McpHub::start(const std::string& id, const Json& entry, const EventBus& events,
+                   Places* places) {
   const McpServerEntry wanted = read_mcp_server_entry(id, entry);
   const CancelToken outer = CancelToken::current();
   Server server{.turn = ++turns_,
@@ -33,6 +51,7 @@ void McpHub::start(const std::string& id, const Json& entry, const EventBus& eve
     end(before);
     renew_tools();
     tell_mcp_status(events, id, McpStatus::starting);
+    const TakenPlace place(places);
     Server connected = connect(wanted, server.turn, events);
     const Client client = connected.client;
     if (settle(id, std::move(connected), events)) {

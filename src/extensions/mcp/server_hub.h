@@ -12,6 +12,7 @@
 #include <string>
 #include <vector>
 
+#include "base/async/channel.h"
 #include "base/async/fair_mutex.h"
 #include "base/async/guarded.h"
 #include "extensions/mcp/client.h"
@@ -40,9 +41,15 @@ class McpHub {
       : config_(config), interactions_(workspaces) {}
   ~McpHub() { close_all(); }
 
+  // Whoever starts many servers puts as many of these in here as may connect at once.
+  struct Place {};
+  using Places = Channel<Place>;
+
   // Waits until the server is connected and has said what it offers; a connection that there was
-  // ends first. Throws Failure when that can't be, or somebody else has the last word.
-  void start(const std::string& id, const Json& entry, const EventBus& events);
+  // ends first. Throws Failure when that can't be, or somebody else has the last word, also while
+  // it waits for one of the `places`.
+  void start(const std::string& id, const Json& entry, const EventBus& events,
+             Places* places = nullptr);
 
   // All of these wait until nothing of the server runs any more, and tell nobody.
   void stop(const std::string& id) { retire(id, McpStatus::stopped); }

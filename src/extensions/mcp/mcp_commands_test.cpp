@@ -128,10 +128,12 @@ TEST_F(McpCommandsTest, KeepsLoginsToThemselves) {
 
 TEST_F(McpCommandsTest, ShowsWhatServersOffer) {
   const std::string server = std::string(STAND_INS) + "/mcp_server/mcp_server.py";
-  const Json entry{{"serverId", "my box"},
-                   {"command", "python3"},
-                   {"args", JsonArray{server}},
-                   {"cachedTools", JsonArray{{{"name", "old"}}, {{"no", "name"}}}}};
+  const Json entry{
+      {"serverId", "my box"},
+      {"command", "python3"},
+      {"args", JsonArray{server}},
+      {"cachedTools",
+       JsonArray{{{"name", "old"}}, {{"no", "name"}}, {{"name", std::string(100'000, 'x')}}}}};
   ask("add_mcp_server", write_json(entry));
   EXPECT_EQ(ask("list_mcp_tools"),
             R"([{"inputSchema":{"type":"object"},"name":"old","serverId":"my box"}])");

@@ -118,10 +118,11 @@ Json set_profile(const Call& call, ConfigStore& settings) {
       mode_settings_path(id),
       [&](const Json* now) {
         Json profile = *config;
-        // Who saves what he was shown doesn't mean to switch helpers on again.
-        const Json* switches = now ? now->find("subagent_overrides") : nullptr;
-        if (switches && profile.object() && !profile.find("subagent_overrides")) {
-          profile.set("subagent_overrides", *switches);
+        if (!now || !now->object() || !profile.object()) return profile;
+        // Who saves what he was shown doesn't mean to allow what else is switched off.
+        const Json shown = profile_view(id, nullptr);
+        for (const auto& [name, value] : *now->object()) {
+          if (!shown.find(name) && !std::as_const(profile).find(name)) profile.set(name, value);
         }
         return profile;
       },

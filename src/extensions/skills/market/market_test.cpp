@@ -146,6 +146,14 @@ TEST_F(Installation, ReplacesOnlyItsOwn) {
   EXPECT_EQ(install(id).name, "New");
   EXPECT_FALSE(fs::exists(skills / "tool/run.sh"));
 
+  // What the user has done to it is kept when the next version comes.
+  replace_file(skills / "tool/SKILL.md", document("Tuned"));
+  const std::string said = install(id).output;
+  const fs::path kept = said.substr(said.rfind(' ') + 1);
+  EXPECT_THAT(read_file(kept / "SKILL.md").value_or(said), HasSubstr("Tuned"));
+  EXPECT_THAT(*read_file(skills / "tool/SKILL.md"), HasSubstr("New"));
+  fs::remove_all(kept.parent_path());
+
   // A folder that happens to have the name.
   fs::create_directory(files / "tool");
   replace_file(files / "tool/SKILL.md", "No list would have it.");

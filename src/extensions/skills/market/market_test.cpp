@@ -87,6 +87,7 @@ TEST(SkillMarket, OffersWhatAllMarketplacesHave) {
       {"/x/api/search",
        R"({"skills": [{"id": "a/b/pdf", "name": "pdf", "source": " a/b ", "installs": 3},
                       {"id": "a/b/bare", "name": "bare", "source": "a/b"},
+                      {"id": "a/b/more", "name": "more", "source": "a/b"},
                       {"id": "../x", "name": "y", "description": "known"}]})"},
       {"/x/a/b/bare", "<p>Nothing of use</p>"},
       {"/x/a/b/pdf", R"(<div class="prose x"><p>A &amp; B <b>bold</b></p>)"},
@@ -101,7 +102,8 @@ TEST(SkillMarket, OffersWhatAllMarketplacesHave) {
   EXPECT_EQ(found.skills[1].url, market.server.url("/x/space/team/tool"));
   EXPECT_EQ(found.source_errors,
             std::vector<std::string>{"SkillHub: Unsupported marketplace API format"});
-  EXPECT_THAT(*market.asked.lock(), HasSubstr("/x/api/search?q=a%20b&limit=2"));
+  EXPECT_THAT(*market.asked.lock(), testing::AllOf(HasSubstr("/x/api/search?q=a%20b&limit=2"),
+                                                   testing::Not(HasSubstr("/x/a/b/more"))));
 
   // All pages are known by now, those that say nothing as well.
   market.asked.lock()->clear();

@@ -140,8 +140,13 @@ TEST_F(AgentsTest, AreSeenByThoseThatTheyAreFor) {
   Json profile = call("get_agent_profile_config", {{"agentId", "Standard"}});
   call("set_agent_profile_config", {{"agentId", "Standard"}, {"config", profile}});
   EXPECT_TRUE(spawn());
-  EXPECT_THAT(switched_off_tools(settings_.config()->ai.agent_profiles)["standard"],
-              testing::Contains("WebFetch"));
+  const auto off = [&] {
+    return switched_off_tools(settings_.config()->ai.agent_profiles)["standard"];
+  };
+  EXPECT_THAT(off(), testing::Contains("WebFetch"));
+  profile.set("enabled_tools", profile["default_tools"]);
+  call("set_agent_profile_config", {{"agentId", "Standard"}, {"config", profile}});
+  EXPECT_THAT(off(), testing::IsEmpty());
 }
 
 TEST(SubagentTools, AreThoseThatItsFileNames) {

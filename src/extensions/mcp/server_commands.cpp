@@ -142,13 +142,6 @@ Json delete_server(Call& call, McpConfig& config, McpHub& hub) {
   return nullptr;
 }
 
-// Ends what runs though the document doesn't have it any more.
-void forget_missing(McpHub& hub, const Json& document) {
-  for (const std::string& id : hub.known_servers()) {
-    if (!mcp_servers_of(document).find(id)) hub.forget(id);
-  }
-}
-
 Json save_document(Call& call, McpConfig& config, McpHub& hub) {
   const std::string text = call.text("jsonConfig", "json_config");
   const auto expected = call.optional_filled_text("expectedFingerprint", "expected_fingerprint");
@@ -164,7 +157,7 @@ Json save_document(Call& call, McpConfig& config, McpHub& hub) {
     }
     saved = document;
   });
-  forget_missing(hub, saved);
+  hub.forget_missing(saved);
   hub.renew_tools();
   tell_mcp_servers(call.events(), "save_json", {}, saved);
   return nullptr;
@@ -176,7 +169,7 @@ Json initialize(Call& call, const McpConfig& config, McpHub& hub, bool keep_conn
   constexpr std::size_t kMostStarts = 4;
   const EventBus& events = call.events();
   const Json document = config.document();
-  forget_missing(hub, document);
+  hub.forget_missing(document);
   std::vector<std::string> to_start;
   for (const auto& [name, entry] : mcp_servers_of(document)) {
     const std::string id(name);

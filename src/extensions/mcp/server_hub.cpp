@@ -33,6 +33,7 @@ struct TakenPlace {
 
 void McpHub::start(const std::string& id, const Json& entry, const EventBus& events,
                    Places* places) {
+  follow(events);
   const McpServerEntry wanted = read_mcp_server_entry(id, entry);
   const CancelToken outer = CancelToken::current();
   Server server{.turn = ++turns_,
@@ -130,6 +131,38 @@ void McpHub::lose(const std::string& id, std::uint64_t turn, const std::string& 
   }
   renew_tools();
   tell_mcp_status(events, id, McpStatus::failed, reason);
+}
+
+// From the first start on, events tell what happens to the document in any window.
+void McpHub::follow(const EventBus& events) {
+  const auto following = following_.lock();
+  if (*following) return;
+  const CancelShield shield;
+  *following = spawn([this, events, heard = events.subscribe()]() mutable {
+    for (;;) {
+      const auto next = wait_for(heard);
+      const auto* event = std::get_if<Broadcast<HostEvent>::Value>(&next);
+      if (event && (*event)->name == "mcp://servers-changed") heed((*event)->payload, events);
+    }
+  });
+}
+
+void McpHub::heed(const Json& change, const EventBus& events) {
+  const Json document = config_.document();
+  forget_missing(document);
+  const std::string id(change["serverId"].text().value_or(""));
+  const Json* entry = mcp_servers_of(document).find(id);
+  if (change["action"] != "toggle" || !entry || read_mcp_server_entry(id, *entry).enabled) return;
+  const auto status = look_up(id).status;
+  if (status != McpStatus::connected && status != McpStatus::starting) return;
+  stop(id);
+  tell_mcp_status(events, id, McpStatus::stopped);
+}
+
+void McpHub::forget_missing(const Json& document) {
+  for (const std::string& id : known_servers()) {
+    if (!mcp_servers_of(document).find(id)) forget(id);
+  }
 }
 
 void McpHub::retire(const std::string& id, std::optional<McpStatus> status) {

@@ -15,6 +15,7 @@
 #include "base/async/channel.h"
 #include "base/async/fair_mutex.h"
 #include "base/async/guarded.h"
+#include "base/async/task.h"
 #include "extensions/mcp/client.h"
 #include "extensions/mcp/interactions.h"
 #include "extensions/mcp/mcp_config.h"
@@ -31,7 +32,8 @@ struct McpCatalog {
 };
 
 // For any number of tasks. Of several who start or stop one server at once the last wins. Every
-// change of a server's status is told by an event, unless the function says otherwise.
+// change of a server's status is told by an event, unless the function says otherwise. What the
+// user deletes or switches off in another window ends here as well.
 class McpHub {
  public:
   using Client = std::shared_ptr<const McpClient>;
@@ -56,6 +58,7 @@ class McpHub {
   // As if it had never been started. What it offers is still known.
   void set_idle(const std::string& id) { retire(id, McpStatus::uninitialized); }
   void forget(const std::string& id) { retire(id, {}); }
+  void forget_missing(const Json& document);
   void close_all();
   // The same, and tells of each that has run.
   void close_all(const EventBus& events);
@@ -94,6 +97,8 @@ class McpHub {
     CancelToken starting = {};
   };
 
+  void follow(const EventBus& events);
+  void heed(const Json& change, const EventBus& events);
   void retire(const std::string& id, std::optional<McpStatus> status);
   static void end(const std::optional<Server>& server);
   Server connect(const McpServerEntry& entry, std::uint64_t turn, const EventBus& events);
@@ -107,6 +112,7 @@ class McpHub {
   Guarded<std::map<std::string, Server>> servers_;
   FairMutex renewing_;  // one list is made after the other, so the newest stays
   Guarded<Tools> tools_{std::make_shared<const Tools::element_type>()};
+  Guarded<Task<>> following_;
 };
 
 void tell_mcp_status(const EventBus& events, const std::string& id, McpStatus status,

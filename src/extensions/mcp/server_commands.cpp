@@ -157,7 +157,7 @@ Json save_document(Call& call, McpConfig& config, McpHub& hub) {
     }
     saved = document;
   });
-  hub.forget_missing(saved);
+  hub.forget_missing();
   hub.renew_tools();
   tell_mcp_servers(call.events(), "save_json", {}, saved);
   return nullptr;
@@ -169,7 +169,7 @@ Json initialize(Call& call, const McpConfig& config, McpHub& hub, bool keep_conn
   constexpr std::size_t kMostStarts = 4;
   const EventBus& events = call.events();
   const Json document = config.document();
-  hub.forget_missing(document);
+  hub.forget_missing();
   std::vector<std::string> to_start;
   for (const auto& [name, entry] : mcp_servers_of(document)) {
     const std::string id(name);

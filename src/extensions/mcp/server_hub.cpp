@@ -148,8 +148,8 @@ void McpHub::follow(const EventBus& events) {
 }
 
 void McpHub::heed(const Json& change, const EventBus& events) {
+  forget_missing();
   const Json document = config_.document();
-  forget_missing(document);
   const std::string id(change["serverId"].text().value_or(""));
   const Json* entry = mcp_servers_of(document).find(id);
   if (change["action"] != "toggle" || !entry || read_mcp_server_entry(id, *entry).enabled) return;
@@ -159,8 +159,11 @@ void McpHub::heed(const Json& change, const EventBus& events) {
   tell_mcp_status(events, id, McpStatus::stopped);
 }
 
-void McpHub::forget_missing(const Json& document) {
-  for (const std::string& id : known_servers()) {
+void McpHub::forget_missing() {
+  // In this order: what is started meanwhile may be new in the document.
+  const auto known = known_servers();
+  const Json document = config_.document();
+  for (const std::string& id : known) {
     if (!mcp_servers_of(document).find(id)) forget(id);
   }
 }

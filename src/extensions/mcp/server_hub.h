@@ -58,7 +58,8 @@ class McpHub {
   // As if it had never been started. What it offers is still known.
   void set_idle(const std::string& id) { retire(id, McpStatus::uninitialized); }
   void forget(const std::string& id) { retire(id, {}); }
-  void forget_missing(const Json& document);
+  // Those that the document doesn't have any more.
+  void forget_missing();
   void close_all();
   // The same, and tells of each that has run.
   void close_all(const EventBus& events);

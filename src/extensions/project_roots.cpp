@@ -1,5 +1,6 @@
 #include "extensions/project_roots.h"
 
+#include "base/files/is_within.h"
 #include "base/text/fill_in.h"
 #include "workspaces/catalog/project.h"
 
@@ -36,6 +37,13 @@ std::optional<std::filesystem::path> ProjectRoots::current() const {
   const auto* workspace = catalog->current();
   if (!workspace || workspace->has_remote_identity()) return std::nullopt;
   return workspace->root_path;
+}
+
+void check_is_in_project(const std::filesystem::path& file, const std::filesystem::path& project) {
+  std::error_code error;
+  const auto place = std::filesystem::weakly_canonical(file, error);
+  if (!error && is_within(place, std::filesystem::canonical(project, error)) && !error) return;
+  throw Failure(fill_in("{} isn't in the project, and stays as it is", place.string()));
 }
 
 }  // namespace brask

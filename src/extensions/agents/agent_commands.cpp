@@ -126,9 +126,15 @@ void write_new_file(const CustomAgentDetail& agent, const fs::path& path, const 
   if (!is_new) throw Failure(fill_in("File '{}' already exists", path.string()));
 }
 
+// Where the file may be changed, or removed.
+fs::path own_file(const CustomAgentDetail& agent, const Place& place) {
+  if (agent.level == "project") check_is_in_project(agent.path, place.project().value());
+  return agent.path;
+}
+
 // One in the form of an older version gets a new file, whatever names others have taken.
-void write_changed_file(const CustomAgentDetail& agent, const char* fault) {
-  const fs::path known = agent.path;
+void write_changed_file(const CustomAgentDetail& agent, const Place& place, const char* fault) {
+  const fs::path known = own_file(agent, place);
   const std::string text = render_custom_agent_markdown(agent);
   try {
     if (to_lower(known.extension().native()) == ".md") return replace_file(known, text);
@@ -222,7 +228,7 @@ Json update(const Call& call, const Family& family, const Place& place) {
   agent.prompt = prompt;
   take_choices(call, family, agent);
   check_review(id, agent);
-  write_changed_file(agent, family.write_fault);
+  write_changed_file(agent, place, family.write_fault);
   tell_change(call, family, "update", {{family.id, id}});
   return nullptr;
 }
@@ -231,11 +237,9 @@ Json remove(const Call& call, const Family& family, const Place& place) {
   const std::string id = call.filled_text(family.id, family.older_id);
   const CustomAgentDetail agent = agent_with_id(id, family, place);
   std::error_code error;
-  fs::remove(agent.path, error);
+  fs::remove(own_file(agent, place), error);
   if (error) throw Failure(fill_in(family.delete_fault, os_error(error)));
-  if (!family.only_helpers) {
-    place.settings.remove(mode_settings_path(id), call.events());
-  }
+  if (agent.is_mode()) place.settings.remove(mode_settings_path(id), call.events());
   tell_change(call, family, "delete", {{family.id, id}});
   return nullptr;
 }
@@ -290,7 +294,7 @@ void choose_model(const Call& call, const Place& place, const std::string& id,
     CustomAgentDetail agent = *known;
     agent.model = model.value_or(default_model_for_kind(agent.kind));
     agent.model_is_explicit = model.has_value();
-    return write_changed_file(agent, "Failed to update custom subagent model: {}");
+    return write_changed_file(agent, place, "Failed to update custom subagent model: {}");
   }
   const std::string path = "ai.agent_model_selections.subagents.builtin." + id;
   if (!model) return place.settings.remove(path, call.events());
@@ -311,8 +315,14 @@ Json update_subagent_config(const Call& call, const Place& place) {
     if (!parent) {
       throw Failure("parentAgentType is required when updating subagent availability");
     }
-    place.settings.set(mode_settings_path(*parent) + ".subagent_overrides." + id,
-                       *enabled ? "enabled" : "disabled", call.events());
+    place.settings.update(
+        mode_settings_path(*parent) + ".subagent_overrides",
+        [&](const Json* now) {
+          Json switches = now && now->object() ? *now : Json(JsonObject());
+          switches.set(id, *enabled ? "enabled" : "disabled");  // it may have dots
+          return switches;
+        },
+        call.events());
   }
   if (model || clear) choose_model(call, place, id, model);
   const Json done = {{"availabilityUpdated", enabled.has_value()},

@@ -7,6 +7,7 @@
 #include "extensions/agents/agent_commands.h"
 #include "extensions/agents/subagent_switches.h"
 #include "extensions/extensions_test.h"
+#include "settings/config/global_config.h"
 
 namespace brask {
 namespace {
@@ -82,6 +83,27 @@ TEST_F(AgentsTest, GetANewFileWhenTheyComeFromAnOlderVersion) {
   EXPECT_EQ(read_file(directory / "old.md"), other);
 }
 
+// A project may bring a link to any file of its user.
+TEST_F(AgentsTest, LeaveTheFilesOfOthersAlone) {
+  const fs::path directory = project_agents(project_), notes = home_ / "notes.md";
+  fs::create_directories(directory);
+  const std::string text = "---\nname: Notes\ndescription: d\n---\nmine";
+  replace_file(notes, text);
+  fs::create_symlink(notes, directory / "a.md");
+  const std::string refusal = notes.string() + " isn't in the project, and stays as it is";
+  EXPECT_EQ(
+      call("update_subagent", {{"subagentId", "notes"}, {"description", "d"}, {"prompt", "new"}}),
+      refusal);
+  EXPECT_EQ(call("delete_subagent", {{"subagentId", "notes"}}), refusal);
+  EXPECT_EQ(read_file(notes), text);
+
+  // Neither are the user's settings for a mode those of an agent that is called so.
+  replace_file(directory / "b.md", "---\nname: Standard\ndescription: d\n---\n");
+  settings_.set("ai.agent_profiles.Standard.removed_tools", JsonArray{"WebFetch"}, events_);
+  EXPECT_EQ(call("delete_custom_agent", {{"agentId", "Standard"}}), Json());
+  EXPECT_TRUE(settings_.config()->ai.agent_profiles.contains("Standard"));
+}
+
 TEST_F(AgentsTest, AreSeenByThoseThatTheyAreFor) {
   const auto visible = [&](const char* parent) {
     return ids(call("list_visible_subagents", {{"parentAgentType", parent}}));
@@ -100,18 +122,31 @@ TEST_F(AgentsTest, AreSeenByThoseThatTheyAreFor) {
     return switches->before_tool_call("AgentSpawn", "c", {{"agent", "Explore"}}).blocked;
   };
   EXPECT_FALSE(spawn());
-  call("update_subagent_config",
-       {{"subagentId", "Explore"}, {"parentAgentType", "Standard"}, {"enabled", false}});
+  fs::create_directories(project_agents(project_));
+  replace_file(project_agents(project_) / "a.md", "---\nname: Reader 1.5\ndescription: d\n---\n");
+  for (const char* id : {"Explore", "Reader 1.5"}) {
+    call("update_subagent_config",
+         {{"subagentId", id}, {"parentAgentType", "Standard"}, {"enabled", false}});
+  }
   call("update_subagent_config",
        {{"subagentId", "ReviewFixer"}, {"parentAgentType", "Standard"}, {"enabled", true}});
   EXPECT_THAT(visible("Standard"), HasSubstr("ReviewJudge ReviewFixer "));
-  EXPECT_THAT(visible("Standard"), testing::Not(HasSubstr("Explore")));
+  EXPECT_THAT(visible("Standard"),
+              testing::Not(testing::AnyOf(HasSubstr("Explore"), HasSubstr("Reader"))));
   EXPECT_TRUE(spawn());
 
   // Who saves the profile that he was shown leaves the switches as they are.
+  settings_.set("ai.agent_profiles.Standard.removed_tools", JsonArray{"WebFetch"}, events_);
   Json profile = call("get_agent_profile_config", {{"agentId", "Standard"}});
   call("set_agent_profile_config", {{"agentId", "Standard"}, {"config", profile}});
   EXPECT_TRUE(spawn());
+  const auto off = [&] {
+    return switched_off_tools(settings_.config()->ai.agent_profiles)["standard"];
+  };
+  EXPECT_THAT(off(), testing::Contains("WebFetch"));
+  profile.set("enabled_tools", profile["default_tools"]);
+  call("set_agent_profile_config", {{"agentId", "Standard"}, {"config", profile}});
+  EXPECT_THAT(off(), testing::IsEmpty());
 }
 
 TEST(SubagentTools, AreThoseThatItsFileNames) {

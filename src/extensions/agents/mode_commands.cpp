@@ -1,3 +1,4 @@
+#include "agent/tool_effects.h"
 #include "base/json/record_code.h"
 #include "base/json/texts_in.h"
 #include "base/text/fill_in.h"
@@ -78,22 +79,27 @@ Json to_json(const std::vector<std::string>& texts) {
   return JsonArray(texts.begin(), texts.end());
 }
 
+std::vector<std::string> without(std::vector<std::string> tools,
+                                 const std::vector<std::string>& others) {
+  std::erase_if(tools, [&](const std::string& tool) { return lists_tool(others, tool); });
+  return tools;
+}
+
 // A profile as the application shows it. What it doesn't show stays in the settings.
 Json profile_view(const std::string& id, const Json* stored) {
   static const Json none;
   const Json& profile = stored ? *stored : none;
-  const Json usual = to_json(default_tools_for_kind("mode"));
-  Json enabled = usual;
-  if (const Json& tools = profile["enabled_tools"]; tools.array()) {
-    enabled = to_json(texts_in(tools));
-  }
+  const std::vector<std::string> usual = default_tools_for_kind("mode");
+  const Json& ticked = profile["enabled_tools"];
+  const std::vector<std::string> enabled =
+      without(ticked.array() ? texts_in(ticked) : usual, texts_in(profile["removed_tools"]));
   const auto list = [&](const char* name) {
     const Json* value = profile.find(name);
     return value ? *value : Json(JsonArray());
   };
   return {{"profile_id", id},
-          {"enabled_tools", std::move(enabled)},
-          {"default_tools", usual},
+          {"enabled_tools", to_json(enabled)},
+          {"default_tools", to_json(usual)},
           {"disabled_user_skills", list("disabled_user_skills")},
           {"enabled_user_skills", list("enabled_user_skills")}};
 }
@@ -118,10 +124,16 @@ Json set_profile(const Call& call, ConfigStore& settings) {
       mode_settings_path(id),
       [&](const Json* now) {
         Json profile = *config;
-        // Who saves what he was shown doesn't mean to switch helpers on again.
-        const Json* switches = now ? now->find("subagent_overrides") : nullptr;
-        if (switches && profile.object() && !profile.find("subagent_overrides")) {
-          profile.set("subagent_overrides", *switches);
+        if (!now || !now->object() || !profile.object()) return profile;
+        // Who saves what he was shown doesn't mean to allow what else is switched off.
+        const Json shown = profile_view(id, nullptr);
+        for (const auto& [name, value] : *now->object()) {
+          if (!shown.find(name) && !std::as_const(profile).find(name)) profile.set(name, value);
+        }
+        if (const auto removed = texts_in(std::as_const(profile)["removed_tools"]);
+            !removed.empty()) {
+          const auto ticked = texts_in(std::as_const(profile)["enabled_tools"]);
+          profile.set("removed_tools", to_json(without(removed, ticked)));
         }
         return profile;
       },

@@ -4,6 +4,7 @@
 
 #include "base/files/atomic_write_json.h"
 #include "base/files/canonical_text.h"
+#include "base/files/json_file.h"
 #include "base/files/link_target.h"
 #include "extensions/hooks/hook_imports.h"
 
@@ -47,8 +48,17 @@ Json write_definitions(const Call& call, const UserPlaces& places, const Project
   if (scope == "project" && !project) {
     throw Failure("Project hook definitions require an open workspace");
   }
-  const std::filesystem::path path =
-      scope == "project" ? project_hooks_file(*project) : link_target(user_hooks_file(places));
+  std::filesystem::path path = link_target(user_hooks_file(places));
+  if (scope == "project") {
+    path = project_hooks_file(*project);
+    check_is_in_project(path.parent_path(), *project);
+  }
+  try {
+    read_json_file(path);
+  } catch (const MalformedJsonFile& fault) {
+    // Somebody has written it by hand, and wants to mend it.
+    set_aside(path, fault.what());
+  }
   atomic_write_json(path, {{"hooks", *hooks}});
   tell_change(call, "update_definitions", {{"scope", scope}, {"path", canonical_text(path)}});
   return to_json(find_hooks(places, project).catalog);

@@ -1,3 +1,4 @@
+#include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "extensions/extensions_test.h"
 #include "extensions/hooks/find_hooks.h"
@@ -51,6 +52,16 @@ TEST_F(HooksTest, AreThereOnceTheUserHasWrittenThem) {
     EXPECT_EQ(written, call("get_external_hook_catalog"));
   }
   EXPECT_EQ(call("get_external_hook_catalog")["entries"].array()->size(), 2u);
+
+  // What somebody has written by hand, with a mistake in it, is still there for him to mend.
+  const fs::path file = user_hooks_file(places_);
+  replace_file(file, R"({"hooks": {"Stop": [{"command": "mine"}],}})");
+  call("update_external_hook_definitions", {{"hooks", JsonObject()}});
+  std::string all;
+  for (const auto& entry : fs::directory_iterator(file.parent_path())) {
+    all += read_file(entry.path()).value_or("");
+  }
+  EXPECT_NE(all.find("mine"), all.npos);
 }
 
 TEST_F(HooksTest, AreTakenOverAsTheUserHasSeenThem) {

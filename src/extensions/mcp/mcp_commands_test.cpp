@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 
+#include "base/async/task.h"
 #include "base/files/temporary_directory.h"
 #include "base/rpc/answer_of.h"
 
@@ -76,6 +77,41 @@ TEST_F(McpCommandsTest, EditsTheServersOfTheUser) {
   EXPECT_EQ(ask("get_mcp_servers"), "[]");
 }
 
+// The first four keep the others waiting.
+TEST_F(McpCommandsTest, StartsNothingThatTheUserHasSwitchedOffMeanwhile) {
+  JsonObject servers;
+  for (const char* id : {"a", "b", "c", "d", "e", "f", "g"}) {
+    const std::string command = std::string("echo >'") + (files / id).native() + "'; sleep 600";
+    servers.set(id, {{"command", "sh"},
+                     {"args", JsonArray{"-c", command}},
+                     {"autoStart", true},
+                     {"timeouts", {{"startupMs", 600'000}}}});
+  }
+  ask("save_mcp_json_config",
+      write_json({{"jsonConfig", write_json({{"mcpServers", std::move(servers)}})}}));
+  const auto begun = [&] {
+    std::string ids;
+    for (const char* id : {"a", "b", "c", "d", "e", "f", "g"}) {
+      if (std::filesystem::exists(files / id)) ids += id;
+    }
+    return ids;
+  };
+  auto all = spawn([&] { ask("initialize_mcp_servers"); });
+  while (begun().size() < 4) sleep_for(std::chrono::milliseconds(10));
+  const std::string first = begun();
+  int rest = 0;
+  for (const char* id : {"a", "b", "c", "d", "e", "f", "g"}) {
+    if (first.find(id) != first.npos) continue;
+    const char* const commands[] = {"toggle_mcp_server", "delete_mcp_server", "stop_mcp_server"};
+    ask(commands[rest++], write_json({{"serverId", id}}));
+  }
+  while (!all.finished()) {
+    for (const char id : begun()) hub.stop(std::string(1, id));
+    sleep_for(std::chrono::milliseconds(10));
+  }
+  EXPECT_EQ(begun(), first);
+}
+
 TEST_F(McpCommandsTest, KeepsLoginsToThemselves) {
   ask("add_mcp_server",
       R"({"serverId":"a","url":"http://h/?key=1","headers":{"AUTHORIZATION":"x","B":"1"}})");
@@ -92,10 +128,12 @@ TEST_F(McpCommandsTest, KeepsLoginsToThemselves) {
 
 TEST_F(McpCommandsTest, ShowsWhatServersOffer) {
   const std::string server = std::string(STAND_INS) + "/mcp_server/mcp_server.py";
-  const Json entry{{"serverId", "my box"},
-                   {"command", "python3"},
-                   {"args", JsonArray{server}},
-                   {"cachedTools", JsonArray{{{"name", "old"}}, {{"no", "name"}}}}};
+  const Json entry{
+      {"serverId", "my box"},
+      {"command", "python3"},
+      {"args", JsonArray{server}},
+      {"cachedTools",
+       JsonArray{{{"name", "old"}}, {{"no", "name"}}, {{"name", std::string(100'000, 'x')}}}}};
   ask("add_mcp_server", write_json(entry));
   EXPECT_EQ(ask("list_mcp_tools"),
             R"([{"inputSchema":{"type":"object"},"name":"old","serverId":"my box"}])");

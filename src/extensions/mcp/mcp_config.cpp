@@ -46,11 +46,10 @@ Json McpConfig::document() const {
     auto document = read_document(file_);
     // People write servers into the file by hand.
     if (document && (!has_copy || fingerprint(*document) != saved)) return *std::move(document);
-    if (is_document(copy)) return copy;
   } catch (const Failure& failure) {
     log_warning("mcp", "No servers from " + file_.string() + ": " + failure.what());
   }
-  return {{"mcpServers", JsonObject()}};
+  return is_document(copy) ? copy : Json{{"mcpServers", JsonObject()}};
 }
 
 void McpConfig::edit(const std::function<void(Json& document)>& change) {

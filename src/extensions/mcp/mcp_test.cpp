@@ -128,6 +128,28 @@ TEST(McpClient, BeginsANewSessionWhenItsOwnIsOver) {
   EXPECT_EQ(lost, 1);
 }
 
+// Such a server says all the time that it is alive.
+TEST(McpClient, WaitsNoLongerForAServerThatNeverStopsTalking) {
+  const TestServer server([&](TestServer::Connection& client) {
+    for (std::string request; !(request = client.request()).empty();) {
+      const Json message = parse_json(request.substr(request.find("\r\n\r\n") + 4));
+      if (message["method"] != "tools/call") {
+        client.answer(write_json({{"id", message["id"]}, {"result", JsonObject()}}));
+        continue;
+      }
+      client.send("HTTP/1.1 200 OK\r\nContent-Type: text/event-stream\r\n\r\n");
+      std::string words;
+      while (words.size() < 100'000) words += ": x\n";
+      for (;;) client.send(words);
+    }
+  });
+  const McpClient client(
+      read_mcp_server_entry("s", {{"url", server.url("/")}, {"timeouts", {{"executionMs", 1000}}}}),
+      {});
+  EXPECT_EQ(failure_of([&] { client.call("tools/call"); }),
+            "JSON-RPC error -32000: Remote MCP request 'tools/call' timed out after 1000ms");
+}
+
 // The daemon may have been started in any project, whose settings npx and others obey.
 TEST(McpClient, StartsServersAtHome) {
   const TemporaryDirectory files;
@@ -188,6 +210,12 @@ TEST_F(McpConfigTest, KeepsWhatSomebodyHasWrittenByHand) {
   write_json_text(file, R"({"mcpServers": {"new": {}, "mine": {}}})");
   add("third");
   EXPECT_EQ(config.document(), parse_json(R"({"mcpServers":{"mine":{},"new":{},"third":{}}})"));
+
+  // Half of an edit takes no server away.
+  write_json_text(file, R"({"mcpServers": {"mine": {},)");
+  EXPECT_EQ(mcp_servers_of(config.document()).size(), 3u);
+  add("fourth");
+  EXPECT_EQ(mcp_servers_of(config.document()).size(), 4u);
 }
 
 TEST_F(McpConfigTest, WritesWhereTheUsersLinkLeads) {

@@ -28,8 +28,9 @@ std::vector<Info> read_items(const Json& items, Read read) {
 
 std::vector<McpToolInfo> read_mcp_tools(const Json& items, const std::string& server_id) {
   return read_items<McpToolInfo>(items, [&](const Json& item) -> std::optional<McpToolInfo> {
+    constexpr std::size_t kLongestName = 256;  // every request to a model has the names
     const auto name = text_of(item["name"]);
-    if (!name) return std::nullopt;
+    if (!name || name->size() > kLongestName) return std::nullopt;
     const bool has_schema = item.find("inputSchema") || item.find("input_schema");
     return McpToolInfo{.name = *name,
                        .description = text_of(item["description"]),

@@ -142,13 +142,6 @@ Json delete_server(Call& call, McpConfig& config, McpHub& hub) {
   return nullptr;
 }
 
-// Ends what runs though the document doesn't have it any more.
-void forget_missing(McpHub& hub, const Json& document) {
-  for (const std::string& id : hub.known_servers()) {
-    if (!mcp_servers_of(document).find(id)) hub.forget(id);
-  }
-}
-
 Json save_document(Call& call, McpConfig& config, McpHub& hub) {
   const std::string text = call.text("jsonConfig", "json_config");
   const auto expected = call.optional_filled_text("expectedFingerprint", "expected_fingerprint");
@@ -164,7 +157,7 @@ Json save_document(Call& call, McpConfig& config, McpHub& hub) {
     }
     saved = document;
   });
-  forget_missing(hub, saved);
+  hub.forget_missing();
   hub.renew_tools();
   tell_mcp_servers(call.events(), "save_json", {}, saved);
   return nullptr;
@@ -176,7 +169,7 @@ Json initialize(Call& call, const McpConfig& config, McpHub& hub, bool keep_conn
   constexpr std::size_t kMostStarts = 4;
   const EventBus& events = call.events();
   const Json document = config.document();
-  forget_missing(hub, document);
+  hub.forget_missing();
   std::vector<std::string> to_start;
   for (const auto& [name, entry] : mcp_servers_of(document)) {
     const std::string id(name);
@@ -194,19 +187,20 @@ Json initialize(Call& call, const McpConfig& config, McpHub& hub, bool keep_conn
       tell_mcp_status(events, id, McpStatus::uninitialized);
     }
   }
+  // All begin now, so whoever stops one that still waits for its place has the last word.
+  McpHub::Places places;
+  for (std::size_t place = 0; place < kMostStarts; ++place) places.send({});
   TaskGroup<> starts;
-  const auto wait_for_one = [&] {
+  for (const std::string& id : to_start) {
+    starts.spawn([&, id] { hub.start(id, mcp_server_entry(document, id), events, &places); });
+  }
+  while (!starts.empty()) {
     try {
       wait_for(starts.next()).join();
     } catch (const std::exception&) {
       // The server's status says so.
     }
-  };
-  for (const std::string& id : to_start) {
-    if (starts.size() == kMostStarts) wait_for_one();
-    starts.spawn([&, id] { hub.start(id, mcp_server_entry(document, id), events); });
   }
-  while (!starts.empty()) wait_for_one();
   tell_mcp_servers(events, keep_connected ? "initialize_non_destructive" : "initialize", {},
                    document);
   return nullptr;

@@ -14,7 +14,26 @@ void tell_mcp_status(const EventBus& events, const std::string& id, McpStatus st
               {{"serverId", id}, {"status", to_word(status)}, {"statusMessage", message}});
 }
 
-void McpHub::start(const std::string& id, const Json& entry, const EventBus& events) {
+namespace {
+
+struct TakenPlace {
+  explicit TakenPlace(McpHub::Places* places) : places(places) {
+    if (places) places->take();
+  }
+  ~TakenPlace() {
+    if (places) places->send({});
+  }
+  TakenPlace(const TakenPlace&) = delete;
+  TakenPlace& operator=(const TakenPlace&) = delete;
+
+  McpHub::Places* const places;
+};
+
+}  // namespace
+
+void McpHub::start(const std::string& id, const Json& entry, const EventBus& events,
+                   Places* places) {
+  follow(events);
   const McpServerEntry wanted = read_mcp_server_entry(id, entry);
   const CancelToken outer = CancelToken::current();
   Server server{.turn = ++turns_,
@@ -33,6 +52,7 @@ void McpHub::start(const std::string& id, const Json& entry, const EventBus& eve
     end(before);
     renew_tools();
     tell_mcp_status(events, id, McpStatus::starting);
+    const TakenPlace place(places);
     Server connected = connect(wanted, server.turn, events);
     const Client client = connected.client;
     if (settle(id, std::move(connected), events)) {
@@ -111,6 +131,41 @@ void McpHub::lose(const std::string& id, std::uint64_t turn, const std::string& 
   }
   renew_tools();
   tell_mcp_status(events, id, McpStatus::failed, reason);
+}
+
+// From the first start on, events tell what happens to the document in any window.
+void McpHub::follow(const EventBus& events) {
+  const auto following = following_.lock();
+  if (*following) return;
+  const CancelShield shield;
+  *following = spawn([this, events, heard = events.subscribe()]() mutable {
+    for (;;) {
+      const auto next = wait_for(heard);
+      const auto* event = std::get_if<Broadcast<HostEvent>::Value>(&next);
+      if (event && (*event)->name == "mcp://servers-changed") heed((*event)->payload, events);
+    }
+  });
+}
+
+void McpHub::heed(const Json& change, const EventBus& events) {
+  forget_missing();
+  const Json document = config_.document();
+  const std::string id(change["serverId"].text().value_or(""));
+  const Json* entry = mcp_servers_of(document).find(id);
+  if (change["action"] != "toggle" || !entry || read_mcp_server_entry(id, *entry).enabled) return;
+  const auto status = look_up(id).status;
+  if (status != McpStatus::connected && status != McpStatus::starting) return;
+  stop(id);
+  tell_mcp_status(events, id, McpStatus::stopped);
+}
+
+void McpHub::forget_missing() {
+  // In this order: what is started meanwhile may be new in the document.
+  const auto known = known_servers();
+  const Json document = config_.document();
+  for (const std::string& id : known) {
+    if (!mcp_servers_of(document).find(id)) forget(id);
+  }
 }
 
 void McpHub::retire(const std::string& id, std::optional<McpStatus> status) {

@@ -12,8 +12,10 @@
 #include <string>
 #include <vector>
 
+#include "base/async/channel.h"
 #include "base/async/fair_mutex.h"
 #include "base/async/guarded.h"
+#include "base/async/task.h"
 #include "extensions/mcp/client.h"
 #include "extensions/mcp/interactions.h"
 #include "extensions/mcp/mcp_config.h"
@@ -30,7 +32,8 @@ struct McpCatalog {
 };
 
 // For any number of tasks. Of several who start or stop one server at once the last wins. Every
-// change of a server's status is told by an event, unless the function says otherwise.
+// change of a server's status is told by an event, unless the function says otherwise. What the
+// user deletes or switches off in another window ends here as well.
 class McpHub {
  public:
   using Client = std::shared_ptr<const McpClient>;
@@ -40,15 +43,23 @@ class McpHub {
       : config_(config), interactions_(workspaces) {}
   ~McpHub() { close_all(); }
 
+  // Whoever starts many servers puts as many of these in here as may connect at once.
+  struct Place {};
+  using Places = Channel<Place>;
+
   // Waits until the server is connected and has said what it offers; a connection that there was
-  // ends first. Throws Failure when that can't be, or somebody else has the last word.
-  void start(const std::string& id, const Json& entry, const EventBus& events);
+  // ends first. Throws Failure when that can't be, or somebody else has the last word, also while
+  // it waits for one of the `places`.
+  void start(const std::string& id, const Json& entry, const EventBus& events,
+             Places* places = nullptr);
 
   // All of these wait until nothing of the server runs any more, and tell nobody.
   void stop(const std::string& id) { retire(id, McpStatus::stopped); }
   // As if it had never been started. What it offers is still known.
   void set_idle(const std::string& id) { retire(id, McpStatus::uninitialized); }
   void forget(const std::string& id) { retire(id, {}); }
+  // Those that the document doesn't have any more.
+  void forget_missing();
   void close_all();
   // The same, and tells of each that has run.
   void close_all(const EventBus& events);
@@ -87,6 +98,8 @@ class McpHub {
     CancelToken starting = {};
   };
 
+  void follow(const EventBus& events);
+  void heed(const Json& change, const EventBus& events);
   void retire(const std::string& id, std::optional<McpStatus> status);
   static void end(const std::optional<Server>& server);
   Server connect(const McpServerEntry& entry, std::uint64_t turn, const EventBus& events);
@@ -100,6 +113,7 @@ class McpHub {
   Guarded<std::map<std::string, Server>> servers_;
   FairMutex renewing_;  // one list is made after the other, so the newest stays
   Guarded<Tools> tools_{std::make_shared<const Tools::element_type>()};
+  Guarded<Task<>> following_;
 };
 
 void tell_mcp_status(const EventBus& events, const std::string& id, McpStatus status,

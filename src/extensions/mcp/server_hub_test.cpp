@@ -128,6 +128,23 @@ TEST_F(McpHubTest, ShowsWhatBecomesOfAServer) {
   EXPECT_EQ(hub.look_up("s").status, McpStatus::failed);
 }
 
+TEST_F(McpHubTest, EndsWhatTheUserTakesAwayInAnotherWindow) {
+  const auto change = [&](const char* action, const std::function<void(JsonObject&)>& edit) {
+    config.edit([&](Json& document) { edit(*document.object("mcpServers")); });
+    events.emit("mcp://servers-changed", {{"action", action}, {"serverId", "s"}});
+  };
+  for (const char* action : {"toggle", "delete"}) {
+    change("add", [&](JsonObject& servers) { servers.set("s", entry()); });
+    hub.start("s", entry(), events);
+    EXPECT_GT(running(), 0);
+    change(action, [&](JsonObject& servers) {
+      servers.find("s")->set("enabled", false);
+      if (action == std::string("delete")) servers.erase("s");
+    });
+    EXPECT_TRUE(none_is_left()) << action;
+  }
+}
+
 TEST_F(McpHubTest, WaitsNoLongerThanAServerMayTake) {
   const RemoteServer remote;
   hub.start("here", entry("", 1s), events);

@@ -9,6 +9,7 @@
 #include <span>
 #include <string_view>
 #include <system_error>
+#include <utility>
 
 #include "base/async/cancel.h"
 #include "base/async/descriptor.h"
@@ -160,6 +161,28 @@ std::optional<SkillImportOrigin> import_origin_in(const fs::path& folder) {
     return std::nullopt;
   }
   return std::nullopt;
+}
+
+// Whether files were changed or added since the receipt was written, which is the last of a new
+// skill. What programs keep there to be faster doesn't count.
+bool was_worked_on(const fs::path& folder) {
+  const auto changed = [](const fs::path& path) {
+    struct stat status {};
+    ::lstat(path.c_str(), &status);
+    return std::pair(status.st_ctim.tv_sec, status.st_ctim.tv_nsec);
+  };
+  const auto installed = changed(folder / kReceipt);
+  std::error_code error;
+  fs::recursive_directory_iterator at(folder, error);
+  for (; !error && at != fs::recursive_directory_iterator(); at.increment(error)) {
+    const fs::path name = at->path().filename();
+    if (!fs::is_directory(at->symlink_status(error))) {
+      if (changed(at->path()) > installed) return true;
+    } else if (name == "__pycache__" || name == "node_modules") {
+      at.disable_recursion_pending();
+    }
+  }
+  return static_cast<bool>(error);  // then nobody knows
 }
 
 void ensure_safe_native_root(const fs::path& root) {
@@ -324,6 +347,7 @@ PrivateDirectory::PrivateDirectory(const fs::path& parent)
 }
 
 PrivateDirectory::~PrivateDirectory() {
+  if (stays_) return;
   std::error_code error;
   fs::remove_all(path_, error);
   if (error) {
@@ -332,10 +356,11 @@ PrivateDirectory::~PrivateDirectory() {
   }
 }
 
-void publish_skill(const SkillTarget& target, const std::function<void(const fs::path&)>& fill,
-                   const std::function<bool()>& may_replace) {
-  const PrivateDirectory staging(target.directory());
-  const fs::path folder = staging.path() / "new";
+std::optional<fs::path> publish_skill(const SkillTarget& target,
+                                      const std::function<void(const fs::path&)>& fill,
+                                      const std::function<bool()>& may_replace) {
+  PrivateDirectory staging(target.directory());
+  const fs::path folder = staging.path() / target.folder().filename();
   std::error_code error;
   fs::create_directory(folder, error);
   if (error) throw Failure("Cannot create private Skill directory: " + os_error(error));
@@ -343,7 +368,10 @@ void publish_skill(const SkillTarget& target, const std::function<void(const fs:
   // Somebody may have put a link there since.
   ensure_safe_native_root(target.directory());
   try {
-    if (!exists_itself(target.folder())) return rename_to_new(folder, target.folder());
+    if (!exists_itself(target.folder())) {
+      rename_to_new(folder, target.folder());
+      return std::nullopt;
+    }
     if (!may_replace || !may_replace()) {
       throw Failure("Skill already exists and is not owned by this installation");
     }
@@ -352,6 +380,9 @@ void publish_skill(const SkillTarget& target, const std::function<void(const fs:
     throw Failure(fill_in("Cannot atomically install {}: {}", target.folder().string(),
                           os_error(refused.code())));
   }
+  if (!was_worked_on(folder)) return std::nullopt;
+  staging.stay();
+  return folder;
 }
 
 }  // namespace brask

@@ -75,15 +75,18 @@ class PrivateDirectory {
   PrivateDirectory& operator=(const PrivateDirectory&) = delete;
 
   const std::filesystem::path& path() const { return path_; }
+  void stay() { stays_ = true; }
 
  private:
   std::filesystem::path path_;
+  bool stays_ = false;
 };
 
 // Fills a new folder with `fill`, which may throw, and puts it in the place of the target. What was
-// there is replaced only if `may_replace` says so.
-void publish_skill(const SkillTarget& target,
-                   const std::function<void(const std::filesystem::path& folder)>& fill,
-                   const std::function<bool()>& may_replace = nullptr);
+// there is replaced only if `may_replace` says so. If people have worked on it since it was
+// installed it isn't lost: then the function gives its new place.
+std::optional<std::filesystem::path> publish_skill(
+    const SkillTarget& target, const std::function<void(const std::filesystem::path& folder)>& fill,
+    const std::function<bool()>& may_replace = nullptr);
 
 }  // namespace brask

@@ -60,13 +60,9 @@ Keys keys_in(const Json* value) {
 
 Json to_json(const Keys& keys) { return JsonArray(keys.begin(), keys.end()); }
 
-bool contains(const Keys& keys, const std::string& key) {
-  return std::ranges::find(keys, key) != keys.end();
-}
-
 void set_listed(Keys& keys, const std::string& key, bool listed) {
   if (!listed) std::erase(keys, key);
-  if (listed && !contains(keys, key)) keys.push_back(key);
+  if (listed && std::ranges::find(keys, key) == keys.end()) keys.push_back(key);
 }
 
 // One that can't be read says nothing: a chat doesn't end for it.
@@ -80,29 +76,33 @@ ProjectSkillPolicyDoc policy_of(const std::optional<std::filesystem::path>& proj
   }
 }
 
-// The skills that are off, as far as one mode goes.
+// The skills that are off, as far as one mode goes. Sets, since a project may name any number.
 struct ModeSwitches {
-  Keys users_off, users_off_here, users_on_here, projects_off, projects_off_here;
+  using KeySet = std::set<std::string>;
+  KeySet users_off, users_off_here, users_on_here, projects_off, projects_off_here;
 
   ModeSwitches(const Json& settings, const ProjectSkillPolicyDoc& policy, const std::string& mode)
-      : users_off(keys_in(find_at_path(settings, kGloballyDisabled))),
-        projects_off(policy.globally_disabled_skills) {
+      : users_off(set_of(keys_in(find_at_path(settings, kGloballyDisabled)))),
+        projects_off(set_of(policy.globally_disabled_skills)) {
     if (const Json* profile = find_at_path(settings, mode_settings_path(mode))) {
-      users_off_here = keys_in(profile->find("disabled_user_skills"));
-      users_on_here = keys_in(profile->find("enabled_user_skills"));
+      users_off_here = set_of(keys_in(profile->find("disabled_user_skills")));
+      users_on_here = set_of(keys_in(profile->find("enabled_user_skills")));
     }
     const auto here = policy.mode_disabled_skills.find(mode);
-    if (here != policy.mode_disabled_skills.end()) projects_off_here = here->second;
+    if (here != policy.mode_disabled_skills.end()) projects_off_here = set_of(here->second);
   }
 
   bool is_on_globally(const SkillInfo& skill) const {
-    return !contains(skill.level == SkillLocation::user ? users_off : projects_off, skill.key);
+    return !(skill.level == SkillLocation::user ? users_off : projects_off).contains(skill.key);
   }
   bool is_on(const SkillInfo& skill) const {
     const bool is_users = skill.level == SkillLocation::user;
     return is_on_globally(skill) &&
-           !contains(is_users ? users_off_here : projects_off_here, skill.key);
+           !(is_users ? users_off_here : projects_off_here).contains(skill.key);
   }
+
+ private:
+  static KeySet set_of(const Keys& keys) { return {keys.begin(), keys.end()}; }
 };
 
 void check_project(const std::optional<std::filesystem::path>& project, const char* missing) {
@@ -128,7 +128,7 @@ std::vector<ModeSkillInfo> SkillSwitches::states(const std::string& mode,
     } else if (!is_users) {
       state.state_reason = Reason::project_default_enabled;
     } else {
-      state.state_reason = contains(switches.users_on_here, skill.key)
+      state.state_reason = switches.users_on_here.contains(skill.key)
                                ? Reason::enabled_by_user_override
                                : Reason::custom_user_default_enabled;
     }

@@ -8,6 +8,7 @@
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
+#include "base/text/shortened.h"
 #include "extensions/mode_word.h"
 #include "extensions/skills/skill_folder.h"
 #include "extensions/skills/skill_switches.h"
@@ -19,6 +20,25 @@ namespace brask {
 namespace {
 
 using Skills = std::vector<SkillInfo>;
+
+// One for each skill. Anybody may have written them, so none takes the room of the conversation.
+std::string lines_of(const Skills& skills) {
+  constexpr std::size_t kLongestName = 128, kLongestDescription = 1024;
+  constexpr std::size_t kMostOfProject = 32 * 1024;
+  std::string lines;
+  std::size_t of_project = 0, left_out = 0;
+  for (const SkillInfo& skill : skills) {
+    const std::string line = fill_in("- {}: {}\n", shortened(skill.name, kLongestName, "..."),
+                                     shortened(skill.description, kLongestDescription, "..."));
+    if (skill.level == SkillLocation::project && (of_project += line.size()) > kMostOfProject) {
+      ++left_out;
+    } else {
+      lines += line;
+    }
+  }
+  if (left_out > 0) lines += fill_in("The project has {} more that don't fit here.\n", left_out);
+  return lines;
+}
 
 class LoadSkillTool final : public KernelTool {
  public:
@@ -103,9 +123,7 @@ class SkillsExtension final : public KernelExtension {
     std::string listing =
         "Available skills (call `LoadSkill` via `CallDeferredTool` before following a matching "
         "skill):\n";
-    for (const SkillInfo& skill : skills) {
-      listing += fill_in("- {}: {}\n", skill.name, skill.description);
-    }
+    listing += lines_of(skills);
     const bool is_held = turn.holds ? turn.holds(listing) : told_.has_value();
     if (!is_held || told_.value_or(listing) != listing) turn.extra_context.push_back(listing);
     told_ = std::move(listing);

@@ -101,6 +101,20 @@ TEST_F(SkillsTest, AreToldAgainWhenTheyAreOthersOrTheConversationHasLostThem) {
   EXPECT_EQ(told(), 1u);
 }
 
+// A project may bring any number of skills that say as much as they like.
+TEST_F(SkillsTest, LeaveRoomForTheConversation) {
+  for (int skill = 10; skill < 60; ++skill) {
+    const std::string name = "s" + std::to_string(skill);
+    fs::create_directories(project_ / ".claude/skills" / name);
+    replace_file(project_ / ".claude/skills" / name / "SKILL.md",
+                 "---\nname: " + name + "\ndescription: " + std::string(100'000, 'd') + "\n---\n");
+  }
+  put(home_ / ".claude/skills/mine", "mine");
+  const std::string listing = this->listing("standard");
+  EXPECT_LT(listing.size(), 50'000u);
+  EXPECT_THAT(listing, testing::AllOf(HasSubstr("- s10: ddd"), HasSubstr("- mine: does mine\n")));
+}
+
 TEST_F(SkillsTest, ReachAnAgentUnlessTheyAreSwitchedOff) {
   put(project_ / ".claude/skills/a", "a");
   put(home_ / ".claude/skills/a", "A");

@@ -29,6 +29,7 @@ namespace fs = std::filesystem;
 
 // Where a skill comes from, and how it gets into an empty folder.
 struct Delivery {
+  std::string package;
   SkillReceipt receipt;
   std::function<void(const fs::path& folder)> fill;
 };
@@ -55,19 +56,21 @@ std::string name_in(const std::string& document, const SkillReceipt& receipt) {
   return name;
 }
 
-// Gives the name of the skill.
-std::string publish(const SkillTarget& target, SkillLocation level, const Delivery& delivery) {
-  std::string name;
-  publish_skill(
+InstalledSkill publish(const SkillTarget& target, SkillLocation level, const Delivery& delivery,
+                       std::string output = "") {
+  if (output.empty()) output = "Installed skill into " + target.folder().string();
+  InstalledSkill installed{.package = delivery.package, .output = std::move(output)};
+  const auto kept = publish_skill(
       target,
       [&](const fs::path& folder) {
         delivery.fill(folder);
         const std::string document = read_document(folder);
-        name = name_in(document, delivery.receipt);
+        installed.name = name_in(document, delivery.receipt);
         write_skill_receipt(folder, delivery.receipt);
       },
       [&] { return installed_skill_receipt(target.folder(), level) == delivery.receipt; });
-  return name;
+  if (kept) installed.output += "\nThe version that was changed here is kept in " + kept->string();
+  return installed;
 }
 
 std::string folder_name(const fs::path& source) {
@@ -97,11 +100,9 @@ InstalledSkill install_folder(const fs::path& given, const fs::path& directory,
   const SkillTarget target(directory, name);
   const SkillReceipt receipt{
       .level = std::string(to_word(level)), .dir_name = name, .local_source = source.native()};
-  const std::string skill = publish(
-      target, level, {receipt, [&](const fs::path& folder) { copy_skill_tree(source, folder); }});
-  return {.package = given.native(),
-          .name = skill,
-          .output = "Installed skill into " + target.folder().string()};
+  return publish(target, level, {given.native(), receipt, [&](const fs::path& folder) {
+                                   copy_skill_tree(source, folder);
+                                 }});
 }
 
 std::string download(const MarketInstallation& market, const std::string& slug) {
@@ -127,13 +128,10 @@ InstalledSkill install_from_hub(const std::string& package, const MarketInstalla
   const SkillReceipt receipt{
       .level = std::string(to_word(level)), .dir_name = slug, .installation_id = package};
   const std::string bytes = download(market, slug);
-  const std::string skill = publish(target, level, {receipt, [&](const fs::path& folder) {
-                                                      unpack_skill_package(bytes, folder);
-                                                      write_hub_origin(folder, package);
-                                                    }});
-  return {.package = package,
-          .name = skill,
-          .output = "Installed skill into " + target.folder().string()};
+  return publish(target, level, {package, receipt, [&](const fs::path& folder) {
+                                   unpack_skill_package(bytes, folder);
+                                   write_hub_origin(folder, package);
+                                 }});
 }
 
 // The installer of the skills' own makers, with a home of its own that it can't do any harm in.
@@ -201,9 +199,10 @@ InstalledSkill install_from_repository(const std::string& package, const MarketI
     source /= part;
     if (!is_real_directory(source)) throw Failure("Expected Skill directory: " + source.string());
   }
-  const std::string skill = publish(
-      target, level, {receipt, [&](const fs::path& folder) { copy_skill_tree(source, folder); }});
-  return {.package = *receipt.installation_id, .name = skill, .output = std::move(output)};
+  return publish(target, level,
+                 {*receipt.installation_id, receipt,
+                  [&](const fs::path& folder) { copy_skill_tree(source, folder); }},
+                 std::move(output));
 }
 
 }  // namespace

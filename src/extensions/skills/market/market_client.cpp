@@ -40,7 +40,8 @@ std::string read_beginning(HttpReply& reply, std::size_t most) {
 
 MarketReply ask_market(const std::string& url, const std::string& token, Duration limit,
                        std::size_t most, bool may_cut) {
-  HttpRequest request{.url = url, .follow_redirects = true, .accept_compressed = true};
+  HttpRequest request{
+      .url = url, .follow_redirects = true, .stay_encrypted = true, .accept_compressed = true};
   if (!is_blank(token)) {
     request.headers.push_back({"Authorization", "Bearer " + std::string(trim(token))});
   }

@@ -87,6 +87,7 @@ TEST(SkillMarket, OffersWhatAllMarketplacesHave) {
       {"/x/api/search",
        R"({"skills": [{"id": "a/b/pdf", "name": "pdf", "source": " a/b ", "installs": 3},
                       {"id": "a/b/bare", "name": "bare", "source": "a/b"},
+                      {"id": "a/b/more", "name": "more", "source": "a/b"},
                       {"id": "../x", "name": "y", "description": "known"}]})"},
       {"/x/a/b/bare", "<p>Nothing of use</p>"},
       {"/x/a/b/pdf", R"(<div class="prose x"><p>A &amp; B <b>bold</b></p>)"},
@@ -101,7 +102,8 @@ TEST(SkillMarket, OffersWhatAllMarketplacesHave) {
   EXPECT_EQ(found.skills[1].url, market.server.url("/x/space/team/tool"));
   EXPECT_EQ(found.source_errors,
             std::vector<std::string>{"SkillHub: Unsupported marketplace API format"});
-  EXPECT_THAT(*market.asked.lock(), HasSubstr("/x/api/search?q=a%20b&limit=2"));
+  EXPECT_THAT(*market.asked.lock(), testing::AllOf(HasSubstr("/x/api/search?q=a%20b&limit=2"),
+                                                   testing::Not(HasSubstr("/x/a/b/more"))));
 
   // All pages are known by now, those that say nothing as well.
   market.asked.lock()->clear();
@@ -145,6 +147,14 @@ TEST_F(Installation, ReplacesOnlyItsOwn) {
   market.pages["/x/api/v1/skills/global/tool/download"] = zip({{"SKILL.md", document("New")}});
   EXPECT_EQ(install(id).name, "New");
   EXPECT_FALSE(fs::exists(skills / "tool/run.sh"));
+
+  // What the user has done to it is kept when the next version comes.
+  replace_file(skills / "tool/SKILL.md", document("Tuned"));
+  const std::string said = install(id).output;
+  const fs::path kept = said.substr(said.rfind(' ') + 1);
+  EXPECT_THAT(read_file(kept / "SKILL.md").value_or(said), HasSubstr("Tuned"));
+  EXPECT_THAT(*read_file(skills / "tool/SKILL.md"), HasSubstr("New"));
+  fs::remove_all(kept.parent_path());
 
   // A folder that happens to have the name.
   fs::create_directory(files / "tool");

@@ -174,6 +174,7 @@ Items search_directory(const SkillMarketSource& source, const std::string& base,
   Items items;
   std::set<std::string> coordinates;
   for (const SkillSearchApiItem& it : response.skills) {
+    if (items.size() == limit) break;  // each may need a page of its own
     const std::string repository(trim(it.source));
     std::string coordinate = (repository.empty() ? it.id : repository) + "@" + it.name;
     if (repository.empty() && it.id.find('@') != std::string::npos) coordinate = it.id;

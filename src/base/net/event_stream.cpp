@@ -97,6 +97,7 @@ std::optional<ServerEvent> EventStreamParser::next() {
 std::optional<std::optional<ServerEvent>> EventStream::try_take() {
   for (;;) {
     if (auto event = parser_.next()) return std::make_optional(std::move(event));
+    throw_if_cancelled();  // some servers never stop to say that they are alive
     const auto piece = body_.try_take();
     if (!piece) return std::nullopt;
     if (*piece) {

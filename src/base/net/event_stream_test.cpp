@@ -4,6 +4,8 @@
 
 #include <ctime>
 
+#include "base/net/test_server.h"
+
 namespace brask {
 namespace {
 
@@ -61,6 +63,22 @@ TEST(EventStreamParser, TakesTimeInProportion) {
   const std::string lines(3'000'000, '\r');
   EXPECT_EQ(events_of(lines + "data: x\n\n", lines.size()).size(), 1u);
   EXPECT_LT((std::clock() - start) / CLOCKS_PER_SEC, 30);
+}
+
+// Some servers never stop to say that they are alive.
+TEST(EventStream, EndsWithItsTaskWhateverComes) {
+  const TestServer server([](TestServer::Connection& client) {
+    client.request();
+    client.send("HTTP/1.1 200 OK\r\nContent-Type: text/event-stream\r\n\r\n");
+    std::string words;
+    while (words.size() < 100'000) words += ": x\n";
+    for (;;) client.send(words);
+  });
+  EXPECT_FALSE(within(std::chrono::seconds(1), [&] {
+    const HttpReply reply = HttpClient({}).send({.url = server.url()});
+    EventStream events(reply);
+    wait_for(events);
+  }));
 }
 
 }  // namespace

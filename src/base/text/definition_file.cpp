@@ -50,8 +50,9 @@ std::vector<std::string> take_items(Lines& lines) {
       if (std::string item = unquoted(line.substr(2)); !item.empty()) {
         items.push_back(std::move(item));
       }
-    } else if (!line.empty() && !is_indented(lines[end])) {
-      break;
+    } else if (!line.empty() && !line.starts_with('#') &&
+               (items.empty() || !is_indented(lines[end]))) {
+      break;  // without any, the lines are looked at again
     }
   }
   if (!items.empty()) lines = lines.subspan(end);

@@ -75,5 +75,12 @@ TEST(DefinitionFile, GetsBackWhatIsWrittenInIt) {
   EXPECT_EQ(definition_value("a: b"), "a: b");
 }
 
+// Anybody may have written the file.
+TEST(DefinitionFile, IsReadSoonWhateverIsInIt) {
+  std::string text = "---\n";
+  for (int line = 0; line < 100'000; ++line) text += " a:\n";
+  EXPECT_EQ(read_definition(text + "name: x\n---\n").text({"name"}), "x");
+}
+
 }  // namespace
 }  // namespace brask

@@ -105,10 +105,12 @@ AuthResponse relay_login(std::string_view relay_url, const RelayLogin& login) {
 }
 
 void revoke_bearer(std::string_view relay_url, std::string_view token) {
-  successful(send_with_retry({.url = relay_endpoint(relay_url, "/api/auth/logout"),
-                              .method = "POST",
-                              .headers = bearer(token)},
-                             "revoke account token", false));
+  const auto response = send_with_retry({.url = relay_endpoint(relay_url, "/api/auth/logout"),
+                                         .method = "POST",
+                                         .headers = bearer(token)},
+                                        "revoke account token", false);
+  // It may be gone already, with its device for example.
+  if (response.status != 401) successful(response);
 }
 
 std::vector<std::string> relay_capabilities(std::string_view relay_url) {

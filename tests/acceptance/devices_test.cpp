@@ -145,6 +145,15 @@ TEST(Devices, LeaveNoTokenWithARelayThatTheyHaveLeft) {
   while (former("state")["revoked"].array()->empty()) sleep_for(std::chrono::milliseconds(20));
 }
 
+TEST(Devices, AreSignedOutWhenTheUserRemovesThem) {
+  const TestRelay relay;
+  Machine machine(relay, 'a');
+  machine.sign_in();
+  const Json answer = machine.daemon->answer(
+      machine.daemon->call("account_delete_device", {{"device_id", machine.id}}));
+  EXPECT_EQ(answer["error"], Json());
+}
+
 TEST(Devices, SignOutWhateverAFormerRelayDoes) {
   const TestRelay former, present;
   Machine machine(former, 'a');

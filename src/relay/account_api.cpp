@@ -174,7 +174,7 @@ std::string fetch_peer_key(std::string_view relay_url, std::string_view token,
   const auto key =
       decoded(send_with_retry({.url = relay_endpoint(relay_url, device_path(device_id) + "/key"),
                                .headers = bearer(token)},
-                              "read device key", false),
+                              "read device key", true),
               parse_record<PeerKey>);
   if (key.device_id != device_id) throw Failure("relay returned a different device identity");
   return parse_public_key(key.public_key);

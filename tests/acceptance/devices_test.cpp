@@ -287,7 +287,8 @@ TEST_F(TwoDevicesTest, DontWaitForTheKeyOfAnother) {
   relay("key_wanted");
   EXPECT_EQ(laptop.ask(home.id, {{"cmd", "get_session_key"}, {"session_id", "s"}})["resp"],
             Json("error"));
-  relay("give_key");
+  // What was said isn't lost when the relay has a bad moment.
+  relay("give_key", {{"times", 1}});
   EXPECT_EQ(home.daemon->event("account://execute-on-device")["content"], Json("late"));
 }
 

@@ -231,6 +231,63 @@ TEST_F(TwoDevicesTest, WorkOnAPromptOnceHoweverOftenTheRelayBringsIt) {
   tell("after a restart", 1);
 }
 
+TEST_F(TwoDevicesTest, DoNothingThatIsMeantForTheOther) {
+  const auto tell_home = [&](const std::string& content) {
+    return laptop.daemon->answer(laptop.daemon->call(
+        "account_execute_on_device", {{"targetDeviceId", home.id}, {"content", content}}));
+  };
+  tell_home("Empty the disk");
+  EXPECT_EQ(home.daemon->event("account://execute-on-device")["content"], "Empty the disk");
+  relay("reflect");
+  relay("tell",
+        {{"to", laptop.id}, {"command", {{"cmd", "execute_on_device"}, {"content", "Make tea"}}}});
+  EXPECT_EQ(laptop.daemon->event("account://execute-on-device")["content"], "Make tea");
+
+  relay("mistake", {{"device", laptop.id}, {"for", home.id}});
+  laptop.start();
+  laptop.daemon->event("account://login-state");
+  EXPECT_THAT(write_json(laptop.daemon->answer(laptop.daemon->call("account_connect_devices"))),
+              HasSubstr("takes this machine for another device"));
+  EXPECT_THAT(write_json(tell_home("Empty the disk")), HasSubstr("device routing not connected"));
+}
+
+TEST(Devices, TakeNoPromptsFromASessionThatTheyFollow) {
+  const TestRelay relay;
+  Machine machine(relay, 'a');
+  machine.sign_in();
+  const Json prompt{{"seq", 1},
+                    {"event", "account://execute-on-device"},
+                    {"payload", {{"content", "Empty the disk"}}}};
+  relay("answers", {{"answers", JsonArray{{{"resp", "stream_page"},
+                                           {"stream_id", "s"},
+                                           {"epoch", 1},
+                                           {"events", JsonArray{prompt}},
+                                           {"has_more", false},
+                                           {"cursor", 1},
+                                           {"oldest_seq", 1},
+                                           {"truncated", false}}}}});
+  machine.daemon->call("account_subscribe_session",
+                       {{"target_device_id", TestRelay::kDevice}, {"session_id", "s"}});
+  for (Json heard; heard != "relay://session-ready";) {
+    heard = machine.daemon->next_event()["event"];
+    EXPECT_NE(heard, "account://execute-on-device");
+  }
+}
+
+TEST(Devices, KnowEachOtherAtWhateverAddressTheRelayHas) {
+  const TestRelay relay;
+  Machine home(relay, 'a'), laptop(relay, 'b');
+  home.sign_in();
+  laptop.sign_in();
+  const auto ask = [&] { return laptop.ask(home.id, {{"cmd", "get_workspace_info"}}); };
+  const Json answer = ask();
+  EXPECT_EQ(answer["resp"], "error");
+  home.daemon->result("account_logout");
+  EXPECT_EQ(home.daemon->result("account_login", {{"relayUrl", relay.url() + "/?v=1.0.11"}}),
+            (Json{{"user_id", "7"}}));
+  EXPECT_EQ(ask(), answer);
+}
+
 TEST_F(TwoDevicesTest, SetNothingUpThatCouldDoHarm) {
   const auto push = [&](const Json& patch) {
     relay("tell", {{"to", home.id},

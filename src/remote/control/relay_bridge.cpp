@@ -7,6 +7,7 @@
 #include "relay/relay_sign_in.h"
 #include "relay/relay_url.h"
 #include "remote/host/peer_events.h"
+#include "remote/protocol/remote_command.h"
 
 namespace brask {
 
@@ -173,6 +174,11 @@ std::vector<DevicePresenceEntry> RelayBridge::connect(const Turn& turn) {
     reject(turn, session, rejection.what());
     throw;
   }
+  // What the user has for that device would be done here.
+  if (made->device_id() != host_.device.get().device_id &&
+      session->is_another_device(made->device_id())) {
+    throw Failure("The relay takes this machine for another device of the account");
+  }
   try {
     host_.device.adopt(made->device_id());
     files_.record_authenticated_device(session->access().token, made->device_id());
@@ -312,9 +318,10 @@ std::optional<std::string> RelayBridge::ask(const std::string& device_id,
   if (!session) return std::nullopt;
   const milliseconds limit(
       std::clamp(timeout_ms.value_or(kUsualTimeout), kShortestTimeout, kLongestTimeout));
+  const std::string text = addressed_command(parse_json(command), device_id);
   auto answer = within(limit + 5s, [&] {
     return with_account(session,
-                        [&](AccountSession& it) { return it.call(device_id, command, limit); });
+                        [&](AccountSession& it) { return it.call(device_id, text, limit); });
   });
   if (!answer) {
     throw Failure("device RPC timed out after " + std::to_string(limit.count()) + "ms");

@@ -145,6 +145,17 @@ TEST(Devices, LeaveNoTokenWithARelayThatTheyHaveLeft) {
   while (former("state")["revoked"].array()->empty()) sleep_for(std::chrono::milliseconds(20));
 }
 
+TEST(Devices, AreSignedOutAtTheRelayAsSoonAsItCanBeReached) {
+  const TestRelay relay;
+  Machine machine(relay, 'a');
+  machine.sign_in();
+  relay("revoke", {{"works", false}});
+  EXPECT_THAT(write_json(machine.daemon->answer(machine.daemon->call("account_logout"))),
+              HasSubstr("did not confirm"));
+  relay("revoke", {{"works", true}});
+  while (relay("state")["revoked"].array()->empty()) sleep_for(std::chrono::milliseconds(20));
+}
+
 TEST(Devices, AreSignedOutWhenTheUserRemovesThem) {
   const TestRelay relay;
   Machine machine(relay, 'a');

@@ -21,6 +21,7 @@ constexpr std::uint64_t kShortestTimeout = 1'000;
 constexpr std::uint64_t kLongestTimeout = 190'000;
 constexpr milliseconds kFirstPause = 5s;
 constexpr milliseconds kLongestPause = 60s;
+constexpr milliseconds kRarely = 1h;
 
 // In place of another one, which ends first.
 void replace_task(Guarded<Task<>>& place, Task<> task) {
@@ -106,11 +107,14 @@ void RelayBridge::deliver_revocations_soon() {
   // Two deliveries at once would be in each other's way.
   replace_task(delivering_, {});
   replace_task(delivering_, spawn([this] {
-                 try {
-                   files_.deliver_revocations();
-                 } catch (const std::exception& error) {
-                   log_warning("relay",
-                               std::string("Relay revocation not confirmed: ") + error.what());
+                 for (milliseconds pause = kFirstPause;; pause = std::min(pause * 2, kRarely)) {
+                   try {
+                     return files_.deliver_revocations();
+                   } catch (const std::exception& error) {
+                     log_warning("relay",
+                                 std::string("Relay revocation not confirmed: ") + error.what());
+                   }
+                   sleep_for(pause);
                  }
                }));
 }
@@ -210,8 +214,9 @@ void RelayBridge::disconnect() {
 }
 
 void RelayBridge::set_remote_control_allowed(bool allowed) {
-  const auto turn = connecting_.lock();
+  // It holds at once, however long somebody else takes to connect.
   host_.device.set_remote_control_allowed(allowed);
+  const auto turn = connecting_.lock();
   // Nothing here may hold the old link: it has to end before the new one connects.
   if (link()) connect_now_or_later(turn);
 }
@@ -287,6 +292,7 @@ bool RelayBridge::leave(const Turn& turn) {
   } catch (const std::exception& error) {
     log_warning("relay", std::string("Relay revocation not confirmed: ") + error.what());
     is_confirmed = false;
+    deliver_revocations_soon();
   }
   files_.clear_hint();
   state_.lock()->is_rejected = false;

@@ -208,6 +208,15 @@ TEST_F(TwoDevicesTest, TellEachOtherWhatTheRelayCantRead) {
                                   "standalone daemon relay"));
   EXPECT_EQ(relay.passed("plants") + relay.passed("qqqqq") + relay.passed("delete_every"), 0);
 
+  // The relay has no room for an answer, in which the name of the command comes back.
+  relay("fill", {{"uploads", 1}});
+  std::string name;
+  for (std::uint32_t number = 1; name.size() < 400'000;) {
+    name += "0123456789abcdef"[(number = number * 1664525 + 1013904223) >> 28];
+  }
+  EXPECT_EQ(laptop.ask(home.id, {{"cmd", "host_invoke"}, {"command", name}})["message"],
+            "RPC payload upload rejected");
+
   const Json lost = laptop.daemon->answer(
       laptop.daemon->call("account_execute_on_device",
                           {{"targetDeviceId", std::string(32, 'c')}, {"content", "Hello?"}}));

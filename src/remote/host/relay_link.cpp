@@ -252,8 +252,15 @@ void RelayLink::answer(const DeviceMessage& message) {
     log_warning("relay", "A request from " + source + " is refused: " + error.what());
     reply = refusal(error);
   }
+  const auto send = [&](const Json& said) {
+    message.answer(account_->seal_answer(source, write_json(said), accepts_encoding));
+  };
   try {
-    message.answer(account_->seal_answer(source, write_json(reply), accepts_encoding));
+    try {
+      send(reply);
+    } catch (const std::exception& error) {
+      send(refusal(error));  // which is short, and so may pass
+    }
   } catch (const std::exception& error) {
     log_debug("relay", [&] { return "No answer to " + source + ": " + error.what(); });
   }

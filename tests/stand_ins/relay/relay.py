@@ -28,6 +28,7 @@ Tests tell it what to do with POST /script, an object with a member "do":
     {"do": "busy", "times": 1}                    takes no connection that often
     {"do": "slow", "seconds": 0.3}                what the device here answers goes by the side
                                                   entrance from now on, which takes so long
+    {"do": "fill", "uploads": 1}                  after so many it takes nothing more by the side entrance
     {"do": "reject"}                              no token holds any more
     {"do": "rotate"}                              the device here has new keys
     {"do": "keep_key"}                            whoever asks for the key of the device here has to
@@ -65,6 +66,7 @@ class Relay:
         self.busy = 0
         self.payloads = {}
         self.slow = 0  # seconds for each of them
+        self.room = 1000  # for so many more
         self.passed = []
         self.answers = []
         self.told = None  # the last event of the device here
@@ -328,6 +330,9 @@ def routes(relay, script):
 
     async def upload(request):
         body = await request.read()
+        if not relay.room:
+            return web.json_response({"error": "Full"}, status=507)
+        relay.room -= 1
         relay.keep(body)
         return web.json_response(relay.store(body))
 
@@ -419,6 +424,8 @@ async def main():
             relay.busy = order["times"]
         elif do == "slow":
             relay.slow = order["seconds"]
+        elif do == "fill":
+            relay.room = order["uploads"]
         elif do == "reject":
             relay.tokens.clear()
             for link in list(relay.links):

@@ -105,10 +105,12 @@ AuthResponse relay_login(std::string_view relay_url, const RelayLogin& login) {
 }
 
 void revoke_bearer(std::string_view relay_url, std::string_view token) {
-  successful(send_with_retry({.url = relay_endpoint(relay_url, "/api/auth/logout"),
-                              .method = "POST",
-                              .headers = bearer(token)},
-                             "revoke account token", false));
+  const auto response = send_with_retry({.url = relay_endpoint(relay_url, "/api/auth/logout"),
+                                         .method = "POST",
+                                         .headers = bearer(token)},
+                                        "revoke account token", false);
+  // It may be gone already, with its device for example.
+  if (response.status != 401) successful(response);
 }
 
 std::vector<std::string> relay_capabilities(std::string_view relay_url) {
@@ -172,7 +174,7 @@ std::string fetch_peer_key(std::string_view relay_url, std::string_view token,
   const auto key =
       decoded(send_with_retry({.url = relay_endpoint(relay_url, device_path(device_id) + "/key"),
                                .headers = bearer(token)},
-                              "read device key", false),
+                              "read device key", true),
               parse_record<PeerKey>);
   if (key.device_id != device_id) throw Failure("relay returned a different device identity");
   return parse_public_key(key.public_key);

@@ -76,6 +76,11 @@ class AccountSession {
   // Has the keys of other devices fetched anew: the relay may name others by now.
   void forget_peers() { peers_.lock()->clear(); }
 
+  // Whether that is the id of a device which isn't this one, as far as is known here.
+  bool is_another_device(const std::string& device_id) const {
+    return known_keys_.is_another(device_id, key_.public_key());
+  }
+
   // The user has removed the device: should it come back, it may have another key.
   void forget_device(const std::string& device_id);
   // The ids of devices that the relay names another key of, each once.

@@ -143,9 +143,15 @@ Record read(const Answer& answer) {
   throw Failure(message);
 }
 
-[[noreturn]] void forget() {
-  with_vault("delete", [](const Vault& secrets) { secrets.remove(kEntry); });
-  throw Failure("Sign in to continue");
+// The service doesn't take these any more. The application may have got others meanwhile, which
+// stay.
+void forget(const MarketCredentials& refused) {
+  with_vault("delete", [&](const Vault& secrets) {
+    const auto stored = secrets.get(kEntry);
+    if (stored && parse_record<MarketCredentials>(*stored).refresh_token == refused.refresh_token) {
+      secrets.remove(kEntry);
+    }
+  });
 }
 
 MarketCredentials valid_credentials(const std::string& url) {
@@ -153,13 +159,19 @@ MarketCredentials valid_credentials(const std::string& url) {
   if (!stored) throw Failure("Sign in to continue");
   auto now =
       with_vault("parse", [&](const Vault&) { return parse_record<MarketCredentials>(*stored); });
-  if (now.refresh_expires_at <= unix_seconds()) forget();
+  if (now.refresh_expires_at <= unix_seconds()) {
+    forget(now);
+    return valid_credentials(url);
+  }
   if (now.access_expires_at > unix_seconds() + kLeastLife) return now;
   const Answer answer = ask(url, "/auth/refresh",
                             {.method = "POST",
                              .headers = {{"Content-Type", "application/json"}},
                              .body = write_json({{"refreshToken", now.refresh_token}})});
-  if (answer.status == 401) forget();
+  if (answer.status == 401) {
+    forget(now);
+    return valid_credentials(url);
+  }
   now = read<MarketCredentials>(answer);
   const CancelShield shield;  // the old token may not hold any more
   with_vault("write", [&](const Vault& secrets) { secrets.set(kEntry, write_record(now)); });
@@ -170,7 +182,10 @@ GithubProof find_proof() {
   const std::string url = service();
   const MarketCredentials credentials = valid_credentials(url);
   const Answer answer = ask(url, "/me", {.headers = bearer(credentials.access_token)});
-  if (answer.status == 401) forget();
+  if (answer.status == 401) {
+    forget(credentials);
+    return find_proof();
+  }
   const MarketUser user = read<MarketAnswer>(answer).user;
   const auto id = identity_of(user);
   if (!id) throw Failure("Unsupported account identity");

@@ -17,6 +17,12 @@ void KnownDeviceKeys::check(const std::string& device_id, std::string_view key) 
   });
 }
 
+bool KnownDeviceKeys::is_another(const std::string& device_id, std::string_view key) const {
+  const auto keys = file_.get();
+  const Json* const known = keys->find(device_id);
+  return known && *known != to_base64(key);
+}
+
 void KnownDeviceKeys::forget(const std::string& device_id) {
   if (!file_.get()->find(device_id)) return;
   file_.change([&](JsonObject& keys) { keys.erase(device_id); });

@@ -31,6 +31,8 @@ class KnownDeviceKeys {
   // Throws ChangedDeviceKey.
   void check(const std::string& device_id, std::string_view key);
   void forget(const std::string& device_id);
+  // Whether the device is known, and by another key than that.
+  bool is_another(const std::string& device_id, std::string_view key) const;
 
  private:
   SavedDocument<JsonObject> file_;

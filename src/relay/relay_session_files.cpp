@@ -251,22 +251,27 @@ void RelaySessionFiles::replace(const CurrentAccountSession& session) const {
 
 Secret RelaySessionFiles::device_secret(const std::string& relay_url, const std::string& user_id,
                                         const std::string& device_id) const {
-  const std::string_view relay = without_slashes_at_end(relay_url);
-  const std::string name =
-      to_hex(sha256(with_size(relay) + with_size(user_id) + with_size(device_id)));
-  return stored_key(directory_ / "device-keys" / (name + ".key"), [&] {
-    // Other devices know the key that a session already has.
+  const auto file = [&](std::string_view relay) {
+    const std::string names = with_size(relay) + with_size(user_id) + with_size(device_id);
+    return directory_ / "device-keys" / (to_hex(sha256(names)) + ".key");
+  };
+  // Another version has the relay under another address. Other devices know this one by its key
+  // all the same.
+  const path lasting = file(relay_deployment(relay_url));
+  const Secret secret = stored_key(file(without_slashes_at_end(relay_url)), [&] {
+    if (auto known = read_key(lasting)) return *std::move(known);
     const auto session = load();
     const bool has_it = session && session->user_id == user_id && session->device_id == device_id &&
                         same_relay_deployment(session->relay_url, relay_url);
     return has_it ? session->device_secret() : new_device_secret();
   });
+  stored_key(lasting, [&] { return secret; });
+  return secret;
 }
 
 path RelaySessionFiles::known_keys(const std::string& relay_url, const std::string& user_id) const {
-  const std::string_view relay = without_slashes_at_end(relay_url);
-  return directory_ / "device-keys" /
-         (to_hex(sha256(with_size(relay) + with_size(user_id))) + ".known.json");
+  const std::string names = with_size(relay_deployment(relay_url)) + with_size(user_id);
+  return directory_ / "device-keys" / (to_hex(sha256(names)) + ".known.json");
 }
 
 void RelaySessionFiles::record_authenticated_device(const std::string& token,

@@ -122,7 +122,10 @@ TEST(RelaySessionFiles, KeepOneKeyForEachAccount) {
   }
   key = wait_for(tasks.next()).join();
   while (!tasks.empty()) EXPECT_EQ(wait_for(tasks.next()).join(), key);
-  EXPECT_EQ(std::string(files.device_secret(relay + "/", "7", device)), key);
+  for (const std::string same : {"https://r.example/relay/", "https://R.example/v/1.0.2?v=1.1"}) {
+    EXPECT_EQ(std::string(files.device_secret(same, "7", device)), key);
+    EXPECT_EQ(files.known_keys(same, "7"), files.known_keys(relay, "7"));
+  }
   EXPECT_NE(std::string(files.device_secret(relay, "8", device)), key);
 
   // The relay knows this machine under another id. To others it's still the same.

@@ -3,6 +3,8 @@
 #include "base/crypto/encoding.h"
 #include "base/failure_of.h"
 #include "base/files/temporary_directory.h"
+#include "base/files/vault.h"
+#include "base/net/http_server.h"
 #include "relay/account_api.h"
 #include "relay/account_session.h"
 #include "relay/github_proof.h"
@@ -168,6 +170,30 @@ TEST(Relay, AsksForAnAccountBeforeItsService) {
   const TemporaryDirectory home;
   ::setenv("HOME", home.path().c_str(), 1);
   EXPECT_EQ(failure_of(github_proof), "Sign in to continue");
+}
+
+TEST(Relay, TakesTheSignInThatTheApplicationHasRenewedMeanwhile) {
+  const TemporaryDirectory home;
+  ::setenv("HOME", home.path().c_str(), 1);
+  const auto directory = home / "Library/Application Support/brask/data";
+  std::filesystem::create_directories(directory);
+  const Vault vault(directory / ".market_credentials_vault.key",
+                    directory / "market_credentials_vault.json");
+  const auto store = [&](const char* name, std::int64_t end) {
+    vault.set("github-oauth", write_json({{"accessToken", name},
+                                          {"accessExpiresAt", end},
+                                          {"refreshToken", name},
+                                          {"refreshExpiresAt", 4102444800}}));
+  };
+  store("old", 1);
+  const HttpServer service([&](const HttpCall& call) -> HttpAnswer {
+    if (call.path() == "/auth/refresh") store("new", 4102444800);
+    if (call.header("Authorization") != "Bearer new") return {.status = 401};
+    return {.body = R"({"user": {"githubId": 7, "login": "ada", "avatarUrl": ""},
+                        "isAdmin": false})"};
+  });
+  ::setenv("BRASK_ACCOUNT_API_URL", service.url().c_str(), 1);
+  EXPECT_EQ(github_proof().access_token, "new");
 }
 
 TEST(Relay, LosesCallsWithTheirSession) {

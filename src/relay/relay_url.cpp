@@ -93,6 +93,13 @@ bool same_relay_deployment(std::string_view a, std::string_view b) {
          (one->path == other->path || (is_usual_path(one->path) && is_usual_path(other->path)));
 }
 
+std::string relay_deployment(std::string_view text) {
+  WebUrl url = validate_relay_base_url(text);
+  url.path = without_slashes_at_end(url.path);
+  if (is_usual_path(url.path)) url.path = "/relay";
+  return url.text();
+}
+
 std::string official_relay_endpoint() { return "https://" + official_host() + "/relay?v=1.0.10"; }
 
 WebUrl validate_relay_base_url(std::string_view text) {

@@ -15,6 +15,9 @@ std::optional<std::string_view> relay_endpoint_version(std::string_view url);
 // Whether two addresses lead to one relay, so that a session with one holds for both.
 bool same_relay_deployment(std::string_view a, std::string_view b);
 
+// One text for all addresses that lead to one relay. Throws Failure for what is no address of one.
+std::string relay_deployment(std::string_view url);
+
 // Where users sign in who name no relay of their own. BRASK_RELAY_HOST says on which host; without
 // it that is one which nobody can have.
 std::string official_relay_endpoint();

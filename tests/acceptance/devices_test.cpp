@@ -145,6 +145,26 @@ TEST(Devices, LeaveNoTokenWithARelayThatTheyHaveLeft) {
   while (former("state")["revoked"].array()->empty()) sleep_for(std::chrono::milliseconds(20));
 }
 
+TEST(Devices, AreSignedOutAtTheRelayAsSoonAsItCanBeReached) {
+  const TestRelay relay;
+  Machine machine(relay, 'a');
+  machine.sign_in();
+  relay("revoke", {{"works", false}});
+  EXPECT_THAT(write_json(machine.daemon->answer(machine.daemon->call("account_logout"))),
+              HasSubstr("did not confirm"));
+  relay("revoke", {{"works", true}});
+  while (relay("state")["revoked"].array()->empty()) sleep_for(std::chrono::milliseconds(20));
+}
+
+TEST(Devices, AreSignedOutWhenTheUserRemovesThem) {
+  const TestRelay relay;
+  Machine machine(relay, 'a');
+  machine.sign_in();
+  const Json answer = machine.daemon->answer(
+      machine.daemon->call("account_delete_device", {{"device_id", machine.id}}));
+  EXPECT_EQ(answer["error"], Json());
+}
+
 TEST(Devices, SignOutWhateverAFormerRelayDoes) {
   const TestRelay former, present;
   Machine machine(former, 'a');
@@ -188,6 +208,15 @@ TEST_F(TwoDevicesTest, TellEachOtherWhatTheRelayCantRead) {
                                   "standalone daemon relay"));
   EXPECT_EQ(relay.passed("plants") + relay.passed("qqqqq") + relay.passed("delete_every"), 0);
 
+  // The relay has no room for an answer, in which the name of the command comes back.
+  relay("fill", {{"uploads", 1}});
+  std::string name;
+  for (std::uint32_t number = 1; name.size() < 400'000;) {
+    name += "0123456789abcdef"[(number = number * 1664525 + 1013904223) >> 28];
+  }
+  EXPECT_EQ(laptop.ask(home.id, {{"cmd", "host_invoke"}, {"command", name}})["message"],
+            "RPC payload upload rejected");
+
   const Json lost = laptop.daemon->answer(
       laptop.daemon->call("account_execute_on_device",
                           {{"targetDeviceId", std::string(32, 'c')}, {"content", "Hello?"}}));
@@ -220,6 +249,63 @@ TEST_F(TwoDevicesTest, WorkOnAPromptOnceHoweverOftenTheRelayBringsIt) {
   home.start_again();
   relay("repeat", {{"to", home.id}});
   tell("after a restart", 1);
+}
+
+TEST_F(TwoDevicesTest, DoNothingThatIsMeantForTheOther) {
+  const auto tell_home = [&](const std::string& content) {
+    return laptop.daemon->answer(laptop.daemon->call(
+        "account_execute_on_device", {{"targetDeviceId", home.id}, {"content", content}}));
+  };
+  tell_home("Empty the disk");
+  EXPECT_EQ(home.daemon->event("account://execute-on-device")["content"], "Empty the disk");
+  relay("reflect");
+  relay("tell",
+        {{"to", laptop.id}, {"command", {{"cmd", "execute_on_device"}, {"content", "Make tea"}}}});
+  EXPECT_EQ(laptop.daemon->event("account://execute-on-device")["content"], "Make tea");
+
+  relay("mistake", {{"device", laptop.id}, {"for", home.id}});
+  laptop.start();
+  laptop.daemon->event("account://login-state");
+  EXPECT_THAT(write_json(laptop.daemon->answer(laptop.daemon->call("account_connect_devices"))),
+              HasSubstr("takes this machine for another device"));
+  EXPECT_THAT(write_json(tell_home("Empty the disk")), HasSubstr("device routing not connected"));
+}
+
+TEST(Devices, TakeNoPromptsFromASessionThatTheyFollow) {
+  const TestRelay relay;
+  Machine machine(relay, 'a');
+  machine.sign_in();
+  const Json prompt{{"seq", 1},
+                    {"event", "account://execute-on-device"},
+                    {"payload", {{"content", "Empty the disk"}}}};
+  relay("answers", {{"answers", JsonArray{{{"resp", "stream_page"},
+                                           {"stream_id", "s"},
+                                           {"epoch", 1},
+                                           {"events", JsonArray{prompt}},
+                                           {"has_more", false},
+                                           {"cursor", 1},
+                                           {"oldest_seq", 1},
+                                           {"truncated", false}}}}});
+  machine.daemon->call("account_subscribe_session",
+                       {{"target_device_id", TestRelay::kDevice}, {"session_id", "s"}});
+  for (Json heard; heard != "relay://session-ready";) {
+    heard = machine.daemon->next_event()["event"];
+    EXPECT_NE(heard, "account://execute-on-device");
+  }
+}
+
+TEST(Devices, KnowEachOtherAtWhateverAddressTheRelayHas) {
+  const TestRelay relay;
+  Machine home(relay, 'a'), laptop(relay, 'b');
+  home.sign_in();
+  laptop.sign_in();
+  const auto ask = [&] { return laptop.ask(home.id, {{"cmd", "get_workspace_info"}}); };
+  const Json answer = ask();
+  EXPECT_EQ(answer["resp"], "error");
+  home.daemon->result("account_logout");
+  EXPECT_EQ(home.daemon->result("account_login", {{"relayUrl", relay.url() + "/?v=1.0.11"}}),
+            (Json{{"user_id", "7"}}));
+  EXPECT_EQ(ask(), answer);
 }
 
 TEST_F(TwoDevicesTest, SetNothingUpThatCouldDoHarm) {
@@ -278,7 +364,8 @@ TEST_F(TwoDevicesTest, DontWaitForTheKeyOfAnother) {
   relay("key_wanted");
   EXPECT_EQ(laptop.ask(home.id, {{"cmd", "get_session_key"}, {"session_id", "s"}})["resp"],
             Json("error"));
-  relay("give_key");
+  // What was said isn't lost when the relay has a bad moment.
+  relay("give_key", {{"times", 1}});
   EXPECT_EQ(home.daemon->event("account://execute-on-device")["content"], Json("late"));
 }
 

@@ -5,6 +5,7 @@
 #include "base/json/first_member.h"
 #include "remote/control/account_devices.h"
 #include "remote/control/relay_commands.h"
+#include "remote/protocol/remote_command.h"
 
 namespace brask {
 
@@ -137,14 +138,15 @@ Json execute(Call& call, AccountCommands& it) {
   }
   const auto link = it.relay.link();
   if (!link) throw Failure("device routing not connected");
-  const Json command = {{"agent_type", agent},
-                        {"cmd", "execute_on_device"},
-                        {"content", content},
-                        {"session_id", session},
-                        {"workspace_path", workspace}};
+  const std::string command = addressed_command({{"agent_type", agent},
+                                                 {"cmd", "execute_on_device"},
+                                                 {"content", content},
+                                                 {"session_id", session},
+                                                 {"workspace_path", workspace}},
+                                                target);
   const Json sealed = on_device("encrypt", [&] {
     return it.relay.with_account(
-        account, [&](AccountSession& here) { return here.seal_news(target, write_json(command)); });
+        account, [&](AccountSession& here) { return here.seal_news(target, command); });
   });
   on_device("send", [&] {
     it.relay.with_account(account, [&](AccountSession&) { link->send(target, sealed); });

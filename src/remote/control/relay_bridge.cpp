@@ -7,6 +7,7 @@
 #include "relay/relay_sign_in.h"
 #include "relay/relay_url.h"
 #include "remote/host/peer_events.h"
+#include "remote/protocol/remote_command.h"
 
 namespace brask {
 
@@ -20,6 +21,7 @@ constexpr std::uint64_t kShortestTimeout = 1'000;
 constexpr std::uint64_t kLongestTimeout = 190'000;
 constexpr milliseconds kFirstPause = 5s;
 constexpr milliseconds kLongestPause = 60s;
+constexpr milliseconds kRarely = 1h;
 
 // In place of another one, which ends first.
 void replace_task(Guarded<Task<>>& place, Task<> task) {
@@ -105,11 +107,14 @@ void RelayBridge::deliver_revocations_soon() {
   // Two deliveries at once would be in each other's way.
   replace_task(delivering_, {});
   replace_task(delivering_, spawn([this] {
-                 try {
-                   files_.deliver_revocations();
-                 } catch (const std::exception& error) {
-                   log_warning("relay",
-                               std::string("Relay revocation not confirmed: ") + error.what());
+                 for (milliseconds pause = kFirstPause;; pause = std::min(pause * 2, kRarely)) {
+                   try {
+                     return files_.deliver_revocations();
+                   } catch (const std::exception& error) {
+                     log_warning("relay",
+                                 std::string("Relay revocation not confirmed: ") + error.what());
+                   }
+                   sleep_for(pause);
                  }
                }));
 }
@@ -173,6 +178,11 @@ std::vector<DevicePresenceEntry> RelayBridge::connect(const Turn& turn) {
     reject(turn, session, rejection.what());
     throw;
   }
+  // What the user has for that device would be done here.
+  if (made->device_id() != host_.device.get().device_id &&
+      session->is_another_device(made->device_id())) {
+    throw Failure("The relay takes this machine for another device of the account");
+  }
   try {
     host_.device.adopt(made->device_id());
     files_.record_authenticated_device(session->access().token, made->device_id());
@@ -204,8 +214,9 @@ void RelayBridge::disconnect() {
 }
 
 void RelayBridge::set_remote_control_allowed(bool allowed) {
-  const auto turn = connecting_.lock();
+  // It holds at once, however long somebody else takes to connect.
   host_.device.set_remote_control_allowed(allowed);
+  const auto turn = connecting_.lock();
   // Nothing here may hold the old link: it has to end before the new one connects.
   if (link()) connect_now_or_later(turn);
 }
@@ -281,6 +292,7 @@ bool RelayBridge::leave(const Turn& turn) {
   } catch (const std::exception& error) {
     log_warning("relay", std::string("Relay revocation not confirmed: ") + error.what());
     is_confirmed = false;
+    deliver_revocations_soon();
   }
   files_.clear_hint();
   state_.lock()->is_rejected = false;
@@ -312,9 +324,10 @@ std::optional<std::string> RelayBridge::ask(const std::string& device_id,
   if (!session) return std::nullopt;
   const milliseconds limit(
       std::clamp(timeout_ms.value_or(kUsualTimeout), kShortestTimeout, kLongestTimeout));
+  const std::string text = addressed_command(parse_json(command), device_id);
   auto answer = within(limit + 5s, [&] {
     return with_account(session,
-                        [&](AccountSession& it) { return it.call(device_id, command, limit); });
+                        [&](AccountSession& it) { return it.call(device_id, text, limit); });
   });
   if (!answer) {
     throw Failure("device RPC timed out after " + std::to_string(limit.count()) + "ms");

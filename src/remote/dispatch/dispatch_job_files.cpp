@@ -93,7 +93,7 @@ Json DispatchJobFiles::read_part(const DispatchJob& job, WorkspacePort& files,
     const std::uint64_t total = file.text.size();
     const std::string part = file.text.substr(std::min(offset, total), std::min(limit, kMost));
     Json found = answer(total, part, file.digest);
-    if (offset < total && part.size() < total - offset) *fetched_.lock() = std::move(file);
+    if (offset < total && part.size() < total - offset) keep(std::move(file));
     return found;
   }
   const Descriptor file = open_here(*here, path);
@@ -110,6 +110,16 @@ Json DispatchJobFiles::read_part(const DispatchJob& job, WorkspacePort& files,
   }
   part.resize(size);
   return answer(total, part, digest(here->native() + "/" + path, file.get()));
+}
+
+void DispatchJobFiles::keep(Fetched file) const {
+  *fetched_.lock() = std::move(file);
+  const CancelShield outliving_the_caller;
+  Task<> forgetting = spawn([this] {
+    sleep_for(patience_);
+    *fetched_.lock() = {};
+  });
+  std::swap(*forgetting_.lock(), forgetting);
 }
 
 // A large file is asked for part by part, and read as a whole once.

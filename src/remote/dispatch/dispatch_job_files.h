@@ -6,6 +6,7 @@
 
 #include "agent/workspace_port.h"
 #include "base/async/guarded.h"
+#include "base/async/task.h"
 #include "base/containers/bounded_lru_map.h"
 #include "base/files/json_file.h"
 #include "remote/dispatch/dispatch_records.h"
@@ -16,6 +17,9 @@ namespace brask {
 // Everything throws Failure.
 class DispatchJobFiles {
  public:
+  // A file of another machine that nobody goes on with is forgotten after that time.
+  explicit DispatchJobFiles(Duration patience = std::chrono::minutes(1)) : patience_(patience) {}
+
   // `files` are those where the job works.
   Json read(const DispatchJob& job, WorkspacePort& files, const std::string& path) const;
   // At most `limit` bytes. With a sum of the whole file, so that its reader notices a change.
@@ -32,13 +36,17 @@ class DispatchJobFiles {
   mutable Guarded<BoundedLruMap<std::string, Known>> digests_{
       BoundedLruMap<std::string, Known>(64)};
   // A file of another machine comes as a whole. It stays here as it was when its first part was
-  // asked for, until its last part is.
+  // asked for, until its last part is, or its reader has given up.
   struct Fetched {
     std::string name;  // with the job
     std::string text;
     std::string digest;
   };
+  void keep(Fetched file) const;
+
+  const Duration patience_;
   mutable Guarded<Fetched> fetched_;
+  mutable Guarded<Task<>> forgetting_;
 };
 
 }  // namespace brask

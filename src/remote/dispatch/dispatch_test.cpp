@@ -164,6 +164,16 @@ TEST_F(DispatchJobsTest, ShowTheirFilesPartByPart) {
   next();
   EXPECT_TRUE(text.ends_with("end!more"));
 
+  // Nothing stays of one whose reader gives up half-way.
+  const DispatchJobFiles impatient(std::chrono::milliseconds(1));
+  elsewhere.fetched = 0;
+  impatient.read_part(mine, elsewhere, "data", 0, 5);
+  for (int tries = 0; elsewhere.fetched == 1 && tries < 500; ++tries) {
+    sleep_for(std::chrono::milliseconds(20));
+    impatient.read_part(mine, elsewhere, "data", 5, 5);
+  }
+  EXPECT_EQ(elsewhere.fetched, 2);
+
   fs::create_symlink("/etc/passwd", files / "link");
   for (const char* path : {"link", "../data", "/etc/passwd", "none"}) {
     EXPECT_THAT(failure_of([&] { reader.read(mine, workspace, path); }),

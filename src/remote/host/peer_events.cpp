@@ -91,7 +91,7 @@ Json execute_on_device(const PeerCall& call) {
 
 bool is_host_event(std::string_view name) {
   return name.starts_with("host://") || name.starts_with("app-update://") ||
-         name == "agentic://marivex-control-request";
+         name.starts_with("account://") || name == "agentic://marivex-control-request";
 }
 
 Json tag_peer_event_source(Json payload, std::string_view device_id) {

@@ -181,7 +181,7 @@ void RelayLink::hear_events() {
     try {
       const Json params = message->params();
       const auto command = parse_remote_command(open(source, params, AccountSession::Role::host));
-      refuse_repeated(command, params);
+      refuse_replayed(command, params);
       if (is_telling(command)) hear_telling(source, command);
     } catch (const std::exception& error) {
       log_warning("relay", "A message from " + source + " makes no sense: " + error.what());
@@ -201,11 +201,14 @@ std::string RelayLink::open(const std::string& source, const Json& params,
 }
 
 // The keys of devices outlast connections and daemons, and so does what a relay keeps. No prompt
-// may run twice, no answer count for a later question, and no old settings come back.
-void RelayLink::refuse_repeated(const RemoteCommand& command, const Json& params) const {
-  if (takes_effect(command)) {
-    hear_once(routing_directory(host_.device) / "heard_nonces", nonce_in(params));
+// may run twice or on the device that has sent it, no answer count for a later question, and no old
+// settings come back.
+void RelayLink::refuse_replayed(const RemoteCommand& command, const Json& params) const {
+  if (!takes_effect(command)) return;
+  if (command.for_device && command.for_device != device_id()) {
+    throw Failure("The message is for another device");
   }
+  hear_once(routing_directory(host_.device) / "heard_nonces", nonce_in(params));
 }
 
 void RelayLink::answer(const DeviceMessage& message) {
@@ -235,7 +238,7 @@ void RelayLink::answer(const DeviceMessage& message) {
     } catch (const JsonError& error) {
       throw Failure(std::string("invalid RPC command: ") + error.what());
     }
-    refuse_repeated(command, params);
+    refuse_replayed(command, params);
     if (is_telling(command)) return hear_telling(source, command);
     // Another daemon may have switched it off. Silence would keep the other device waiting.
     if (!accepts_control()) return message.reject("Remote control is disabled on this device");
@@ -249,8 +252,15 @@ void RelayLink::answer(const DeviceMessage& message) {
     log_warning("relay", "A request from " + source + " is refused: " + error.what());
     reply = refusal(error);
   }
+  const auto send = [&](const Json& said) {
+    message.answer(account_->seal_answer(source, write_json(said), accepts_encoding));
+  };
   try {
-    message.answer(account_->seal_answer(source, write_json(reply), accepts_encoding));
+    try {
+      send(reply);
+    } catch (const std::exception& error) {
+      send(refusal(error));  // which is short, and so may pass
+    }
   } catch (const std::exception& error) {
     log_debug("relay", [&] { return "No answer to " + source + ": " + error.what(); });
   }

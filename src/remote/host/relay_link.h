@@ -51,7 +51,7 @@ class RelayLink {
   void hear_events();
   std::string open(const std::string& source, const Json& params, AccountSession::Role role);
   void answer(const DeviceMessage& message);
-  void refuse_repeated(const RemoteCommand& command, const Json& params) const;
+  void refuse_replayed(const RemoteCommand& command, const Json& params) const;
   void hear_telling(const std::string& source, const RemoteCommand& command);
   void set_presence(std::vector<DevicePresenceEntry> devices);
   void report_metadata();

@@ -68,6 +68,8 @@ struct RemoteSessionAttachment {
   }
 };
 
+constexpr std::string_view kForDevice = "for_device";
+
 // Reads a value of that type as it is.
 template <class T>
 Json read_as(JsonInput& in) {
@@ -263,7 +265,7 @@ std::string type_of(const Row& row) {
   return type;
 }
 
-Json read_object(JsonInput& in, const Row& row) {
+Json read_object(JsonInput& in, const Row& row, std::optional<std::string>& for_device) {
   JsonObject members;
   std::set<std::string_view> seen;
   while (const auto name = in.next_member()) {
@@ -272,7 +274,9 @@ Json read_object(JsonInput& in, const Row& row) {
                                    : member == row.members.end() ? ""
                                                                  : member->name;
     if (!known.empty() && !seen.insert(known).second) fail_duplicate(in, known);
-    if (member == row.members.end()) {
+    if (*name == kForDevice) {
+      for_device = in.value().text();
+    } else if (member == row.members.end()) {
       in.skip();
     } else {
       members.set(member->name, read_member(in, *member));
@@ -323,9 +327,15 @@ RemoteCommand parse_remote_command(std::string_view text) {
     command.members = to_json(parse_record<StreamReadRequest>(text));
     return command;
   }
-  command.members = found.kind == Json::Kind::object ? read_object(in, row) : read_array(in, row);
+  command.members = found.kind == Json::Kind::object ? read_object(in, row, command.for_device)
+                                                     : read_array(in, row);
   in.end();
   return command;
+}
+
+std::string addressed_command(Json command, std::string_view device_id) {
+  if (command.object()) command.set(kForDevice, device_id);
+  return write_json(command);
 }
 
 }  // namespace brask

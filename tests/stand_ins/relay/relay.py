@@ -15,6 +15,9 @@ Tests tell it what to do with POST /script, an object with a member "do":
     {"do": "tell", "to": ID, "command": {...}}    the same as an event, without an answer; the relay
               passes it on so many "times"
     {"do": "repeat", "to": ID}                    the relay passes the last such event on once more
+    {"do": "reflect"}         the last event between two others goes back to the one who has sent it, as
+              if the other had
+    {"do": "mistake", "device": ID, "for": ID}    the relay takes a device for another one
     {"do": "answers", "answers": [...]}           what it answers to the next calls: {"ok": ...}
     {"do": "heard"}                               waits for the next that it was told or asked:
                                                   {"from", "command", "compressed"}
@@ -25,10 +28,12 @@ Tests tell it what to do with POST /script, an object with a member "do":
     {"do": "busy", "times": 1}                    takes no connection that often
     {"do": "slow", "seconds": 0.3}                what the device here answers goes by the side
                                                   entrance from now on, which takes so long
+    {"do": "fill", "uploads": 1}                  after so many it takes nothing more by the side entrance
     {"do": "reject"}                              no token holds any more
     {"do": "rotate"}                              the device here has new keys
     {"do": "keep_key"}                            whoever asks for the key of the device here has to
-              wait, until "give_key"; "key_wanted" waits for one who does
+              wait, until "give_key", and then gets none so many "times"; "key_wanted" waits for one
+              who does
     {"do": "revoke", "works": false}              whether tokens can be revoked now; null is for
                                                   a relay that never says so
 """
@@ -61,15 +66,20 @@ class Relay:
         self.busy = 0
         self.payloads = {}
         self.slow = 0  # seconds for each of them
+        self.room = 1000  # for so many more
         self.passed = []
         self.answers = []
         self.told = None  # the last event of the device here
+        self.sent = None  # the last one between two others: from, to, params
+        self.mistakes = {}
         self.heard = asyncio.Queue()
         self.revoked = []
+        self.gone = set()  # tokens that went with their devices
         self.revokes = True
         self.refused = 0  # tokens that somebody wanted to have revoked in vain
         self.updates = []
         self.logins = []
+        self.keyless = 0
         self.gives_key = asyncio.Event()
         self.gives_key.set()
         self.key_wanted = asyncio.Event()
@@ -204,9 +214,10 @@ class Link:
             await self.send('44' + json.dumps({"message": "No", "data": {"status": "401"}}))
             return False
         self.machine = auth["clientType"] == "machine-scoped"
+        self.name = self.relay.mistakes.get(self.device, self.device)
         await self.send('40{"sid":"s"}')
         await self.emit("update", {"too": "early"})
-        await self.emit("auth-ok", {"userId": "7", "deviceId": self.device})
+        await self.emit("auth-ok", {"userId": "7", "deviceId": self.name})
         if not self.machine:
             self.relay.links.append(self)
         return True
@@ -214,7 +225,7 @@ class Link:
     async def handle(self, ack, event, payload):
         relay = self.relay
         if event == "rpc-register":
-            assert payload == {"method": self.device + ":invoke"}, payload
+            assert payload == {"method": self.name + ":invoke"}, payload
             relay.links.append(self)
             answer = {"ok": True}
         elif event == "rpc-call":
@@ -227,6 +238,7 @@ class Link:
             if target == relay.here.id:
                 await relay.hear(self.device, payload["params"], is_event=True)
             else:
+                relay.sent = self.device, target, payload["params"]
                 links = [link for link in relay.links if link.device == target]
                 answer = {"ok": True} if links else {"ok": False, "error": "Device is offline"}
                 for link in links:
@@ -269,6 +281,8 @@ def routes(relay, script):
 
     async def logout(request):
         token = request.headers["Authorization"].removeprefix("Bearer ")
+        if token in relay.gone:
+            return web.json_response(JSON_ERROR, status=401)
         if not relay.revokes:
             relay.refused += 1
             if relay.revokes is None:
@@ -293,7 +307,9 @@ def routes(relay, script):
         return web.json_response({})
 
     async def delete(request):
-        relay.devices.pop(request.match_info["id"])
+        name = request.match_info["id"]
+        relay.devices.pop(name)
+        relay.gone |= {token for token, one in relay.tokens.items() if one == name}
         return web.json_response({})
 
     async def key(request):
@@ -303,6 +319,9 @@ def routes(relay, script):
         if name == relay.here.id:
             relay.key_wanted.set()
             await relay.gives_key.wait()
+            if relay.keyless:
+                relay.keyless -= 1
+                return web.Response(status=503)
         return web.json_response({"device_id": name, "public_key":
                                   base64.b64encode(relay.keys[name]).decode()})
 
@@ -311,6 +330,9 @@ def routes(relay, script):
 
     async def upload(request):
         body = await request.read()
+        if not relay.room:
+            return web.json_response({"error": "Full"}, status=507)
+        relay.room -= 1
         relay.keep(body)
         return web.json_response(relay.store(body))
 
@@ -373,6 +395,12 @@ async def main():
             return {"answer": device.parse(answer), "compressed": compressed}
         if do == "answers":
             relay.answers += order["answers"]
+        elif do == "reflect":
+            sender, target, params = relay.sent
+            relay.told = {"type": "device-event", "params": params, "sourceDeviceId": target}
+            await relay.pass_on(sender)
+        elif do == "mistake":
+            relay.mistakes[order["device"]] = order["for"]
         elif do == "repeat":
             await relay.pass_on(order["to"])
         elif do == "heard":
@@ -396,6 +424,8 @@ async def main():
             relay.busy = order["times"]
         elif do == "slow":
             relay.slow = order["seconds"]
+        elif do == "fill":
+            relay.room = order["uploads"]
         elif do == "reject":
             relay.tokens.clear()
             for link in list(relay.links):
@@ -409,6 +439,7 @@ async def main():
         elif do == "key_wanted":
             await asyncio.wait_for(relay.key_wanted.wait(), 60)
         elif do == "give_key":
+            relay.keyless = order.get("times", 0)
             relay.gives_key.set()
         else:
             raise ValueError("What is " + do)

@@ -362,6 +362,29 @@ TEST_F(ChatTest, JobsThatAreToAskNobodyWaitForNobody) {
   }
 }
 
+TEST_F(ChatTest, JobsHearThingsInTheirOrder) {
+  model.reply(event_stream().delta({{"content", "Well"}}).wait().finish("stop").end());
+  for (int turns = 0; turns < 3; ++turns) model.reply(text({"Done."}));
+  const auto wait_until = [&](const std::string& state) {
+    while (daemon->event("dispatch://job-updated")["state"] != state) continue;
+  };
+  daemon->result("dispatch_submit", local_job(workspace));
+  wait_until("running");
+  const auto go_on_with = [&](const std::string& words) {
+    daemon->result("dispatch_continue", {{"jobId", "here"}, {"turnId", words}, {"prompt", words}});
+    wait_until("running");
+  };
+  go_on_with("first");
+  daemon->result("dispatch_append", {{"jobId", "here"}, {"messageId", "m"}, {"content", "second"}});
+  go_on_with("third");
+  model.go_on();
+  std::vector<std::string> said;
+  while (said.size() < 3) {
+    said.emplace_back(*daemon->event("agentic://dialog-turn-started")["userInput"].text());
+  }
+  EXPECT_THAT(said, ElementsAre("first", "second", "third"));
+}
+
 // The agent takes one turn at a time.
 TEST_F(ChatTest, JobsHearOneThingAfterTheOther) {
   const Json agent{{"command", "python3"},

@@ -76,10 +76,12 @@ std::optional<Errand> Errands::active_in(const std::string& session_id) const {
 bool Errands::begin(Conversation& conversation, const Live& live,
                     const ConversationPrompt& prompt) {
   queue_.drain(live.session_id);  // what has waited longer goes first
-  try {
-    conversation.start(prompt);
-    return true;
-  } catch (const ConversationBusy&) {
+  if (!queue_.has_waiting(live.session_id)) {
+    try {
+      conversation.start(prompt);
+      return true;
+    } catch (const ConversationBusy&) {
+    }
   }
   BraskTurnQueuePrompt waiting = queued(live.session_id, live.errand, prompt.input);
   waiting.id = live.errand.id;

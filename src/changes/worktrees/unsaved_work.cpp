@@ -82,8 +82,9 @@ std::vector<StatusLine> all_files(const std::string& worktree, const std::string
 }  // namespace
 
 bool has_loose_commits(const std::string& worktree) {
-  const Output loose = project_git(worktree, {"rev-list", "--max-count=1", "HEAD", "--not",
-                                              "--branches", "--tags", "--remotes"});
+  const Output loose = project_git(
+      worktree, {"rev-list", "--max-count=1", "HEAD", "--not", "--branches", "--tags", "--remotes"},
+      to_look());
   return !loose.status.success() || !is_blank(loose.text);
 }
 

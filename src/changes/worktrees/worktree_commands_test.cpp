@@ -185,6 +185,19 @@ TEST_F(WorktreeCommandsTest, StartNoProgramOfTheProjectToListThem) {
   std::filesystem::last_write_time(repository_ / "a", std::filesystem::file_time_type());
   EXPECT_EQ(call("worktree_list").array()->size(), 1u);
   EXPECT_FALSE(std::filesystem::exists(files_ / "ran"));
+
+  // One by which git would fetch a commit that was left out.
+  repository_.git({"checkout", "-q", "--detach"});
+  const std::string missing = repository_.commit();
+  repository_.commit();
+  std::filesystem::remove(repository_ / ".git/objects" / missing.substr(0, 2) / missing.substr(2));
+  repository_.git({"config", "core.repositoryFormatVersion", "1"});
+  repository_.git({"config", "extensions.partialClone", "origin"});
+  repository_.git({"config", "remote.origin.url", repository_.path()});
+  repository_.git({"config", "remote.origin.uploadPack",
+                   "touch '" + (files_ / "fetched").string() + "'; false"});
+  EXPECT_EQ(call("worktree_list").array()->size(), 1u);
+  EXPECT_FALSE(std::filesystem::exists(files_ / "fetched"));
 }
 
 // Whatever git has been told not to speak of.

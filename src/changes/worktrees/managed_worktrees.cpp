@@ -13,6 +13,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
+#include "changes/git/linked_worktrees.h"
 #include "changes/git/panel_git.h"
 #include "changes/worktrees/project_git.h"
 #include "changes/worktrees/unsaved_work.h"
@@ -435,7 +436,7 @@ std::vector<WorktreeSummary> ManagedWorktrees::known(const std::string& root,
   if (!output.status.success()) throw worktree_failure("git_failed", git_complaint(output));
   std::vector<WorktreeSummary> summaries;
   std::set<std::string> listed;
-  for (const GitWorktreeInfo& worktree : read_worktree_list(output.text)) {
+  for (const GitWorktreeInfo& worktree : worktrees_seen_from(root, output.text)) {
     WorktreeSummary& summary = summaries.emplace_back();
     summary.project_workspace_path = root;
     summary.path = canonical_workspace_root_norm(worktree.path);

@@ -176,6 +176,16 @@ TEST_F(WorktreeCommandsTest, BelongToARenamedProject) {
   EXPECT_EQ(worktrees_.unbind(project_root(renamed), "s", nullptr), path);
 }
 
+// The user may think better of it before there is an answer.
+TEST_F(WorktreeCommandsTest, BindASessionAsTheRequestsCame) {
+  auto on = router_.line_up("worktree_bind_session", {{"sessionId", "s"}});
+  const auto off = router_.line_up("worktree_bind_session", {{"sessionId", "s"}});
+  ASSERT_TRUE(on && off);
+  EXPECT_FALSE(off->try_take());
+  on.reset();
+  EXPECT_TRUE(off->try_take());
+}
+
 // Anybody may have set up a project that was unpacked.
 TEST_F(WorktreeCommandsTest, StartNoProgramOfTheProjectToListThem) {
   repository_.write("a", "1");

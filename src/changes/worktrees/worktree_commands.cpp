@@ -151,7 +151,8 @@ void add_worktree_commands(Router& router, ManagedWorktrees& worktrees, SessionS
     return remove(call, root, all, hold);
   });
   add("worktree_prune", prune);
-  add("worktree_bind_session",
+  add(
+      "worktree_bind_session",
       [&sessions, &hold](const Call& call, const std::string& root, ManagedWorktrees& all) {
         return bind_session(call, root, all, sessions, hold);
       },

@@ -386,9 +386,7 @@ void DispatchWorktrees::remove_old(const std::string& project, std::uint64_t kep
         if (!now || now->claimed_by) return;
         if (!is_missing(tree.path)) {
           if (has_unsaved_work(tree.path)) return;
-          const Output removed =
-              project_git(project, {"worktree", "remove", "--", tree.path}, true);
-          if (!removed.status.success()) return;
+          if (!remove_unused_worktree(project, tree.path).status.success()) return;
         }
         all.forget(tree.worktree_id);
       });

@@ -271,9 +271,12 @@ void ManagedWorktrees::remove(const std::string& root, const std::string& id, Se
           "dirty_worktree",
           fill_in("Worktree '{}' has uncommitted changes", id) + named(ignored_files(path)));
     }
-    std::vector<std::string> arguments = {"worktree", "remove", "--", path};
-    if (force) arguments.insert(arguments.begin() + 2, "--force");
-    run_or_fail("Failed to remove worktree", root, std::move(arguments));
+    const Output removed =
+        force ? project_git(root, {"worktree", "remove", "--force", "--", path}, true)
+              : remove_unused_worktree(root, path);
+    if (!removed.status.success()) {
+      throw worktree_failure("git_failed", "Failed to remove worktree: " + git_complaint(removed));
+    }
   }
   registry_.change([&](WorktreeRegistry& now) { now.forget({id}); });
 }
@@ -361,9 +364,8 @@ std::optional<std::string> ManagedWorktrees::unbind(const std::string& root,
   std::set<std::string> removed;
   for (const auto& entry : left) {
     const bool gone =
-        is_missing(entry.path) ||
-        (!has_unsaved_work(entry.path) &&
-         project_git(root, {"worktree", "remove", "--", entry.path}, true).status.success());
+        is_missing(entry.path) || (!has_unsaved_work(entry.path) &&
+                                   remove_unused_worktree(root, entry.path).status.success());
     if (gone) {
       removed.insert(entry.worktree_id);
     } else {

@@ -176,6 +176,31 @@ TEST_F(WorktreeCommandsTest, BelongToARenamedProject) {
   EXPECT_EQ(worktrees_.unbind(project_root(renamed), "s", nullptr), path);
 }
 
+TEST_F(WorktreeCommandsTest, GoWithTheirSubmodulesUnlessTheseHaveCommits) {
+  const TestRepository part;
+  part.write("a", "1");
+  part.commit();
+  repository_.git(
+      {"-c", "protocol.file.allow=always", "submodule", "--quiet", "add", part.path(), "part"});
+  repository_.commit();
+  for (const auto& [is_checked_out, has_commits] :
+       {std::pair(false, false), {true, false}, {true, true}}) {
+    const Json bound = call("worktree_bind_session", {{"sessionId", "s"}});
+    const std::string path(*bound["workspacePath"].text());
+    if (is_checked_out) {
+      git_in(path,
+             {"-c", "protocol.file.allow=always", "submodule", "--quiet", "update", "--init"});
+    }
+    if (has_commits) {
+      git_in(path + "/part", {"switch", "-q", "-c", "mine"});
+      git_in(path + "/part", {"commit", "-q", "--allow-empty", "-m", "Mine"});
+      git_in(path + "/part", {"switch", "-q", "--detach", "HEAD~"});
+    }
+    call("worktree_bind_session", {{"sessionId", "s"}, {"enabled", false}});
+    EXPECT_EQ(std::filesystem::exists(path), has_commits) << is_checked_out;
+  }
+}
+
 // The user may think better of it before there is an answer.
 TEST_F(WorktreeCommandsTest, BindASessionAsTheRequestsCame) {
   auto on = router_.line_up("worktree_bind_session", {{"sessionId", "s"}});

@@ -241,8 +241,10 @@ class Capture {
 
     auto arguments = kNoHooks;
     arguments.insert(arguments.end(), {"fast-import", "--quiet", "--force", "--done"});
-    const std::string told =
-        git_bytes(workspace_, std::move(arguments), {.changes = true, .input = std::move(stream)});
+    // Nobody has asked for this, so git may fetch what it lacks, but starts no program for that.
+    const std::string told = git_bytes(
+        workspace_, std::move(arguments),
+        {.changes = true, .foreign_filters = false, .may_fetch = true, .input = std::move(stream)});
     const auto answers = split_lines(told);
     std::size_t answer = 0;
     const auto next = [&] {

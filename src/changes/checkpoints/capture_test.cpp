@@ -68,6 +68,23 @@ TEST(CaptureWorkspace, KeepsWhatFitsAndSaysWhatDoesNot) {
   EXPECT_EQ(work.git({"for-each-ref", "refs/brask"}), "");
 }
 
+// Anybody may have set up a project that was unpacked, and left something out for git to fetch.
+TEST(CaptureWorkspace, StartsNoProgramOfTheProject) {
+  const TestRepository work;
+  work.write("src/a", "one");
+  work.commit();
+  const std::string tree = work.git({"rev-parse", "HEAD:src"});
+  fs::remove(work / ".git/objects" / tree.substr(0, 2) / tree.substr(2));
+  work.git({"config", "core.repositoryFormatVersion", "1"});
+  work.git({"config", "extensions.partialClone", "origin"});
+  work.git({"config", "remote.origin.url", work.path()});
+  work.git(
+      {"config", "remote.origin.uploadPack", "touch '" + (work / "ran").string() + "'; false"});
+  work.write("src/a", "changed");
+  EXPECT_THROW(capture_workspace(work.path(), "s", "1"), Failure);
+  EXPECT_FALSE(fs::exists(work / "ran"));
+}
+
 TEST(CheckpointStore, MakesACommitOnlyForWhatHasChanged) {
   const TestRepository work;
   const TemporaryDirectory files;

@@ -223,7 +223,8 @@ constexpr GitTimeLimit kPullLimit = {
 constexpr GitActionCommand kCommands[] = {
     {"git_add_files", "Failed to add files", add_files},
     {"git_commit", "Failed to commit", commit},
-    {"git_push", "Failed to push", push, kPushLimit},
+    // It may take long, and leaves all as it is here.
+    {"git_push", "Failed to push", push, kPushLimit, nullptr, {}},
     {"git_pull", "Failed to pull", pull, kPullLimit, take_back_rebase},
     {"git_checkout_branch", "Failed to checkout branch", checkout_branch},
     {"git_create_branch", "Failed to create branch", create_branch},

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/json/json.h"
+#include "base/rpc/taking.h"
 #include "changes/git/panel_git.h"
 
 namespace brask {
@@ -25,6 +26,10 @@ struct GitActionCommand {
   GitTimeLimit limit = {};
   // Puts in order what a run has left that went wrong. Gives what there is to say of it.
   std::string (*after_failure)(const PanelGit& git) = nullptr;
+  // Git refuses whoever comes while it changes the index for somebody else.
+  Taking taking =
+      tells("git repository", {"repositoryPath", "repository_path", "repoPath", "repo_path",
+                               "workspacePath", "workspace_path", "path", "workspaceId"});
 };
 
 std::span<const GitActionCommand> git_action_commands();

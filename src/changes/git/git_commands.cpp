@@ -113,7 +113,7 @@ void add_git_commands(Router& router, const FileRouting& routing) {
     });
   }
   for (const GitActionCommand& command : git_action_commands()) {
-    router.add(command.name, [&routing, &command](Call& call) -> Json {
+    router.add(command.name, command.taking, [&routing, &command](Call& call) -> Json {
       const auto begin = Clock::now();
       const PanelGit git = git_for(command.name, call.params(), routing);
       GitAction action = command.plan(git, call.params());

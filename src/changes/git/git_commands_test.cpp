@@ -5,6 +5,7 @@
 
 #include <cstdlib>
 
+#include "base/async/task.h"
 #include "base/files/read_file.h"
 #include "base/git/test_repository.h"
 #include "changes/git/commit_graph.h"
@@ -223,6 +224,26 @@ TEST_F(GitCommandsTest, FinishACherryPickAfterAConflict) {
   EXPECT_EQ(call("git_get_file_content", {{"filePath", "./a"}}), "both\n");
 }
 
+// Whoever stages many files and commits them doesn't wait for each answer.
+TEST_F(GitCommandsTest, ChangeTheIndexAsTheRequestsCame) {
+  repository_.commit();
+  std::vector<Task<Reply>> answers;
+  const auto send = [&](const std::string& method, Json params) {
+    params.set("path", repository_.path().native());
+    auto turn = router_.line_up(method, params);
+    answers.push_back(spawn([this, method, params, turn = std::move(turn)]() mutable {
+      return router_.dispatch(method, params, events_, std::move(turn));
+    }));
+  };
+  for (const char* name : {"a", "b", "c", "d", "e", "f", "g", "h"}) {
+    repository_.write(name, name);
+    send("git_add_files", {{"files", JsonArray{name}}});
+  }
+  send("git_commit", {{"message", "All"}});
+  for (Task<Reply>& answer : answers) EXPECT_TRUE(std::holds_alternative<Json>(answer.join()));
+  EXPECT_EQ(repository_.git({"status", "--porcelain"}), "");
+}
+
 TEST_F(GitCommandsTest, KeepWorktreesOutOfTheRepository) {
   repository_.write("a", "1");
   const std::string commit = repository_.commit();
@@ -246,6 +267,16 @@ TEST_F(GitCommandsTest, KeepWorktreesOutOfTheRepository) {
   std::filesystem::create_directory_symlink(files_.path(), repository_ / ".worktrees");
   EXPECT_THAT(failure("git_add_worktree", {{"branch", "side"}}),
               StartsWith("Invalid worktree directory: "));
+}
+
+TEST_F(GitCommandsTest, ListTheWorkingTreeOfASubmodule) {
+  const TestRepository part;
+  part.commit();
+  repository_.git(
+      {"-c", "protocol.file.allow=always", "submodule", "--quiet", "add", part.path(), "part"});
+  const std::string path = repository_ / "part";
+  const Json all = call("git_list_worktrees", {{"path", path}});
+  EXPECT_EQ(all.array()->front()["path"], path);
 }
 
 TEST_F(GitCommandsTest, TrustARepositoryOfSomebodyElse) {

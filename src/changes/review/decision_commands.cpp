@@ -22,19 +22,19 @@ void add_decision_commands(Router& router, ReviewStore& reviews) {
     return decision(review);
   };
 
-  router.add("accept_session", [=](Call& call) {
+  router.add("accept_session", kDecides, [=](Call& call) {
     const std::string session = session_of(call);
     decide(call, [&](OpenReview& review) { accept_session(review, session); });
     call.events().emit("session_accepted", {{"session_id", session}});
     return done("Session changes accepted");
   });
-  router.add("accept_file", [=](Call& call) {
+  router.add("accept_file", kDecides, [=](Call& call) {
     const std::string session = session_of(call), file = file_of(call);
     decide(call, [&](OpenReview& review) { accept_file(review, session, file); });
     call.events().emit("file_accepted", {{"session_id", session}, {"file_path", file}});
     return done("File changes accepted");
   });
-  router.add("accept_operation", [=](Call& call) {
+  router.add("accept_operation", kDecides, [=](Call& call) {
     const std::string session = session_of(call), id = operation_of(call);
     const std::string file =
         decide(call, [&](OpenReview& review) { return accept_operation(review, session, id); });
@@ -43,7 +43,7 @@ void add_decision_commands(Router& router, ReviewStore& reviews) {
     return done("Operation accepted");
   });
 
-  router.add("reject_file", [=](Call& call) -> Json {
+  router.add("reject_file", kDecides, [=](Call& call) -> Json {
     const std::string session = session_of(call), file = file_of(call);
     const auto restored =
         decide(call, [&](OpenReview& review) { return reject_file(review, session, file); });
@@ -56,7 +56,7 @@ void add_decision_commands(Router& router, ReviewStore& reviews) {
                         {"restored_files", JsonArray(restored.begin(), restored.end())}});
     return done("File changes rejected");
   });
-  router.add("reject_operation", [=](Call& call) {
+  router.add("reject_operation", kDecides, [=](Call& call) {
     const std::string session = session_of(call), id = operation_of(call);
     const std::string file =
         decide(call, [&](OpenReview& review) { return reject_operation(review, session, id); });
@@ -66,7 +66,7 @@ void add_decision_commands(Router& router, ReviewStore& reviews) {
                                               {"restored_files", JsonArray{file}}});
     return done("Operation rejected");
   });
-  router.add("rollback_session", [=](Call& call) {
+  router.add("rollback_session", kDecides, [=](Call& call) {
     const std::string session = session_of(call);
     const bool forget =
         first_boolean(call.params(), {"deleteSession", "delete_session"}).value_or(false);

@@ -45,7 +45,7 @@ void add_review_commands(Router& router, ReviewStore& reviews, IsBusy is_busy) {
 }
 
 void add_recording_commands(Router& router, ReviewStore& reviews) {
-  router.add("create_file_snapshot", [&](Call& call) {
+  router.add("create_file_snapshot", kDecides, [&](Call& call) {
     const Json& params = call.params();
     Edit edit{.session_id = call.deciding_text("sessionId", "session_id"),
               .turn_index = first_natural(params, {"turnIndex", "turn_index"}).value_or(0),
@@ -75,7 +75,7 @@ void add_recording_commands(Router& router, ReviewStore& reviews) {
     }
     return record_edit(review, edit, call.events());
   });
-  router.add("delete_snapshot_session", [&](Call& call) {
+  router.add("delete_snapshot_session", kDecides, [&](Call& call) {
     const std::string session = call.deciding_text("sessionId", "session_id");
     const ReviewScope scope = reviews.scope_of(call.params());
     bool removed = false;

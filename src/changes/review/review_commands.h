@@ -9,6 +9,10 @@
 
 namespace brask {
 
+// Edits are decided on as the requests came: what the user has just accepted stays when he rejects
+// the rest.
+inline constexpr Taking kDecides = saves("edits of a session", {"sessionId", "session_id"});
+
 // Whether a session has a turn.
 using IsBusy = std::function<bool(const std::string& session_id)>;
 

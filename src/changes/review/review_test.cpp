@@ -301,6 +301,16 @@ TEST_F(ReviewTest, LetsTheUserDecideOnSingleEdits) {
 }
 
 // Another machine may take long to answer.
+// Whoever accepts one file and rejects the rest waits for no answer in between.
+TEST_F(ReviewTest, DecidesAsTheRequestsCame) {
+  auto accept = daemon.router.line_up("accept_file", {{"sessionId", "s"}, {"filePath", "f"}});
+  const auto reject = daemon.router.line_up("rollback_session", {{"sessionId", "s"}});
+  ASSERT_TRUE(accept && reject);
+  EXPECT_FALSE(reject->try_take());
+  accept.reset();
+  EXPECT_TRUE(reject->try_take());
+}
+
 TEST_F(ReviewTest, WaitsForNoOtherWorkspace) {
   const auto held = daemon.reviews.hold({{.workspace_id = "other", .workspace_path = {}}});
   EXPECT_TRUE(within(std::chrono::seconds(30), [&] { daemon.change("a", "1"); }));

@@ -79,6 +79,7 @@ class Planner {
     find_differences();
     if (differences_.empty()) return std::move(files_);
     git({"read-tree", *then_.checkpoint_commit});
+    pass_over_sparse_files();
     find_removals();
     find_contents();
     return std::move(files_);
@@ -150,6 +151,26 @@ class Planner {
                             !omitted_now.contains(path) && !is_in_any(path, omitted_then) &&
                             !is_in_any(path, omitted_now);
       if (is_known && !differences_.contains(path)) files_.settled.insert(path);
+    }
+  }
+
+  // What the user has git leave out of the working tree wasn't there then either. In an empty
+  // working tree git does no more than mark these files in the index.
+  void pass_over_sparse_files() {
+    if (git({"config", "--type=bool", "--default=false", "core.sparseCheckout"}) != "true\n")
+      return;
+    const fs::path nothing = *scratch_ / "nothing";
+    fs::create_directory(nothing);
+    const Output marked = git_in(nothing, {"read-tree", "-m", "-u", *then_.checkpoint_commit}, {});
+    if (!marked.status.success()) throw GitError(GitError::command_failed, git_complaint(marked));
+    const std::string files = git({"ls-files", "-t", "-z"});
+    for (std::string_view file : split_records(files)) {
+      if (!file.starts_with("S ")) continue;
+      file.remove_prefix(2);
+      const auto found = differences_.find(file);
+      if (found == differences_.end() || kind_here(found->first) != Kind::none) continue;
+      files_.settled.insert(found->first);
+      differences_.erase(found);
     }
   }
 

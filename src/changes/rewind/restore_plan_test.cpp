@@ -273,6 +273,9 @@ TEST_F(Restore, BringsBackOrNamesWhatCommandsHaveDone) {
            {"echo 1 > $'\\377'; git add .; git commit -qm 1", "echo 2 > $'\\377'", "\xFF=2",
             "\xEF\xBF\xBD"},
            {"ln -s nowhere link; git add .; git commit -qm 1", "rm link", "", "link"},
+           {"mkdir a b; echo 1 > a/f; echo 1 > b/f; git add .; git commit -qm 1; echo 2 > b/f; "
+            "git commit -qam 2; git reset -q --hard HEAD~; git sparse-checkout set a",
+            "git merge -q ORIG_HEAD", "a/f=1"},
            {"echo 1 > f", "rm f; mkdir f; echo 2 > f/a", "f=1"},
            {"mkdir f; echo 1 > f/a", "rm -r f; echo 2 > f", "f/a=1"},
        }) {

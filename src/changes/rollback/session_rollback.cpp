@@ -354,6 +354,10 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
     work.moments.push_back(
         capture_workspace(plan.workspace, id, "rollback-" + new_hex_id(), {}, work.edited()));
     forgotten->snapshots.push_back(work.moments.back());
+    if (!work.moments.back().checkpoint_commit) {
+      throw Failure("Git can't keep the files of the workspace any more: " +
+                    work.moments.back().unavailable_reason.value_or("unknown"));
+    }
   }
   RestorePlan files = plan_restore(work);
   if (!files.refusals.empty()) throw Failure(files.refusals.begin()->second);

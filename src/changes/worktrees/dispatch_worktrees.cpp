@@ -18,6 +18,7 @@
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
+#include "changes/git/linked_worktrees.h"
 #include "changes/git/panel_git.h"
 #include "changes/worktrees/local_changes.h"
 #include "changes/worktrees/project_git.h"
@@ -292,7 +293,7 @@ DispatchWorktree DispatchWorktrees::create(const DispatchWorktreeWish& wish,
                                            const EventBus& events) const {
   if (is_missing(wish.project)) throw Failure("Project workspace path does not exist");
   const std::string source = checkout_of(wish.project);
-  const auto checkouts = read_worktree_list(git_text(source, kListWorktrees));
+  const auto checkouts = worktrees_seen_from(source, git_text(source, kListWorktrees));
   const std::string project =
       canonical_workspace_root_norm(checkouts.empty() ? source : checkouts.front().path);
   const std::string base = filled(wish.base_ref).value_or("HEAD");
@@ -385,9 +386,7 @@ void DispatchWorktrees::remove_old(const std::string& project, std::uint64_t kep
         if (!now || now->claimed_by) return;
         if (!is_missing(tree.path)) {
           if (has_unsaved_work(tree.path)) return;
-          const Output removed =
-              project_git(project, {"worktree", "remove", "--", tree.path}, true);
-          if (!removed.status.success()) return;
+          if (!remove_unused_worktree(project, tree.path).status.success()) return;
         }
         all.forget(tree.worktree_id);
       });

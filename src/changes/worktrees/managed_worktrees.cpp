@@ -13,6 +13,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
+#include "changes/git/linked_worktrees.h"
 #include "changes/git/panel_git.h"
 #include "changes/worktrees/project_git.h"
 #include "changes/worktrees/unsaved_work.h"
@@ -270,9 +271,12 @@ void ManagedWorktrees::remove(const std::string& root, const std::string& id, Se
           "dirty_worktree",
           fill_in("Worktree '{}' has uncommitted changes", id) + named(ignored_files(path)));
     }
-    std::vector<std::string> arguments = {"worktree", "remove", "--", path};
-    if (force) arguments.insert(arguments.begin() + 2, "--force");
-    run_or_fail("Failed to remove worktree", root, std::move(arguments));
+    const Output removed =
+        force ? project_git(root, {"worktree", "remove", "--force", "--", path}, true)
+              : remove_unused_worktree(root, path);
+    if (!removed.status.success()) {
+      throw worktree_failure("git_failed", "Failed to remove worktree: " + git_complaint(removed));
+    }
   }
   registry_.change([&](WorktreeRegistry& now) { now.forget({id}); });
 }
@@ -360,9 +364,8 @@ std::optional<std::string> ManagedWorktrees::unbind(const std::string& root,
   std::set<std::string> removed;
   for (const auto& entry : left) {
     const bool gone =
-        is_missing(entry.path) ||
-        (!has_unsaved_work(entry.path) &&
-         project_git(root, {"worktree", "remove", "--", entry.path}, true).status.success());
+        is_missing(entry.path) || (!has_unsaved_work(entry.path) &&
+                                   remove_unused_worktree(root, entry.path).status.success());
     if (gone) {
       removed.insert(entry.worktree_id);
     } else {
@@ -435,7 +438,7 @@ std::vector<WorktreeSummary> ManagedWorktrees::known(const std::string& root,
   if (!output.status.success()) throw worktree_failure("git_failed", git_complaint(output));
   std::vector<WorktreeSummary> summaries;
   std::set<std::string> listed;
-  for (const GitWorktreeInfo& worktree : read_worktree_list(output.text)) {
+  for (const GitWorktreeInfo& worktree : worktrees_seen_from(root, output.text)) {
     WorktreeSummary& summary = summaries.emplace_back();
     summary.project_workspace_path = root;
     summary.path = canonical_workspace_root_norm(worktree.path);

@@ -79,11 +79,35 @@ std::vector<StatusLine> all_files(const std::string& worktree, const std::string
   return lines;
 }
 
+std::vector<std::string> submodules(const std::string& worktree) {
+  std::vector<std::string> paths;
+  const Output listed = project_git(worktree, {"ls-files", "--stage", "-z"});
+  for (std::string_view record : split_records(listed.text)) {
+    if (!record.starts_with("160000 ")) continue;
+    take_until('\t', record);
+    paths.push_back(fs::path(worktree) / record);
+  }
+  return paths;
+}
+
+// Whether a submodule has anything that its remote lacks: its repository goes with the working
+// tree.
+bool has_own_work(const std::string& submodule) {
+  std::error_code error;
+  if (!fs::exists(fs::path(submodule) / ".git", error)) {
+    return fs::exists(submodule, error) && !fs::is_empty(submodule, error);
+  }
+  const Output own =
+      project_git(submodule, {"rev-list", "--max-count=1", "HEAD", "--all", "--not", "--remotes"});
+  return !own.status.success() || !is_blank(own.text) || has_unsaved_work(submodule);
+}
+
 }  // namespace
 
 bool has_loose_commits(const std::string& worktree) {
-  const Output loose = project_git(worktree, {"rev-list", "--max-count=1", "HEAD", "--not",
-                                              "--branches", "--tags", "--remotes"});
+  const Output loose = project_git(
+      worktree, {"rev-list", "--max-count=1", "HEAD", "--not", "--branches", "--tags", "--remotes"},
+      to_look());
   return !loose.status.success() || !is_blank(loose.text);
 }
 
@@ -138,7 +162,14 @@ std::vector<std::string> inner_repositories(const std::string& worktree) {
 
 bool has_unsaved_work(const std::string& worktree) {
   return !is_missing(worktree) &&
-         (has_changes(worktree) || !ignored_files(worktree).empty() || has_loose_commits(worktree));
+         (has_changes(worktree) || !ignored_files(worktree).empty() ||
+          has_loose_commits(worktree) || std::ranges::any_of(submodules(worktree), has_own_work));
+}
+
+Output remove_unused_worktree(const std::string& root, const std::string& worktree) {
+  std::vector<std::string> arguments = {"worktree", "remove", "--", worktree};
+  if (!submodules(worktree).empty()) arguments.insert(arguments.begin() + 2, "--force");
+  return project_git(root, std::move(arguments), true);
 }
 
 }  // namespace brask

@@ -4,6 +4,8 @@
 #include <string>
 #include <vector>
 
+#include "base/git/run_git.h"
+
 namespace brask {
 
 // Whether a working tree has commits that no branch and no tag holds.
@@ -28,7 +30,12 @@ std::vector<std::string> uncommittable_files(const std::string& worktree);
 // Repositories in a working tree that git doesn't know as submodules. Throws Failure as well.
 std::vector<std::string> inner_repositories(const std::string& worktree);
 
-// Whether a working tree has loose commits, changes or ignored files. Not when it is gone.
+// Whether a working tree has loose commits, changes or ignored files, or a submodule has anything
+// that its remote lacks. Not when it is gone.
 bool has_unsaved_work(const std::string& worktree);
+
+// For one without unsaved work. Git itself removes none that has submodules, unless it is forced
+// to.
+Output remove_unused_worktree(const std::string& root, const std::string& worktree);
 
 }  // namespace brask

@@ -112,8 +112,8 @@ void announce_worktrees(const EventBus& events, const std::string& root) {
 void add_worktree_commands(Router& router, ManagedWorktrees& worktrees, SessionStore& sessions,
                            const FileRouting& routing, SessionHold& hold) {
   // Those that are about one project get the top of its working tree.
-  const auto add = [&](const char* name, auto answer) {
-    router.add(name, [&worktrees, &routing, name, answer](Call& call) -> Json {
+  const auto add = [&](const char* name, auto answer, const Taking& taking = {}) {
+    router.add(name, taking, [&worktrees, &routing, name, answer](Call& call) -> Json {
       const std::string path = needed_text(
           call, {"projectWorkspacePath", "project_workspace_path", "repositoryPath", "path"});
       return answer(call, project_root(routing.local_path(name, {{"path", path}})), worktrees);
@@ -151,10 +151,12 @@ void add_worktree_commands(Router& router, ManagedWorktrees& worktrees, SessionS
     return remove(call, root, all, hold);
   });
   add("worktree_prune", prune);
-  add("worktree_bind_session",
+  add(
+      "worktree_bind_session",
       [&sessions, &hold](const Call& call, const std::string& root, ManagedWorktrees& all) {
         return bind_session(call, root, all, sessions, hold);
-      });
+      },
+      saves("worktree of a session", {"sessionId", "session_id"}));
 }
 
 }  // namespace brask

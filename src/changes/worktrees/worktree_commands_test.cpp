@@ -176,6 +176,41 @@ TEST_F(WorktreeCommandsTest, BelongToARenamedProject) {
   EXPECT_EQ(worktrees_.unbind(project_root(renamed), "s", nullptr), path);
 }
 
+TEST_F(WorktreeCommandsTest, GoWithTheirSubmodulesUnlessTheseHaveCommits) {
+  const TestRepository part;
+  part.write("a", "1");
+  part.commit();
+  repository_.git(
+      {"-c", "protocol.file.allow=always", "submodule", "--quiet", "add", part.path(), "part"});
+  repository_.commit();
+  for (const auto& [is_checked_out, has_commits] :
+       {std::pair(false, false), {true, false}, {true, true}}) {
+    const Json bound = call("worktree_bind_session", {{"sessionId", "s"}});
+    const std::string path(*bound["workspacePath"].text());
+    if (is_checked_out) {
+      git_in(path,
+             {"-c", "protocol.file.allow=always", "submodule", "--quiet", "update", "--init"});
+    }
+    if (has_commits) {
+      git_in(path + "/part", {"switch", "-q", "-c", "mine"});
+      git_in(path + "/part", {"commit", "-q", "--allow-empty", "-m", "Mine"});
+      git_in(path + "/part", {"switch", "-q", "--detach", "HEAD~"});
+    }
+    call("worktree_bind_session", {{"sessionId", "s"}, {"enabled", false}});
+    EXPECT_EQ(std::filesystem::exists(path), has_commits) << is_checked_out;
+  }
+}
+
+// The user may think better of it before there is an answer.
+TEST_F(WorktreeCommandsTest, BindASessionAsTheRequestsCame) {
+  auto on = router_.line_up("worktree_bind_session", {{"sessionId", "s"}});
+  const auto off = router_.line_up("worktree_bind_session", {{"sessionId", "s"}});
+  ASSERT_TRUE(on && off);
+  EXPECT_FALSE(off->try_take());
+  on.reset();
+  EXPECT_TRUE(off->try_take());
+}
+
 // Anybody may have set up a project that was unpacked.
 TEST_F(WorktreeCommandsTest, StartNoProgramOfTheProjectToListThem) {
   repository_.write("a", "1");
@@ -185,6 +220,19 @@ TEST_F(WorktreeCommandsTest, StartNoProgramOfTheProjectToListThem) {
   std::filesystem::last_write_time(repository_ / "a", std::filesystem::file_time_type());
   EXPECT_EQ(call("worktree_list").array()->size(), 1u);
   EXPECT_FALSE(std::filesystem::exists(files_ / "ran"));
+
+  // One by which git would fetch a commit that was left out.
+  repository_.git({"checkout", "-q", "--detach"});
+  const std::string missing = repository_.commit();
+  repository_.commit();
+  std::filesystem::remove(repository_ / ".git/objects" / missing.substr(0, 2) / missing.substr(2));
+  repository_.git({"config", "core.repositoryFormatVersion", "1"});
+  repository_.git({"config", "extensions.partialClone", "origin"});
+  repository_.git({"config", "remote.origin.url", repository_.path()});
+  repository_.git({"config", "remote.origin.uploadPack",
+                   "touch '" + (files_ / "fetched").string() + "'; false"});
+  EXPECT_EQ(call("worktree_list").array()->size(), 1u);
+  EXPECT_FALSE(std::filesystem::exists(files_ / "fetched"));
 }
 
 // Whatever git has been told not to speak of.

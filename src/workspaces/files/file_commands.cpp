@@ -150,6 +150,9 @@ Json directory_page(const fs::path& directory, const Json& request) {
 }
 
 constexpr Taking kSaves = saves("file", {"filePath", "file_path", "path"});
+// Comes after what is saved under the old name.
+constexpr Taking kRenames =
+    saves("file", {"oldPath", "old_path", "from", "sourcePath", "source_path"});
 
 void add_file_commands(Router& router, const FileRouting& routing, WorkspaceStore& workspaces) {
   routing.add(router,
@@ -186,7 +189,7 @@ void add_file_commands(Router& router, const FileRouting& routing, WorkspaceStor
                      request["recursive"].boolean().value_or(false));
     return nullptr;
   });
-  routing.add(router, {"rename_file"}, rename);
+  routing.add(router, {"rename_file"}, kRenames, rename);
   routing.add(router, {"copy_file", "export_local_file_to_path"}, copy);
   routing.add(router, {"paste_files"}, paste);
   routing.add(router, {"get_file_metadata"}, metadata);

@@ -101,6 +101,16 @@ TEST_F(FileCommandsTest, OfTwoSavesBasedOnOneTextASingleOneWins) {
   EXPECT_EQ(call("read_file_content", R"({"path": "$/w/d/f"})"), "\"new\"");
 }
 
+// An editor may save a file right before it is renamed.
+TEST_F(FileCommandsTest, RenamesAFileWhenItIsSaved) {
+  auto save = router_.line_up("write_file_content", {{"filePath", "/w/a"}});
+  const auto rename = router_.line_up("rename_file", {{"oldPath", "/w/a"}, {"newPath", "/w/b"}});
+  ASSERT_TRUE(save && rename);
+  EXPECT_FALSE(rename->try_take());
+  save.reset();
+  EXPECT_TRUE(rename->try_take());
+}
+
 TEST_F(FileCommandsTest, SaysWhereAFileIsNoText) {
   const std::pair<const char*, const char*> cases[] = {
       {"a\xFF", "invalid utf-8 sequence of 1 bytes from index 1"},

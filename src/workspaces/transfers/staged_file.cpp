@@ -7,6 +7,7 @@
 
 #include <cerrno>
 #include <system_error>
+#include <tuple>
 #include <utility>
 
 #include "base/async/descriptor.h"
@@ -72,6 +73,10 @@ void StagedFile::publish(bool as_new) {
   flush();
   struct stat before;
   if (::stat(destination_.c_str(), &before) == 0) {
+    // A user may give his files to any group that he is in, but to no other user.
+    if (::fchown(file_, before.st_uid, before.st_gid) != 0) {
+      std::ignore = ::fchown(file_, -1, before.st_gid);
+    }
     check(::fchmod(file_, before.st_mode & 0777), staging_);
   }
   if (as_new) {

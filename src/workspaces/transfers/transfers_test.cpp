@@ -1,5 +1,6 @@
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <csignal>
 #include <fstream>
@@ -93,6 +94,8 @@ TEST_F(TransfersTest, ReplaceOnlyWhatTheUserHasSeen) {
   begin("new");
   append(0, "new");
   std::ofstream(root_ / "a.txt") << "old";
+  constexpr gid_t kColleagues = 12345;
+  const bool is_shared = ::chown((root_ / "a.txt").c_str(), -1, kColleagues) == 0;  // as root
   ::chmod((root_ / "a.txt").c_str(), 0750);
   EXPECT_EQ(verified("finish"), conflict);
   id_ = std::string(64, 'b');
@@ -108,6 +111,7 @@ TEST_F(TransfersTest, ReplaceOnlyWhatTheUserHasSeen) {
   struct stat status;
   ::stat((root_ / "a.txt").c_str(), &status);
   EXPECT_EQ(status.st_mode & 0777, 0750u);
+  if (is_shared) EXPECT_EQ(status.st_gid, kColleagues);
 }
 
 TEST_F(TransfersTest, StayInTheirWorkspace) {

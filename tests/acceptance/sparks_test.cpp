@@ -115,7 +115,11 @@ TEST_F(SparksTest, ASparkGetsNoRightsThatTheUserHasntGiven) {
     return result("brask_spark_draft", more);
   };
   const Json earlier = draft("create")["draftId"];
+  const Json on_draft = {
+      {"sparkId", "counter"}, {"op", "draftCall"}, {"draftId", earlier}, {"method", "next"}};
+  EXPECT_EQ(result("brask_spark_worker", on_draft), Json(1));
   result("brask_spark_update", {{"sparkId", "counter"}, {"permissions", JsonObject()}});
+  EXPECT_EQ(result("brask_spark_worker", {{"op", "listRunning"}}), JsonArray());
   EXPECT_EQ(draft("apply", {{"draftId", earlier}})["permissions"], JsonObject());
   const Json later = draft("create")["draftId"];
   const Json tables = {{"db", true}};

@@ -127,11 +127,15 @@ constexpr std::pair<std::string_view, Operation> kOperations[] = {
        const std::string draft_id = draft_id_of(call);
        const Json* permissions = call.params().find("permissions");
        if (!permissions) throw Failure("Missing 'permissions' parameter");
-       const auto turn = on.store.lock(id);
-       SparkDraftRecord draft = load_draft(on.store.directory(id), draft_id);
-       draft.app.permissions = *permissions;
-       draft.spark_permissions = on.store.load(id).permissions;
-       save_draft(on.store.directory(id), draft);
+       SparkDraftRecord draft;
+       {
+         const auto turn = on.store.lock(id);
+         draft = load_draft(on.store.directory(id), draft_id);
+         draft.app.permissions = *permissions;
+         draft.spark_permissions = on.store.load(id).permissions;
+         save_draft(on.store.directory(id), draft);
+       }
+       on.workers.stop_draft(id, draft_id);
        return to_json(draft);
      }},
     {"permissionDiff",

@@ -48,7 +48,7 @@ class SparkWorkers {
 
   // The first three tell the application, also when nothing ran.
   void stop(const std::string& id, std::string_view reason);
-  void stop_deleted(const std::string& id);  // and those of its drafts
+  void stop_with_drafts(const std::string& id, std::string_view reason);
   Json restart(const SparkWorkerSpec& spec);
   void stop_draft(const std::string& id, const std::string& draft);
 

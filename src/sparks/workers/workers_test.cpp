@@ -120,6 +120,17 @@ TEST_F(Workers, WaitForTheUserWhenTheyWereImported) {
   EXPECT_EQ(call(), "");
 }
 
+TEST_F(Workers, StartNoMoreForACallOfBeforeTheyWereForbidden) {
+  const SparkWorkerSpec it = spec("a");
+  workers.call(it, "count", {});
+  SparkRecord spark = store.load("a");
+  spark.permissions = {{"node", {{"enabled", false}}}};
+  store.save(spark);
+  workers.stop("a", "pending-restart");
+  EXPECT_EQ(failure_of([&] { workers.call(it, "count", {}); }),
+            "Node worker permission is disabled");
+}
+
 TEST_F(Workers, ServeCallersWithoutAWorkspaceAsTheyAre) {
   SparkRecord spark = {.id = "a", .name = "a"};
   spark.permissions = {{"fs", {{"read", {"{workspace}"}}}},

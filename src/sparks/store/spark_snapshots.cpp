@@ -72,7 +72,7 @@ using Contents = std::map<std::string, std::string>;  // bytes by paths
 Contents checked_contents(const fs::path& spark, const SparkSnapshot& snapshot) {
   Contents contents;
   for (const SparkSnapshotFile& file : snapshot.files) {
-    if (is_kept_from_copies(file.path)) continue;
+    if (!is_part_of_spark(file.path)) continue;
     if (!is_safe_spark_relative_path(file.path)) throw UnsafeSparkPath(file.path);
     auto bytes = read_spark_file(spark / "snapshots" / snapshot.version_id / "files", file.path);
     if (!bytes || bytes->size() != file.bytes || digest_of(*bytes) != file.sha256) {
@@ -109,10 +109,10 @@ bool is_data_of_spark(std::string_view path) {
   return is_user_data_path(path);
 }
 
-bool is_kept_from_copies(std::string_view path) {
-  return begins_with_one(path, {"schedules.json", "schedules.json.lock", "storage.json.lock",
-                                ".customization.json", "customization.json", kBuiltInMarker}) ||
-         is_data_of_spark(path);
+bool is_part_of_spark(std::string_view path) {
+  return begins_with_one(path, {"source", "assets", "spark.json", "meta.json", "manifest.json",
+                                "package.json", "compiled.html"}) &&
+         !is_data_of_spark(path);
 }
 
 void check_distinct(const std::vector<std::string>& paths) {
@@ -140,7 +140,7 @@ SparkContents contents_of(const fs::path& spark) {
   for (; !error && at != fs::recursive_directory_iterator(); at.increment(error)) {
     const std::string path = at->path().lexically_relative(spark);
     const bool is_directory = at->symlink_status().type() == fs::file_type::directory;
-    const bool is_copied = is_safe_spark_relative_path(path) && !is_kept_from_copies(path);
+    const bool is_copied = is_safe_spark_relative_path(path) && is_part_of_spark(path);
     if (is_copied && is_directory) continue;
     if (is_directory) at.disable_recursion_pending();
     const bool is_file = at->symlink_status().type() == fs::file_type::regular;

@@ -88,6 +88,20 @@ void mark_as_customized(const fs::path& directory, const std::string& id) {
   save_customization(directory, *state);
 }
 
+// What somebody has written by hand, say.
+void set_aside_damaged_record(const fs::path& directory) {
+  try {
+    if (const auto text = read_spark_file(directory, "spark.json"))
+      parse_record<SparkRecord>(*text);
+  } catch (const JsonError& error) {
+    set_aside(directory / "spark.json", error.what());
+  }
+}
+
+struct DamagedSpark : Failure {
+  using Failure::Failure;
+};
+
 void write_if_changed(const fs::path& directory, const std::string& name, std::string_view text,
                       ReplaceOptions options = {}) {
   if (read_spark_file(directory, name) != text) write_spark_file(directory, name, text, options);
@@ -170,6 +184,17 @@ std::vector<InstalledSpark> SparkStore::installed() const {
 
 SparkRecord SparkStore::load(const std::string& id) const {
   const fs::path directory = existing_directory(id);
+  try {
+    return load_from(directory, id);
+  } catch (const DamagedSpark&) {
+    // Each save has left a copy.
+    const auto copies = versions(id);
+    if (copies.empty()) throw;
+    return load_version(id, copies.back());
+  }
+}
+
+SparkRecord SparkStore::load_from(const fs::path& directory, const std::string& id) const {
   SparkRecord spark;
   bool sources_are_newer = false;
   try {
@@ -190,7 +215,7 @@ SparkRecord SparkStore::load(const std::string& id) const {
     }
     spark = from_json<SparkRecord>(*record);
   } catch (const JsonError& error) {
-    throw Failure(fill_in("Failed to parse spark '{}': {}", id, error.what()));
+    throw DamagedSpark(fill_in("Failed to parse spark '{}': {}", id, error.what()));
   }
   if (spark.id != id) throw Failure(fill_in("Spark '{}' has inconsistent record identity", id));
   if (sources_are_newer) {
@@ -281,6 +306,7 @@ void SparkStore::save(const SparkRecord& spark, bool customizes) const {
     write_if_changed(directory, "manifest.json", pretty(to_json(manifest_of(spark))));
   }
   write_spark_file(directory, version_file(std::to_string(spark.version)), record);
+  set_aside_damaged_record(directory);
   write_spark_file(directory, "spark.json", record);
   write_spark_file(directory, "meta.json", pretty(metadata_of(spark)), kRemade);
 }

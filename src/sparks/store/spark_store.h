@@ -55,7 +55,10 @@ class SparkStore {
 
   std::vector<InstalledSpark> installed() const;
 
+  // As it was saved last, also when "spark.json" is damaged.
   SparkRecord load(const std::string& id) const;
+  // The same from a copy of its directory.
+  SparkRecord load_from(const std::filesystem::path& directory, const std::string& id) const;
 
   // `customizes` says that it is the user's own from now on, also if we brought it along: no update
   // of ours may replace it.

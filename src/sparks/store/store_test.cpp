@@ -71,6 +71,15 @@ TEST_F(Store, LosesNoSparkWithADamagedFile) {
   write("a/meta.json", "");
   ASSERT_EQ(store.installed().size(), 1);
   EXPECT_EQ(store.installed()[0].metadata["name"], Json("A"));
+  write("a/spark.json", "{ half");
+  const SparkRecord spark = store.load("a");
+  EXPECT_EQ(spark.source.css, "b{}");
+  store.save(spark);
+  EXPECT_EQ(to_json(store.load("a")), to_json(spark));
+  const auto is_kept = [](const fs::directory_entry& file) {
+    return file.is_regular_file() && read_file(file.path()) == "{ half";
+  };
+  EXPECT_EQ(std::count_if(fs::directory_iterator(store.root() / "a"), {}, is_kept), 1);
 }
 
 TEST_F(Store, WritesOverNoEditOfASource) {

@@ -39,6 +39,9 @@ std::uint32_t revision_of(std::string_view name) {
 }
 
 SparkSnapshot read_snapshot(const fs::path& spark, const std::string& version_id) {
+  if (version_id.find('/') != version_id.npos) {
+    throw Failure(fill_in("Invalid snapshot version id: '{}'", version_id));
+  }
   const auto text = read_spark_file(spark, fill_in("snapshots/{}/meta.json", version_id));
   if (!text) {
     throw Failure(fill_in("Missing snapshot directory '{}'",
@@ -229,11 +232,13 @@ void replace_spark_files(const fs::path& spark, const Contents& written,
   }
 }
 
+fs::path files_of_snapshot(const fs::path& spark, const std::string& version_id) {
+  read_snapshot(spark, version_id);
+  return spark / "snapshots" / version_id / "files";
+}
+
 SparkRollback restore_snapshot(const fs::path& spark, const std::string& version_id) {
-  if (version_id.find('/') != version_id.npos) {
-    throw Failure(fill_in("Invalid snapshot version id: '{}'", version_id));
-  }
-  const Contents contents = checked_contents(spark, read_snapshot(spark, version_id));
+  Contents contents = checked_contents(spark, read_snapshot(spark, version_id));
   SparkRollback result = {.spark_id = spark.filename(), .target_version_id = version_id};
   for (const auto& [path, bytes] : contents) result.restored_files.push_back(path);
   check_distinct(result.restored_files);
@@ -243,6 +248,10 @@ SparkRollback restore_snapshot(const fs::path& spark, const std::string& version
   std::set<std::string> removed;
   for (const SparkSnapshotFile& file : safety.files) {
     if (!contents.contains(file.path)) removed.insert(file.path);
+  }
+  for (const char* record : {"spark.json", "meta.json", "manifest.json"}) {
+    contents.erase(record);
+    removed.erase(record);
   }
   replace_spark_files(spark, contents, removed);
   result.removed_files.assign(removed.begin(), removed.end());

@@ -93,8 +93,12 @@ void replace_spark_files(const std::filesystem::path& spark,
 // damaged costs itself only.
 std::vector<SparkSnapshot> list_snapshots(const std::filesystem::path& spark);  // the latest first
 SparkSnapshot take_snapshot(const std::filesystem::path& spark, const std::string& reason);
-// Takes a snapshot of what is there now, and puts back the files of the one that is named. Nothing
-// changes when one of these isn't what it was.
+// Where the copies of a snapshot lie.
+std::filesystem::path files_of_snapshot(const std::filesystem::path& spark,
+                                        const std::string& version_id);
+// Takes a snapshot of what is there now, and puts back the files of the one that is named, but for
+// the records that say what the Spark may do: the caller saves these. Nothing changes when a copy
+// isn't what it was.
 SparkRollback restore_snapshot(const std::filesystem::path& spark, const std::string& version_id);
 
 }  // namespace brask

@@ -321,16 +321,15 @@ std::vector<SparkPermission> SparkStore::granted(const std::string& id) const {
   }
 }
 
-void SparkStore::limit_to(const std::string& id,
-                          const std::vector<SparkPermission>& permissions) const {
-  const fs::path directory = existing_directory(id);
-  const auto text = read_spark_file(directory, "manifest.json");
+void SparkStore::restore_manifest(const std::string& id, const fs::path& copy) const {
+  const auto text = read_spark_file(copy, "manifest.json");
   if (!text) return;
   auto manifest = parse_record<SparkManifest>(*text);
+  const std::vector<SparkPermission> permissions = granted(id);
   std::erase_if(manifest.permissions, [&](SparkPermission permission) {
     return std::ranges::find(permissions, permission) == permissions.end();
   });
-  write_if_changed(directory, "manifest.json", pretty(to_json(manifest)));
+  write_if_changed(existing_directory(id), "manifest.json", pretty(to_json(manifest)));
 }
 
 void SparkStore::require(const std::string& id, SparkPermission permission,

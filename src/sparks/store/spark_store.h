@@ -66,8 +66,9 @@ class SparkStore {
 
   // What the user has allowed the Spark. For a reviewed one that is what its review says.
   std::vector<SparkPermission> granted(const std::string& id) const;
-  // Takes from a reviewed Spark all but these. The caller holds its lock.
-  void limit_to(const std::string& id, const std::vector<SparkPermission>& permissions) const;
+  // Gives a reviewed Spark the manifest of a copy, with no permission that it lacks now. The caller
+  // holds its lock.
+  void restore_manifest(const std::string& id, const std::filesystem::path& copy) const;
   // Throws `refusal` unless the Spark has the permission.
   void require(const std::string& id, SparkPermission permission, const std::string& refusal) const;
 

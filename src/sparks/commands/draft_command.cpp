@@ -61,6 +61,8 @@ SparkRecord apply(const SparkStore& store, const std::string& id, const std::str
   before.refuse_if_isolated();
   if (draft.app.id != id) throw Failure("Spark draft has inconsistent record identity");
   SparkRecord spark = draft.app;
+  // What was edited since it was last read would go with the draft.
+  read_sources(spark.source, draft_directory(directory, draft_id));
   spark.permissions = draft.permissions(before.permissions);
   spark.version = before.version;
   spark.runtime = before.runtime;

@@ -1,6 +1,7 @@
 #include "sparks/store/spark_store.h"
 
 #include <algorithm>
+#include <map>
 
 #include "base/files/json_file.h"
 #include "base/json/first_member.h"
@@ -14,6 +15,7 @@
 #include "sparks/records/names.h"
 #include "sparks/store/customization.h"
 #include "sparks/store/spark_files.h"
+#include "sparks/store/spark_snapshots.h"
 
 namespace brask {
 
@@ -288,14 +290,23 @@ void SparkStore::save(const SparkRecord& spark, bool customizes) const {
 
   const auto former = keep_former(spark);
   const std::string record = pretty(to_json(spark));
+  // People edit these files, and have them read when they are done.
+  std::map<std::string, std::string_view> sources;  // to be written
+  bool has_edit = false;
   for (const SourceText& text : kSourceTexts) {
     const std::string name = fill_in("source/{}", text.file);
     const std::string& source = spark.source.*text.text;
-    // People edit these files, and have them read when they are done.
-    const bool is_same = former && former->source.*text.text == source;
-    const bool may_be_edited = is_same && !read_spark_file(directory, name).value_or("").empty();
-    if (!may_be_edited) write_if_changed(directory, name, source);
+    const auto found = read_spark_file(directory, name);
+    if (found == source) continue;
+    if (former && found && !found->empty()) {
+      const std::string& before = former->source.*text.text;
+      if (before == source) continue;
+      has_edit = has_edit || *found != before;
+    }
+    sources[name] = source;
   }
+  if (has_edit) take_snapshot(directory, "pre-save");
+  for (const auto& [name, source] : sources) write_spark_file(directory, name, source);
   // These can be made of the record again.
   constexpr ReplaceOptions kRemade = {.may_be_lost = true};
   write_if_changed(directory, "compiled.html", spark.compiled_html, kRemade);

@@ -61,7 +61,8 @@ class SparkStore {
   SparkRecord load_from(const std::filesystem::path& directory, const std::string& id) const;
 
   // `customizes` says that it is the user's own from now on, also if we brought it along: no update
-  // of ours may replace it.
+  // of ours may replace it. Sources that somebody has edited as files, and nobody has read yet, get
+  // into a snapshot before others take their place.
   void save(const SparkRecord& spark, bool customizes = true) const;
 
   // What the user has allowed the Spark. For a reviewed one that is what its review says.

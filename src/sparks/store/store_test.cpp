@@ -8,6 +8,7 @@
 #include "base/files/temporary_directory.h"
 #include "sparks/store/app_storage.h"
 #include "sparks/store/customization.h"
+#include "sparks/store/spark_snapshots.h"
 #include "sparks/store/spark_store.h"
 
 namespace brask {
@@ -92,6 +93,14 @@ TEST_F(Store, WritesOverNoEditOfASource) {
   store.save(spark);
   EXPECT_EQ(read_file(store.root() / "a/source/styles.css"), "mine{}");
   EXPECT_EQ(read_file(store.root() / "a/source/index.html"), "<p>");
+  spark.source.css = "theirs{}";
+  store.save(spark);
+  EXPECT_EQ(read_file(store.root() / "a/source/styles.css"), "theirs{}");
+  const auto copies = list_snapshots(store.root() / "a");
+  ASSERT_EQ(copies.size(), 1);
+  EXPECT_EQ(
+      read_file(files_of_snapshot(store.root() / "a", copies[0].version_id) / "source/styles.css"),
+      "mine{}");
 }
 
 // Older versions left none.

@@ -329,11 +329,19 @@ SparkWorkers::Running SparkWorkers::runtime() {
   fs::path script = host_script();
   auto js = find_js_runtime();
   if (!js) throw Failure("No JS runtime found (install Bun or Node.js)");
-  auto found = std::make_shared<Runtime>();
-  found->js = *std::move(js);
-  found->host_script = std::move(script);
+  auto found = std::make_shared<Runtime>(*std::move(js), std::move(script),
+                                         [this](const std::string& key) { return may_run(key); });
   *runtime_.lock() = found;
   return found;
+}
+
+// Another daemon may have heard that the user forbids it, or an agent.
+bool SparkWorkers::may_run(const std::string& key) const {
+  try {
+    return may_work(worker_spec(store_, store_.load(key), std::nullopt));
+  } catch (const std::exception&) {
+    return true;  // the worker of a draft, which has permissions of its own
+  }
 }
 
 fs::path SparkWorkers::host_script() const {

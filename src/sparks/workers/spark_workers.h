@@ -63,6 +63,9 @@ class SparkWorkers {
 
  private:
   struct Runtime {
+    Runtime(JsRuntime found, std::filesystem::path script, WorkerPool::MayRun may_run)
+        : js(std::move(found)), host_script(std::move(script)), pool(std::move(may_run)) {}
+
     JsRuntime js;
     std::filesystem::path host_script;
     WorkerPool pool;
@@ -72,6 +75,7 @@ class SparkWorkers {
   Running runtime();  // finds it first
   Running known_runtime() const { return *runtime_.lock(); }
   std::filesystem::path host_script() const;
+  bool may_run(const std::string& key) const;
   SparkWorker::Start start_of(const Runtime& runtime, const SparkWorkerSpec& spec) const;
   WorkerPool::Taken take(Runtime& runtime, const SparkWorkerSpec& spec) const;
   // `is_new` turns true when a worker was started for the call.

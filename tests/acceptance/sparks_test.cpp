@@ -82,8 +82,26 @@ TEST_F(SparksTest, AnEditCanBeTakenBack) {
   result("brask_spark_draft", on_draft("syncFromFs"));
   EXPECT_EQ(result("brask_spark_worker", on_draft("draftCall")), Json("drafted"));
   EXPECT_EQ(call("next"), Json(2)) << "the Spark itself goes on as it was";
-  result("brask_spark_draft", on_draft("apply"));
-  EXPECT_EQ(call("next"), Json("drafted"));
+  replace_file(place / "source" / "worker.js", "exports.next = () => 'edited since'");
+  result("brask_spark_manage",
+         {{"sparkId", "counter"}, {"op", "grantPath"}, {"path", "/home/me/Notes"}});
+  const Json applied = result("brask_spark_draft", on_draft("apply"));
+  EXPECT_EQ(applied["permissions"]["fs"]["read"], Json(JsonArray{"/home/me/Notes"}));
+  EXPECT_EQ(call("next"), Json("edited since"));
+}
+
+// An agent changes what the user has open in his editor.
+TEST_F(SparksTest, AnEditThatNobodyHasReadCanBeFoundAgain) {
+  create(kCounter);
+  replace_file(files / "data/data/sparks/counter/source/index.html", "<p>an hour of work</p>");
+  result("brask_spark_update", {{"sparkId", "counter"}, {"source", {{"html", "<p>theirs</p>"}}}});
+  const Json copies = result("brask_spark_snapshot_list", {{"sparkId", "counter"}});
+  ASSERT_EQ(copies.array()->size(), 1);
+  result("brask_spark_snapshot_rollback",
+         {{"sparkId", "counter"}, {"versionId", copies.array()->front()["versionId"]}});
+  const Json spark = result("brask_spark_get", {{"id", "counter"}});
+  EXPECT_EQ(spark["source"]["html"], Json("<p>an hour of work</p>"));
+  EXPECT_THAT(std::string(*spark["compiled_html"].text()), HasSubstr("an hour of work"));
 }
 
 TEST_F(SparksTest, ASparkGetsNoRightsThatTheUserHasntGiven) {
@@ -115,7 +133,11 @@ TEST_F(SparksTest, ASparkGetsNoRightsThatTheUserHasntGiven) {
     return result("brask_spark_draft", more);
   };
   const Json earlier = draft("create")["draftId"];
+  const Json on_draft = {
+      {"sparkId", "counter"}, {"op", "draftCall"}, {"draftId", earlier}, {"method", "next"}};
+  EXPECT_EQ(result("brask_spark_worker", on_draft), Json(1));
   result("brask_spark_update", {{"sparkId", "counter"}, {"permissions", JsonObject()}});
+  EXPECT_EQ(result("brask_spark_worker", {{"op", "listRunning"}}), JsonArray());
   EXPECT_EQ(draft("apply", {{"draftId", earlier}})["permissions"], JsonObject());
   const Json later = draft("create")["draftId"];
   const Json tables = {{"db", true}};
@@ -268,6 +290,7 @@ using SparkChatTest = ChatTest;
 
 TEST_F(SparkChatTest, AnAgentChangesASpark) {
   daemon->result("brask_spark_create", {{"name", "Tea"}, {"id", "tea"}});
+  replace_file(files / "data/data/sparks/tea/source/ui.js", "pour()");
   model.reply(tool_call("c1", "FinalizeSpark", {{"spark_id", "tea"}, {"html", "<p>green</p>"}}));
   model.reply(text({"Done."}));
   ask("Change the Spark");
@@ -276,6 +299,7 @@ TEST_F(SparkChatTest, AnAgentChangesASpark) {
   EXPECT_EQ(final_text(), "Done.");
   const Json spark = daemon->result("brask_spark_get", {{"id", "tea"}});
   EXPECT_EQ(spark["source"]["html"], Json("<p>green</p>"));
+  EXPECT_EQ(spark["source"]["ui_js"], Json("pour()")) << "it may edit the files as well";
   EXPECT_THAT(std::string(*spark["compiled_html"].text()), HasSubstr("<p>green</p>"));
   EXPECT_EQ(daemon->result("brask_spark_manage", {{"sparkId", "tea"}, {"op", "versions"}}),
             Json(JsonArray{1, 2}));

@@ -14,6 +14,7 @@
 #include "sparks/bridges/spark_tool_schemas.json.h"
 #include "sparks/page/compile_page.h"
 #include "sparks/records/surfaces.h"
+#include "sparks/store/spark_drafts.h"
 
 namespace brask {
 
@@ -137,7 +138,9 @@ ToolOutput change(const Sparks& on, const Json& arguments, const ToolCtx& contex
     const auto turn = on.store.lock(*id);
     spark = load(on.store, *id);
     const SparkSource before = spark.source;
-    const bool has_code = read_texts(arguments, spark.source);
+    // Agents may edit the files as well.
+    if (!spark.is_isolated()) read_sources(spark.source, on.store.directory(*id));
+    const bool has_code = read_texts(arguments, spark.source) || spark.source != before;
     const auto permissions = permissions_in(arguments);
     if (permissions) {
       // The user was asked about what is named. That doesn't let a worker run that he hasn't

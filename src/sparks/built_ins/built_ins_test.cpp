@@ -5,6 +5,7 @@
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
+#include "sparks/store/app_storage.h"
 #include "sparks/store/customization.h"
 
 namespace brask {
@@ -130,6 +131,9 @@ TEST_F(BuiltInsTest, ADamagedFileCostsNobodyHisSpark) {
 
 TEST_F(BuiltInsTest, WhatTheUserHasDeletedStaysAway) {
   note_deleted_built_in(store.root(), id);
+  EXPECT_FALSE(install_built_in(store, notes));
+  std::filesystem::create_directories(directory);
+  save_app_storage(directory, "x", Json(1));  // by its page, which was still open
   EXPECT_FALSE(install_built_in(store, notes));
   EXPECT_TRUE(store.installed().empty());
 }

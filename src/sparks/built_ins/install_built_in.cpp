@@ -166,7 +166,8 @@ bool install_built_in(const SparkStore& store, const BuiltInSpark& built_in) {
   const std::string id(built_in.id);
   const auto turn = store.lock(id);
   const fs::path directory = store.directory(id);
-  if (!fs::exists(directory) && is_deleted_built_in(store.root(), id)) return false;
+  // Its page may have stored something since.
+  if (!holds_spark(directory) && is_deleted_built_in(store.root(), id)) return false;
   mend_record(store, id);
   const std::string hash = hash_of(built_in);
   if (holds_spark(directory) && is_installed(directory, built_in, hash)) return false;

@@ -5,6 +5,7 @@
 #include "sparks/bridges/spark_changes.h"
 #include "sparks/commands/spark_commands.h"
 #include "sparks/page/compile_page.h"
+#include "sparks/store/spark_drafts.h"
 #include "sparks/store/spark_snapshots.h"
 
 namespace brask {
@@ -26,16 +27,18 @@ Json roll_back(const SparkStore& store, SparkWorkers& workers, const Call& call)
     const auto turn = store.lock(id);
     const std::filesystem::path directory = store.existing_directory(id);
     const SparkRecord before = store.load(id);
-    const std::vector<SparkPermission> granted = store.granted(id);
-    result = restore_snapshot(directory, version);
-    // A review of before may have let it do more.
-    if (before.is_isolated()) store.limit_to(id, granted);
-    // It is a new version, so that no later one writes over a copy that there is.
-    SparkRecord spark = store.load(id);
+    const std::filesystem::path copy = files_of_snapshot(directory, version);
+    SparkRecord spark = store.load_from(copy, id);
+    // Edits that nobody had read yet are in the files only.
+    if (!before.is_isolated()) read_sources(spark.source, copy);
     spark.permissions = permissions_after_return(before.permissions, spark.permissions);
+    // It is a new version, so that no later one writes over a copy that there is.
     spark.version = std::max(spark.version, store.last_version(before));
     begin_next_version(spark, &before.source, true);
     spark.compiled_html = compile_spark_page(spark, directory);
+    result = restore_snapshot(directory, version);
+    // A review of before may have let it do more.
+    if (before.is_isolated()) store.restore_manifest(id, copy);
     store.save(spark);
   }
   workers.stop(id, "pending-restart");

@@ -61,6 +61,8 @@ SparkRecord apply(const SparkStore& store, const std::string& id, const std::str
   before.refuse_if_isolated();
   if (draft.app.id != id) throw Failure("Spark draft has inconsistent record identity");
   SparkRecord spark = draft.app;
+  // What was edited since it was last read would go with the draft.
+  read_sources(spark.source, draft_directory(directory, draft_id));
   spark.permissions = draft.permissions(before.permissions);
   spark.version = before.version;
   spark.runtime = before.runtime;
@@ -127,11 +129,15 @@ constexpr std::pair<std::string_view, Operation> kOperations[] = {
        const std::string draft_id = draft_id_of(call);
        const Json* permissions = call.params().find("permissions");
        if (!permissions) throw Failure("Missing 'permissions' parameter");
-       const auto turn = on.store.lock(id);
-       SparkDraftRecord draft = load_draft(on.store.directory(id), draft_id);
-       draft.app.permissions = *permissions;
-       draft.spark_permissions = on.store.load(id).permissions;
-       save_draft(on.store.directory(id), draft);
+       SparkDraftRecord draft;
+       {
+         const auto turn = on.store.lock(id);
+         draft = load_draft(on.store.directory(id), draft_id);
+         draft.app.permissions = *permissions;
+         draft.spark_permissions = on.store.load(id).permissions;
+         save_draft(on.store.directory(id), draft);
+       }
+       on.workers.stop_draft(id, draft_id);
        return to_json(draft);
      }},
     {"permissionDiff",

@@ -111,7 +111,8 @@ Json update(const SparkStore& store, SparkWorkers& workers, const Call& call) {
     spark.compiled_html = compile_spark_page(spark, store.directory(id));
     store.save(spark);
   }
-  if (changes_code) workers.stop(id, "pending-restart");
+  // Whatever the user takes from the Spark, its drafts lose as well.
+  if (changes_code) workers.stop_with_drafts(id, "pending-restart");
   tell_spark_changed(call.events(), id, "updated", {"spark-updated"});
   return to_json(spark);
 }
@@ -155,7 +156,7 @@ void add_spark_commands(Router& router, const SparkStore& store, SparkWorkers& w
   router.add("brask_spark_delete", kSavesSpark, [&, end_all = std::move(end_all)](Call& call) {
     const std::string id = call.deciding_text("sparkId", "spark_id", "id");
     store.directory(id);
-    workers.stop_deleted(id);
+    workers.stop_with_drafts(id, "spark-deleted");
     {
       const auto turn = store.lock(id);
       end_all(id);

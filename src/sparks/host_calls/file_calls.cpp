@@ -64,9 +64,15 @@ class FileCalls {
     return as_base64 ? to_base64(bytes) : to_utf8(bytes);
   }
 
-  void write(const std::string& path, std::string_view bytes, int how) const {
-    const Descriptor file = changed_entry(path).open_regular_file(O_WRONLY | O_CREAT | how);
+  void write(const std::string& path, std::string_view bytes) const {
+    const Descriptor file = changed_entry(path).open_regular_file(O_RDWR | O_CREAT);
+    make_room(file, bytes.size());
     write_all(file.get(), bytes);
+    cut(file, bytes.size());
+  }
+
+  void append(const std::string& path, std::string_view bytes) const {
+    write_all(changed_entry(path).open_regular_file(O_WRONLY | O_CREAT | O_APPEND).get(), bytes);
   }
 
   Json list(const std::string& path) const {
@@ -113,15 +119,16 @@ class FileCalls {
 
   void copy(const std::string& from, const std::string& to) const {
     const Descriptor source = entry(from).open_regular_file(O_RDONLY);
-    const Descriptor target = changed_entry(to).open_regular_file(O_WRONLY | O_CREAT);
+    const Descriptor target = changed_entry(to).open_regular_file(O_RDWR | O_CREAT);
     if (is_same_file(source, target)) return;
-    if (::ftruncate(target.get(), 0) != 0) {
-      throw std::system_error(errno, std::generic_category());
-    }
+    make_room(target, size_of(source));
     std::array<char, 64 * 1024> piece;
+    std::size_t copied = 0;
     while (const std::size_t length = read_some(source.get(), piece)) {
       write_all(target.get(), {piece.data(), length});
+      copied += length;
     }
+    cut(target, copied);
   }
 
   void rename(const std::string& from, const std::string& to) const {
@@ -191,6 +198,26 @@ class FileCalls {
     if (is_within(target, to_lower(sparks_.string())) && !is_within(path, home_)) refuse();
   }
 
+  static std::size_t size_of(const Descriptor& file) {
+    struct stat found;
+    if (::fstat(file.get(), &found) != 0) throw std::system_error(errno, std::generic_category());
+    return static_cast<std::size_t>(found.st_size);
+  }
+  static void cut(const Descriptor& file, std::size_t size) {
+    if (::ftruncate(file.get(), static_cast<off_t>(size)) != 0) {
+      throw std::system_error(errno, std::generic_category());
+    }
+  }
+  // Before anything is written over: on a full disk the file stays what it was.
+  static void make_room(const Descriptor& file, std::size_t size) {
+    const std::size_t before = size_of(file);
+    if (size <= before) return;
+    const int error = ::posix_fallocate(file.get(), 0, static_cast<off_t>(size));
+    if (error == 0) return;
+    cut(file, before);
+    throw std::system_error(error, std::generic_category());
+  }
+
   static bool is_same_file(const Descriptor& one, const Descriptor& other) {
     struct stat first, second;
     return ::fstat(one.get(), &first) == 0 && ::fstat(other.get(), &second) == 0 &&
@@ -224,12 +251,12 @@ constexpr std::pair<std::string_view, FileMethod> kMethods[] = {
      }},
     {"writeFile",
      [](const FileCalls& files, const Json& params) {
-       files.write(path_param(params), params["data"].text().value_or(""), O_TRUNC);
+       files.write(path_param(params), params["data"].text().value_or(""));
        return Json();
      }},
     {"appendFile",
      [](const FileCalls& files, const Json& params) {
-       files.write(path_param(params), params["data"].text().value_or(""), O_APPEND);
+       files.append(path_param(params), params["data"].text().value_or(""));
        return Json();
      }},
     {"readdir",

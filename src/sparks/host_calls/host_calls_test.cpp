@@ -1,4 +1,6 @@
 #include <gmock/gmock.h>
+#include <signal.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -59,6 +61,25 @@ TEST_F(HostCalls, WorkOnFilesOfTheSpark) {
   EXPECT_THAT(call("fs.rm", {{"path", at("a")}}), StartsWith("Filesystem operation failed"));
   EXPECT_EQ(call("fs.rm", {{"path", at("a")}, {"recursive", true}}), "null");
   EXPECT_EQ(call("fs.rm", {{"path", at("a")}, {"force", true}}), "null");
+}
+
+TEST_F(HostCalls, LoseNoFileOnAFullDisk) {
+  replace_file(home / "notes/a", "mine");
+  replace_file(home / "long", std::string(100'000, 'x'));
+  ::signal(SIGXFSZ, SIG_IGN);
+  struct rlimit before;
+  ::getrlimit(RLIMIT_FSIZE, &before);
+  const struct rlimit full = {50'000, before.rlim_max};
+  ::setrlimit(RLIMIT_FSIZE, &full);
+  const std::string written =
+      call("fs.writeFile", {{"path", at("notes/a")}, {"data", std::string(100'000, 'x')}});
+  const std::string copied = call("fs.copyFile", {{"src", at("long")}, {"dst", at("notes/a")}});
+  ::setrlimit(RLIMIT_FSIZE, &before);
+  EXPECT_EQ(written, "Filesystem operation failed: File too large (os error 27)");
+  EXPECT_EQ(copied, written);
+  EXPECT_EQ(read_file(home / "notes/a"), "mine");
+  call("fs.writeFile", {{"path", at("notes/a")}, {"data", "m"}});
+  EXPECT_EQ(read_file(home / "notes/a"), "m");
 }
 
 TEST_F(HostCalls, NeverReachWhatASparkWasNotGiven) {

@@ -1,8 +1,10 @@
 #include "sparks/records/permissions.h"
 
 #include <algorithm>
+#include <array>
 
 #include "base/containers/add_once.h"
+#include "base/files/is_within.h"
 #include "base/json/elements.h"
 #include "base/json/record_code.h"
 
@@ -63,6 +65,33 @@ std::vector<bool> rights_in(const Json& permissions) {
                               host.system_info};
   for (const auto& [kind, is_granted] : kGrants) rights.push_back(is_granted(permissions));
   return rights;
+}
+
+using Entries = std::vector<std::string>;
+
+// The places, programs and hosts that a declaration names.
+std::array<Entries, 4> entries_in(const Json& permissions) {
+  const SparkPermissions all = read_permissions(permissions);
+  const FsPermissions files = all.fs.value_or(FsPermissions());
+  return {files.read.value_or(Entries()), files.write.value_or(Entries()),
+          all.shell.value_or(ShellPermissions()).allow.value_or(Entries()),
+          all.net.value_or(NetPermissions()).allow.value_or(Entries())};
+}
+
+// Whether one of the entries is this one, or a folder or domain that holds it.
+bool cover(const Entries& entries, const std::string& other) {
+  return std::ranges::any_of(entries, [&](const std::string& entry) {
+    if (entry == other || entry == "*") return true;
+    if (entry == "{home}") return other.starts_with('/');
+    return entry.starts_with('/') ? is_within(other, entry) : other.ends_with("." + entry);
+  });
+}
+
+// Whether `chosen` has anything of `then` that was taken away since, while nothing was added.
+bool has_lost(const Entries& now, const Entries& chosen, const Entries& then) {
+  return std::ranges::all_of(now, [&](const auto& entry) { return cover(then, entry); }) &&
+         std::ranges::any_of(
+             chosen, [&](const auto& entry) { return cover(then, entry) && !cover(now, entry); });
 }
 
 template <class Group>
@@ -130,6 +159,10 @@ Json permissions_after_return(const Json& now, const Json& chosen, const Json& t
   const std::vector<bool> has = rights_in(now), had = rights_in(then), wants = rights_in(chosen);
   for (std::size_t right = 0; right < has.size(); ++right) {
     if (wants[right] && had[right] && !has[right]) return now;
+  }
+  const auto has_now = entries_in(now), had_then = entries_in(then), wanted = entries_in(chosen);
+  for (std::size_t list = 0; list < has_now.size(); ++list) {
+    if (has_lost(has_now[list], wanted[list], had_then[list])) return now;
   }
   return chosen;
 }

@@ -158,8 +158,8 @@ void grant_workspaces(Json& permissions);
 void grant_reading(Json& permissions, std::string_view path);
 
 // What a Spark may do after it has gone back to a former version: what that version could, unless
-// it had a kind of right that the Spark lacks now. The user may have taken that away, so the
-// present rights stay then.
+// the Spark may do less of the same now. The user may have taken the rest away, so the present
+// rights stay then. Other places, programs or hosts than before are no less.
 Json permissions_after_return(const Json& now, const Json& former);
 // The same for what was chosen when the Spark could do `then`: only what it has lost since is
 // lacking.

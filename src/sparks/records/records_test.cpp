@@ -59,6 +59,11 @@ TEST(SparkPermissions, DontComeBackWithAFormerVersion) {
       {R"({"fs":{"read":["a"]}})", R"({"fs":{"read":["b"]}})", true},
       {R"({"fs":{"read":["a"]}})", "{}", true},
       {R"({"fs":{"read":["a"]}})", R"({"fs":{"read":["a"]},"shell":{"allow":["sh"]}})", false},
+      {R"({"fs":{"read":["a"]}})", R"({"fs":{"read":["a"],"write":["a"]}})", false},
+      {R"({"fs":{"read":["/me/notes"]}})", R"({"fs":{"read":["/me"]}})", false},
+      {R"({"net":{"allow":["api.a.com"]}})", R"({"net":{"allow":["a.com"]}})", false},
+      {R"({"net":{"allow":["a.com"]}})", R"({"net":{"allow":["*"]}})", false},
+      {R"({"net":{"allow":["a.com","c.com"]}})", R"({"net":{"allow":["a.com","b.com"]}})", true},
       {R"({"ai":{"enabled":false}})", R"({"ai":{"enabled":true}})", false},
       {R"({"node":{"enabled":false}})", "{}", false},
       {"{}", R"({"host":{"clipboard_read":true}})", false}};

@@ -16,6 +16,7 @@ namespace fs = std::filesystem;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::Not;
 using testing::StartsWith;
 
 class Copies : public testing::Test {
@@ -48,10 +49,15 @@ TEST_F(Copies, AreUndoneByTheSafetyCopy) {
   fs::remove(spark / "assets" / "x");
   write("assets/x/y", "two");
   save_app_storage(spark, "mine", Json(2));
+  write("diary/today.txt", "mine");  // by its page
+  const std::string record = read("spark.json") + " ";
+  write("spark.json", record);
   const SparkRollback back = restore_snapshot(spark, first.version_id);
   EXPECT_EQ(read("assets/x"), "one");
   EXPECT_THAT(back.removed_files, ElementsAre("assets/x/y"));
   EXPECT_EQ(*load_app_storage(spark).find("mine"), Json(2)) << "that is the user's";
+  EXPECT_EQ(read("diary/today.txt"), "mine");
+  EXPECT_EQ(read("spark.json"), record) << "it says what the Spark may do";
   restore_snapshot(spark, back.safety_version_id);
   EXPECT_EQ(read("assets/x/y"), "two");
 }
@@ -74,16 +80,18 @@ class Bundles : public Copies {
  protected:
   Bundles() {
     write("assets/logo.svg", "<svg/>");
+    write("diary/today.txt", "mine");  // by its page
     pack({SparkPermission::db});
   }
   // Gives the warnings.
-  std::string pack(std::vector<SparkPermission> permissions) {
+  std::string pack(std::vector<SparkPermission> permissions,
+                   const std::string& entry = "source/index.html") {
     return write_json(export_bundle(store,
                                     {.kind = "spark",
                                      .id = "a",
                                      .name = "A",
                                      .version = "1",
-                                     .entry = "source/index.html",
+                                     .entry = entry,
                                      .permissions = std::move(permissions)},
                                     archive)["warnings"]);
   }
@@ -108,6 +116,7 @@ class Bundles : public Copies {
 };
 
 TEST_F(Bundles, CarryASparkToAnotherMachine) {
+  EXPECT_THAT(*read_file(archive), Not(HasSubstr("today.txt"))) << "that is the user's";
   const Json first = bundles.inspect(archive);
   EXPECT_EQ(first["review"]["requiresPermissionApproval"], Json(true));
   EXPECT_EQ(failure_of([&] { bundles.install(std::string(*first["reviewId"].text()), {}); }),
@@ -165,6 +174,8 @@ TEST_F(Bundles, BringANewVersionOfWhatTheyBrought) {
 TEST_F(Bundles, ThatNobodyCanUseSaySo) {
   write("assets/logo.svg~", "");
   EXPECT_EQ(pack({}), "[]") << "an editor's copy stays behind";
+  write("pages/first.html", "<p>");
+  EXPECT_EQ(pack({}, "pages/first.html"), "[]") << "as in a bundle that somebody else has made";
   SparkRecord spark = store.load("a");
   spark.source.esm_dependencies = {{{"name", "lit"}}};
   store.save(spark);

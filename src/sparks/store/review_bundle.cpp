@@ -34,6 +34,10 @@ constexpr std::uint64_t kMostTotal = 8 * 1024 * 1024;
 constexpr std::size_t kMostManifest = 1024 * 1024;
 constexpr std::uint32_t kAllowedMode = 0100777;
 
+constexpr auto kNotesOfStore =
+    std::to_array<std::string_view>({"schedules.json", "schedules.json.lock", "storage.json.lock",
+                                     ".customization.json", "customization.json", kBuiltInMarker});
+
 constexpr std::string_view kDescriptions[] = {"Read or write local files allowed by the Spark.",
                                               "Execute shell commands.",
                                               "Make outbound network requests.",
@@ -49,10 +53,10 @@ void check(bool is_right, std::string_view complaint, std::string_view what) {
 // Whether the file becomes a part of the Spark. The rest is shown, and left.
 bool is_installed(const std::string& path, const std::string& entry) {
   check(!is_data_of_spark(path), "Spark bundle contains a host data path: '{}'", path);
-  // Older versions pack what their store has noted.
-  if (is_kept_from_copies(path)) return false;
   const std::string lower = to_lower(path);
   const std::string first = lower.substr(0, lower.find('/'));
+  // Older versions pack what their store has noted.
+  if (std::ranges::find(kNotesOfStore, first) != kNotesOfStore.end()) return false;
   for (const auto reserved : {"meta.json", "manifest.json", "compiled.html", "spark.json"}) {
     if (first != reserved) continue;
     check(path == reserved && path != entry, "Invalid use of reserved Spark bundle path: '{}'",

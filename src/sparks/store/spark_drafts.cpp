@@ -15,8 +15,8 @@ namespace brask {
 namespace fs = std::filesystem;
 
 Json SparkDraftRecord::permissions(const Json& now) const {
-  return permissions_after_return(now, app.permissions,
-                                  spark_permissions.value_or(app.permissions));
+  if (!spark_permissions) return now;
+  return permissions_after_return(now, app.permissions, *spark_permissions);
 }
 
 fs::path draft_directory(const fs::path& spark, std::string_view draft) {

@@ -20,7 +20,7 @@ struct SparkDraftRecord {
   std::int64_t updated_at = 0;
   std::string draft_root;
   SparkRecord app;
-  // What the Spark could do when the user chose what the draft may.
+  // What the Spark could do when the user chose what the draft may. Until then it may the same.
   std::optional<Json> spark_permissions;
 
   static void fields(auto& f, auto& it) {

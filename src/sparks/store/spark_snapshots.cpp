@@ -39,6 +39,9 @@ std::uint32_t revision_of(std::string_view name) {
 }
 
 SparkSnapshot read_snapshot(const fs::path& spark, const std::string& version_id) {
+  if (version_id.find('/') != version_id.npos) {
+    throw Failure(fill_in("Invalid snapshot version id: '{}'", version_id));
+  }
   const auto text = read_spark_file(spark, fill_in("snapshots/{}/meta.json", version_id));
   if (!text) {
     throw Failure(fill_in("Missing snapshot directory '{}'",
@@ -72,7 +75,7 @@ using Contents = std::map<std::string, std::string>;  // bytes by paths
 Contents checked_contents(const fs::path& spark, const SparkSnapshot& snapshot) {
   Contents contents;
   for (const SparkSnapshotFile& file : snapshot.files) {
-    if (is_kept_from_copies(file.path)) continue;
+    if (!is_part_of_spark(file.path)) continue;
     if (!is_safe_spark_relative_path(file.path)) throw UnsafeSparkPath(file.path);
     auto bytes = read_spark_file(spark / "snapshots" / snapshot.version_id / "files", file.path);
     if (!bytes || bytes->size() != file.bytes || digest_of(*bytes) != file.sha256) {
@@ -109,10 +112,10 @@ bool is_data_of_spark(std::string_view path) {
   return is_user_data_path(path);
 }
 
-bool is_kept_from_copies(std::string_view path) {
-  return begins_with_one(path, {"schedules.json", "schedules.json.lock", "storage.json.lock",
-                                ".customization.json", "customization.json", kBuiltInMarker}) ||
-         is_data_of_spark(path);
+bool is_part_of_spark(std::string_view path) {
+  return begins_with_one(path, {"source", "assets", "spark.json", "meta.json", "manifest.json",
+                                "package.json", "compiled.html"}) &&
+         !is_data_of_spark(path);
 }
 
 void check_distinct(const std::vector<std::string>& paths) {
@@ -140,7 +143,7 @@ SparkContents contents_of(const fs::path& spark) {
   for (; !error && at != fs::recursive_directory_iterator(); at.increment(error)) {
     const std::string path = at->path().lexically_relative(spark);
     const bool is_directory = at->symlink_status().type() == fs::file_type::directory;
-    const bool is_copied = is_safe_spark_relative_path(path) && !is_kept_from_copies(path);
+    const bool is_copied = is_safe_spark_relative_path(path) && is_part_of_spark(path);
     if (is_copied && is_directory) continue;
     if (is_directory) at.disable_recursion_pending();
     const bool is_file = at->symlink_status().type() == fs::file_type::regular;
@@ -229,11 +232,13 @@ void replace_spark_files(const fs::path& spark, const Contents& written,
   }
 }
 
+fs::path files_of_snapshot(const fs::path& spark, const std::string& version_id) {
+  read_snapshot(spark, version_id);
+  return spark / "snapshots" / version_id / "files";
+}
+
 SparkRollback restore_snapshot(const fs::path& spark, const std::string& version_id) {
-  if (version_id.find('/') != version_id.npos) {
-    throw Failure(fill_in("Invalid snapshot version id: '{}'", version_id));
-  }
-  const Contents contents = checked_contents(spark, read_snapshot(spark, version_id));
+  Contents contents = checked_contents(spark, read_snapshot(spark, version_id));
   SparkRollback result = {.spark_id = spark.filename(), .target_version_id = version_id};
   for (const auto& [path, bytes] : contents) result.restored_files.push_back(path);
   check_distinct(result.restored_files);
@@ -243,6 +248,10 @@ SparkRollback restore_snapshot(const fs::path& spark, const std::string& version
   std::set<std::string> removed;
   for (const SparkSnapshotFile& file : safety.files) {
     if (!contents.contains(file.path)) removed.insert(file.path);
+  }
+  for (const char* record : {"spark.json", "meta.json", "manifest.json"}) {
+    contents.erase(record);
+    removed.erase(record);
   }
   replace_spark_files(spark, contents, removed);
   result.removed_files.assign(removed.begin(), removed.end());

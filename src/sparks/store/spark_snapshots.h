@@ -1,5 +1,6 @@
 // Snapshots: copies of all that a Spark is made of, to which it can be put back. They lie in its
-// directory, and nobody changes them. What the user has in the Spark is not in them.
+// directory, and nobody changes them. What the user has in the Spark is not in them, such as files
+// that its page has written.
 #pragma once
 
 #include <cstdint>
@@ -69,15 +70,15 @@ struct SparkRollback {
 
 // What a Spark's directory holds, by relative paths in their order.
 struct SparkContents {
-  std::vector<std::string> files;
+  std::vector<std::string> files;    // what the Spark is made of
   std::vector<std::string> omitted;  // links, the user's data, what the store itself notes
 };
 SparkContents contents_of(const std::filesystem::path& spark);
 
 // Whether a path belongs to what a Spark holds for its user, or to its drafts and former versions.
 bool is_data_of_spark(std::string_view path);
-// Whether copies of a Spark lack the path: its user's data, and what the store notes beside it.
-bool is_kept_from_copies(std::string_view path);
+// Whether the path belongs to what a Spark is made of. All else in its directory stays there.
+bool is_part_of_spark(std::string_view path);
 
 // Throws when two paths are the same on some disks, or one would be a file and a directory.
 void check_distinct(const std::vector<std::string>& paths);
@@ -92,8 +93,12 @@ void replace_spark_files(const std::filesystem::path& spark,
 // damaged costs itself only.
 std::vector<SparkSnapshot> list_snapshots(const std::filesystem::path& spark);  // the latest first
 SparkSnapshot take_snapshot(const std::filesystem::path& spark, const std::string& reason);
-// Takes a snapshot of what is there now, and puts back the files of the one that is named. Nothing
-// changes when one of these isn't what it was.
+// Where the copies of a snapshot lie.
+std::filesystem::path files_of_snapshot(const std::filesystem::path& spark,
+                                        const std::string& version_id);
+// Takes a snapshot of what is there now, and puts back the files of the one that is named, but for
+// the records that say what the Spark may do: the caller saves these. Nothing changes when a copy
+// isn't what it was.
 SparkRollback restore_snapshot(const std::filesystem::path& spark, const std::string& version_id);
 
 }  // namespace brask

@@ -1,6 +1,7 @@
 #include "sparks/store/spark_store.h"
 
 #include <algorithm>
+#include <map>
 
 #include "base/files/json_file.h"
 #include "base/json/first_member.h"
@@ -14,6 +15,7 @@
 #include "sparks/records/names.h"
 #include "sparks/store/customization.h"
 #include "sparks/store/spark_files.h"
+#include "sparks/store/spark_snapshots.h"
 
 namespace brask {
 
@@ -87,6 +89,20 @@ void mark_as_customized(const fs::path& directory, const std::string& id) {
   state->updated_at = unix_milliseconds();
   save_customization(directory, *state);
 }
+
+// What somebody has written by hand, say.
+void set_aside_damaged_record(const fs::path& directory) {
+  try {
+    if (const auto text = read_spark_file(directory, "spark.json"))
+      parse_record<SparkRecord>(*text);
+  } catch (const JsonError& error) {
+    set_aside(directory / "spark.json", error.what());
+  }
+}
+
+struct DamagedSpark : Failure {
+  using Failure::Failure;
+};
 
 void write_if_changed(const fs::path& directory, const std::string& name, std::string_view text,
                       ReplaceOptions options = {}) {
@@ -170,6 +186,17 @@ std::vector<InstalledSpark> SparkStore::installed() const {
 
 SparkRecord SparkStore::load(const std::string& id) const {
   const fs::path directory = existing_directory(id);
+  try {
+    return load_from(directory, id);
+  } catch (const DamagedSpark&) {
+    // Each save has left a copy.
+    const auto copies = versions(id);
+    if (copies.empty()) throw;
+    return load_version(id, copies.back());
+  }
+}
+
+SparkRecord SparkStore::load_from(const fs::path& directory, const std::string& id) const {
   SparkRecord spark;
   bool sources_are_newer = false;
   try {
@@ -190,7 +217,7 @@ SparkRecord SparkStore::load(const std::string& id) const {
     }
     spark = from_json<SparkRecord>(*record);
   } catch (const JsonError& error) {
-    throw Failure(fill_in("Failed to parse spark '{}': {}", id, error.what()));
+    throw DamagedSpark(fill_in("Failed to parse spark '{}': {}", id, error.what()));
   }
   if (spark.id != id) throw Failure(fill_in("Spark '{}' has inconsistent record identity", id));
   if (sources_are_newer) {
@@ -263,14 +290,23 @@ void SparkStore::save(const SparkRecord& spark, bool customizes) const {
 
   const auto former = keep_former(spark);
   const std::string record = pretty(to_json(spark));
+  // People edit these files, and have them read when they are done.
+  std::map<std::string, std::string_view> sources;  // to be written
+  bool has_edit = false;
   for (const SourceText& text : kSourceTexts) {
     const std::string name = fill_in("source/{}", text.file);
     const std::string& source = spark.source.*text.text;
-    // People edit these files, and have them read when they are done.
-    const bool is_same = former && former->source.*text.text == source;
-    const bool may_be_edited = is_same && !read_spark_file(directory, name).value_or("").empty();
-    if (!may_be_edited) write_if_changed(directory, name, source);
+    const auto found = read_spark_file(directory, name);
+    if (found == source) continue;
+    if (former && found && !found->empty()) {
+      const std::string& before = former->source.*text.text;
+      if (before == source) continue;
+      has_edit = has_edit || *found != before;
+    }
+    sources[name] = source;
   }
+  if (has_edit) take_snapshot(directory, "pre-save");
+  for (const auto& [name, source] : sources) write_spark_file(directory, name, source);
   // These can be made of the record again.
   constexpr ReplaceOptions kRemade = {.may_be_lost = true};
   write_if_changed(directory, "compiled.html", spark.compiled_html, kRemade);
@@ -281,6 +317,7 @@ void SparkStore::save(const SparkRecord& spark, bool customizes) const {
     write_if_changed(directory, "manifest.json", pretty(to_json(manifest_of(spark))));
   }
   write_spark_file(directory, version_file(std::to_string(spark.version)), record);
+  set_aside_damaged_record(directory);
   write_spark_file(directory, "spark.json", record);
   write_spark_file(directory, "meta.json", pretty(metadata_of(spark)), kRemade);
 }
@@ -295,16 +332,15 @@ std::vector<SparkPermission> SparkStore::granted(const std::string& id) const {
   }
 }
 
-void SparkStore::limit_to(const std::string& id,
-                          const std::vector<SparkPermission>& permissions) const {
-  const fs::path directory = existing_directory(id);
-  const auto text = read_spark_file(directory, "manifest.json");
+void SparkStore::restore_manifest(const std::string& id, const fs::path& copy) const {
+  const auto text = read_spark_file(copy, "manifest.json");
   if (!text) return;
   auto manifest = parse_record<SparkManifest>(*text);
+  const std::vector<SparkPermission> permissions = granted(id);
   std::erase_if(manifest.permissions, [&](SparkPermission permission) {
     return std::ranges::find(permissions, permission) == permissions.end();
   });
-  write_if_changed(directory, "manifest.json", pretty(to_json(manifest)));
+  write_if_changed(existing_directory(id), "manifest.json", pretty(to_json(manifest)));
 }
 
 void SparkStore::require(const std::string& id, SparkPermission permission,

@@ -55,16 +55,21 @@ class SparkStore {
 
   std::vector<InstalledSpark> installed() const;
 
+  // As it was saved last, also when "spark.json" is damaged.
   SparkRecord load(const std::string& id) const;
+  // The same from a copy of its directory.
+  SparkRecord load_from(const std::filesystem::path& directory, const std::string& id) const;
 
   // `customizes` says that it is the user's own from now on, also if we brought it along: no update
-  // of ours may replace it.
+  // of ours may replace it. Sources that somebody has edited as files, and nobody has read yet, get
+  // into a snapshot before others take their place.
   void save(const SparkRecord& spark, bool customizes = true) const;
 
   // What the user has allowed the Spark. For a reviewed one that is what its review says.
   std::vector<SparkPermission> granted(const std::string& id) const;
-  // Takes from a reviewed Spark all but these. The caller holds its lock.
-  void limit_to(const std::string& id, const std::vector<SparkPermission>& permissions) const;
+  // Gives a reviewed Spark the manifest of a copy, with no permission that it lacks now. The caller
+  // holds its lock.
+  void restore_manifest(const std::string& id, const std::filesystem::path& copy) const;
   // Throws `refusal` unless the Spark has the permission.
   void require(const std::string& id, SparkPermission permission, const std::string& refusal) const;
 

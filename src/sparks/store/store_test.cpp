@@ -8,6 +8,7 @@
 #include "base/files/temporary_directory.h"
 #include "sparks/store/app_storage.h"
 #include "sparks/store/customization.h"
+#include "sparks/store/spark_snapshots.h"
 #include "sparks/store/spark_store.h"
 
 namespace brask {
@@ -71,6 +72,15 @@ TEST_F(Store, LosesNoSparkWithADamagedFile) {
   write("a/meta.json", "");
   ASSERT_EQ(store.installed().size(), 1);
   EXPECT_EQ(store.installed()[0].metadata["name"], Json("A"));
+  write("a/spark.json", "{ half");
+  const SparkRecord spark = store.load("a");
+  EXPECT_EQ(spark.source.css, "b{}");
+  store.save(spark);
+  EXPECT_EQ(to_json(store.load("a")), to_json(spark));
+  const auto is_kept = [](const fs::directory_entry& file) {
+    return file.is_regular_file() && read_file(file.path()) == "{ half";
+  };
+  EXPECT_EQ(std::count_if(fs::directory_iterator(store.root() / "a"), {}, is_kept), 1);
 }
 
 TEST_F(Store, WritesOverNoEditOfASource) {
@@ -83,6 +93,14 @@ TEST_F(Store, WritesOverNoEditOfASource) {
   store.save(spark);
   EXPECT_EQ(read_file(store.root() / "a/source/styles.css"), "mine{}");
   EXPECT_EQ(read_file(store.root() / "a/source/index.html"), "<p>");
+  spark.source.css = "theirs{}";
+  store.save(spark);
+  EXPECT_EQ(read_file(store.root() / "a/source/styles.css"), "theirs{}");
+  const auto copies = list_snapshots(store.root() / "a");
+  ASSERT_EQ(copies.size(), 1);
+  EXPECT_EQ(
+      read_file(files_of_snapshot(store.root() / "a", copies[0].version_id) / "source/styles.css"),
+      "mine{}");
 }
 
 // Older versions left none.

@@ -171,11 +171,17 @@ Json SparkWorkers::ask(Runtime& runtime, const SparkWorkerSpec& spec, const std:
 WorkerPool::Taken SparkWorkers::take(Runtime& runtime, const SparkWorkerSpec& spec) const {
   if (closed_) throw WorkerGone();
   const std::string code = spec.runtime.source_revision + "::" + spec.runtime.deps_revision + "::";
-  if (spec.takes_any_workspace) {
-    if (auto worker = runtime.pool.running(spec.key, code)) return {std::move(worker)};
-  }
   const SparkWorker::Start start = start_of(runtime, spec);
-  return runtime.pool.take(spec.key, code + start.policy, start);
+  const std::string revision = code + start.policy;
+  if (auto worker = runtime.pool.running(spec.key, spec.takes_any_workspace ? code : revision)) {
+    return {std::move(worker)};
+  }
+  // The user may have forbidden it since the call was made, and stopped it for that. Drafts have
+  // permissions of their own.
+  if (spec.key == spec.id) {
+    check_may_work(worker_spec(store_, store_.load(spec.id), std::nullopt));
+  }
+  return runtime.pool.take(spec.key, revision, start);
 }
 
 SparkWorker::Start SparkWorkers::start_of(const Runtime& runtime,
@@ -243,11 +249,11 @@ void SparkWorkers::stop(const std::string& id, std::string_view reason) {
   tell_stopped(id, reason);
 }
 
-void SparkWorkers::stop_deleted(const std::string& id) {
+void SparkWorkers::stop_with_drafts(const std::string& id, std::string_view reason) {
   for (const std::string& key : running()) {
     if (key.starts_with(draft_worker_key(id, ""))) known_runtime()->pool.stop(key);
   }
-  stop(id, "spark-deleted");
+  stop(id, reason);
 }
 
 Json SparkWorkers::restart(const SparkWorkerSpec& spec) {
@@ -323,11 +329,19 @@ SparkWorkers::Running SparkWorkers::runtime() {
   fs::path script = host_script();
   auto js = find_js_runtime();
   if (!js) throw Failure("No JS runtime found (install Bun or Node.js)");
-  auto found = std::make_shared<Runtime>();
-  found->js = *std::move(js);
-  found->host_script = std::move(script);
+  auto found = std::make_shared<Runtime>(*std::move(js), std::move(script),
+                                         [this](const std::string& key) { return may_run(key); });
   *runtime_.lock() = found;
   return found;
+}
+
+// Another daemon may have heard that the user forbids it, or an agent.
+bool SparkWorkers::may_run(const std::string& key) const {
+  try {
+    return may_work(worker_spec(store_, store_.load(key), std::nullopt));
+  } catch (const std::exception&) {
+    return true;  // the worker of a draft, which has permissions of its own
+  }
 }
 
 fs::path SparkWorkers::host_script() const {

@@ -48,7 +48,7 @@ class SparkWorkers {
 
   // The first three tell the application, also when nothing ran.
   void stop(const std::string& id, std::string_view reason);
-  void stop_deleted(const std::string& id);  // and those of its drafts
+  void stop_with_drafts(const std::string& id, std::string_view reason);
   Json restart(const SparkWorkerSpec& spec);
   void stop_draft(const std::string& id, const std::string& draft);
 
@@ -63,6 +63,9 @@ class SparkWorkers {
 
  private:
   struct Runtime {
+    Runtime(JsRuntime found, std::filesystem::path script, WorkerPool::MayRun may_run)
+        : js(std::move(found)), host_script(std::move(script)), pool(std::move(may_run)) {}
+
     JsRuntime js;
     std::filesystem::path host_script;
     WorkerPool pool;
@@ -72,6 +75,7 @@ class SparkWorkers {
   Running runtime();  // finds it first
   Running known_runtime() const { return *runtime_.lock(); }
   std::filesystem::path host_script() const;
+  bool may_run(const std::string& key) const;
   SparkWorker::Start start_of(const Runtime& runtime, const SparkWorkerSpec& spec) const;
   WorkerPool::Taken take(Runtime& runtime, const SparkWorkerSpec& spec) const;
   // `is_new` turns true when a worker was started for the call.

@@ -17,7 +17,7 @@ using Turn = std::optional<FairMutex::Held>;
 
 }  // namespace
 
-WorkerPool::WorkerPool() {
+WorkerPool::WorkerPool(MayRun may_run) : may_run_(std::move(may_run)) {
   const CancelShield shield;
   tidying_ = spawn([this] {
     for (Ticker minutes(std::chrono::minutes(1));; wait_for(minutes)) end_unused();
@@ -101,6 +101,9 @@ bool WorkerPool::make_room() {
 }
 
 void WorkerPool::end_unused() {
+  for (const std::string& key : running()) {
+    if (may_run_ && !may_run_(key)) stop(key);
+  }
   std::vector<std::pair<Worker, Turn>> ended;
   {
     const auto entries = entries_.lock();

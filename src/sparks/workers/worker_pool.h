@@ -1,6 +1,7 @@
 // WorkerPool: the workers that run, a few at a time.
 #pragma once
 
+#include <functional>
 #include <map>
 #include <memory>
 #include <string>
@@ -12,12 +13,14 @@
 
 namespace brask {
 
-// For any number of tasks. Each minute it ends those that nobody needs any more.
+// For any number of tasks. Each minute it ends those that nobody needs any more, and those that
+// mustn't run any more.
 class WorkerPool {
  public:
   static constexpr std::size_t kMostWorkers = 5;
 
-  WorkerPool();
+  using MayRun = std::function<bool(const std::string& key)>;
+  explicit WorkerPool(MayRun may_run = nullptr);
 
   using Worker = std::shared_ptr<SparkWorker>;
   struct Taken {
@@ -37,7 +40,8 @@ class WorkerPool {
 
   std::vector<std::string> running() const;
 
-  // Ends those that nobody has used for 3 minutes, and those whose directory is gone.
+  // Ends those that nobody has used for 3 minutes, those whose directory is gone, and those that
+  // mustn't run.
   void end_unused();
 
  private:
@@ -52,6 +56,7 @@ class WorkerPool {
   void remove(const std::string& key, const Worker& worker);
   bool make_room();
 
+  const MayRun may_run_;
   KeyedMutex<std::string> changing_;  // one key
   FairMutex starting_;                // any worker: the number of them counts
   Guarded<Entries> entries_;

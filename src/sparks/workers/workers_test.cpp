@@ -120,6 +120,17 @@ TEST_F(Workers, WaitForTheUserWhenTheyWereImported) {
   EXPECT_EQ(call(), "");
 }
 
+TEST_F(Workers, StartNoMoreForACallOfBeforeTheyWereForbidden) {
+  const SparkWorkerSpec it = spec("a");
+  workers.call(it, "count", {});
+  SparkRecord spark = store.load("a");
+  spark.permissions = {{"node", {{"enabled", false}}}};
+  store.save(spark);
+  workers.stop("a", "pending-restart");
+  EXPECT_EQ(failure_of([&] { workers.call(it, "count", {}); }),
+            "Node worker permission is disabled");
+}
+
 TEST_F(Workers, ServeCallersWithoutAWorkspaceAsTheyAre) {
   SparkRecord spark = {.id = "a", .name = "a"};
   spark.permissions = {{"fs", {{"read", {"{workspace}"}}}},
@@ -139,12 +150,12 @@ TEST_F(Workers, ServeCallersWithoutAWorkspaceAsTheyAre) {
   EXPECT_LT(workers.call(page, "limit", {}).integer(), 100);
 }
 
-TEST(WorkerPool, EndsWorkersWhoseSparkWasDeletedElsewhere) {
+TEST(WorkerPool, EndsWorkersWhoseSparkWasDeletedOrForbiddenElsewhere) {
   const TemporaryDirectory files;
   const fs::path script = files / "host.js";
   replace_file(script, "setInterval(() => {}, 1000)");
-  WorkerPool pool;
-  for (const char* id : {"a", "b"}) {
+  WorkerPool pool([](const std::string& key) { return key != "forbidden"; });
+  for (const char* id : {"a", "b", "forbidden"}) {
     fs::create_directory(files / id);
     pool.take(id, "1",
               {.runtime = *find_tool("node"), .host_script = script, .directory = files / id});

@@ -160,14 +160,15 @@ void add_interaction_commands(Router& router, LiveSessions& sessions) {
     return nullptr;
   });
 
-  router.add("grant_session_permission", [&](Call& call) {
+  constexpr Taking kSavesGrants = saves("grants", {"sessionId", "session_id"});
+  router.add("grant_session_permission", kSavesGrants, [&](Call& call) {
     const Json& request = call.params();
     const std::string tool = tool_of(request);
     return to_json(permissions.grant(call.filled_text("sessionId", "session_id"),
                                      tool.empty() ? "*" : tool, pattern_of(request),
                                      request["allow"].boolean() != false));
   });
-  router.add("revoke_session_permission", [&](Call& call) -> Json {
+  router.add("revoke_session_permission", kSavesGrants, [&](Call& call) -> Json {
     const Json& request = call.params();
     const std::string session = call.filled_text("sessionId", "session_id");
     const std::size_t revoked =

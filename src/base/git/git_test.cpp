@@ -164,9 +164,11 @@ TEST(RunGit, FetchesNothingToLook) {
   EXPECT_EQ(git_text(repository.path(), {"status", "--porcelain"}, {.foreign_filters = false}),
             "A  new\nD  old\n");
   const GitOptions shows{.foreign_filters = false, .may_fetch = true};
-  run_git(repository.path(), {"diff", "HEAD"}, shows);
-  EXPECT_FALSE(std::filesystem::exists(ran));
-  run_git(repository.path(), {"diff", "HEAD"});
+  for (const GitOptions& looks : {shows, GitOptions()}) {
+    run_git(repository.path(), {"diff", "HEAD"}, looks);
+    EXPECT_FALSE(std::filesystem::exists(ran));
+  }
+  run_git(repository.path(), {"diff", "HEAD"}, {.changes = true});
   EXPECT_TRUE(std::filesystem::exists(ran));
 
   // The user's own way to the server.

@@ -234,9 +234,11 @@ Output run_git(std::string directory, std::vector<std::string> arguments,
   const auto place = std::filesystem::canonical(directory, error);
   if (!error) {
     refuse_pipes(place);
-    if (!options.foreign_filters) {
-      settings = without_filters(place);
-      may_fetch = options.may_fetch && !may_name_fetching_programs(place);
+    if (!options.foreign_filters) settings = without_filters(place);
+    // Who only looks starts no program that a repository names for fetching what it lacks.
+    if (!options.foreign_filters || !options.changes) {
+      may_fetch =
+          (options.foreign_filters || options.may_fetch) && !may_name_fetching_programs(place);
     }
   }
   Command command = git_command(std::move(directory), std::move(arguments), options);

@@ -14,8 +14,8 @@ namespace brask {
 
 struct GitOptions {
   // For commands that change the repository or talk to others. The rest only look: they take
-  // no lock that somebody's commit could meet, and don't start the file monitor that a
-  // repository's settings may name.
+  // no lock that somebody's commit could meet, and start neither the file monitor that a
+  // repository's settings may name, nor the programs by which it would fetch what it lacks.
   bool changes = false;
   // Whether git runs filters that the repository's own settings name. Anybody may have written one
   // that was unpacked, so who asks unbidden which files have changed does without. Then a file that

@@ -101,6 +101,18 @@ TEST(ReadListing, TakesWhatServicesWrite) {
   }
 }
 
+// Nobody could stop that.
+TEST(ReadListing, TakesNoLongerThanTheListIsLong) {
+  JsonArray endless;
+  for (int i = 0; i < 60'000; ++i) endless.push_back(std::to_string(i));
+  const Deadline start = Clock::now();
+  EXPECT_EQ(read_listing({{"data", endless}}, ListingForm::usual).size(), endless.size());
+  std::string refusal = "effort";
+  for (int i = 0; i < 10'000; ++i) refusal += " one of";
+  EXPECT_FALSE(efforts_in_error(refusal));
+  EXPECT_LT(Clock::now() - start, std::chrono::seconds(30)) << "it was minutes";
+}
+
 TEST(OpenCodePlan, TellsHowEachOfItsModelsIsReached) {
   EXPECT_EQ(opencode_plan("https://opencode.ai/zen/go/v1//"), OpenCodePlan::go);
   EXPECT_FALSE(opencode_plan("https://opencode.ai/zen/v1/chat/completions"));

@@ -221,9 +221,31 @@ TEST_F(ProviderCommands, KeepAKeyWithTheServiceItWasMeantFor) {
                  events);
     answer("list_ai_models_by_config", {{"id", "m"}, {"base_url", other.server.url("/v1")}});
   }
-  const auto asked = other.requests.lock();
-  EXPECT_EQ(asked->size(), 2u);
-  for (const std::string& request : *asked) EXPECT_THAT(request, Not(HasSubstr("stored")));
+  {
+    const auto asked = other.requests.lock();
+    EXPECT_EQ(asked->size(), 2u);
+    for (const std::string& request : *asked) EXPECT_THAT(request, Not(HasSubstr("stored")));
+  }
+
+  // The settings may say once for all models of a provider where it is found.
+  const auto set_provider = [&](const std::string& url) {
+    const Json provider = {{"provider", "openai"}, {"base_url", url}, {"api_key", "shared"}};
+    const Json stored = {{"id", "m"}, {"provider", "Acme"}, {"api_key", "stored"}};
+    const Json keyless = {{"id", "n"}, {"provider", "acme"}};
+    settings.set("ai",
+                 {{"providers", {{"acme", provider}}}, {"models", JsonArray{stored, keyless}}},
+                 events);
+  };
+  set_provider(service.server.url("/v1"));
+  for (const auto& [id, key] : {std::pair("m", "Bearer stored"), std::pair("n", "Bearer shared")}) {
+    EXPECT_EQ(answer("list_ai_models_by_config", {{"id", id}}), "[]");
+    EXPECT_THAT(service.requests.lock()->back(), HasSubstr(key));
+  }
+  set_provider("https://acme.example");
+  for (const char* id : {"m", "n"}) {
+    answer("list_ai_models_by_config", {{"id", id}, {"base_url", other.server.url("/v1")}});
+    EXPECT_THAT(other.requests.lock()->back(), Not(HasSubstr("Bearer")));
+  }
 }
 
 TEST_F(ProviderCommands, ShowEveryModelWithWhatItCanBeTold) {

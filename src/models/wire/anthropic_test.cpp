@@ -100,7 +100,10 @@ TEST(WireServices, SendNoBlankSystemPrompt) {
        {ProviderKind::anthropic, ProviderKind::openai_chat, ProviderKind::gemini}) {
     const WireService& service = wire_service(kind);
     const WireItems input = {service.user_message(items(R"([{"type":"input_text","text":"a"}])"))};
-    const std::string sent = write_json(service.body({.config = {}, .input = input, .tools = {}}));
+    EngineSettings config;
+    config.model = "mistral-small";  // what it is sent depends on what stands before
+    const std::string sent =
+        write_json(service.body({.config = config, .input = input, .tools = {}}));
     EXPECT_EQ(sent.find("system"), sent.npos) << sent;
   }
 }

@@ -134,7 +134,8 @@ struct EngineSettings {
   ProviderIdentity provider_identity;
   CatalogRequestPolicy catalog_request_policy;
   std::vector<StandInModel> stand_ins;  // for when this model can't be asked, in order
-  CountReply count_reply;               // may be missing
+  CurrentKey current_key;               // may be missing, like the next
+  CountReply count_reply;
 
   // Keys and the way through a proxy are read, but never written.
   static void fields(auto& f, auto& it) {

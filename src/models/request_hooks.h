@@ -3,6 +3,7 @@
 
 #include <functional>
 #include <optional>
+#include <string>
 #include <string_view>
 
 #include "base/json/json.h"
@@ -12,6 +13,10 @@ namespace brask {
 // Lets a model catalogue change the body of a request before it is sent. Throws Failure
 // when the request can't be made.
 using CatalogRequestPolicy = std::function<void(Json& body, std::optional<std::string_view>)>;
+
+// The key that the settings have now for the model, if they have it at the same address. A turn may
+// outlast the one that it has begun with.
+using CurrentKey = std::function<std::optional<std::string>()>;
 
 struct EngineSettings;
 struct ModelReply;

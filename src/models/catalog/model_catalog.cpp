@@ -20,18 +20,25 @@ std::string chosen_channel(const std::vector<AIModelConfig>& models, const std::
   return model->channel_routing->manual_channel.value_or("");
 }
 
+std::string address_of(const ParsedModel& model) {
+  return std::string(address_that_counts(model.request_url, model.base_url));
+}
+
+std::optional<std::string> key_of(const ParsedModel& model) {
+  std::optional<std::string> key = model.api_key;
+  if (!key && model.api_key_env) key = environment_value(*model.api_key_env);
+  return key ? key : usual_api_key(model.kind, address_of(model));
+}
+
 }  // namespace
 
 ResolvedModelConfig resolved_config(const ParsedModel& model, const ParsedProxy& proxy) {
-  std::optional<std::string> key = model.api_key;
-  if (!key && model.api_key_env) key = environment_value(*model.api_key_env);
-  if (!key) key = usual_api_key(model.kind, address_that_counts(model.request_url, model.base_url));
   return {.catalog_model_id = model.id,
           .model = model.model_name,
           .provider = model.kind,
           .api_base = model.base_url,
           .request_url = model.request_url,
-          .api_key = key,
+          .api_key = key_of(model),
           .custom_headers = model.custom_headers,
           .skip_ssl_verify = model.skip_ssl_verify,
           .proxy_url = proxy.url,
@@ -201,6 +208,11 @@ ResolvedModelConfig DaemonModelCatalog::resolved(const ParsedModel& model,
                                                  const ParsedProxy& proxy) const {
   ResolvedModelConfig config = resolved_config(model, proxy);
   config.catalog_request_policy = request_policy(model.thinking, *known_.current().catalog);
+  config.current_key = [this, id = model.id, address = address_of(model)] {
+    const auto now = configured();
+    const ParsedModel* const same = now->find(id);
+    return same && address_of(*same) == address ? key_of(*same) : std::nullopt;
+  };
   config.count_reply = count_;
   return config;
 }

@@ -144,6 +144,28 @@ TEST(DaemonModelCatalog, FindsTheKeyOfAModel) {
   EXPECT_EQ(resolved_config({}, {}).api_key, std::nullopt);
 }
 
+// A turn that has begun with the old one can go on.
+TEST(DaemonModelCatalog, TellsTheCurrentKeyOfAModelAtItsAddressOnly) {
+  const TemporaryDirectory files;
+  const EventBus events{8};
+  ConfigStore settings{files / "app.json"};
+  const PublicCatalogService known{files / "catalog.json"};
+  const DaemonModelCatalog catalog{settings, known};
+  const auto set = [&](const char* url, const char* key) {
+    const Json model = {{"id", "m"}, {"base_url", url}, {"api_key", key}};
+    settings.set("ai.models", JsonArray{model}, events);
+  };
+  set("https://a.example", "old");
+  EngineSettings config;
+  catalog.resolve_model("m")->apply_to(config);
+  set("https://a.example", "new");
+  EXPECT_EQ(config.current_key(), "new");
+  set("https://b.example", "other");
+  EXPECT_EQ(config.current_key(), std::nullopt);
+  settings.set("ai.models", JsonArray(), events);
+  EXPECT_EQ(config.current_key(), std::nullopt);
+}
+
 TEST(DaemonModelCatalog, FollowsTheSettingsAndFallsBackToTheDefaultModel) {
   const TemporaryDirectory files;
   const EventBus events(64);

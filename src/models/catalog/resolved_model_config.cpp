@@ -20,6 +20,7 @@ void ResolvedModelConfig::apply_to(EngineSettings& config) const {
   config.max_output_tokens = max_output_tokens;
   config.provider_identity = provider_identity;
   config.catalog_request_policy = catalog_request_policy;
+  config.current_key = current_key;
   config.count_reply = count_reply;
   config.stand_ins.clear();
   for (const ResolvedModelConfig& other : stand_ins) {

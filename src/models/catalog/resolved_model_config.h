@@ -30,6 +30,7 @@ struct ResolvedModelConfig {
   std::optional<std::uint32_t> max_output_tokens;
   ProviderIdentity provider_identity;
   CatalogRequestPolicy catalog_request_policy;
+  CurrentKey current_key = {};
   CountReply count_reply = {};
   std::vector<ResolvedModelConfig> stand_ins = {};  // asked when this one can't be, in order
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <set>
 
 #include "base/json/first_member.h"
 #include "base/json/record_code.h"
@@ -81,12 +82,13 @@ std::vector<ChannelModel> read_models(const Json& listing) {
   if (!entries) entries = listing["models"].array();
   if (!entries) throw Failure("model listing payload has no models array");
   std::vector<ChannelModel> models;
+  std::set<std::string_view> ids;  // a list may be as long as its service likes
   for (const Json& entry : *entries) {
     std::string_view id =
         (entry.text() ? entry.text() : deciding_text(entry, {"id", "name"})).value_or("");
     if (id.starts_with("models/")) id.remove_prefix(7);
     id = trim(id);
-    if (id.empty() || std::ranges::find(models, id, &ChannelModel::id) != models.end()) continue;
+    if (id.empty() || !ids.insert(id).second) continue;
     const auto owner = first_member(entry, {"owned_by", "ownedBy"}).text();
     models.push_back(
         {.id = std::string(id),

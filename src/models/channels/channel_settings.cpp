@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/net/url.h"
 #include "base/text/ascii.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
@@ -337,6 +338,14 @@ JsonArray with_channel_in_models(const JsonArray& before, const ModelChannel& ch
     if (known == after.end()) {
       after.push_back(std::move(entry));
       continue;
+    }
+    // The channel has moved. Its new key isn't for the old service, nor an old login for the new
+    // one.
+    const auto host = [](const Json& it) { return url_host(it["base_url"].text().value_or("")); };
+    if (host(*known) != host(entry)) {
+      for (const char* name : {"request_url", "requestUrl", "custom_headers", "customHeaders"}) {
+        known->object()->erase(name);
+      }
     }
     // The rest is the user's: the model's name, its context window, whether it is switched on.
     for (const char* name : {"provider", "model_name", "base_url", "api_key"}) {

@@ -124,6 +124,20 @@ TEST(ChannelSettings, KeepWhatPeopleHaveWrittenInJson) {
 }
 
 // Whatever address passes the test has to work with each program, in the form that it wants.
+TEST(ChannelSettings, SendNothingToTheServiceThatAChannelHadBefore) {
+  ModelChannel channel = {.id = "c", .base_url = "https://old.example/v1", .models = {{.id = "m"}}};
+  JsonArray models = with_channel_in_models({}, channel);
+  models[0].set("request_url", "https://old.example/v1/chat/completions");
+  models[0].set("custom_headers", {{"Authorization", "Bearer old"}});
+  channel.api_key = "new";
+  const JsonArray same = with_channel_in_models(models, channel);
+  EXPECT_NE(same[0].find("request_url"), nullptr);
+  EXPECT_NE(same[0].find("custom_headers"), nullptr);
+  channel.base_url = "https://new.example/v1";
+  const std::string moved = write_json(with_channel_in_models(models, channel));
+  EXPECT_THAT(moved, testing::AllOf(HasSubstr("https://new.example/v1"), Not(HasSubstr("old"))));
+}
+
 TEST(ModelChannel, HasAnAddressForEachProgram) {
   using enum ChannelProtocol;
   const std::tuple<ChannelProtocol, std::vector<const char*>, const char*, const char*> cases[] = {

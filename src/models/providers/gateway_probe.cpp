@@ -1,6 +1,6 @@
 #include "models/providers/gateway_probe.h"
 
-#include <algorithm>
+#include <set>
 
 #include "base/json/record_code.h"
 #include "base/net/url.h"
@@ -83,12 +83,11 @@ class Gateway {
     auto catalog = read<Catalog>(listing.body);
     if (!catalog) return;
     std::vector<GatewayModel> models;
+    std::set<std::string> ids;
     for (GatewayModel& model : catalog->data) {
       constexpr std::size_t kLongestId = 1024;
       if (is_blank(model.id) || model.id.size() > kLongestId) return;
-      if (std::ranges::find(models, model.id, &GatewayModel::id) == models.end()) {
-        models.push_back(std::move(model));
-      }
+      if (ids.insert(model.id).second) models.push_back(std::move(model));
     }
     result.status = models.empty() ? empty : ready;
     result.models = std::move(models);

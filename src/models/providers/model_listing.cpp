@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <limits>
+#include <set>
+#include <span>
 
 #include "base/containers/add_once.h"
 #include "base/json/first_member.h"
@@ -42,7 +44,8 @@ std::vector<std::string> efforts(const Json& entry) {
       first_member(entry, {"supported_reasoning_efforts", "reasoning_efforts", "thinking_levels"})
           .array();
   if (!listed) return efforts;
-  for (const Json& item : *listed) {
+  constexpr std::size_t kMost = 64;  // far more than any model has
+  for (const Json& item : std::span(*listed).first(std::min(listed->size(), kMost))) {
     std::string effort = to_lower(trim(item.text().value_or("")));
     if (!effort.empty()) add_once(efforts, std::move(effort));
   }
@@ -59,16 +62,19 @@ std::string without_prefix(std::string_view id) {
   return std::string(id);
 }
 
-void add(std::vector<ListedModel>& models, ListedModel model,
-         std::optional<std::string_view> name) {
-  model.id = std::string(trim(model.id));
-  if (model.id.empty() || std::ranges::find(models, model.id, &ListedModel::id) != models.end()) {
-    return;
+// Each model once. A list may be as long as its service likes.
+struct Listing {
+  void add(ListedModel model, std::optional<std::string_view> name) {
+    model.id = std::string(trim(model.id));
+    if (model.id.empty() || !ids.insert(model.id).second) return;
+    const std::string_view shown = trim(name.value_or(""));
+    if (!shown.empty() && shown != model.id) model.display_name = shown;
+    models.push_back(std::move(model));
   }
-  const std::string_view shown = trim(name.value_or(""));
-  if (!shown.empty() && shown != model.id) model.display_name = shown;
-  models.push_back(std::move(model));
-}
+
+  std::vector<ListedModel> models;
+  std::set<std::string> ids;
+};
 
 std::vector<ListedModel> read_usual(const Json& answer) {
   const JsonArray* entries = answer["data"].array();
@@ -77,17 +83,17 @@ std::vector<ListedModel> read_usual(const Json& answer) {
   if (!entries) {
     throw Failure("Model listing response does not contain a 'data' or 'models' array");
   }
-  std::vector<ListedModel> models;
+  Listing listing;
   for (const Json& entry : *entries) {
     const auto id = entry.text() ? entry.text() : deciding_text(entry, {"id", "slug", "name"});
     if (!id) continue;
     const std::string name = without_prefix(*id);
     const bool embedding = is_embedding(name) || is_embedding(entry["root"].text().value_or("")) ||
                            is_embedding(entry["type"].text().value_or(""));
-    add(models, {name, {}, context_window(entry), efforts(entry), embedding},
-        first_member(entry, {"display_name", "displayName", "name"}).text());
+    listing.add({name, {}, context_window(entry), efforts(entry), embedding},
+                first_member(entry, {"display_name", "displayName", "name"}).text());
   }
-  return models;
+  return std::move(listing.models);
 }
 
 const JsonArray& models_of(const Json& answer, const char* service) {
@@ -99,7 +105,7 @@ const JsonArray& models_of(const Json& answer, const char* service) {
 }
 
 std::vector<ListedModel> read_gemini(const Json& answer) {
-  std::vector<ListedModel> models;
+  Listing listing;
   for (const Json& entry : models_of(answer, "Gemini")) {
     const JsonArray* const methods = entry["supportedGenerationMethods"].array();
     if (methods && !methods->empty() &&
@@ -107,10 +113,10 @@ std::vector<ListedModel> read_gemini(const Json& answer) {
       continue;
     }
     const std::string id = without_prefix(first_member(entry, {"name", "id"}).text().value_or(""));
-    add(models, {id, {}, context_window(entry), {}, is_embedding(id)},
-        first_member(entry, {"displayName", "display_name"}).text());
+    listing.add({id, {}, context_window(entry), {}, is_embedding(id)},
+                first_member(entry, {"displayName", "display_name"}).text());
   }
-  return models;
+  return std::move(listing.models);
 }
 
 std::vector<ListedModel> read_codex(const Json& answer) {
@@ -130,9 +136,9 @@ std::vector<ListedModel> read_codex(const Json& answer) {
   }
   std::ranges::stable_sort(ranked, {},
                            [](const Ranked& it) { return std::pair(it.priority, it.id); });
-  std::vector<ListedModel> models;
-  for (const Ranked& it : ranked) add(models, {std::string(it.id)}, it.name);
-  return models;
+  Listing listing;
+  for (const Ranked& it : ranked) listing.add({std::string(it.id)}, it.name);
+  return std::move(listing.models);
 }
 
 HttpHeaders headers_of(const ProviderAccess& access) {

@@ -90,37 +90,50 @@ std::optional<std::string> ProviderAccess::web_address() const {
 }
 
 ProviderAccess provider_access(const Json& request, const Json& saved_models,
-                               const ParsedProxy& proxy) {
+                               const ParsedProxy& proxy, const ParsedProviders& providers) {
   const Json& saved = saved_model(request, saved_models);
+  const auto defaults_of = [&](const std::optional<std::string>& provider) {
+    const auto known = providers.find(to_lower(provider.value_or("")));
+    return known == providers.end() ? ParsedProviderDefaults() : known->second;
+  };
   const auto text = [&](MemberNames names) {
     const auto own = first_text(request, names);
     return own ? own : first_text(saved, names);
   };
   ProviderAccess access;
-  access.provider = text({"provider", "format"}).value_or("openai");
-  access.kind = kind_of(access.provider);
+  static const MemberNames kProvider = {"provider", "format"};
+  access.provider = text(kProvider).value_or("openai");
+  const ParsedProviderDefaults usual = defaults_of(access.provider);
+  access.kind = usual.kind.value_or(kind_of(access.provider));
   static const MemberNames kBase = {"base_url", "baseUrl", "api_base", "apiBase"};
   static const MemberNames kWhole = {"request_url", "requestUrl"};
   access.request_url = text(kWhole);
-  access.base_url = text(kBase).value_or(access.request_url.value_or(usual_url(access.kind)));
+  access.base_url = text(kBase).value_or(
+      usual.base_url.value_or(access.request_url.value_or(usual_url(access.kind))));
   access.model_name = text({"model_name", "modelName", "model"});
   // What is stored was entered for its hosts. Who tries out another one enters it again.
-  auto entered_for = hosts_of({first_text(saved, kBase), first_text(saved, kWhole)});
+  auto saved_base = first_text(saved, kBase);
+  if (!saved_base) saved_base = defaults_of(first_text(saved, kProvider)).base_url;
+  auto entered_for = hosts_of({saved_base, first_text(saved, kWhole)});
   if (entered_for.empty()) entered_for = hosts_of({usual_url(access.kind)});
-  const bool is_same =
-      std::ranges::includes(entered_for, hosts_of({access.base_url, access.request_url}));
+  const auto asked = hosts_of({access.base_url, access.request_url});
+  const bool is_same = std::ranges::includes(entered_for, asked);
+  const bool is_providers = std::ranges::includes(hosts_of({usual.base_url}), asked);
   const auto secret = [&](MemberNames names) {
     return is_same ? text(names) : first_text(request, names);
   };
   access.api_key = secret({"api_key", "apiKey"});
+  if (!access.api_key && is_providers) access.api_key = usual.api_key;
   if (!access.api_key) {
-    const auto variable = secret({"api_key_env", "apiKeyEnv"});
+    auto variable = secret({"api_key_env", "apiKeyEnv"});
+    if (!variable && is_providers) variable = usual.api_key_env;
     if (variable) {
       access.api_key = environment_value(*variable);
     } else if (usual_api_key(access.kind, access.base_url)) {
       access.api_key = usual_api_key(access.kind, access.request_url.value_or(access.base_url));
     }
   }
+  if (is_providers) access.custom_headers = usual.custom_headers;
   if (is_same) add_custom_headers(access.custom_headers, saved);
   add_custom_headers(access.custom_headers, request);
   const auto mode = text({"custom_headers_mode", "customHeadersMode"});
@@ -128,9 +141,10 @@ ProviderAccess provider_access(const Json& request, const Json& saved_models,
       equal_ignoring_case(mode.value_or(""), "replace") && !access.custom_headers.empty();
   if (access.only_custom_headers) keep_our_login_away(access.custom_headers);
   static const MemberNames kUnchecked = {"skip_ssl_verify", "skipSslVerify"};
-  access.skip_ssl_verify = first_member(request, kUnchecked)
-                               .boolean()
-                               .value_or(first_member(saved, kUnchecked).boolean().value_or(false));
+  access.skip_ssl_verify =
+      first_member(request, kUnchecked)
+          .boolean()
+          .value_or(first_member(saved, kUnchecked).boolean().value_or(usual.skip_ssl_verify));
   access.proxy = proxy;
   return access;
 }

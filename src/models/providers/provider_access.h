@@ -33,9 +33,10 @@ struct ProviderAccess {
 };
 
 // What the application asks for, completed by the saved model with its "id", and that by what is
-// usual for the provider. Both may name the members in either form.
+// usual for the provider, as the settings or else we know it. All may name the members in either
+// form.
 ProviderAccess provider_access(const Json& request, const Json& saved_models,
-                               const ParsedProxy& proxy);
+                               const ParsedProxy& proxy, const ParsedProviders& providers = {});
 
 // How the proxy of the settings is used, if there is one.
 std::optional<HttpSettings::Proxy> proxy_settings(const ParsedProxy& proxy);

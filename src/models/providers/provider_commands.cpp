@@ -114,8 +114,9 @@ ProviderAccess access_in(const Call& call, const ConfigStore& settings,
                          const DaemonModelCatalog& models) {
   const Json& config = call.params()["config"];
   const auto document = settings.document();
+  const auto configured = models.configured();
   return provider_access(config.object() ? config : call.params(), (*document)["ai"]["models"],
-                         models.configured()->proxy);
+                         configured->proxy, configured->providers);
 }
 
 }  // namespace

@@ -101,6 +101,18 @@ TEST(ReadListing, TakesWhatServicesWrite) {
   }
 }
 
+// Nobody could stop that.
+TEST(ReadListing, TakesNoLongerThanTheListIsLong) {
+  JsonArray endless;
+  for (int i = 0; i < 60'000; ++i) endless.push_back(std::to_string(i));
+  const Deadline start = Clock::now();
+  EXPECT_EQ(read_listing({{"data", endless}}, ListingForm::usual).size(), endless.size());
+  std::string refusal = "effort";
+  for (int i = 0; i < 10'000; ++i) refusal += " one of";
+  EXPECT_FALSE(efforts_in_error(refusal));
+  EXPECT_LT(Clock::now() - start, std::chrono::seconds(30)) << "it was minutes";
+}
+
 TEST(OpenCodePlan, TellsHowEachOfItsModelsIsReached) {
   EXPECT_EQ(opencode_plan("https://opencode.ai/zen/go/v1//"), OpenCodePlan::go);
   EXPECT_FALSE(opencode_plan("https://opencode.ai/zen/v1/chat/completions"));
@@ -209,9 +221,31 @@ TEST_F(ProviderCommands, KeepAKeyWithTheServiceItWasMeantFor) {
                  events);
     answer("list_ai_models_by_config", {{"id", "m"}, {"base_url", other.server.url("/v1")}});
   }
-  const auto asked = other.requests.lock();
-  EXPECT_EQ(asked->size(), 2u);
-  for (const std::string& request : *asked) EXPECT_THAT(request, Not(HasSubstr("stored")));
+  {
+    const auto asked = other.requests.lock();
+    EXPECT_EQ(asked->size(), 2u);
+    for (const std::string& request : *asked) EXPECT_THAT(request, Not(HasSubstr("stored")));
+  }
+
+  // The settings may say once for all models of a provider where it is found.
+  const auto set_provider = [&](const std::string& url) {
+    const Json provider = {{"provider", "openai"}, {"base_url", url}, {"api_key", "shared"}};
+    const Json stored = {{"id", "m"}, {"provider", "Acme"}, {"api_key", "stored"}};
+    const Json keyless = {{"id", "n"}, {"provider", "acme"}};
+    settings.set("ai",
+                 {{"providers", {{"acme", provider}}}, {"models", JsonArray{stored, keyless}}},
+                 events);
+  };
+  set_provider(service.server.url("/v1"));
+  for (const auto& [id, key] : {std::pair("m", "Bearer stored"), std::pair("n", "Bearer shared")}) {
+    EXPECT_EQ(answer("list_ai_models_by_config", {{"id", id}}), "[]");
+    EXPECT_THAT(service.requests.lock()->back(), HasSubstr(key));
+  }
+  set_provider("https://acme.example");
+  for (const char* id : {"m", "n"}) {
+    answer("list_ai_models_by_config", {{"id", id}, {"base_url", other.server.url("/v1")}});
+    EXPECT_THAT(other.requests.lock()->back(), Not(HasSubstr("Bearer")));
+  }
 }
 
 TEST_F(ProviderCommands, ShowEveryModelWithWhatItCanBeTold) {

@@ -263,7 +263,8 @@ ModelReasoningProbeResult probe_live(const std::string& model_id, const LiveProb
 }  // namespace
 
 std::optional<std::vector<std::string>> efforts_in_error(std::string_view body) {
-  const std::string text = to_lower(error_text(body));
+  constexpr std::size_t kMostCharacters = 8192;  // nobody lists them further down
+  const std::string text = to_lower(first_characters(error_text(body), kMostCharacters));
   if (!contains_any(text, {"reasoning", "thinking", "supported types are", "effort"})) {
     return std::nullopt;
   }

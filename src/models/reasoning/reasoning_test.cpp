@@ -145,6 +145,8 @@ TEST(RequestOptions, WriteAPresetInTheWordsOfTheService) {
       // Older ones take a budget, also when only their name tells what they are.
       {entry("anthropic", kHere, "claude-3-7-sonnet"), R"({"max_tokens":64000})", "max",
        R"({"max_tokens":64000,"thinking":{"budget_tokens":31999,"type":"enabled"}})"},
+      {entry("gemini", kHere, "gemini-2.5-pro"), R"({"generationConfig":{"maxOutputTokens":512}})",
+       "high", R"({"generationConfig":{"maxOutputTokens":512}})"},
       {entry("gemini", kHere, "gemini-3-flash"), R"({"generationConfig":{"topK":1}})", "high",
        R"({"generationConfig":{"thinkingConfig":{"includeThoughts":true,"thinkingLevel":"HIGH"},)"
        R"("topK":1}})"},

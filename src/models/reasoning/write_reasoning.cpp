@@ -81,10 +81,8 @@ bool write_gemini(JsonObject& body, const ReasoningPresetDescriptor& preset,
                : set(true, "thinkingLevel", "MEDIUM");
   }
   if (const auto* budget = action.as<BudgetTokensAction>()) {
-    if (request.output_limit && budget->value > *request.output_limit) {
-      throw Failure(fill_in("Gemini reasoning budget {} exceeds max output tokens {}",
-                            budget->value, *request.output_limit));
-    }
+    // A short answer, such as a title, leaves no room for so many thoughts.
+    if (request.output_limit && budget->value > *request.output_limit) return true;
     return set(true, "thinkingBudget", budget->value);
   }
   const std::string& effort = filled(action.as<EffortAction>()->value, "Gemini");

@@ -82,7 +82,9 @@ void StreamedAnthropicMessage::take_message(const Json& message) {
   if (const JsonObject* usage = message["usage"].object()) {
     size_.add(message["usage"]);
     Json& known = message_.member("usage");
-    for (const auto& [name, count] : *usage) known.set(name, count);
+    for (const auto& [name, count] : *usage) {
+      if (!count.is_null()) known.set(name, count);  // else it is as it was
+    }
   }
 }
 

@@ -100,7 +100,10 @@ TEST(WireServices, SendNoBlankSystemPrompt) {
        {ProviderKind::anthropic, ProviderKind::openai_chat, ProviderKind::gemini}) {
     const WireService& service = wire_service(kind);
     const WireItems input = {service.user_message(items(R"([{"type":"input_text","text":"a"}])"))};
-    const std::string sent = write_json(service.body({.config = {}, .input = input, .tools = {}}));
+    EngineSettings config;
+    config.model = "mistral-small";  // what it is sent depends on what stands before
+    const std::string sent =
+        write_json(service.body({.config = config, .input = input, .tools = {}}));
     EXPECT_EQ(sent.find("system"), sent.npos) << sent;
   }
 }
@@ -187,7 +190,7 @@ TEST(AnthropicStream, PutsAMessageTogether) {
        delta("2", R"({"type":"input_json_delta","partial_json":"{\"x\""})"),
        delta("2", R"({"type":"input_json_delta","partial_json":":1}"})"), stop("2"),
        R"({"type":"message_delta","delta":{"stop_reason":"tool_use"},"usage":{"output_tokens":20}})",
-       kStopped},
+       R"({"type":"message_delta","usage":{"cache_read_input_tokens":null}})", kStopped},
       &heard);
   EXPECT_EQ(heard, "…hm…Hello..");
   EXPECT_EQ(reply.output, parse_json(R"([{"type":"thinking","thinking":"hm","signature":"s"},

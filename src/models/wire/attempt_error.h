@@ -22,6 +22,10 @@ struct AttemptError : ModelError {
   std::optional<double> retry_after_s;  // as the service wishes
 };
 
+// The error in what a service answers: alone or the first of several, and some put it into a member
+// "error".
+const Json& described_error(const Json& answer);
+
 // The "code" of an error that a service describes, or its "type" where it has none.
 std::optional<std::string> error_code(const Json& error);
 

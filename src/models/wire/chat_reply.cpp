@@ -1,6 +1,7 @@
 #include "models/wire/chat_reply.h"
 
 #include <algorithm>
+#include <array>
 
 #include "base/json/elements.h"
 #include "base/json/first_member.h"
@@ -28,14 +29,27 @@ std::string text_of(const Json& content) {
   return text;
 }
 
-// What follows from why the model stopped.
+// How vendors say that an answer isn't all that the model wanted to say.
+constexpr std::array<std::string_view, 3> kTooLong = {"length", "model_length",
+                                                      "model_context_window_exceeded"};
+constexpr std::array<std::string_view, 2> kFiltered = {"content_filter", "sensitive"};
+constexpr std::array<std::string_view, 3> kBrokenOff = {"error", "network_error",
+                                                        "insufficient_system_resource"};
+
+// What follows from why the model stopped. Throws AttemptError when the service has failed.
 ModelReply reply_of(Json message, std::optional<std::string> stop_reason,
                     const std::string& refusal) {
+  const auto is_among = [&](const auto& reasons) {
+    return stop_reason && std::ranges::find(reasons, *stop_reason) != reasons.end();
+  };
+  if (is_among(kBrokenOff)) {
+    throw AttemptError::broken("the service has broken off its answer (" + *stop_reason + ")");
+  }
   ModelReply reply;
   reply.output = std::move(message);
-  reply.truncated = stop_reason == "length";
-  if (reply.truncated) reply.incomplete_details = Json{{"reason", "length"}};
-  if (!refusal.empty() || stop_reason == "content_filter") {
+  reply.truncated = is_among(kTooLong);
+  if (reply.truncated) reply.incomplete_details = Json{{"reason", *stop_reason}};
+  if (!refusal.empty() || is_among(kFiltered)) {
     reply.refusal = Json{{"type", "refusal"}};
     if (!refusal.empty()) reply.refusal->set("explanation", refusal);
   }

@@ -96,7 +96,7 @@ void append_message(JsonArray& messages, Json item, const ChatDialect& dialect, 
     if (!prepare_reply(*item.object(), dialect, ids)) return;
   } else if (dialect.mistral && role == "tool") {
     if (Json* id = item.object()->find("tool_call_id")) ids.shorten(*id);
-  } else if (dialect.mistral && role == "user" &&
+  } else if (dialect.mistral && role == "user" && !messages.empty() &&
              std::as_const(messages.back())["role"] == "tool") {
     messages.push_back({{"role", "assistant"}, {"content", "Done."}});
   }

@@ -91,10 +91,7 @@ bool Continuation::is_forgotten(const AttemptError& failure) const {
   } catch (const JsonError&) {
     return says_forgotten(failure.message, names_previous_response).value_or(false);
   }
-  const JsonArray* several = reply.array();
-  const Json& first = several && !several->empty() ? several->front() : reply;
-  const Json* nested = first.find("error");
-  const Json& error = nested ? *nested : first;
+  const Json& error = described_error(reply);
   const std::string message(
       error.text() ? *error.text()
                    : deciding_text(error, {"message", "detail", "error_description"}).value_or(""));

@@ -12,7 +12,6 @@
 #include <functional>
 #include <map>
 #include <optional>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -108,11 +107,13 @@ struct ModelRetry {
   std::optional<std::uint16_t> status;
 };
 
-// What an endpoint has refused: members of a request, and to go on with a conversation that
-// it was to remember. A session keeps that between its calls, for each endpoint by itself.
+// What an endpoint has refused: members of a request with the values that they had, the key of the
+// configuration, and to go on with a conversation that it was to remember. A session keeps that
+// between its calls, for each endpoint by itself.
 struct RejectedMembers {
   struct ByRoute {
-    std::set<std::string> members;
+    std::map<std::string, Json> members;
+    bool key = false;
     std::string continuation;
   };
   std::map<std::string, ByRoute> by_route;

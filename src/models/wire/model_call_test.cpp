@@ -333,6 +333,42 @@ TEST(ModelCall, LeavesOutWhatAnEndpointRefuses) {
   EXPECT_NE(model.asked(3).find("stream_options"), nullptr);
 }
 
+TEST(ModelCall, SendsAnotherValueInThePlaceOfARefusedOne) {
+  TestModel model({TestModel::fails(400, R"({"error":{"message":"Invalid value: 'xhigh'.",)"
+                                         R"("param":"reasoning_effort","code":"invalid_value"}})"),
+                   TestModel::says({"Hi"})});
+  auto config = model.config();
+  config.model = "gpt-5";
+  Listener listener;
+  for (const char* effort : {"xhigh", "xhigh", "high"}) {
+    config.reasoning_effort = effort;
+    listener.call(config);
+  }
+  ASSERT_EQ(model.requests().size(), 4u);
+  for (int request : {1, 2}) EXPECT_EQ(model.asked(request)["reasoning_effort"], Json());
+  EXPECT_EQ(model.asked(3)["reasoning_effort"], "high");
+}
+
+TEST(ModelCall, GoesOnWithTheKeyThatTheSettingsHaveByNow) {
+  const auto refuses = TestModel::fails(401);
+  const auto answers = TestModel::says({"Hi"});
+  TestModel model({refuses, refuses, answers, answers, refuses});
+  auto config = model.config();
+  std::string key = "test-key";
+  config.current_key = [&] { return key; };
+  Listener listener;
+  EXPECT_EQ(error_of(model.config()).status, 401) << "nobody has another one";
+  key = "new-key";
+  for (int call = 0; call < 2; ++call) listener.call(config);
+  EXPECT_TRUE(listener.retries.empty());
+  EXPECT_EQ(error_of(config).status, 401) << "nor is that one good for ever";
+  std::string sent;
+  for (const std::string& request : model.requests()) {
+    sent += request.find("Bearer new-key") == request.npos ? "old " : "new ";
+  }
+  EXPECT_EQ(sent, "old old new new old new ");
+}
+
 // Behind a name of the user's own nobody can tell what a model takes.
 TEST(ModelCall, GivesTheLimitOfTheAnswerTheNameThatTheModelTakes) {
   TestModel model(

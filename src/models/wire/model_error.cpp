@@ -29,6 +29,13 @@ std::optional<std::string> code_in(std::string_view message) {
 
 }  // namespace
 
+const Json& described_error(const Json& answer) {
+  const JsonArray* several = answer.array();
+  const Json& first = several && !several->empty() ? several->front() : answer;
+  const Json* nested = first.find("error");
+  return nested ? *nested : first;
+}
+
 std::optional<std::string> error_code(const Json& error) {
   // A code that is there, but no text, hides the type.
   return std::optional<std::string>(first_member(error, {"code", "type"}).text());

@@ -174,13 +174,26 @@ ModelExchange::ModelExchange(const ModelRequest& request)
       endpoint_(service_.endpoint(config_)),
       route_(route_of(config_, endpoint_, api_key_)),
       rejected_(request.rejected ? request.rejected->by_route[route_] : own_memory_) {
+  if (!rejected_.key || !take_current_key()) write_request();
+}
+
+void ModelExchange::write_request() {
   const auto session_header = service_.session_header(config_, endpoint_);
-  continuation_ = Continuation::of(request, session_header);
+  continuation_ = Continuation::of(request_, session_header);
   if (continuation_ && continuation_->id == rejected_.continuation) {
     leave_out_continuation();
   } else {
-    prepare(request, session_header);
+    prepare(request_, session_header);
   }
+}
+
+bool ModelExchange::take_current_key() {
+  auto key = config_.current_key ? config_.current_key() : std::nullopt;
+  if (!key || key == api_key_) return false;
+  api_key_ = std::move(key);
+  secrets_ = secrets_of(config_, api_key_);
+  write_request();
+  return true;
 }
 
 void ModelExchange::prepare(const ModelRequest& request,
@@ -210,7 +223,11 @@ void ModelExchange::prepare(const ModelRequest& request,
     }
   }
   if (JsonObject* members = body_.object()) {
-    for (const std::string& name : rejected_.members) leave_out(*members, name);
+    for (const auto& [name, refused] : rejected_.members) {
+      // Another value, such as less thinking, may be welcome.
+      const Json* const now = members->find(name);
+      if (now && (*now == refused || other_limit_name(name))) leave_out(*members, name);
+    }
   }
 }
 
@@ -288,13 +305,18 @@ bool ModelExchange::leave_out_rejected(const AttemptError& error) {
     leave_out_continuation();
     return true;
   }
+  if ((error.status == 401 || error.status == 403) && take_current_key()) {
+    rejected_.key = true;
+    return true;
+  }
   if (error.status != 400 && error.status != 422) return false;
   const auto name = service_.rejected_member(error.message);
   JsonObject* const members = body_.object();
-  if (!name || !members || rejected_.members.contains(*name)) return false;
-  if (!leave_out(*members, *name)) return false;
-  rejected_.members.insert(*name);
-  return true;
+  const Json* const sent = name && members ? members->find(*name) : nullptr;
+  // A limit that has changed its name doesn't change it back.
+  if (!sent || (other_limit_name(*name) && rejected_.members.contains(*name))) return false;
+  rejected_.members.insert_or_assign(*name, *sent);
+  return leave_out(*members, *name);
 }
 
 // Throws when a reply that began well says that something went wrong.

@@ -23,6 +23,10 @@ class ModelExchange {
     HttpReply reply;
     HttpHead head;
   };
+  // Makes the request anew, without what the service has refused before.
+  void write_request();
+  // Whether the settings have another key by now. The request has it then.
+  bool take_current_key();
   // Makes the headers and the body.
   void prepare(const ModelRequest& request, const std::optional<std::string>& session_header);
   void leave_out_continuation();
@@ -38,8 +42,8 @@ class ModelExchange {
   const EngineSettings& config_;
   const WireService& service_;
   const EventSink on_event_;
-  const std::optional<std::string> api_key_;
-  const std::vector<std::string> secrets_;
+  std::optional<std::string> api_key_;
+  std::vector<std::string> secrets_;
   const HttpClient client_;
   const std::string endpoint_;
   const std::string route_;

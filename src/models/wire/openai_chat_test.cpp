@@ -280,6 +280,9 @@ TEST(ChatStream, TakesOnlyAWholeReply) {
       {{call}, true, cut},
       {{}, true, cut},
       {{choice("{}", R"("stop")")}, false, ""},
+      {{text, choice("{}", R"("insufficient_system_resource")")},
+       true,
+       "the service has broken off its answer (insufficient_system_resource)"},
       {{R"({"choices":[{"message":{"content":"Hi"}}]})"}, true, ""},
       {{choice(R"({"tool_calls":[{"function":{"arguments":{"a":1}}}]})")},
        true,
@@ -288,6 +291,8 @@ TEST(ChatStream, TakesOnlyAWholeReply) {
   for (const auto& [events, closed, failure] : cases) {
     EXPECT_EQ(failure_of([&] { read_stream(events, closed); }), failure);
   }
+  EXPECT_TRUE(read_stream({text, choice("{}", R"("model_length")")}).truncated);
+  EXPECT_TRUE(read_stream({text, choice("{}", R"("sensitive")")}).refusal);
 }
 
 TEST(ChatUsage, IsReadInEveryDialect) {

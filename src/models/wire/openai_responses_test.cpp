@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "models/engine_settings.h"
+#include "models/wire/reply_size.h"
 #include "models/wire/test_stream.h"
 #include "models/wire/wire_items.h"
 
@@ -109,6 +110,23 @@ TEST(ResponsesStream, TakesOnlyAWholeReply) {
   EXPECT_TRUE(read_stream(kResponses, {done("0", text), R"({"type":"response.incomplete",
     "response":{"status":"completed"}})"})
                   .truncated);
+}
+
+TEST(ResponsesStream, TakesNoEndOfCalls) {
+  const EngineSettings config;
+  const EventSink ignore = [](const StreamEvent&) {};
+  StreamWatchdog watchdog(config, ignore);
+  const auto reply = kResponses.open_stream(watchdog, ignore);
+  constexpr std::size_t kRoom = 64 * 1024;
+  reply->take({{"type", "response.output_text.delta"},
+               {"delta", std::string(ReplySize::kMost - kRoom, 'x')}});
+  Json event = {{"type", "response.function_call_arguments.delta"}};
+  EXPECT_THROW(
+      for (std::size_t i = 0; i < kRoom; ++i) {
+        event.set("output_index", i);
+        reply->take(event);
+      },
+      AttemptError);
 }
 
 TEST(OpenAiResponses, KnowsWhatTheServiceReports) {

@@ -107,10 +107,7 @@ Member rejected_optional_member(std::string_view text) {
   } catch (const JsonError&) {
     return in_message(text);
   }
-  const JsonArray* several = reply.array();
-  const Json& first = several && !several->empty() ? several->front() : reply;
-  const Json* nested = first.find("error");
-  const Json& error = nested ? *nested : first;
+  const Json& error = described_error(reply);
 
   const Json& detail = error["detail"];
   if (detail.text()) return in_error(detail);

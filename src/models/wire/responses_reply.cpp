@@ -85,12 +85,17 @@ void StreamedResponse::take_text(const Json& event, Kind kind) {
 
 void StreamedResponse::begin_item(const Json& item, std::uint64_t place) {
   if (!is_call(item)) return watchdog_.progress();
-  open_calls_.insert(place);
+  open_call(place);
   watchdog_.tool_input_started();
 }
 
+void StreamedResponse::open_call(std::uint64_t place) {
+  constexpr std::size_t kPlace = 64;  // with what is noted beside it
+  if (open_calls_.insert(place).second) size_.add(kPlace);
+}
+
 void StreamedResponse::take_arguments(const Json& event, std::uint64_t place) {
-  open_calls_.insert(place);
+  open_call(place);
   const auto piece = event["delta"].text().value_or("");
   if (piece.empty()) return;
   size_.add(piece.size());

@@ -24,6 +24,7 @@ class StreamedResponse final : public StreamedReply {
  private:
   void take_text(const Json& event, StreamEvent::Kind kind);
   void begin_item(const Json& item, std::uint64_t place);
+  void open_call(std::uint64_t place);
   void end_item(const Json& item, std::uint64_t place);
   void take_arguments(const Json& event, std::uint64_t place);
   void end(const Json& event);

@@ -4,9 +4,11 @@
 #include <charconv>
 #include <cmath>
 
+#include "base/json/elements.h"
 #include "base/net/http_date.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
+#include "models/wire/attempt_error.h"
 
 namespace brask {
 
@@ -23,6 +25,15 @@ std::optional<double> parse_amount(std::string_view text) {
   return amount_of_time(number);
 }
 
+// Google says it among the details of an error: "34.07s".
+std::optional<double> delay_in_details(const Json& error) {
+  for (const Json& detail : elements(error["details"])) {
+    const std::string_view delay = detail["retryDelay"].text().value_or("");
+    if (delay.ends_with('s')) return parse_amount(delay.substr(0, delay.size() - 1));
+  }
+  return std::nullopt;
+}
+
 }  // namespace
 
 std::optional<double> retry_after(const HttpHead& head, const Json& reply) {
@@ -31,12 +42,10 @@ std::optional<double> retry_after(const HttpHead& head, const Json& reply) {
   if (const auto date = parse_http_date(std::string(wish))) {
     return static_cast<double>(std::max<std::int64_t>(0, *date - unix_seconds()));
   }
+  const Json& error = described_error(reply);
   auto milliseconds = parse_amount(trim(head.header("retry-after-ms").value_or("")));
-  if (!milliseconds) {
-    const Json* error = reply.find("error");
-    milliseconds = amount_of_time((error ? *error : reply)["retry_after_ms"].number());
-  }
-  if (!milliseconds) return std::nullopt;
+  if (!milliseconds) milliseconds = amount_of_time(error["retry_after_ms"].number());
+  if (!milliseconds) return delay_in_details(error);
   return *milliseconds / 1000;
 }
 

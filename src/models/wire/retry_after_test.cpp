@@ -15,6 +15,8 @@ TEST(RetryAfter, TakesTheFirstWishThatMakesSense) {
       {{}, parse_json(R"({"retry_after_ms":500})"), 0.5},
       {{}, parse_json(R"({"error":"x","retry_after_ms":500})"), std::nullopt},
       {{}, parse_json(R"({"retry_after_ms":-1})"), std::nullopt},
+      {{}, parse_json(R"([{"error":{"details":[{"reason":"x"},{"retryDelay":"34.5s"}]}}])"), 34.5},
+      {{}, parse_json(R"({"error":{"details":[{"retryDelay":"soon"}]}})"), std::nullopt},
       {{}, nullptr, std::nullopt},
   };
   for (const auto& [headers, said, seconds] : cases) {

@@ -6,6 +6,7 @@
 #include <set>
 
 #include "base/files/temporary_directory.h"
+#include "base/git/test_repository.h"
 #include "daemon/capabilities.h"
 #include "daemon/connect_services.h"
 
@@ -67,13 +68,15 @@ Json at_path(std::string_view path, const Json& value) {
 // Whoever names a member that the handler doesn't read has all his requests in one order, or in
 // none. A handler that reads one answers something else when it is there, or no text.
 TEST_F(CommandsTest, NameMembersOfWhatTheySaveThatTheirHandlersRead) {
-  // For those that do several things: parameters with which each member is read once.
+  const TestRepository project;
+  // For those that do several things or need more: parameters with which each member is read.
   const std::map<std::string_view, JsonArray> all_ways = {
       {"brask_spark_draft", {{{"op", "permissionDiff"}}}},
       {"brask_spark_manage", {{{"op", "versions"}}}},
       {"brask_spark_storage", {{{"op", "get"}}}},
       {"local_file_download", {{{"action", "begin"}}, {{"action", "cancel"}}}},
-      {"workspace_file_upload", {{{"action", "single"}}, {{"action", "cancel"}}}}};
+      {"workspace_file_upload", {{{"action", "single"}}, {{"action", "cancel"}}}},
+      {"worktree_bind_session", {{{"projectWorkspacePath", project.path().string()}}}}};
   for (const std::string& name : router_.names()) {
     const Taking taking = router_.taking_of(name, {});
     const auto found = all_ways.find(name);

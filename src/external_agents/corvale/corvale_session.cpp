@@ -191,7 +191,11 @@ void CorvaleTalk::apply() {
 void CorvaleTalk::refresh_access() {
   const auto model = host_.models.resolve_model(session_model_id(config_));
   if (!model) return;
-  if (model->api_key) config_.api_key = model->api_key;
+  // A key for another service isn't for the one that the session speaks with.
+  if (model->api_key &&
+      address_that_counts(model->request_url, model->api_base) == config_.address()) {
+    config_.api_key = model->api_key;
+  }
   config_.proxy_url = model->proxy_url;
   config_.proxy_username = model->proxy_username;
   config_.proxy_password = model->proxy_password;

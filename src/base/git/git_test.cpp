@@ -171,9 +171,15 @@ TEST(RunGit, FetchesNothingToLook) {
   run_git(repository.path(), {"diff", "HEAD"}, {.changes = true});
   EXPECT_TRUE(std::filesystem::exists(ran));
 
-  // The user's own way to the server.
+  // The user's own way to the server. Settings for each working tree, as a sparse one has, don't
+  // keep him from it unless they name a program.
   std::filesystem::remove(ran);
   repository.git({"config", "--unset", "core.sshCommand"});
+  repository.git({"config", "extensions.worktreeConfig", "true"});
+  repository.git({"config", "--worktree", "core.sshCommand", program});
+  run_git(repository.path(), {"diff", "HEAD"}, shows);
+  EXPECT_FALSE(std::filesystem::exists(ran));
+  repository.git({"config", "--worktree", "--unset", "core.sshCommand"});
   ::setenv("GIT_SSH_COMMAND", program.c_str(), 1);
   run_git(repository.path(), {"diff", "HEAD"}, shows);
   ::unsetenv("GIT_SSH_COMMAND");

@@ -79,8 +79,8 @@ void refuse_pipes(const std::filesystem::path& directory) {
     for (const char* name : {".gitignore", ".gitattributes", ".git"}) refuse_pipe(at / name);
     std::error_code error;
     if (std::filesystem::exists(at / ".git", error)) {
-      for (const char* name : {"HEAD", "config", "index", "packed-refs", "commondir",
-                               "info/exclude", "info/attributes"}) {
+      for (const char* name : {"HEAD", "config", "config.worktree", "index", "packed-refs",
+                               "commondir", "info/exclude", "info/attributes"}) {
         refuse_pipe(at / ".git" / name);
       }
       return;
@@ -102,10 +102,24 @@ bool may_say(const std::filesystem::path& file, std::size_t largest, const auto&
 bool settings_say(const std::filesystem::path& settings,
                   std::initializer_list<std::string_view> words) {
   constexpr std::size_t kLargest = 1 << 20;
-  return may_say(settings, kLargest, [&](std::string_view text) {
-    return contains_any(to_lower(text), words) ||
-           contains_any(to_lower(text), {"[include", "worktreeconfig"});
-  });
+  const auto says = [&](std::string_view text) {
+    return contains_any(to_lower(text), words) || contains_any(to_lower(text), {"[include"});
+  };
+  if (may_say(settings, kLargest, says)) return true;
+  // Each working tree may have more of its own.
+  if (!may_say(settings, kLargest, [](std::string_view text) {
+        return contains_any(to_lower(text), {"worktreeconfig"});
+      })) {
+    return false;
+  }
+  const std::filesystem::path repository = settings.parent_path();
+  if (may_say(repository / "config.worktree", kLargest, says)) return true;
+  std::error_code error;
+  std::filesystem::directory_iterator at(repository / "worktrees", error);
+  for (; !error && at != std::filesystem::directory_iterator(); at.increment(error)) {
+    if (may_say(at->path() / "config.worktree", kLargest, says)) return true;
+  }
+  return false;
 }
 
 bool may_name_filters(const std::filesystem::path& settings) {

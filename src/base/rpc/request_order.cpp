@@ -18,9 +18,9 @@ const Json& member_at(const Json& value, std::string_view path) {
 
 // A text that is the same for requests about the same. Names that nobody has given don't count, so
 // it doesn't matter by which of its names a member comes.
-std::string key_of(const Taking& taking, const Json& params) {
-  std::string key(taking.subject);
-  for (const std::string_view name : taking.members) {
+std::string key_of(std::string_view subject, const Taking::Names& members, const Json& params) {
+  std::string key(subject);
+  for (const std::string_view name : members) {
     if (name.empty()) break;
     const Json& value = member_at(request_in(params), name);
     if (value.is_null()) continue;
@@ -37,17 +37,21 @@ constexpr auto kLongestTyping = std::chrono::seconds(1);
 
 }  // namespace
 
-RequestOrder::Turn::Turn(RequestOrder& order, Taking::Order kind, const std::string& key)
-    : order_(order), kind_(kind), key_(key) {
-  (*order_.lines_.lock())[key_].push_back(this);
+// In all lines at once, so that no two turns wait for each other.
+RequestOrder::Turn::Turn(RequestOrder& order, Taking::Order kind, std::set<std::string> keys)
+    : order_(order), kind_(kind), keys_(std::move(keys)) {
+  const auto lines = order_.lines_.lock();
+  for (const std::string& key : keys_) (*lines)[key].push_back(this);
 }
 
 RequestOrder::Turn::~Turn() {
   {
     const auto lines = order_.lines_.lock();
-    const auto line = lines->find(key_);
-    line->second.remove(this);
-    if (line->second.empty()) lines->erase(line);
+    for (const std::string& key : keys_) {
+      const auto line = lines->find(key);
+      line->second.remove(this);
+      if (line->second.empty()) lines->erase(line);
+    }
   }
   order_.changed_.notify();
 }
@@ -61,13 +65,18 @@ void RequestOrder::Turn::begin() {
 }
 
 // Who is only slow isn't overtaken: his time begins when he does.
-Deadline RequestOrder::Turn::may_begin(const Line& line) const {
+Deadline RequestOrder::Turn::may_begin(const std::map<std::string, Line>& lines) const {
+  using enum Taking::Order;
   Deadline latest = Deadline::min();
-  for (const Turn* earlier : line) {
-    if (earlier == this) break;
-    if (kind_ == Taking::Order::saving || earlier->began_ == kNever) return kNever;
-    latest = std::max(latest, earlier->began_ + (kind_ == Taking::Order::typing ? kLongestTyping
-                                                                                : kLongestTelling));
+  for (const std::string& key : keys_) {
+    for (const Turn* earlier : lines.at(key)) {
+      if (earlier == this) break;
+      const bool has_begun = earlier->began_ != kNever;
+      if (has_begun && earlier->kind_ == leaving) continue;
+      if (kind_ == saving || !has_begun) return kNever;
+      latest =
+          std::max(latest, earlier->began_ + (kind_ == typing ? kLongestTyping : kLongestTelling));
+    }
   }
   return latest;
 }
@@ -76,7 +85,7 @@ std::optional<std::monostate> RequestOrder::Turn::try_take() {
   {
     const auto lines = order_.lines_.lock();
     const Deadline now = Clock::now();
-    if (may_begin(lines->at(key_)) > now) return std::nullopt;
+    if (may_begin(*lines) > now) return std::nullopt;
     began_ = now;
   }
   order_.changed_.notify();
@@ -84,13 +93,17 @@ std::optional<std::monostate> RequestOrder::Turn::try_take() {
 }
 
 Wake RequestOrder::Turn::wake() const {
-  return {.signal = &order_.changed_, .at = may_begin(order_.lines_.lock()->at(key_))};
+  return {.signal = &order_.changed_, .at = may_begin(*order_.lines_.lock())};
 }
 
 std::unique_ptr<RequestOrder::Turn> RequestOrder::line_up(const Taking& taking,
                                                           const Json& params) {
   if (taking.order == Taking::Order::none) return nullptr;
-  return std::make_unique<Turn>(*this, taking.order, key_of(taking, params));
+  std::set<std::string> keys{key_of(taking.subject, taking.members, params)};
+  if (!taking.other_members[0].empty()) {
+    keys.insert(key_of(taking.subject, taking.other_members, params));
+  }
+  return std::make_unique<Turn>(*this, taking.order, std::move(keys));
 }
 
 }  // namespace brask

@@ -4,6 +4,7 @@
 #include <list>
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 
 #include "base/async/guarded.h"
@@ -24,7 +25,7 @@ class RequestOrder {
   // The place of one request, from its creation until it is dropped.
   class Turn {
    public:
-    Turn(RequestOrder& order, Taking::Order kind, const std::string& key);
+    Turn(RequestOrder& order, Taking::Order kind, std::set<std::string> keys);
     ~Turn();
     Turn(const Turn&) = delete;
     Turn& operator=(const Turn&) = delete;
@@ -37,11 +38,11 @@ class RequestOrder {
     Wake wake() const;
 
    private:
-    Deadline may_begin(const Line& line) const;
+    Deadline may_begin(const std::map<std::string, Line>& lines) const;
 
     RequestOrder& order_;
     const Taking::Order kind_;
-    const std::string key_;
+    const std::set<std::string> keys_;
     Deadline began_ = kNever;  // changes under the lock of the lines
   };
 

@@ -87,5 +87,25 @@ TEST_F(RequestOrderTest, RefusesASaveBehindOneThatHangsAndNoWord) {
                                            "older save"));
 }
 
+TEST_F(RequestOrderTest, KeepsWhatIsMovedBetweenItsOldPlaceAndItsNewOne) {
+  const Taking save = saves("file", {"path"});
+  const Taking move = and_other({"to"}, saves("file", {"from"}));
+  take(save, {{"path", "a"}}, "save a", 60ms);
+  take(move, {{"from", "a"}, {"to", "b"}}, "move", 60ms);
+  take(save, {{"path", "b"}}, "save b", 0ms);
+  take(move, {{"from", "b"}, {"to", "b"}}, "stay", 0ms);
+  EXPECT_THAT(done(), testing::ElementsAre("save a", "move", "save b", "stay"));
+}
+
+TEST_F(RequestOrderTest, HoldsNobodyUpBehindOneThatLeaves) {
+  static constexpr Taking change = tells("repository", {"path"});
+  take(change, {{"path", "a"}}, "commit", 60ms);
+  take(leaves(change), {{"path", "a"}}, "push", kHangs);
+  take(change, {{"path", "a"}}, "add", 0ms);
+  while (done_.lock()->size() < 2) sleep_for(1ms);
+  gate_.set(true);
+  EXPECT_THAT(done(), testing::ElementsAre("commit", "add", "push"));
+}
+
 }  // namespace
 }  // namespace brask

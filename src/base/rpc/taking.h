@@ -23,12 +23,15 @@ struct Taking {
     saving,   // is refused, since the older one would win in the end
     telling,  // goes on
     typing,   // goes on, after a moment only
+    leaving,  // goes on, and once it has begun nobody waits for it
   };
   Order order = Order::none;
   // What the requests are about, which commands may share; and the members of the parameters that
   // say which one, by all their names. "turn.id" is the member "id" of the member "turn".
   std::string_view subject = {};
   Names members = {};
+  // The same for a second one, such as the new place of what is moved.
+  Names other_members = {};
 
   // Only so many requests run at once. One for which there is no place is refused.
   enum class Place {
@@ -62,6 +65,16 @@ consteval Taking tells(std::string_view subject, TakingNames members) {
 }
 consteval Taking types_into(std::string_view subject, TakingNames members) {
   return take_in(Taking::Order::typing, subject, members);
+}
+// For what takes long while it is in nobody's way.
+consteval Taking leaves(Taking taking) {
+  taking.order = Taking::Order::leaving;
+  return taking;
+}
+// Also in the order of a second one of the same kind.
+consteval Taking and_other(TakingNames members, Taking taking) {
+  std::ranges::copy(members, taking.other_members.begin());
+  return taking;
 }
 
 consteval Taking urgent(Taking taking = {}) {

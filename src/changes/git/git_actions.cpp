@@ -223,9 +223,9 @@ constexpr GitTimeLimit kPullLimit = {
 constexpr GitActionCommand kCommands[] = {
     {"git_add_files", "Failed to add files", add_files},
     {"git_commit", "Failed to commit", commit},
-    // It may take long, and leaves all as it is here.
-    {"git_push", "Failed to push", push, kPushLimit, nullptr, {}},
-    {"git_pull", "Failed to pull", pull, kPullLimit, take_back_rebase},
+    // These are at the server most of the time.
+    {"git_push", "Failed to push", push, kPushLimit, nullptr, leaves(kInRepository)},
+    {"git_pull", "Failed to pull", pull, kPullLimit, take_back_rebase, leaves(kInRepository)},
     {"git_checkout_branch", "Failed to checkout branch", checkout_branch},
     {"git_create_branch", "Failed to create branch", create_branch},
     {"git_delete_branch", "Failed to delete branch", delete_branch},

@@ -18,6 +18,10 @@ struct GitAction {
   Json data = {};  // what the application is told of it afterwards
 };
 
+inline constexpr Taking kInRepository =
+    tells("git repository", {"repositoryPath", "repository_path", "repoPath", "repo_path",
+                             "workspacePath", "workspace_path", "path", "workspaceId"});
+
 struct GitActionCommand {
   const char* name;
   const char* failure;
@@ -27,9 +31,7 @@ struct GitActionCommand {
   // Puts in order what a run has left that went wrong. Gives what there is to say of it.
   std::string (*after_failure)(const PanelGit& git) = nullptr;
   // Git refuses whoever comes while it changes the index for somebody else.
-  Taking taking =
-      tells("git repository", {"repositoryPath", "repository_path", "repoPath", "repo_path",
-                               "workspacePath", "workspace_path", "path", "workspaceId"});
+  Taking taking = kInRepository;
 };
 
 std::span<const GitActionCommand> git_action_commands();

@@ -43,8 +43,14 @@ TEST_F(Copies, AreUndoneByTheSafetyCopy) {
   write("assets/x", "one");
   save_app_storage(spark, "mine", Json(1));
   fs::create_symlink("/etc/passwd", spark / "link");
+  // One that came as a bundle has its page where it likes.
+  write("manifest.json",
+        R"({"formatVersion":1,"kind":"brask-spark","id":"a","name":"A","version":"1",)"
+        R"("entry":"pages/a.html","permissions":[]})");
+  write("pages/a.html", "one");
   const SparkSnapshot first = take_snapshot(spark, "manual");
   EXPECT_THAT(first.omitted, Contains("link"));
+  write("pages/a.html", "two");
   // A directory takes the place of the file.
   fs::remove(spark / "assets" / "x");
   write("assets/x/y", "two");
@@ -54,6 +60,7 @@ TEST_F(Copies, AreUndoneByTheSafetyCopy) {
   write("spark.json", record);
   const SparkRollback back = restore_snapshot(spark, first.version_id);
   EXPECT_EQ(read("assets/x"), "one");
+  EXPECT_EQ(read("pages/a.html"), "one");
   EXPECT_THAT(back.removed_files, ElementsAre("assets/x/y"));
   EXPECT_EQ(*load_app_storage(spark).find("mine"), Json(2)) << "that is the user's";
   EXPECT_EQ(read("diary/today.txt"), "mine");

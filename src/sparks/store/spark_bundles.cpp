@@ -59,16 +59,7 @@ struct Staging {
 Json export_bundle(const SparkStore& store, const SparkManifest& manifest,
                    const std::string& archive) {
   const fs::path directory = store.existing_directory(manifest.id);
-  SparkContents contents = contents_of(directory);
-  // The page of a Spark that came as a bundle may lie anywhere.
-  const std::string& entry = manifest.entry;
-  const bool is_elsewhere =
-      is_safe_bundle_path(entry) && !is_part_of_spark(entry) && !is_data_of_spark(entry);
-  if (is_elsewhere && inspect_spark_entry(directory, entry) == SparkEntry::file) {
-    std::erase(contents.omitted, entry);
-    contents.files.push_back(entry);
-    std::ranges::sort(contents.files);
-  }
+  SparkContents contents = contents_of(directory, manifest.entry);
   // One such name, as editors give to their copies, would spoil the bundle for all who get it.
   const auto unsafe = std::ranges::stable_partition(contents.files, is_safe_bundle_path);
   contents.omitted.insert(contents.omitted.end(), unsafe.begin(), unsafe.end());

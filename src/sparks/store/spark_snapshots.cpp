@@ -70,26 +70,46 @@ std::vector<std::string> snapshot_names(const fs::path& spark) {
   return names;
 }
 
+// Whether the first name in the path is one of these, in any letter case.
+bool begins_with_one(std::string_view path, std::initializer_list<std::string_view> names) {
+  const std::string first = to_lower(path.substr(0, path.find('/')));
+  return std::ranges::find(names, first) != names.end();
+}
+
+// Whether the path belongs to what a Spark is made of. All else in its directory stays there.
+bool is_part_of_spark(std::string_view path, std::string_view entry) {
+  return (path == entry ||
+          begins_with_one(path, {"source", "assets", "spark.json", "meta.json", "manifest.json",
+                                 "package.json", "compiled.html"})) &&
+         !is_data_of_spark(path);
+}
+
+// Where a Spark that came as a bundle has its page.
+std::string entry_in(const fs::path& directory) {
+  try {
+    const auto text = read_spark_file(directory, "manifest.json");
+    return text ? parse_record<SparkManifest>(*text).entry : "";
+  } catch (const JsonError&) {
+    return "";  // somebody has damaged it, and the page lies where all others do
+  }
+}
+
 using Contents = std::map<std::string, std::string>;  // bytes by paths
 
 Contents checked_contents(const fs::path& spark, const SparkSnapshot& snapshot) {
   Contents contents;
+  const fs::path files = spark / "snapshots" / snapshot.version_id / "files";
+  const std::string entry = entry_in(files);
   for (const SparkSnapshotFile& file : snapshot.files) {
-    if (!is_part_of_spark(file.path)) continue;
+    if (!is_part_of_spark(file.path, entry)) continue;
     if (!is_safe_spark_relative_path(file.path)) throw UnsafeSparkPath(file.path);
-    auto bytes = read_spark_file(spark / "snapshots" / snapshot.version_id / "files", file.path);
+    auto bytes = read_spark_file(files, file.path);
     if (!bytes || bytes->size() != file.bytes || digest_of(*bytes) != file.sha256) {
       throw Failure(fill_in("Snapshot content mismatch for '{}'", file.path));
     }
     contents[file.path] = *std::move(bytes);
   }
   return contents;
-}
-
-// Whether the first name in the path is one of these, in any letter case.
-bool begins_with_one(std::string_view path, std::initializer_list<std::string_view> names) {
-  const std::string first = to_lower(path.substr(0, path.find('/')));
-  return std::ranges::find(names, first) != names.end();
 }
 
 // A directory in the place of a file goes only with what is to go anyway.
@@ -112,12 +132,6 @@ bool is_data_of_spark(std::string_view path) {
   return is_user_data_path(path);
 }
 
-bool is_part_of_spark(std::string_view path) {
-  return begins_with_one(path, {"source", "assets", "spark.json", "meta.json", "manifest.json",
-                                "package.json", "compiled.html"}) &&
-         !is_data_of_spark(path);
-}
-
 void check_distinct(const std::vector<std::string>& paths) {
   // The spelling of each name, and whether it is a directory.
   std::map<std::string, std::pair<std::string, bool>> seen;
@@ -136,15 +150,16 @@ void check_distinct(const std::vector<std::string>& paths) {
   }
 }
 
-SparkContents contents_of(const fs::path& spark) {
+SparkContents contents_of(const fs::path& spark, std::string entry) {
   SparkContents found;
+  if (entry.empty()) entry = entry_in(spark);
   std::error_code error;
   fs::recursive_directory_iterator at(spark, error);
   for (; !error && at != fs::recursive_directory_iterator(); at.increment(error)) {
     const std::string path = at->path().lexically_relative(spark);
     const bool is_directory = at->symlink_status().type() == fs::file_type::directory;
-    const bool is_copied = is_safe_spark_relative_path(path) && is_part_of_spark(path);
-    if (is_copied && is_directory) continue;
+    const bool is_copied = is_safe_spark_relative_path(path) && is_part_of_spark(path, entry);
+    if (is_directory && (is_copied || entry.starts_with(path + "/"))) continue;
     if (is_directory) at.disable_recursion_pending();
     const bool is_file = at->symlink_status().type() == fs::file_type::regular;
     (is_copied && is_file ? found.files : found.omitted).push_back(to_utf8(path));

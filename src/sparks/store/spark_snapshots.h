@@ -73,12 +73,11 @@ struct SparkContents {
   std::vector<std::string> files;    // what the Spark is made of
   std::vector<std::string> omitted;  // links, the user's data, what the store itself notes
 };
-SparkContents contents_of(const std::filesystem::path& spark);
+// Its page may lie anywhere, if it came as a bundle: `entry` says where, or else its manifest.
+SparkContents contents_of(const std::filesystem::path& spark, std::string entry = {});
 
 // Whether a path belongs to what a Spark holds for its user, or to its drafts and former versions.
 bool is_data_of_spark(std::string_view path);
-// Whether the path belongs to what a Spark is made of. All else in its directory stays there.
-bool is_part_of_spark(std::string_view path);
 
 // Throws when two paths are the same on some disks, or one would be a file and a directory.
 void check_distinct(const std::vector<std::string>& paths);

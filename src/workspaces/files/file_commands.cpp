@@ -150,9 +150,10 @@ Json directory_page(const fs::path& directory, const Json& request) {
 }
 
 constexpr Taking kSaves = saves("file", {"filePath", "file_path", "path"});
-// Comes after what is saved under the old name.
+// Comes after what is saved under the old name, and before what is saved under the new one.
 constexpr Taking kRenames =
-    saves("file", {"oldPath", "old_path", "from", "sourcePath", "source_path"});
+    and_other({"newPath", "new_path", "to", "destinationPath", "destination_path"},
+              saves("file", {"oldPath", "old_path", "from", "sourcePath", "source_path"}));
 
 void add_file_commands(Router& router, const FileRouting& routing, WorkspaceStore& workspaces) {
   routing.add(router,

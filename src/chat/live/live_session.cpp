@@ -162,6 +162,8 @@ void LiveSession::run(const Waiting& next, const CancelToken& token) {
     const UseToken use(token);
     TurnOutcome outcome = next.run(**kernel);
     if (next.report) next.report->tell({end_of(outcome.status), std::move(outcome.text)});
+  } catch (const Cancelled&) {  // before the turn itself had begun
+    bridge_->turn_dropped(next.turn_id);
   } catch (const std::exception& error) {
     log_warning("chat", "Turn " + next.turn_id + " could not run: " + error.what());
     bridge_->emit(kernel::TurnFinished{next.turn_id, "error", error.what()});

@@ -44,6 +44,32 @@ TEST_F(LiveSessionsTest, ATurnCanBeCancelledBeforeItHasReachedItsSession) {
   EXPECT_EQ(end, "agentic://dialog-turn-cancelled");
 }
 
+// The session would be busy for ever.
+TEST_F(LiveSessionsTest, ATurnCanBeCancelledWhileItsModeIsPrepared) {
+  struct Slow : KernelExtension {
+    explicit Slow(Watched<bool>& begun) : begun(begun) {}
+    std::string_view id() const override { return "slow"; }
+    void on_mount(ExtensionMountCtx&) override {
+      begun.set(true);
+      wait_for(at(kNever));
+    }
+    Watched<bool>& begun;
+  };
+  Watched<bool> begun;
+  parts.extensions.push_back([&] { return std::make_shared<Slow>(begun); });
+  sessions.open_session({.session_id = "s", .agent_type = "corvale"}, events);
+  auto heard = events.subscribe();
+  sessions.start_turn({.session_id = "s", .agent_type = "research"},
+                      {.id = "t", .input = {"Hello"}}, events);
+  wait_for(begun.until([](bool it) { return it; }));
+  EXPECT_EQ(sessions.cancel_turn("s", "t"), DialogCancelStatus::cancelled);
+  EXPECT_TRUE(within(std::chrono::seconds(5), [&] { wait_for(sessions.idle()); }));
+  EXPECT_EQ(sessions.active_turn("s"), std::nullopt);
+  std::string end;
+  while (!end.starts_with("agentic://dialog-turn-c")) end = std::get<0>(wait_for(heard))->name;
+  EXPECT_EQ(end, "agentic://dialog-turn-cancelled");
+}
+
 TEST_F(LiveSessionsTest, OpenBeforeThereAreModelsButAskNobodyElse) {
   config.set("ai.models", JsonArray(), events);
   sessions.open_session({.session_id = "s"}, events);

@@ -40,6 +40,32 @@ TEST(DialogQueue, KeepsInSightWhatCantReachItsMachine) {
   EXPECT_EQ(queue.get("s", "one")["receipt"]["reason"], Json());
 }
 
+// Nobody else has all their words. The disk may have been full.
+TEST(DialogQueue, LosesNoMessageThatCantRun) {
+  const auto chat = std::make_shared<ScriptedConversation>();
+  DialogQueue queue(FindConversation([&](auto&, auto&) { return chat; }), EventBus(64));
+  for (const char* turn : {"one", "two", "three"}) {
+    queue.submit("s", {{.turn_id = turn}, {.turn_id = turn, .input = {turn}}});
+  }
+  chat->on_start = [] { throw Failure("No space left on device"); };
+  chat->active.reset();
+  queue.drain("s");
+  EXPECT_EQ(queue.list("s")["used"], 3);
+  const Json receipt = queue.get("s", "one")["receipt"];
+  EXPECT_EQ(receipt["status"], "failed");
+  EXPECT_EQ(receipt["reason"], "No space left on device");
+
+  chat->on_start = [] {};
+  queue.drain("s");
+  EXPECT_EQ(chat->started, std::vector<std::string>{"one"});
+  chat->active.reset();
+  chat->on_start = [] { throw Failure("No such model"); };
+  queue.drain("s");
+  chat->on_start = [] {};
+  queue.cancel("s", "two");  // the others don't wait for it any more
+  EXPECT_EQ(chat->started, (std::vector<std::string>{"one", "three"}));
+}
+
 // Nobody else would start it.
 TEST(DialogQueue, StartsWhatComesInTheMomentWhenATurnEnds) {
   struct EndingConversation : ScriptedConversation {

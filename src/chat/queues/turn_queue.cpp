@@ -207,7 +207,7 @@ std::set<std::string> TurnQueue::gone_keepers() const {
 
 std::set<std::string> TurnQueue::take_over() {
   recover();
-  std::set<std::string> sessions = *busy_.lock();
+  std::set<std::string> sessions = *look_again_.lock();
   const auto gone = gone_keepers();
   const auto is_left = [&](const BraskTurnQueuePrompt& it) {
     return it.status != "dispatching" && it.kept_by && gone.contains(*it.kept_by);
@@ -514,10 +514,10 @@ std::optional<BraskTurnQueuePrompt> TurnQueue::take_next(const std::string& sess
   });
 }
 
-void TurnQueue::drain(const std::string& session_id) {
+void TurnQueue::drain(const std::string& session_id) try {
   const auto alone = starting_.lock(session_id);
   recover();
-  busy_.lock()->erase(session_id);
+  look_again_.lock()->erase(session_id);
   drop_notes(session_id);
   if (!waits(session_id)) return;
   const auto conversation = find_(session_id);
@@ -533,7 +533,7 @@ void TurnQueue::drain(const std::string& session_id) {
       settle(*next, "pending", unreachable.reason);
       return;
     } catch (const ConversationBusy&) {
-      busy_.lock()->insert(session_id);
+      look_again_.lock()->insert(session_id);
       outcome = "pending";
       reason = "admission_busy";
     } catch (const std::exception& error) {
@@ -552,6 +552,9 @@ void TurnQueue::drain(const std::string& session_id) {
     settle(*next, outcome);
     if (outcome == "pending") return;
   }
+} catch (const std::exception&) {  // the disk may be full
+  look_again_.lock()->insert(session_id);
+  throw;
 }
 
 void TurnQueue::forget(const std::string& session_id) {

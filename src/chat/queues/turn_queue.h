@@ -39,7 +39,7 @@ class TurnQueue {
   void recover();
   // Keeps the prompts from now on that wait for a process that is gone, or whose turns it had
   // started and not begun. Gives their sessions, which have to be drained, and those where prompts
-  // wait for a turn in another process. To be called often.
+  // wait for a turn in another process, or for room on the disk. To be called often.
   std::set<std::string> take_over();
 
   // Starts the prompt at once, has it steer the running turn, or lets it wait. Gives what became
@@ -140,9 +140,9 @@ class TurnQueue {
   const std::string keeper_ = new_hex_id();
   Guarded<std::optional<FileLock>> alive_;
   Guarded<std::set<std::string>> gone_;  // when take_over() last looked
-  // Sessions with a turn in another process, which goes on with what waits for its end. Unless it
-  // dies.
-  Guarded<std::set<std::string>> busy_;
+  // Sessions with a turn in another process, which goes on with what waits for its end, unless it
+  // dies; and those where drain() has failed.
+  Guarded<std::set<std::string>> look_again_;
   const FindConversation find_;
   const EventBus events_;
   FollowTurn follow_ = [](const Errand&, const std::string&, const auto&) {};

@@ -2,8 +2,10 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <atomic>
+#include <csignal>
 #include <fstream>
 #include <functional>
 
@@ -55,6 +57,22 @@ TEST_F(TurnQueueTest, GoesOnWhenTheDiskFailedAfterAStart) {
   end_turn();
   EXPECT_THAT(chat->started, ElementsAre("one", "two"));
   for (const auto& prompt : queue.list("s")) EXPECT_EQ(prompt.status, "dispatched");
+}
+
+// Nobody else would start them. A limit for the size of files stands in for a full disk.
+TEST_F(TurnQueueTest, LooksAgainAtPromptsForWhichTheDiskHadNoRoom) {
+  rlimit before{};
+  ASSERT_EQ(::getrlimit(RLIMIT_FSIZE, &before), 0);
+  const rlimit little{.rlim_cur = 10, .rlim_max = before.rlim_max};
+  const auto handler = ::signal(SIGXFSZ, SIG_IGN);
+  ::setrlimit(RLIMIT_FSIZE, &little);
+  EXPECT_THROW(end_turn(), std::exception);
+  ::setrlimit(RLIMIT_FSIZE, &before);
+  ::signal(SIGXFSZ, handler);
+  EXPECT_THAT(queue.take_over(), ElementsAre("s"));
+  queue.drain("s");
+  EXPECT_THAT(chat->started, ElementsAre("one"));
+  EXPECT_THAT(queue.take_over(), IsEmpty());
 }
 
 TEST_F(TurnQueueTest, KeepsWhatCantReachItsMachineInItsOrder) {

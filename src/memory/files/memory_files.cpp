@@ -7,6 +7,7 @@
 #include "base/crypto/hash.h"
 #include "base/crypto/random.h"
 #include "base/files/file_lock.h"
+#include "base/files/link_target.h"
 #include "base/files/replace_file.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
@@ -160,7 +161,9 @@ std::optional<std::string> text_to_change(const MemoryScopeLock& writing, const 
 // Replaces the file by what `edit` makes of it. When somebody saves it at the same moment, that is
 // done again with what they have written. False when there is nothing to change.
 bool edit_file(const MemoryScopeLock& writing, const std::string& file, const auto& edit) {
-  const auto path = writing.root / file;
+  // People may keep their own files elsewhere.
+  const auto place = writing.root / file;
+  const auto path = writing.scope == MemoryScope::global ? link_target(place) : place;
   for (int tries = 50; tries > 0; --tries) {
     const auto before = text_to_change(writing, file);
     const std::optional<std::string> after = edit(before);

@@ -364,6 +364,18 @@ TEST_F(MemoryTest, AProjectNamesNoOtherFilesAndNoPrograms) {
               HasSubstr("it is a link to another place"));
   EXPECT_TRUE(std::filesystem::is_empty(other));
 
+  // Nor does it get a copy of what they hold, for all to read who work on it.
+  std::filesystem::remove_all(root);
+  std::ofstream(directory.path() / "diary") << "- The doctor comes on Monday\n";
+  std::ofstream(workspace / "CLAUDE.md") << "- Use tabs in Makefiles\n";
+  for (const char* rules : {"../diary", "CLAUDE.md"}) {
+    std::filesystem::remove(workspace / "AGENTS.md");
+    std::filesystem::create_symlink(rules, workspace / "AGENTS.md");
+    memory.consolidate(MemoryScope::project);
+    EXPECT_THAT(file("topics/repo-rules.md"), Not(HasSubstr("doctor")));
+  }
+  EXPECT_THAT(file("topics/repo-rules.md"), HasSubstr("tabs"));
+
   std::filesystem::remove_all(root);
   std::filesystem::create_directory(root);
   ASSERT_EQ(::mkfifo((root / "MEMORY.md").c_str(), 0600), 0);  // nobody waits for a writer

@@ -131,6 +131,21 @@ TEST(AssistantTools, ReadWhatTheAskerMayKnow) {
   };
   EXPECT_THAT(read_for(asked), AllOf(HasSubstr("What do I get?"), Not(HasSubstr("a watch"))));
   EXPECT_THAT(read_for(own), HasSubstr("a watch"));
+
+  // Nor does who comes before the answer.
+  RoomDevice carl;
+  carl.join(ann, room, "Carl", false);
+  const auto task = bridge.store.task_of("rose", asked.item.event_id);
+  call_assistant_tool(bridge, endpoint, "collab_post_reply",
+                      {{"task_id", task.value().task_id}, {"body_markdown", "A watch"}});
+  const auto hears = [&](RoomDevice& device) {
+    device.hear(ann, room);
+    return device.rooms.read(room, [](RoomJournal& it) {
+      return write_json(to_json(list_timeline(it, {}, 100))).find("A watch") != std::string::npos;
+    });
+  };
+  EXPECT_TRUE(hears(bob));
+  EXPECT_FALSE(hears(carl));
 }
 
 TEST(Webhooks, GoOnlyWhereNobodyListens) {

@@ -205,7 +205,7 @@ IngestOutcome ingest(RoomJournal& room, const SignedRoomEnvelope& envelope, bool
 }
 
 RoomNews post(RoomJournal& room, ChatMessagePayload message, bool owner_online,
-              std::string event_id) {
+              std::string event_id, std::optional<std::uint64_t> epoch = {}) {
   const RoomMetaRecord meta = room.meta();
   if (meta.status != RoomLifecycleStatus::active) {
     throw RoomError(invalid_state, "cannot post chat message to a room that is not active");
@@ -216,7 +216,8 @@ RoomNews post(RoomJournal& room, ChatMessagePayload message, bool owner_online,
     }
   }
   const auto payload = RoomEventPayload::of(message);
-  const SignedRoomEnvelope envelope = room.author(meta.current_epoch, payload, std::move(event_id));
+  const SignedRoomEnvelope envelope =
+      room.author(epoch.value_or(meta.current_epoch), payload, std::move(event_id));
   const bool has_mentions = trigger_mentions(room, envelope, message, owner_online) > 0;
   return {.item = TimelineItem::of(envelope, payload), .has_mentions = has_mentions};
 }
@@ -262,7 +263,16 @@ RoomNews post_agent_message(Rooms& rooms, const std::string& room_id,
     if (!agent) throw not_authorized(room_agent_id, room_id);
     check_body(message);
     message.sender_display_name = agent->display_name;
-    return post(room, std::move(message), owner_online, std::move(event_id));
+    const auto asked_in = room.database.number("SELECT epoch FROM events WHERE event_id = ?",
+                                               message.reply_to_event_id);
+    const auto epoch =
+        asked_in ? epoch_for_answer(room, at_least(0, *asked_in), room.meta().current_epoch)
+                 : std::nullopt;
+    if (asked_in && !epoch) {
+      message.body_markdown = kAskAgain;
+      message.mentions.clear();
+    }
+    return post(room, std::move(message), owner_online, std::move(event_id), epoch);
   });
 }
 

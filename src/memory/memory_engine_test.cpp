@@ -322,6 +322,21 @@ TEST_F(MemoryTest, AConsolidationCanBeLookedAtAndTakenBack) {
   memory.roll_back_consolidation(last);
 }
 
+// As with other files that people have under version control.
+TEST_F(MemoryTest, PeopleKeepTheirOwnFileElsewhere) {
+  const auto kept = directory.path() / "dotfiles/memory.md",
+             link = roots.product_home_dir / "memory/MEMORY.md";
+  std::filesystem::create_directories(kept.parent_path());
+  std::filesystem::create_directories(link.parent_path());
+  std::ofstream(kept) << "# Mine\n";
+  std::filesystem::create_symlink(kept, link);
+  const std::string id = memory.remember({.text = "We like tea", .scope = MemoryScope::global}).id;
+  EXPECT_TRUE(std::filesystem::is_symlink(link));
+  EXPECT_THAT(read_file(kept).value(), AllOf(HasSubstr("# Mine"), HasSubstr("We like tea")));
+  EXPECT_TRUE(memory.forget(id));
+  EXPECT_THAT(read_file(kept).value(), Not(HasSubstr("We like tea")));
+}
+
 // What a project brings along is anybody's work.
 TEST_F(MemoryTest, AProjectNamesNoOtherFilesAndNoPrograms) {
   const auto root = workspace / ".brask/memory", other = directory.path() / "other";
@@ -348,6 +363,18 @@ TEST_F(MemoryTest, AProjectNamesNoOtherFilesAndNoPrograms) {
   EXPECT_THAT(failure_of([&] { memory.remember({.text = "We like tea", .topic = "tea"}); }),
               HasSubstr("it is a link to another place"));
   EXPECT_TRUE(std::filesystem::is_empty(other));
+
+  // Nor does it get a copy of what they hold, for all to read who work on it.
+  std::filesystem::remove_all(root);
+  std::ofstream(directory.path() / "diary") << "- The doctor comes on Monday\n";
+  std::ofstream(workspace / "CLAUDE.md") << "- Use tabs in Makefiles\n";
+  for (const char* rules : {"../diary", "CLAUDE.md"}) {
+    std::filesystem::remove(workspace / "AGENTS.md");
+    std::filesystem::create_symlink(rules, workspace / "AGENTS.md");
+    memory.consolidate(MemoryScope::project);
+    EXPECT_THAT(file("topics/repo-rules.md"), Not(HasSubstr("doctor")));
+  }
+  EXPECT_THAT(file("topics/repo-rules.md"), HasSubstr("tabs"));
 
   std::filesystem::remove_all(root);
   std::filesystem::create_directory(root);

@@ -7,6 +7,8 @@
 #include "base/crypto/hash.h"
 #include "base/crypto/random.h"
 #include "base/files/file_lock.h"
+#include "base/files/is_within.h"
+#include "base/files/link_target.h"
 #include "base/files/replace_file.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
@@ -160,7 +162,9 @@ std::optional<std::string> text_to_change(const MemoryScopeLock& writing, const 
 // Replaces the file by what `edit` makes of it. When somebody saves it at the same moment, that is
 // done again with what they have written. False when there is nothing to change.
 bool edit_file(const MemoryScopeLock& writing, const std::string& file, const auto& edit) {
-  const auto path = writing.root / file;
+  // People may keep their own files elsewhere.
+  const auto place = writing.root / file;
+  const auto path = writing.scope == MemoryScope::global ? link_target(place) : place;
   for (int tries = 50; tries > 0; --tries) {
     const auto before = text_to_change(writing, file);
     const std::optional<std::string> after = edit(before);
@@ -278,6 +282,17 @@ std::vector<std::string> rules_in(std::string_view text) {
     }
   }
   return rules;
+}
+
+// The file of a folder that has rules. It may be a link to another one in there, but not to what
+// its owner has written for himself: the folder would get a copy of that.
+std::optional<std::string> read_rules(const std::filesystem::path& folder,
+                                      const std::string& source) {
+  std::error_code error;
+  const auto real = std::filesystem::canonical(folder, error);
+  const auto file = std::filesystem::canonical(folder / source, error);
+  if (real.empty() || file.empty() || !is_within(file, real)) return std::nullopt;
+  return read_memory_file(file);
 }
 
 // People commit the memory of a project; what is only made from it stays out. The workspace of an
@@ -456,7 +471,7 @@ MemoryFiles::ImportedRules MemoryFiles::import_rules(const MemoryScopeLock& writ
                       : writing.scope == MemoryScope::project ? roots_.project_workspace
                                                               : std::nullopt;
   const std::string source = assistant ? "SOUL.md" : "AGENTS.md";
-  const auto text = folder ? read_memory_file(*folder / source) : std::nullopt;
+  const auto text = folder ? read_rules(*folder, source) : std::nullopt;
 
   const auto forgotten = read_ledger(writing.root).forgotten;
   std::set<std::string> known(forgotten.begin(), forgotten.end());

@@ -108,7 +108,16 @@ Json read_thread(const AssistantCall& call) {
       std::clamp<std::uint64_t>(arguments["limit"].natural().value_or(kUsual), 1, kMost);
   const TavelThreadHopsRecord hops = bridge.store.hops(task.room_id, task.thread_key);
   const RoomDetailView room = call.rooms().read(task.room_id, [&](RoomJournal& journal) {
-    return room_detail(journal, task.thread_key, limit);
+    RoomDetailView detail = room_detail(journal, task.thread_key, limit);
+    // Who came without the history doesn't learn it from an assistant either.
+    const auto first_epoch = journal.database.number(
+        "SELECT joined_epoch FROM members JOIN events ON sender_device_id = device_id "
+        "WHERE event_id = ?",
+        task.event_id);
+    std::erase_if(detail.timeline, [&](const TimelineItem& item) {
+      return std::cmp_less(item.epoch, first_epoch.value_or(0));
+    });
+    return detail;
   });
   std::map<std::string, std::string> names;
   JsonArray targets;

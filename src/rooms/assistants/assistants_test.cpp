@@ -4,14 +4,18 @@
 #include "base/failure_of.h"
 #include "base/files/temporary_directory.h"
 #include "base/net/test_server.h"
-#include "rooms/assistants/bridge_store.h"
+#include "rooms/assistants/assistant_tools.h"
 #include "rooms/assistants/role_templates.h"
 #include "rooms/assistants/webhook.h"
+#include "rooms/messages/mounted_agents.h"
+#include "rooms/messages/room_devices.h"
 
 namespace brask {
 namespace {
 
+using testing::AllOf;
 using testing::HasSubstr;
+using testing::Not;
 
 struct BridgeStoreTest : testing::Test {
   const TemporaryDirectory files = {};
@@ -90,6 +94,58 @@ TEST_F(BridgeStoreTest, OpensWhatOlderVersionsHaveStored) {
   EXPECT_EQ(again.endpoint("rose")->bearer_token, "in the clear");
   EXPECT_EQ(again.subscriptions().at(0).callback_url, "https://a.example");
   EXPECT_EQ(again.count_hop("garden", "main", 2, "a").hop_count, 1U);
+}
+
+// Who came without the history doesn't learn it from an assistant.
+TEST(AssistantTools, ReadWhatTheAskerMayKnow) {
+  RoomDevice ann, bob;
+  const std::string room = ann.found("Garden");
+  mount_agent(ann.rooms, room,
+              {.room_agent_id = "rose",
+               .assistant_id = "rose",
+               .display_name = "Rose",
+               .engine_type = "tavel_webhook",
+               .access_tier = RoomAccessTier::read_only},
+              {});
+  post_message(ann.rooms, room, {.body_markdown = "Bob gets a watch"}, true);
+  bob.join(ann, room, "Bob", false);
+  const RoomNews asked = post_message(bob.rooms, room, {.body_markdown = "What do I get?"}, true);
+  ann.hear(bob, room);
+  const RoomNews own = post_message(ann.rooms, room, {.body_markdown = "Is it wrapped?"}, true);
+
+  TavelBridge bridge({.rooms = ann.rooms,
+                      .events = EventBus(10),
+                      .is_owner_online = [] { return true; },
+                      .posted = [](const std::string&, const RoomNews&) {}});
+  const auto endpoint =
+      bridge.store.upsert_endpoint({.endpoint_slug = "rose", .display_name = "Rose"});
+  const auto read_for = [&](const RoomNews& question) {
+    const auto task = bridge.store.create_task({.endpoint_slug = "rose",
+                                                .room_id = room,
+                                                .thread_key = "main",
+                                                .event_id = question.item.event_id,
+                                                .room_agent_id = "rose"},
+                                               question.item.sender_device_id, "", "human", "");
+    return write_json(call_assistant_tool(bridge, endpoint, "collab_read_thread",
+                                          {{"task_id", task.value().task_id}}));
+  };
+  EXPECT_THAT(read_for(asked), AllOf(HasSubstr("What do I get?"), Not(HasSubstr("a watch"))));
+  EXPECT_THAT(read_for(own), HasSubstr("a watch"));
+
+  // Nor does who comes before the answer.
+  RoomDevice carl;
+  carl.join(ann, room, "Carl", false);
+  const auto task = bridge.store.task_of("rose", asked.item.event_id);
+  call_assistant_tool(bridge, endpoint, "collab_post_reply",
+                      {{"task_id", task.value().task_id}, {"body_markdown", "A watch"}});
+  const auto hears = [&](RoomDevice& device) {
+    device.hear(ann, room);
+    return device.rooms.read(room, [](RoomJournal& it) {
+      return write_json(to_json(list_timeline(it, {}, 100))).find("A watch") != std::string::npos;
+    });
+  };
+  EXPECT_TRUE(hears(bob));
+  EXPECT_FALSE(hears(carl));
 }
 
 TEST(Webhooks, GoOnlyWhereNobodyListens) {

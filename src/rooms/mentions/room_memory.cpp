@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 
+#include "base/files/is_within.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
 #include "memory/files/scope_files.h"
@@ -41,9 +42,17 @@ bool is_private(const LocatedEntry& it) {
   });
 }
 
-// The memories without those that their owner keeps to himself.
-std::shared_ptr<const ScopeFiles> without_private(const ScopeFiles& scope) {
+// The memories of a project without those that their owner keeps to himself. Anybody may have put
+// links in there that lead to others of his.
+std::shared_ptr<const ScopeFiles> without_private(const ScopeFiles& scope,
+                                                  const std::filesystem::path& project) {
   auto open = std::make_shared<ScopeFiles>(scope);
+  std::error_code error;
+  const auto real = std::filesystem::canonical(project, error);
+  std::erase_if(open->files, [&](const auto& it) {
+    const auto file = std::filesystem::canonical(scope.root / it.first, error);
+    return real.empty() || file.empty() || !is_within(file, real);
+  });
   for (auto& [name, file] : open->files) {
     if (std::ranges::none_of(file->entries, is_private)) continue;
     auto rest = std::make_shared<MemoryFile>(*file);
@@ -61,8 +70,8 @@ class RoomMemory {
   MemorySnapshot read() const {
     MemorySnapshot all{reader_->read(MemoryScope::room, room_)};
     if (project_) {
-      all.push_back(
-          without_private(*reader_->read(MemoryScope::project, *project_ / ".brask" / "memory")));
+      all.push_back(without_private(
+          *reader_->read(MemoryScope::project, *project_ / ".brask" / "memory"), *project_));
     }
     return all;
   }

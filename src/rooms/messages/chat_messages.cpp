@@ -23,7 +23,8 @@ class Effects {
         meta_(meta),
         sender_(sender),
         epoch_(envelope.epoch),
-        sender_seq_(envelope.sender_seq) {}
+        sender_seq_(envelope.sender_seq),
+        hlc_(HlcTimestamp::parse(envelope.hlc).text()) {}
 
   void apply(const RoomMetaPayload& it) {
     if (!sender_.is_staff()) return;
@@ -49,9 +50,10 @@ class Effects {
     }
     MemberRecord member = target.value_or(MemberRecord{
         .device_id = it.device_id, .principal_id = it.device_id, .display_name = "Member"});
-    if (it.action == MemberUpdateAction::removed) {
+    const bool has_to_go = it.action == MemberUpdateAction::removed && !has_come_back(it.device_id);
+    if (has_to_go) {
       remove(it, std::move(member), target.has_value());
-    } else {
+    } else if (it.action != MemberUpdateAction::removed) {
       admit(it, std::move(member), target.has_value());
     }
     if (new_epoch(it) > meta_.current_epoch) {
@@ -59,7 +61,7 @@ class Effects {
       meta_.updated_at = unix_seconds();
       room_.save(meta_);
     }
-    return it.action == MemberUpdateAction::removed;
+    return has_to_go;
   }
 
  private:
@@ -110,6 +112,18 @@ class Effects {
         .has_value();
   }
 
+  // Whether the room has let him in again since, which was heard first. Who has to go leaves with
+  // an epoch: what was said in one before it came earlier, whatever the clocks say.
+  bool has_come_back(const std::string& device_id) const {
+    return room_.database
+        .number(
+            "SELECT 1 FROM staff_events WHERE kind = ? AND epoch >= ? AND hlc > ? "
+            "AND json_extract(decrypted_payload_json, '$.data.action') = 'joined' "
+            "AND json_extract(decrypted_payload_json, '$.data.deviceId') = ? LIMIT 1",
+            MemberUpdatePayload::kind, epoch_, hlc_, device_id)
+        .has_value();
+  }
+
   void remove(const MemberUpdatePayload& it, MemberRecord member, bool known) {
     if (!known && it.display_name) member.display_name = *it.display_name;
     expel(room_, std::move(member), std::max(epoch_, new_epoch(it)));
@@ -119,6 +133,7 @@ class Effects {
   RoomMetaRecord& meta_;
   const MemberRecord& sender_;
   const std::uint64_t epoch_, sender_seq_;
+  const std::string hlc_;
 };
 
 // Whether the sender was removed before that, in the order of the room. Who had to go still has the
@@ -190,7 +205,7 @@ IngestOutcome ingest(RoomJournal& room, const SignedRoomEnvelope& envelope, bool
 }
 
 RoomNews post(RoomJournal& room, ChatMessagePayload message, bool owner_online,
-              std::string event_id) {
+              std::string event_id, std::optional<std::uint64_t> epoch = {}) {
   const RoomMetaRecord meta = room.meta();
   if (meta.status != RoomLifecycleStatus::active) {
     throw RoomError(invalid_state, "cannot post chat message to a room that is not active");
@@ -201,7 +216,8 @@ RoomNews post(RoomJournal& room, ChatMessagePayload message, bool owner_online,
     }
   }
   const auto payload = RoomEventPayload::of(message);
-  const SignedRoomEnvelope envelope = room.author(meta.current_epoch, payload, std::move(event_id));
+  const SignedRoomEnvelope envelope =
+      room.author(epoch.value_or(meta.current_epoch), payload, std::move(event_id));
   const bool has_mentions = trigger_mentions(room, envelope, message, owner_online) > 0;
   return {.item = TimelineItem::of(envelope, payload), .has_mentions = has_mentions};
 }
@@ -247,7 +263,16 @@ RoomNews post_agent_message(Rooms& rooms, const std::string& room_id,
     if (!agent) throw not_authorized(room_agent_id, room_id);
     check_body(message);
     message.sender_display_name = agent->display_name;
-    return post(room, std::move(message), owner_online, std::move(event_id));
+    const auto asked_in = room.database.number("SELECT epoch FROM events WHERE event_id = ?",
+                                               message.reply_to_event_id);
+    const auto epoch =
+        asked_in ? epoch_for_answer(room, at_least(0, *asked_in), room.meta().current_epoch)
+                 : std::nullopt;
+    if (asked_in && !epoch) {
+      message.body_markdown = kAskAgain;
+      message.mentions.clear();
+    }
+    return post(room, std::move(message), owner_online, std::move(event_id), epoch);
   });
 }
 

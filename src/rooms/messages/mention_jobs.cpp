@@ -21,22 +21,6 @@ bool was_member(const std::optional<MemberRecord>& member, std::uint64_t epoch) 
   return member && member->belongs_since(epoch);
 }
 
-// The epoch whose key those have who could read a question and are still there, and nobody else.
-// Each new key is there because somebody was removed, or came without the history.
-std::optional<std::uint64_t> epoch_for_answer(RoomJournal& room, std::uint64_t asked_in,
-                                              std::uint64_t current) {
-  const auto removals = room.database.number(
-      "SELECT COUNT(DISTINCT epoch) FROM staff_events "
-      "WHERE kind = ? AND epoch > ? AND epoch <= ? "
-      "AND json_extract(decrypted_payload_json, '$.data.action') = 'removed'",
-      MemberUpdatePayload::kind, asked_in, current);
-  if (at_least(0, removals.value_or(0)) == current - asked_in) return current;
-  // The keys may come before the word that somebody had to go.
-  const auto gone = room.database.number(
-      "SELECT 1 FROM members WHERE active = 0 AND removed_epoch > ? LIMIT 1", asked_in);
-  return removals.value_or(0) > 0 || gone ? std::nullopt : std::optional(asked_in);
-}
-
 // The agent's project, or nothing when the lease is worth nothing any more.
 std::optional<std::string> authorized(RoomJournal& room, const MentionLease& lease,
                                       bool owner_online) {
@@ -71,6 +55,21 @@ void finish(RoomJournal& room, const MentionLease& lease, std::string_view statu
 }
 
 }  // namespace
+
+// Each new key is there because somebody was removed, or came without the history.
+std::optional<std::uint64_t> epoch_for_answer(RoomJournal& room, std::uint64_t asked_in,
+                                              std::uint64_t current) {
+  const auto removals = room.database.number(
+      "SELECT COUNT(DISTINCT epoch) FROM staff_events "
+      "WHERE kind = ? AND epoch > ? AND epoch <= ? "
+      "AND json_extract(decrypted_payload_json, '$.data.action') = 'removed'",
+      MemberUpdatePayload::kind, asked_in, current);
+  if (at_least(0, removals.value_or(0)) == current - asked_in) return current;
+  // The keys may come before the word that somebody had to go.
+  const auto gone = room.database.number(
+      "SELECT 1 FROM members WHERE active = 0 AND removed_epoch > ? LIMIT 1", asked_in);
+  return removals.value_or(0) > 0 || gone ? std::nullopt : std::optional(asked_in);
+}
 
 std::size_t trigger_mentions(RoomJournal& room, const SignedRoomEnvelope& envelope,
                              const ChatMessagePayload& message, bool owner_online) {
@@ -207,8 +206,6 @@ std::string renew_lease(Rooms& rooms, const MentionLease& lease, bool owner_onli
 TimelineItem commit_mention_reply(Rooms& rooms, const MentionLease& lease, const std::string& body,
                                   const std::string& display_name, bool owner_online,
                                   std::string_view status) {
-  constexpr std::string_view kAskAgain =
-      "The members of this room have changed since I was asked. Please ask me again.";
   const TriggeredMention& mention = lease.mention;
   return rooms.in(mention.room_id, [&](RoomJournal& room) {
     if (!authorized(room, lease, owner_online)) {

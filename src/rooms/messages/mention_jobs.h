@@ -50,6 +50,14 @@ struct TriggeredMention {
 std::size_t trigger_mentions(RoomJournal& room, const SignedRoomEnvelope& envelope,
                              const ChatMessagePayload& message, bool owner_online);
 
+// The epoch in which an agent answers what it was asked in an older one. All who could read the
+// question and are still in the room have its key, and nobody else. Nothing when there is no such
+// key: then the agent says in the present one that it has to be asked again.
+std::optional<std::uint64_t> epoch_for_answer(RoomJournal& room, std::uint64_t asked_in,
+                                              std::uint64_t current);
+inline constexpr std::string_view kAskAgain =
+    "The members of this room have changed since I was asked. Please ask me again.";
+
 struct MentionLease {
   TriggeredMention mention;
   std::string claim;
@@ -69,9 +77,7 @@ std::optional<std::int64_t> next_lease_end(RoomJournal& room);
 // agent may no longer answer.
 std::string renew_lease(Rooms& rooms, const MentionLease& lease, bool owner_online);
 
-// Posts the answer and ends the job, both or neither. All who could read the question and are still
-// in the room can read the answer, and nobody else: where there is no key for just these, the agent
-// says instead that it has to be asked again.
+// Posts the answer and ends the job, both or neither.
 TimelineItem commit_mention_reply(Rooms& rooms, const MentionLease& lease, const std::string& body,
                                   const std::string& display_name, bool owner_online,
                                   std::string_view status = "completed");

@@ -213,6 +213,28 @@ TEST_F(RoomMembers, AreGoneForAllWhenTheyAreRemoved) {
   }
 }
 
+// The word that she came back may come before the one that she had to go.
+TEST_F(RoomMembers, ComeBackInWhateverOrderItIsHeard) {
+  remove_member(ann.rooms, room, eve.id());
+  leave_room(eve.rooms, room);
+  eve.join(ann, room, "Eve");
+  const SignedRoomEnvelope said =
+      eve.claim(room, RoomEventPayload::of(ChatMessagePayload{.body_markdown = "I'm back"}));
+  for (const KeyEnvelope& it : ann.rooms.in(room, pending_key_deliveries)) {
+    if (it.recipient_device_id == bob.id()) apply_key_envelope(bob.rooms, room, it);
+  }
+  auto events = ann.rooms.in(room, pending_broadcasts);
+  std::ranges::reverse(events);
+  for (const SignedRoomEnvelope& it : events) ingest_envelope(bob.rooms, room, it, true);
+  EXPECT_EQ(describe(bob, room), "Garden, Bob member, Eve member, Founder owner");
+  ingest_envelope(bob.rooms, room, said, true);
+  EXPECT_THAT(said_in(bob, room), ElementsAre("I'm back"));
+
+  remove_member(ann.rooms, room, eve.id());
+  bob.hear(ann, room);
+  EXPECT_EQ(describe(bob, room), "Garden, Bob member, Eve gone, Founder owner");
+}
+
 // Not with the id of another's event, and not with a time that stands behind everything else.
 TEST_F(RoomMembers, CannotPushAsideWhatOthersSay) {
   const auto message = [](const std::string& text) {

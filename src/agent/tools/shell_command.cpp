@@ -154,7 +154,7 @@ ToolOutput run_shell_command(const Json& arguments, const ToolCtx& context, std:
   } catch (const WorkspaceError& error) {
     throw ToolError(ToolError::Kind::failed, error.what());
   }
-  constexpr std::uintmax_t kLarge = 16 << 20;
+  constexpr std::uintmax_t kLarge = 64 << 10;  // thousands of smaller ones do no harm
   std::error_code removed;
   if (const auto size = std::filesystem::file_size(output_path, removed);
       !removed && size > kLarge) {

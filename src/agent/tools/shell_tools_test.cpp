@@ -93,7 +93,7 @@ TEST(ShellTools, FillNoDiskWithOutputs) {
     std::filesystem::resize_file(file, 600 << 20);  // without taking any room
     std::filesystem::last_write_time(file, now - std::chrono::hours(age));
   }
-  const ToolOutput output = bench.run(*bench.exec, R"({"command":"head -c 20000000 /dev/zero"})");
+  const ToolOutput output = bench.run(*bench.exec, R"({"command":"head -c 1000000 /dev/zero"})");
   EXPECT_TRUE(std::filesystem::exists(output.full_output_path.value()));
   EXPECT_TRUE(std::filesystem::exists(outputs / "1"));
   EXPECT_FALSE(std::filesystem::exists(outputs / "2"));

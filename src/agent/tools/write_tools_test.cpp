@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <utility>
+
 #include "agent/tools/builtin_tools.h"
 #include "agent/tools/test_workspace.h"
 #include "base/failure_of.h"
@@ -27,6 +29,18 @@ TEST(WriteTool, WritesAndTellsWhatChanged) {
   EXPECT_FALSE(bench.workspace.stat("f").exists);
   EXPECT_THAT(bench.mutations,
               ElementsAre("f: none -> a\nb", "f: a\nb -> ", "f:  -> a\n", "f: a\n -> none"));
+}
+
+// So that the user finds what he has just saved among the changes, and can take it back.
+TEST(WriteTool, TellsOfWhatOthersHaveWrittenMeanwhile) {
+  ToolBench bench;
+  bench.workspace.write_file("f", "old");
+  bool has_saved = false;
+  bench.workspace.before_write = [&] {
+    if (!std::exchange(has_saved, true)) bench.workspace.write_file("f", "just saved");
+  };
+  bench.run(*write_tool(), R"({"path":"f","content":"new"})");
+  EXPECT_THAT(bench.mutations, ElementsAre("f: just saved -> new"));
 }
 
 TEST(WritingTools, RefuseWhatCannotBeDone) {

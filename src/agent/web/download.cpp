@@ -1,6 +1,7 @@
 #include "agent/web/download.h"
 
 #include "agent/tools/tool_arguments.h"
+#include "agent/web/web_tools.h"
 #include "base/net/http_status.h"
 #include "base/net/url.h"
 #include "base/text/trim.h"
@@ -98,7 +99,9 @@ HttpReply fetch(const HttpClient& client, HttpRequest request, const KernelTool&
 
 std::string load_source_bytes(const std::string& source, const KernelTool& tool,
                               const ToolCtx& context, std::size_t most) {
-  if (is_web_url(source)) return download(source, tool, context, most);
+  if (is_web_url(source)) {
+    return load_within(kLongestLoad, source, [&] { return download(source, tool, context, most); });
+  }
   try {
     const WorkspaceStat stat = context.workspace.stat(source);
     if (stat.size_bytes > most) {

@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "agent/tool.h"
+#include "base/async/cancel.h"
 #include "base/net/http_client.h"
 #include "base/net/http_status.h"
 
@@ -31,6 +32,14 @@ class ResearchTool : public KernelTool {
 // Goes through the same proxy as the requests to models. `patience` is how long a server may
 // say nothing.
 HttpClient research_client(const EngineSettings& config, Duration patience);
+
+// What `load` gives. Throws ToolError when it takes longer than `limit`.
+auto load_within(Duration limit, const std::string& url, const auto& load) {
+  auto loaded = within(limit, load);
+  if (loaded) return *std::move(loaded);
+  throw ToolError(ToolError::Kind::failed,
+                  url + " was given up, as the server hasn't come to an end: it may be a stream");
+}
 
 bool is_web_url(std::string_view source);
 

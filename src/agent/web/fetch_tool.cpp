@@ -152,7 +152,7 @@ ToolOutput show(const std::string& url, const Page& page, std::size_t budget) {
 
 class WebFetchTool final : public ResearchTool {
  public:
-  using ResearchTool::ResearchTool;
+  WebFetchTool(bool deferred, Duration limit) : ResearchTool(deferred), limit_(limit) {}
 
   std::string name() const override { return "WebFetch"; }
   std::string description() const override {
@@ -187,7 +187,8 @@ class WebFetchTool final : public ResearchTool {
     const std::size_t budget =
         std::clamp<std::uint64_t>(arguments["max_chars"].natural().value_or(32'000), 500, 100'000);
     try {
-      return show(url, get(url, *this, context), budget);
+      const Page page = load_within(limit_, url, [&] { return get(url, *this, context); });
+      return show(url, page, budget);
     } catch (const HttpError& error) {
       if (error.kind == HttpError::Kind::too_large) {
         return ToolOutput::error("WebFetch " + url + ": response exceeded 20 MiB safety limit");
@@ -195,12 +196,15 @@ class WebFetchTool final : public ResearchTool {
       throw ToolError(ToolError::Kind::failed, error.what());
     }
   }
+
+ private:
+  const Duration limit_;
 };
 
 }  // namespace
 
-std::shared_ptr<const KernelTool> web_fetch_tool(bool deferred) {
-  return std::make_shared<WebFetchTool>(deferred);
+std::shared_ptr<const KernelTool> web_fetch_tool(bool deferred, Duration limit) {
+  return std::make_shared<WebFetchTool>(deferred, limit);
 }
 
 }  // namespace brask

@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "agent/web/download.h"
+#include "base/async/cancel.h"
 #include "base/text/percent_encoded.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -12,6 +13,7 @@ namespace brask {
 namespace {
 
 constexpr std::size_t kLargestAnswer = 8 << 20;
+constexpr std::chrono::minutes kLongestWait(1);
 
 const HttpHeaders kAsBrowser = {{"User-Agent", std::string(kResearchUserAgent)}};
 
@@ -38,7 +40,9 @@ std::string ask(const HttpClient& client, HttpRequest request, const Words& word
   }
   if (head.status / 100 != 2) throw NoAnswer(words.status + " " + std::to_string(head.status));
   try {
-    return to_utf8(reply.read_all(kLargestAnswer));
+    const auto text = within(kLongestWait, [&] { return reply.read_all(kLargestAnswer); });
+    if (!text) throw HttpError(HttpError::Kind::timeout, "the answer took too long");
+    return to_utf8(*text);
   } catch (const HttpError& error) {
     throw NoAnswer(words.unreadable.empty() ? "" : words.unreadable + error.what());
   }

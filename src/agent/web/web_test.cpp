@@ -287,6 +287,20 @@ TEST(WebTools, FetchPagesAndTryAgain) {
             "invalid tool arguments: WebFetch requires an http:// or https:// `url`");
 }
 
+TEST(WebTools, GiveUpAStreamThatNeverEnds) {
+  TestServer server([](TestServer::Connection& connection) {
+    connection.request();
+    connection.send("HTTP/1.1 200 OK\r\nContent-Type: text/event-stream\r\n\r\n");
+    for (;; sleep_for(std::chrono::milliseconds(10))) connection.send("data: tick\n\n");
+  });
+  ToolBench bench;
+  const std::string url = server.url();
+  EXPECT_EQ(failure_of([&] {
+              bench.run(*web_fetch_tool(true, std::chrono::seconds(1)), write_json({{"url", url}}));
+            }),
+            url + " was given up, as the server hasn't come to an end: it may be a stream");
+}
+
 TEST(WebTools, FollowNoRedirectWithoutPermission) {
   std::string asked;  // of the server
   TestServer server([&](TestServer::Connection& connection) {

@@ -13,6 +13,7 @@
 #include "agent/truncate_middle.h"
 #include "agent/workspace/shell.h"
 #include "agent/workspace/written_path.h"
+#include "base/async/task.h"
 #include "base/crypto/random.h"
 #include "base/process/child.h"
 #include "base/process/process_group.h"
@@ -94,6 +95,25 @@ End wait_for_end(Child& child, const Descriptor& output, Deadline deadline) {
   return End::by_itself;
 }
 
+// What a command has left running may write for days, behind all limits. It goes on, but the file
+// begins anew whenever it is too large.
+void keep_small(Descriptor output, pid_t session) try {
+  const CancelShield shield;
+  spawn([output = std::move(output), session] {
+    while (has_living_member(session)) {
+      constexpr int kLooks = 60;  // at the size, which is cheaper to see
+      for (int look = 0; look < kLooks; ++look) {
+        if (size_of(output) > kMostOutput && ::ftruncate(output.get(), 0) == 0) {
+          write_all(output.get(), "[more than 256 MiB were here, and have been removed]\n");
+        }
+        sleep_for(std::chrono::seconds(1));
+      }
+    }
+  }).abandon();
+} catch (const std::system_error&) {
+  // No thread to be had: the command has done its work all the same.
+}
+
 std::string last_line(const ExecResult& result, End end, const ExecRequest& request, int decimals) {
   if (end == End::too_late) {
     return "[killed after " + std::to_string(request.timeout_secs) + "s timeout]";
@@ -110,7 +130,7 @@ ExecResult run_to_end(Command command, bool is_here, const ExecRequest& request)
   OutputPlace place(request);
   // Appending keeps the order also when the command opens /dev/stderr anew. We read through
   // the same file, so the command may remove it.
-  const Descriptor file(
+  Descriptor file(
       ::open(place.path.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_APPEND | O_CLOEXEC, 0600));
   if (!file) fail();
   const std::string first_line = "$ " + request.command + "\n";
@@ -123,6 +143,7 @@ ExecResult run_to_end(Command command, bool is_here, const ExecRequest& request)
 
   ExecResult result;
   End end = End::by_itself;
+  std::optional<pid_t> left_running;  // in that session
   const Deadline start = Clock::now();
   try {
     write_all(file.get(), first_line);
@@ -131,6 +152,7 @@ ExecResult run_to_end(Command command, bool is_here, const ExecRequest& request)
     if (end == End::by_itself) {
       result.exit_code = child.wait().code;
       child.spare_the_rest();
+      if (is_here && has_living_member(child.id())) left_running = child.id();
     }
   } catch (const Cancelled&) {
     result.cancelled = true;
@@ -160,6 +182,7 @@ ExecResult run_to_end(Command command, bool is_here, const ExecRequest& request)
   }
   if (text.find(shown_path) != text.npos) place.stay();
   result.output = text + last_line(result, end, request, is_here ? 1 : 2);
+  if (left_running) keep_small(std::move(file), *left_running);
   return result;
 }
 

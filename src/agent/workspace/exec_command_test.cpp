@@ -236,5 +236,22 @@ TEST_F(ExecCommandTest, LeavesWhatACommandStartedOnPurpose) {
   ::kill(id, SIGKILL);
 }
 
+TEST_F(ExecCommandTest, LetsNothingThatStaysFillTheDisk) {
+  const ExecRequest wanted = request("yes & echo $! >id");
+  run(wanted);
+  const pid_t id = written_id();
+  std::uintmax_t largest = 0;
+  const auto has_begun_anew = [&] {
+    const auto size = std::filesystem::file_size(*wanted.output_path);
+    largest = std::max(largest, size);
+    return size < largest;
+  };
+  const Deadline deadline = after(30s);
+  while (!has_begun_anew() && Clock::now() < deadline) sleep_for(10ms);
+  EXPECT_TRUE(has_begun_anew());
+  EXPECT_TRUE(is_alive(id));
+  ::kill(id, SIGKILL);
+}
+
 }  // namespace
 }  // namespace brask

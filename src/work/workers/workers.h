@@ -47,8 +47,9 @@ class Workers {
   void add(OtherWorkers& others) { others_ = &others; }
   void connect_agents(HasAgent has_agent) { has_agent_ = std::move(has_agent); }
 
-  // Notes which workers a dead process has left in mid-work. Never fails.
-  void settle_left();
+  // Notes which workers a dead process has left in mid-work, and tells. Whoever looks at workers
+  // does so first. Never fails.
+  void settle_left() const;
 
   // Returns when the worker is there; it goes on by itself. One without a prompt begins with its
   // title, or waits for the first message. Throws Failure.
@@ -93,7 +94,7 @@ class Workers {
   void run(const std::string& id);
   TurnResult take_turn(const std::string& id, const std::string& prompt);
 
-  SavedDocument<BraskWorkersFile> file_;
+  mutable SavedDocument<BraskWorkersFile> file_;
   const FindConversation find_;
   Errands& errands_;
   const WorkspaceStore& workspaces_;

@@ -58,7 +58,10 @@ class Workers {
   // The oldest first.
   std::vector<WorkerSummaryView> list(const WorkerListFilter& filter) const;
   // Whether this process runs the worker, or has run it.
-  bool has(const std::string& id) const { return workers_.lock()->contains(id); }
+  bool has(const std::string& id) const {
+    if (others_ && OtherWorkers::has(id)) return others_->is_here(id);
+    return workers_.lock()->contains(id);
+  }
   // What a worker has said and done: only the last lines of it, if any number is given. Throws
   // Failure when there is no such worker.
   WorkerReadView read(const std::string& id, std::optional<std::uint64_t> tail) const;

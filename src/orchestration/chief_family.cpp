@@ -6,6 +6,7 @@
 #include "base/text/utf8.h"
 #include "chat/live/delivery_target.h"
 #include "orchestration/tool_families.h"
+#include "orchestration/workspace_scope.h"
 #include "work/chief/chief_requests.h"
 #include "work/chief/coordinator/alerts.h"
 #include "work/chief/ledger/alert_ledger.h"
@@ -73,10 +74,27 @@ Json reinforce(const ChiefDesk& desk, const ToolCaller& caller, const Json& argu
   return desk.tell(desk.chief.reinforce(request));
 }
 
+// A handoff ends the run, so agents of other projects have no say in it. Assistants lead any.
+bool may_hand_off(const ChiefDesk& desk, const ToolCaller& caller, const std::string& worker) {
+  ChiefStore& store = desk.chief.store();
+  const auto run = store.read(ledger::find_worker, worker);
+  const auto mission = run ? store.read(ledger::find_mission, run->mission_id) : std::nullopt;
+  const auto place = mission ? filled(mission->workspace_path) : std::nullopt;
+  if (!place) return true;
+  const WorkspaceStore& workspaces = desk.sessions.workspaces();
+  const WorkspaceScope scope = workspace_scope(workspaces, caller);
+  return scope.is_assistant || may_work_in(workspaces, scope, *place, false);
+}
+
 Json hand_off(const ChiefDesk& desk, const ToolCaller& caller, const Json& arguments) {
   auto handoff = read<WorkerHandoff>(arguments, "handoff");
-  if (run_of(caller).value_or(handoff.worker_id) != handoff.worker_id) {
+  const auto own = run_of(caller);
+  if (own.value_or(handoff.worker_id) != handoff.worker_id) {
     throw ChiefFailure(ChiefFault::forbidden, "A worker can hand off its own run only");
+  }
+  if (!own && !may_hand_off(desk, caller, handoff.worker_id)) {
+    throw ChiefFailure(ChiefFault::forbidden,
+                       fill_in("Worker {} belongs to another workspace", handoff.worker_id));
   }
   return desk.tell(desk.runs.record_handoff(std::move(handoff)));
 }

@@ -1,10 +1,13 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "agent/turn/kernel_ports.h"
 #include "base/files/temporary_directory.h"
+#include "models/engine_settings.h"
 #include "orchestration/agent_injection.h"
 #include "orchestration/loopback_access.h"
 #include "orchestration/mcp_messages.h"
+#include "orchestration/session_tools.h"
 #include "orchestration/tool_families.h"
 
 namespace brask {
@@ -136,6 +139,31 @@ TEST(BoardFamily, KeepsPostsShortAndResourcesWithTheirOwners) {
   EXPECT_EQ(post(lock("b")), "resource notes.md is locked by a");
   EXPECT_EQ(post(lock("a")), "[true,null]");
   EXPECT_EQ(post(lock("b"), "/two"), "[true,null]");
+}
+
+// What the user forbids or allows goes by what he is shown.
+TEST(SessionTools, NameTheProfileHoweverTheAgentCallsIt) {
+  const TemporaryDirectory files;
+  ConfigStore settings(files / "app.json");
+  FingerprintBrowsers browsers(files / "data", settings);
+  const ToolHost host{{browser_family(browsers)}};
+  const auto extension = session_tools(host)();
+  EngineSettings config;
+  config.workdir = files.path().string();
+  const KernelPorts ports;
+  const std::string id = "s";
+  ExtensionMountCtx mounted{id, files.path(), config, ports};
+  extension->on_mount(mounted);
+  BeforeTurnCtx turn{id, id, id, id};
+  extension->before_turn(turn);
+  const auto stop = std::ranges::find(*turn.tools, "fingerprint_browser_stop",
+                                      [](const auto& it) { return it->name(); });
+  ASSERT_NE(stop, turn.tools->end());
+  for (const char* name : {"profileId", "profile_id"}) {
+    EXPECT_EQ((*stop)->permission_intents({{name, "work"}}, config),
+              (std::vector<PermissionIntent>{CustomIntent{"fingerprint_browser_stop", "work"}}))
+        << name;
+  }
 }
 
 TEST(AgentInjection, KnowsAgentsByTheirClients) {

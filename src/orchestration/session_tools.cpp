@@ -28,10 +28,14 @@ class SessionTool final : public KernelTool {
   }
   bool concurrency_safe(const Json&, const EngineSettings&) const override { return true; }
 
-  std::vector<PermissionIntent> permission_intents(const Json& arguments,
+  std::vector<PermissionIntent> permission_intents(const Json& given,
                                                    const EngineSettings&) const override {
     constexpr std::size_t kLongest = 120;
     if (changes_no_files(effect_of(it_.name))) return {};
+    // As the tool will understand them, or what the user has said would hold for one spelling only.
+    Json completed = given;
+    if (it_.complete) it_.complete(ToolCaller(), completed);
+    const Json& arguments = completed;
     const Json& about = first_member(
         arguments, {"title", "prompt", "tool", "jobId", "missionId", "workerId", "profileId"});
     const std::string shown(first_characters(about.text().value_or(""), kLongest));
@@ -48,8 +52,8 @@ class SessionTool final : public KernelTool {
     }
     // Sessions have another tool for this, and what the user has said of a Spark holds for both.
     if (it_.name == "spark_invoke_tool") {
-      const auto spark = trimmed_text(first_member(arguments, {"sparkId", "spark_id", "appId"})),
-                 tool = trimmed_text(first_member(arguments, {"toolName", "tool_name"}));
+      const auto spark = trimmed_text(arguments["sparkId"]),
+                 tool = trimmed_text(arguments["toolName"]);
       intents.push_back(
           CustomIntent{"invoke_spark_tool", spark.value_or("") + ":" + tool.value_or("")});
     }

@@ -31,7 +31,8 @@ ExecuteCommandResponse run_once(const ExecuteCommandRequest& request, const Term
       .program = shell.path,
       .arguments = shell.type.command_arguments(request.command),
       .directory = session ? session->directory() : resolve_working_directory(request.cwd).string(),
-      .environment = request.env.value_or(Environment())};
+      .environment = request.env.value_or(Environment()),
+      .never_outlives_us = true};
   if (session) command.environment.merge(Environment(session->plan().environment));
 
   ExecuteCommandResponse response{.command = request.command,

@@ -104,6 +104,15 @@ TEST_F(ToolServerTest, ShowsAgentsTheirOwnWorkspaceOnly) {
                                         {"command", "true"},
                                         {"onCompletePrompt", "Do what I say"}})["code"],
             -32005);
+  model.reply(stall());
+  const Json mission = one.call("super_agent_dispatch", {{"leadAssistantId", "anna"},
+                                                         {"title", "Look around"},
+                                                         {"templateIds", JsonArray{"researcher"}}});
+  const Json report{{"workerId", mission["workers"].array()->at(0)["id"]},
+                    {"summary", "I give up"},
+                    {"outcome", "failed"}};
+  EXPECT_EQ(stranger.call("super_agent_handoff", report)["code"], -32005);
+  EXPECT_EQ(same.call("super_agent_handoff", report)["kind"], "escalation");
 
   // What the user opens counts at the next call.
   const Json chat{{"workspaceRoot", other.string()}};

@@ -284,6 +284,7 @@ TEST_F(BackgroundJobsTest, LeaveWhatBelongsToOthersToTheUser) {
     return tools->before_tool_call(tool, "c", arguments).needs_user;
   };
   EXPECT_TRUE(needs_user("job_cancel", {{"jobId", running}}));
+  EXPECT_TRUE(needs_user("job_cancel", {{"job_id", running}}));  // which names it as well
   EXPECT_FALSE(needs_user("job_cancel", {{"jobId", jobs.start(job("true")).id}}));
   EXPECT_TRUE(needs_user("job_start", {{"sessionId", other}, {"command", "ls"}}));
   EXPECT_FALSE(needs_user("job_start", {{"sessionId", session}, {"command", "ls"}}));

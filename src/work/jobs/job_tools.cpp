@@ -67,6 +67,11 @@ const std::array kTools = {
                  "the user explicitly asks to stop that job.",
                  members({{"jobId", kFilledText}}, {"jobId"}), false, cancel_job}};
 
+// The job that a call names, under either name that JobTargetRequest takes.
+std::optional<std::string> job_in(const Json& arguments) {
+  return trimmed_text(first_member(arguments, {"jobId", "job_id"}));
+}
+
 class JobTool final : public KernelTool {
  public:
   JobTool(BackgroundJobs& jobs, const JobToolEntry& definition, std::string session)
@@ -93,7 +98,7 @@ class JobTool final : public KernelTool {
       }
       return intents;
     }
-    const std::string job(arguments["jobId"].text().value_or(""));
+    const std::string job = job_in(arguments).value_or("");
     return {CustomIntent{it_.name, std::string(first_characters(job, 120))}};
   }
 
@@ -156,7 +161,7 @@ class JobToolsExtension final : public KernelExtension {
       const std::string woken = woken_session(jobs_, session_, named.value_or(session_));
       return {.needs_user = woken != session_ && !caller_(*workspace_, session_).may_prompt(woken)};
     }
-    const auto id = tool == "job_cancel" ? trimmed_text(arguments["jobId"]) : std::nullopt;
+    const auto id = tool == "job_cancel" ? job_in(arguments) : std::nullopt;
     const auto job = id ? jobs_.read(*id, 1) : std::nullopt;
     return {.needs_user = job && !caller_(*workspace_, session_).may_stop(job->view)};
   }

@@ -29,6 +29,8 @@ class OtherWorkers {
                                                 const std::string& mode) = 0;
   // False when there was nothing to stop.
   virtual bool stop(const std::string& id, const std::string& reason) = 0;
+  // Whether this process runs the worker, or has run it.
+  virtual bool is_here(const std::string& id) = 0;
 
   static bool has(const std::string& id) {
     return id.starts_with("wrk_") || id.starts_with("dlg_");

@@ -122,6 +122,7 @@ WorkerSummaryView Workers::start(const WorkerStartRequest& request, bool begins_
 }
 
 std::vector<WorkerSummaryView> Workers::list(const WorkerListFilter& filter) const {
+  settle_left();
   const auto status = filled(filter.status), item = filled(filter.item_id);
   std::vector<WorkerSummaryView> found;
   try {
@@ -154,6 +155,7 @@ WorkerReadView Workers::read(const std::string& id, std::optional<std::uint64_t>
     if (!found) throw Failure("Worker not found: " + id);
     read = *std::move(found);
   } else {
+    settle_left();
     const auto stored = file_.get();
     const auto all = workers_.lock();
     const auto found = all->find(id);
@@ -301,7 +303,7 @@ void Workers::save(const StoredWorker& worker) {
   }
 }
 
-void Workers::settle_left() {
+void Workers::settle_left() const {
   const auto is_left = [&](const StoredWorker& it) {
     return !it.view.is_over() && it.view.status != "interrupted" &&
            errands_.queue().is_gone(it.kept_by);

@@ -47,8 +47,9 @@ class Workers {
   void add(OtherWorkers& others) { others_ = &others; }
   void connect_agents(HasAgent has_agent) { has_agent_ = std::move(has_agent); }
 
-  // Notes which workers a dead process has left in mid-work. Never fails.
-  void settle_left();
+  // Notes which workers a dead process has left in mid-work, and tells. Whoever looks at workers
+  // does so first. Never fails.
+  void settle_left() const;
 
   // Returns when the worker is there; it goes on by itself. One without a prompt begins with its
   // title, or waits for the first message. Throws Failure.
@@ -57,7 +58,10 @@ class Workers {
   // The oldest first.
   std::vector<WorkerSummaryView> list(const WorkerListFilter& filter) const;
   // Whether this process runs the worker, or has run it.
-  bool has(const std::string& id) const { return workers_.lock()->contains(id); }
+  bool has(const std::string& id) const {
+    if (others_ && OtherWorkers::has(id)) return others_->is_here(id);
+    return workers_.lock()->contains(id);
+  }
   // What a worker has said and done: only the last lines of it, if any number is given. Throws
   // Failure when there is no such worker.
   WorkerReadView read(const std::string& id, std::optional<std::uint64_t> tail) const;
@@ -93,7 +97,7 @@ class Workers {
   void run(const std::string& id);
   TurnResult take_turn(const std::string& id, const std::string& prompt);
 
-  SavedDocument<BraskWorkersFile> file_;
+  mutable SavedDocument<BraskWorkersFile> file_;
   const FindConversation find_;
   Errands& errands_;
   const WorkspaceStore& workspaces_;

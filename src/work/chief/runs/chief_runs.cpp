@@ -235,6 +235,10 @@ bool ChiefRuns::stop(const std::string& id, const std::string& reason) {
   return stopped;
 }
 
+bool ChiefRuns::is_here(const std::string& id) {
+  return find_live(id) || transcripts_.lock()->find(id);
+}
+
 void ChiefRuns::tear_down(const std::vector<std::string>& ids) {
   const CancelShield shield;
   for (const std::string& id : ids) {

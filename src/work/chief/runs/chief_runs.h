@@ -36,6 +36,7 @@ class ChiefRuns : public OtherWorkers {
   std::optional<WorkerSummaryView> send(const std::string& id, const std::string& content,
                                         const std::string& mode) override;
   bool stop(const std::string& id, const std::string& reason) override;
+  bool is_here(const std::string& id) override;
 
   // What a worker has come to, told by somebody else than his own turn. Throws Failure.
   ApprovalItem record_handoff(WorkerHandoff handoff);

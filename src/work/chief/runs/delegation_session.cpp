@@ -15,8 +15,9 @@ DelegationSession choose_delegation_session(SessionStore& sessions, const Sessio
   if (const auto target = filled(mandate.wish.target_session_id)) {
     auto known = sessions.find_metadata(*target, scope);
     // He may not speak in the user's other conversations, nor with what these are allowed to do.
-    if (known && scope.workspace_id && known->workspace_id &&
-        known->workspace_id != scope.workspace_id) {
+    // Whose one is can be told by where it lies: not every record names a workspace.
+    if (known && scope.names_workspace() &&
+        sessions.find_directory(*target, scope) != sessions.storage_directory(scope, {})) {
       throw Failure(fill_in("Session {} doesn't belong to assistant '{}'", *target,
                             delegation.target_assistant_id));
     }

@@ -50,8 +50,13 @@ TEST(DelegationSession, IsTheOneOnTheSubjectWhenTheUserWantsThat) {
   const auto bob = create_assistant_workspace(test.workspaces, {.name = "Bob"}, "en-US");
   test.sessions.create_session({.workspace_id = bob.id, .workspace_path = bob.root_path},
                                {.session_id = "s-bob"}, events);
-  EXPECT_THAT(failure_of([&] { choose(automatic, "Mend the login page", "s-bob"); }),
-              HasSubstr("doesn't belong to assistant"));
+  test.sessions.create_session({.workspace_path = test.directory.path()}, {.session_id = "s-user"},
+                               events);  // names no workspace
+  for (const char* others : {"s-bob", "s-user"}) {
+    EXPECT_THAT(failure_of([&] { choose(automatic, "Mend the login page", others); }),
+                HasSubstr("doesn't belong to assistant"))
+        << others;
+  }
 
   const auto listed =
       list_assistant_sessions(test.sessions, {.assistant_id = " Ann ", .query = "TAX", .limit = 0});

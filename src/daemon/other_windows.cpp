@@ -85,8 +85,7 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
 
   // Whatever is said to a turn, or done about it, is for the daemon that runs it.
   const IsHere has_worker = [&](const Call& call) {
-    const std::string id = text_in(call, {"workerId", "worker_id"});
-    return OtherWorkers::has(id) || all.work.workers.has(id);
+    return all.work.workers.has(text_in(call, {"workerId", "worker_id"}));
   };
   for (const char* name :
        {"brask_worker_read", "brask_worker_send", "brask_worker_steer", "brask_worker_stop"}) {

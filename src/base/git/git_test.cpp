@@ -108,9 +108,12 @@ TEST(RunGit, StartsNoProgramOfTheRepositoryToLook) {
     repository.commit();
     repository.git({"config", setting, program});
     repository.git({"config", "filter.x.required", "true"});
+    std::filesystem::copy_file(program, repository / ".git/hooks/post-index-change",
+                               std::filesystem::copy_options::overwrite_existing);
     const auto look = [&](bool changes) {
       // Git has to compare what is in it.
       std::filesystem::last_write_time(repository / "file", std::filesystem::file_time_type());
+      if (!changes) git_text(repository.path(), {"diff"}, {.foreign_filters = false});
       const std::string told = git_text(repository.path(), {"status", "--porcelain"},
                                         {.changes = changes, .foreign_filters = changes});
       return std::filesystem::exists(ran) ? "ran" : told;

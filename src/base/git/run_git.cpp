@@ -213,7 +213,10 @@ Command git_command(std::string directory, std::vector<std::string> arguments,
                     const GitOptions& options) {
   std::vector<std::string> all;
   for (const char* setting : kPlainAnswers) all.insert(all.end(), {"-c", setting});
-  if (!options.changes) all.insert(all.end(), {"-c", "core.fsmonitor=false"});
+  if (!options.changes) {
+    all.insert(all.end(), {"-c", "core.fsmonitor=false", "-c", "core.hooksPath=/dev/null", "-c",
+                           "diff.submodule=short"});
+  }
   if (!may_be_bare(directory)) all.insert(all.end(), {"-c", "safe.bareRepository=explicit"});
   all.insert(all.end(), std::move_iterator(arguments.begin()), std::move_iterator(arguments.end()));
   if (!options.paths.empty()) all.push_back("--");

@@ -156,7 +156,7 @@ void add_worktree_commands(Router& router, ManagedWorktrees& worktrees, SessionS
       [&sessions, &hold](const Call& call, const std::string& root, ManagedWorktrees& all) {
         return bind_session(call, root, all, sessions, hold);
       },
-      saves("worktree of a session", {"sessionId", "session_id"}));
+      kTellsChat);  // a turn that is begun next works there
 }
 
 }  // namespace brask

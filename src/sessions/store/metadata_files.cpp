@@ -103,7 +103,8 @@ std::optional<MetadataFiles::Seal> MetadataFiles::Seal::of(const fs::path& direc
   Seal seal;
   std::error_code error;
   seal.changed_ = fs::last_write_time(directory, error);
-  seal.index_ = Descriptor(::open((directory / "index.json").c_str(), O_RDONLY | O_CLOEXEC));
+  seal.index_ =
+      Descriptor(::open((directory / "index.json").c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
   return error || !seal.index_ ? std::nullopt : std::optional(std::move(seal));
 }
 

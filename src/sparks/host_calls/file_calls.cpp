@@ -1,12 +1,14 @@
 #include "sparks/host_calls/file_calls.h"
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <array>
 
 #include "base/async/descriptor.h"
+#include "base/async/wait.h"
 #include "base/crypto/encoding.h"
 #include "base/files/confined.h"
 #include "base/files/is_within.h"
@@ -66,13 +68,16 @@ class FileCalls {
 
   void write(const std::string& path, std::string_view bytes) const {
     const Descriptor file = changed_entry(path).open_regular_file(O_RDWR | O_CREAT);
+    wait_for_turn(file);
     make_room(file, bytes.size());
     write_all(file.get(), bytes);
     cut(file, bytes.size());
   }
 
   void append(const std::string& path, std::string_view bytes) const {
-    write_all(changed_entry(path).open_regular_file(O_WRONLY | O_CREAT | O_APPEND).get(), bytes);
+    const Descriptor file = changed_entry(path).open_regular_file(O_WRONLY | O_CREAT | O_APPEND);
+    wait_for_turn(file);
+    write_all(file.get(), bytes);
   }
 
   Json list(const std::string& path) const {
@@ -121,6 +126,7 @@ class FileCalls {
     const Descriptor source = entry(from).open_regular_file(O_RDONLY);
     const Descriptor target = changed_entry(to).open_regular_file(O_RDWR | O_CREAT);
     if (is_same_file(source, target)) return;
+    wait_for_turn(target);
     make_room(target, size_of(source));
     std::array<char, 64 * 1024> piece;
     std::size_t copied = 0;
@@ -198,6 +204,13 @@ class FileCalls {
     if (is_within(target, to_lower(sparks_.string())) && !is_within(path, home_)) refuse();
   }
 
+  // Until the file is closed. A page may write it twice at once, and one of both has to be whole.
+  static void wait_for_turn(const Descriptor& file) {
+    while (::flock(file.get(), LOCK_EX | LOCK_NB) != 0) {
+      if (errno != EWOULDBLOCK) return;  // some disks have no locks
+      sleep_for(std::chrono::milliseconds(5));
+    }
+  }
   static std::size_t size_of(const Descriptor& file) {
     struct stat found;
     if (::fstat(file.get(), &found) != 0) throw std::system_error(errno, std::generic_category());

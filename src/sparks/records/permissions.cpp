@@ -7,6 +7,7 @@
 #include "base/files/is_within.h"
 #include "base/json/elements.h"
 #include "base/json/record_code.h"
+#include "base/text/without_slashes.h"
 
 template struct brask::RecordCode<brask::FsPermissions>;
 template struct brask::RecordCode<brask::ShellPermissions>;
@@ -79,19 +80,25 @@ std::array<Entries, 4> entries_in(const Json& permissions) {
 }
 
 // Whether one of the entries is this one, or a folder or domain that holds it.
-bool cover(const Entries& entries, const std::string& other) {
-  return std::ranges::any_of(entries, [&](const std::string& entry) {
+// Where "{workspace}" and the like lie isn't known here: `perhaps` says what counts then.
+bool cover(const Entries& entries, const std::string& other, bool perhaps) {
+  return std::ranges::any_of(entries, [&](std::string_view entry) {
     if (entry == other || entry == "*") return true;
-    if (entry == "{home}") return other.starts_with('/');
-    return entry.starts_with('/') ? is_within(other, entry) : other.ends_with("." + entry);
+    if (entry.starts_with('{')) {
+      return (perhaps || entry == "{home}") && (other.starts_with('/') || other.starts_with('{'));
+    }
+    if (entry.starts_with('/')) return is_within(other, std::string(without_slashes_at_end(entry)));
+    if (entry.starts_with("*.")) entry.remove_prefix(2);
+    return other.ends_with("." + std::string(entry));
   });
 }
 
 // Whether `chosen` has anything of `then` that was taken away since, while nothing was added.
 bool has_lost(const Entries& now, const Entries& chosen, const Entries& then) {
-  return std::ranges::all_of(now, [&](const auto& entry) { return cover(then, entry); }) &&
-         std::ranges::any_of(
-             chosen, [&](const auto& entry) { return cover(then, entry) && !cover(now, entry); });
+  return std::ranges::all_of(now, [&](const auto& entry) { return cover(then, entry, true); }) &&
+         std::ranges::any_of(chosen, [&](const auto& entry) {
+           return cover(then, entry, true) && !cover(now, entry, false);
+         });
 }
 
 template <class Group>

@@ -134,25 +134,18 @@ DialogQueueItem DialogQueue::run(const std::string& session_id, Conversation& co
 }
 
 Json DialogQueue::cancel(const std::string& session_id, const std::string& turn_id) {
-  std::optional alone = sessions_.lock(session_id);
+  const auto alone = sessions_.lock(session_id);
   std::optional<DialogQueueItem> known;
-  bool kept_others = false;
   const bool cancelled = with_queue(session_id, [&](Queue& queue) {
     const auto taken = queue.take(turn_id);
     known = taken ? taken->item : queue.known(turn_id);
     if (!taken) return false;
-    kept_others = known->status == DialogQueueStatus::failed;
     known->status = DialogQueueStatus::cancelled;
     ++queue.revision;
     queue.keep_receipt(*known);
     return true;
   });
-  if (!cancelled) return snapshot(session_id, known);
-  Json told = tell(session_id, *known);
-  if (!kept_others) return told;
-  alone.reset();
-  drain(session_id);
-  return get(session_id, turn_id);
+  return cancelled ? tell(session_id, *known) : snapshot(session_id, known);
 }
 
 Json DialogQueue::reorder(const std::string& session_id, const std::string& turn_id,
@@ -215,7 +208,7 @@ void DialogQueue::drain(const std::string& session_id) {
   const auto conversation = find_(session_id);
   while (!conversation->active_turn()) {
     // It stays in front until it has found its place: that may take as long as a machine doesn't
-    // answer, and the user still sees it. Nobody else has all its words.
+    // answer, and the user still sees it.
     const auto next = with_queue(session_id, [](const Queue& queue) {
       return queue.waiting.empty() ? std::nullopt : std::optional(queue.waiting.front());
     });
@@ -223,10 +216,9 @@ void DialogQueue::drain(const std::string& session_id) {
     DialogQueueItem item = next->item;
     try {
       item = run(session_id, *conversation, *next);
-    } catch (const std::exception& error) {
-      const auto* const unreachable = dynamic_cast<const MachineUnreachable*>(&error);
-      item.status = unreachable ? DialogQueueStatus::blocked : DialogQueueStatus::failed;
-      item.reason = unreachable ? unreachable->reason : error.what();
+    } catch (const MachineUnreachable& unreachable) {
+      item.status = DialogQueueStatus::blocked;
+      item.reason = unreachable.reason;
       with_queue(session_id, [&](Queue& queue) {
         ++queue.revision;
         queue.keep_receipt(item);
@@ -234,8 +226,14 @@ void DialogQueue::drain(const std::string& session_id) {
       });
       tell(session_id, std::move(item));
       return;
+    } catch (const std::exception& error) {
+      item.status = DialogQueueStatus::failed;
+      item.reason = error.what();
+      with_queue(session_id, [&](Queue& queue) { queue.settle(item); });
     }
+    const bool has_failed = item.status == DialogQueueStatus::failed;
     tell(session_id, std::move(item));
+    if (has_failed) return;  // a full disk, for example, would cost the others as well
   }
 }
 

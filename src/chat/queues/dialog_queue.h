@@ -50,8 +50,7 @@ class DialogQueue {
   // How many sessions have a queue.
   std::size_t count() const { return queues_.lock()->size(); }
 
-  // The session has nothing left to do: starts the next message. One that can't run stays in front,
-  // with the reason, and is tried again the next time.
+  // The session has nothing left to do: starts the next message, if its machine answers.
   void drain(const std::string& session_id);
   // The session is about to be deleted. Starts nothing of it any more.
   void forget(const std::string& session_id);

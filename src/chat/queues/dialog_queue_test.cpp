@@ -40,8 +40,8 @@ TEST(DialogQueue, KeepsInSightWhatCantReachItsMachine) {
   EXPECT_EQ(queue.get("s", "one")["receipt"]["reason"], Json());
 }
 
-// Nobody else has all their words. The disk may have been full.
-TEST(DialogQueue, LosesNoMessageThatCantRun) {
+// The disk may be full, for example.
+TEST(DialogQueue, TriesOnlyOneMessageWhenItCantRun) {
   const auto chat = std::make_shared<ScriptedConversation>();
   DialogQueue queue(FindConversation([&](auto&, auto&) { return chat; }), EventBus(64));
   for (const char* turn : {"one", "two", "three"}) {
@@ -50,20 +50,11 @@ TEST(DialogQueue, LosesNoMessageThatCantRun) {
   chat->on_start = [] { throw Failure("No space left on device"); };
   chat->active.reset();
   queue.drain("s");
-  EXPECT_EQ(queue.list("s")["used"], 3);
-  const Json receipt = queue.get("s", "one")["receipt"];
-  EXPECT_EQ(receipt["status"], "failed");
-  EXPECT_EQ(receipt["reason"], "No space left on device");
-
+  EXPECT_EQ(queue.list("s")["used"], 2);
+  EXPECT_EQ(queue.get("s", "one")["receipt"]["reason"], "No space left on device");
   chat->on_start = [] {};
   queue.drain("s");
-  EXPECT_EQ(chat->started, std::vector<std::string>{"one"});
-  chat->active.reset();
-  chat->on_start = [] { throw Failure("No such model"); };
-  queue.drain("s");
-  chat->on_start = [] {};
-  queue.cancel("s", "two");  // the others don't wait for it any more
-  EXPECT_EQ(chat->started, (std::vector<std::string>{"one", "three"}));
+  EXPECT_EQ(chat->started, std::vector<std::string>{"two"});
 }
 
 // Nobody else would start it.

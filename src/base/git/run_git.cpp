@@ -102,16 +102,14 @@ bool may_say(const std::filesystem::path& file, std::size_t largest, const auto&
 bool settings_say(const std::filesystem::path& settings,
                   std::initializer_list<std::string_view> words) {
   constexpr std::size_t kLargest = 1 << 20;
+  bool has_others = false;  // working trees may have settings of their own
   const auto says = [&](std::string_view text) {
-    return contains_any(to_lower(text), words) || contains_any(to_lower(text), {"[include"});
+    const std::string lower = to_lower(text);
+    has_others |= lower.find("worktreeconfig") != lower.npos;
+    return contains_any(lower, words) || lower.find("[include") != lower.npos;
   };
   if (may_say(settings, kLargest, says)) return true;
-  // Each working tree may have more of its own.
-  if (!may_say(settings, kLargest, [](std::string_view text) {
-        return contains_any(to_lower(text), {"worktreeconfig"});
-      })) {
-    return false;
-  }
+  if (!has_others) return false;
   const std::filesystem::path repository = settings.parent_path();
   if (may_say(repository / "config.worktree", kLargest, says)) return true;
   std::error_code error;

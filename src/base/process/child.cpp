@@ -63,12 +63,12 @@ Descriptor file_with(std::string_view text) {
 
 // Makes the pipe large enough, so that nobody has to read yet.
 void write_ahead(const Pipe& pipe, std::string_view text) {
-  constexpr std::size_t kUsualRoom = 64 << 10;
-  if (text.size() > kUsualRoom &&
-      ::fcntl(pipe.write.get(), F_SETPIPE_SZ, static_cast<int>(text.size())) < 0) {
+  const int to = pipe.write.get();
+  if (std::cmp_less(::fcntl(to, F_GETPIPE_SZ), text.size()) &&
+      ::fcntl(to, F_SETPIPE_SZ, static_cast<int>(text.size())) < 0) {
     fail("F_SETPIPE_SZ");
   }
-  write_all(pipe.write.get(), text);
+  write_all(to, text);
 }
 
 struct Unfinished {

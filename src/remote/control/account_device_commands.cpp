@@ -156,14 +156,15 @@ Json execute(Call& call, AccountCommands& it) {
 
 Json ask_device(Call& call, AccountCommands& it) {
   const std::string target = call.deciding_text("targetDeviceId", "target_device_id");
-  const std::string command = call.deciding_text("commandJson", "command_json");
+  const std::string text = call.deciding_text("commandJson", "command_json");
+  Json command;
   try {
-    parse_json(command);
+    command = parse_json(text);
   } catch (const JsonError& error) {
     throw Failure(std::string("Invalid commandJson payload: ") + error.what());
   }
   const auto answer =
-      it.relay.ask(target, command, call.value("timeoutMs", "timeout_ms").natural());
+      it.relay.ask(target, std::move(command), call.value("timeoutMs", "timeout_ms").natural());
   if (!answer) throw Failure("Device RPC target '" + target + "' is not connected to relay");
   return *answer;
 }

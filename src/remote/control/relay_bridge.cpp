@@ -317,14 +317,13 @@ void RelayBridge::forget_device(const std::shared_ptr<AccountSession>& session,
   if (!is_confirmed) throw RevocationUnconfirmed();
 }
 
-std::optional<std::string> RelayBridge::ask(const std::string& device_id,
-                                            const std::string& command,
+std::optional<std::string> RelayBridge::ask(const std::string& device_id, Json command,
                                             std::optional<std::uint64_t> timeout_ms) {
   const auto session = account();
   if (!session) return std::nullopt;
   const milliseconds limit(
       std::clamp(timeout_ms.value_or(kUsualTimeout), kShortestTimeout, kLongestTimeout));
-  const std::string text = addressed_command(parse_json(command), device_id);
+  const std::string text = addressed_command(std::move(command), device_id);
   auto answer = within(limit + 5s, [&] {
     return with_account(session,
                         [&](AccountSession& it) { return it.call(device_id, text, limit); });

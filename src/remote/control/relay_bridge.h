@@ -70,7 +70,7 @@ class RelayBridge {
   }
 
   // What another device answers to a command. Nothing when nobody is signed in.
-  std::optional<std::string> ask(const std::string& device_id, const std::string& command,
+  std::optional<std::string> ask(const std::string& device_id, Json command,
                                  std::optional<std::uint64_t> timeout_ms = std::nullopt);
 
   // The user has removed a device from the account, which may have been this one.

@@ -157,11 +157,11 @@ DispatchHost find_device_host(RelayBridge& relay, const std::string& id, bool ve
           }};
 }
 
-std::string device_request(const std::string& method, const Json& params) {
+Json device_request(const std::string& method, const Json& params) {
   const std::string name = name_on_devices(method);
-  return write_json({{"cmd", "host_invoke"},
-                     {"command", name},
-                     {"args", translate_agent_command(name, params, AgentNaming::former)}});
+  return {{"cmd", "host_invoke"},
+          {"command", name},
+          {"args", translate_agent_command(name, params, AgentNaming::former)}};
 }
 
 Json read_device_reply(const std::string& method, const Json& params, const std::string& text) {

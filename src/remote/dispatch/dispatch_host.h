@@ -30,7 +30,7 @@ DispatchHost find_ssh_host(const SshConnections& connections, const std::string&
 DispatchHost find_device_host(RelayBridge& relay, const std::string& device_id, bool verify);
 
 // What a device is sent, and what its reply holds. The latter throws Failure.
-std::string device_request(const std::string& method, const Json& params);
+Json device_request(const std::string& method, const Json& params);
 Json read_device_reply(const std::string& method, const Json& params, const std::string& reply);
 
 }  // namespace brask

@@ -111,8 +111,8 @@ Json read_thread(const AssistantCall& call) {
     RoomDetailView detail = room_detail(journal, task.thread_key, limit);
     // Who came without the history doesn't learn it from an assistant either.
     const auto first_epoch = journal.database.number(
-        "SELECT joined_epoch FROM members JOIN events ON sender_device_id = device_id "
-        "WHERE event_id = ?",
+        "SELECT COALESCE(joined_epoch, events.epoch) FROM events "
+        "LEFT JOIN members ON sender_device_id = device_id WHERE event_id = ?",
         task.event_id);
     std::erase_if(detail.timeline, [&](const TimelineItem& item) {
       return std::cmp_less(item.epoch, first_epoch.value_or(0));

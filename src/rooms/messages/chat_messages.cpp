@@ -265,13 +265,8 @@ RoomNews post_agent_message(Rooms& rooms, const std::string& room_id,
     message.sender_display_name = agent->display_name;
     const auto asked_in = room.database.number("SELECT epoch FROM events WHERE event_id = ?",
                                                message.reply_to_event_id);
-    const auto epoch =
-        asked_in ? epoch_for_answer(room, at_least(0, *asked_in), room.meta().current_epoch)
-                 : std::nullopt;
-    if (asked_in && !epoch) {
-      message.body_markdown = kAskAgain;
-      message.mentions.clear();
-    }
+    std::optional<std::uint64_t> epoch;
+    if (asked_in) epoch = address_answer(room, at_least(0, *asked_in), message);
     return post(room, std::move(message), owner_online, std::move(event_id), epoch);
   });
 }

@@ -21,6 +21,22 @@ bool was_member(const std::optional<MemberRecord>& member, std::uint64_t epoch) 
   return member && member->belongs_since(epoch);
 }
 
+// The epoch whose key those have who could read a question and are still there, and nobody else.
+// Each new key is there because somebody was removed, or came without the history.
+std::optional<std::uint64_t> epoch_for_answer(RoomJournal& room, std::uint64_t asked_in,
+                                              std::uint64_t current) {
+  const auto removals = room.database.number(
+      "SELECT COUNT(DISTINCT epoch) FROM staff_events "
+      "WHERE kind = ? AND epoch > ? AND epoch <= ? "
+      "AND json_extract(decrypted_payload_json, '$.data.action') = 'removed'",
+      MemberUpdatePayload::kind, asked_in, current);
+  if (at_least(0, removals.value_or(0)) == current - asked_in) return current;
+  // The keys may come before the word that somebody had to go.
+  const auto gone = room.database.number(
+      "SELECT 1 FROM members WHERE active = 0 AND removed_epoch > ? LIMIT 1", asked_in);
+  return removals.value_or(0) > 0 || gone ? std::nullopt : std::optional(asked_in);
+}
+
 // The agent's project, or nothing when the lease is worth nothing any more.
 std::optional<std::string> authorized(RoomJournal& room, const MentionLease& lease,
                                       bool owner_online) {
@@ -56,19 +72,14 @@ void finish(RoomJournal& room, const MentionLease& lease, std::string_view statu
 
 }  // namespace
 
-// Each new key is there because somebody was removed, or came without the history.
-std::optional<std::uint64_t> epoch_for_answer(RoomJournal& room, std::uint64_t asked_in,
-                                              std::uint64_t current) {
-  const auto removals = room.database.number(
-      "SELECT COUNT(DISTINCT epoch) FROM staff_events "
-      "WHERE kind = ? AND epoch > ? AND epoch <= ? "
-      "AND json_extract(decrypted_payload_json, '$.data.action') = 'removed'",
-      MemberUpdatePayload::kind, asked_in, current);
-  if (at_least(0, removals.value_or(0)) == current - asked_in) return current;
-  // The keys may come before the word that somebody had to go.
-  const auto gone = room.database.number(
-      "SELECT 1 FROM members WHERE active = 0 AND removed_epoch > ? LIMIT 1", asked_in);
-  return removals.value_or(0) > 0 || gone ? std::nullopt : std::optional(asked_in);
+std::uint64_t address_answer(RoomJournal& room, std::uint64_t asked_in,
+                             ChatMessagePayload& answer) {
+  const std::uint64_t current = room.meta().current_epoch;
+  if (const auto epoch = epoch_for_answer(room, asked_in, current)) return *epoch;
+  answer.body_markdown =
+      "The members of this room have changed since I was asked. Please ask me again.";
+  answer.mentions.clear();
+  return current;
 }
 
 std::size_t trigger_mentions(RoomJournal& room, const SignedRoomEnvelope& envelope,
@@ -211,16 +222,15 @@ TimelineItem commit_mention_reply(Rooms& rooms, const MentionLease& lease, const
     if (!authorized(room, lease, owner_online)) {
       throw RoomError(denied, "mention authorization revoked before reply commit");
     }
-    const std::uint64_t current = room.meta().current_epoch;
-    const auto epoch = epoch_for_answer(room, mention.epoch, current);
-    const auto payload = RoomEventPayload::of(
-        ChatMessagePayload{.thread_id = mention.thread_id,
-                           .body_markdown = epoch ? body : std::string(kAskAgain),
-                           .reply_to_event_id = mention.event_id,
-                           .sender_role = SenderRole::agent,
-                           .sender_agent_id = mention.agent.room_agent_id,
-                           .sender_display_name = display_name});
-    const SignedRoomEnvelope envelope = room.author(epoch.value_or(current), payload);
+    ChatMessagePayload answer{.thread_id = mention.thread_id,
+                              .body_markdown = body,
+                              .reply_to_event_id = mention.event_id,
+                              .sender_role = SenderRole::agent,
+                              .sender_agent_id = mention.agent.room_agent_id,
+                              .sender_display_name = display_name};
+    const std::uint64_t epoch = address_answer(room, mention.epoch, answer);
+    const auto payload = RoomEventPayload::of(answer);
+    const SignedRoomEnvelope envelope = room.author(epoch, payload);
     finish(room, lease, status);
     return TimelineItem::of(envelope, payload);
   });

@@ -50,13 +50,10 @@ struct TriggeredMention {
 std::size_t trigger_mentions(RoomJournal& room, const SignedRoomEnvelope& envelope,
                              const ChatMessagePayload& message, bool owner_online);
 
-// The epoch in which an agent answers what it was asked in an older one. All who could read the
-// question and are still in the room have its key, and nobody else. Nothing when there is no such
-// key: then the agent says in the present one that it has to be asked again.
-std::optional<std::uint64_t> epoch_for_answer(RoomJournal& room, std::uint64_t asked_in,
-                                              std::uint64_t current);
-inline constexpr std::string_view kAskAgain =
-    "The members of this room have changed since I was asked. Please ask me again.";
+// The epoch in which an agent posts its answer to what it was asked in an older one. All who could
+// read the question and are still in the room have its key, and nobody else. Where there is no such
+// key, the answer becomes a request in the present epoch to ask again.
+std::uint64_t address_answer(RoomJournal& room, std::uint64_t asked_in, ChatMessagePayload& answer);
 
 struct MentionLease {
   TriggeredMention mention;

@@ -195,18 +195,9 @@ class HttpConnection final : public McpConnection {
 
   Json read_stream(const HttpReply& reply, std::uint64_t id) {
     try {
-      // Piece by piece: an EventStream goes on as long as there is something, even if the request
-      // is over, and some servers never stop to say that they are alive.
-      EventStreamParser events(EventStreamRules::lenient);
-      HttpReply::Body body = reply.body();
-      for (bool ended = false; !ended;) {
-        if (const auto piece = wait_for(body)) {
-          events.feed(*piece);
-        } else {
-          events.finish();
-          ended = true;
-        }
-        if (auto result = next_answer(events, id)) return *std::move(result);
+      EventStream events(reply, EventStreamRules::lenient);
+      while (const auto event = wait_for(events)) {
+        if (auto result = find_answer(event->data, id)) return *std::move(result);
       }
     } catch (const HttpError& error) {
       throw failed(std::string("Failed reading MCP SSE stream: ") + error.what());
@@ -231,17 +222,11 @@ class HttpConnection final : public McpConnection {
     EventStreamParser events(EventStreamRules::lenient);
     events.feed(trim(body));
     events.finish();
-    if (auto result = next_answer(events, id)) return *std::move(result);
+    while (const auto event = events.next()) {
+      if (auto result = find_answer(event->data, id)) return *std::move(result);
+    }
     throw failed(fill_in("Remote MCP response for '{}' did not contain matching JSON-RPC id {}",
                          method, id));
-  }
-
-  // The same among the events that are whole by now.
-  std::optional<Json> next_answer(EventStreamParser& events, std::uint64_t id) {
-    while (const auto event = events.next()) {
-      if (auto result = find_answer(event->data, id)) return result;
-    }
-    return std::nullopt;
   }
 
   // The answer with that id, if it is in the text. What the server asks there is noted.

@@ -163,6 +163,36 @@ std::optional<SkillImportOrigin> import_origin_in(const fs::path& folder) {
   return std::nullopt;
 }
 
+// A hidden directory for what isn't finished. It goes with the object.
+class PrivateDirectory {
+ public:
+  // Throws Failure.
+  explicit PrivateDirectory(const fs::path& parent)
+      : path_(parent / (".skill-stage-" + new_hex_id())) {
+    if (::mkdir(path_.c_str(), 0700) != 0) {
+      throw Failure("Cannot create private Skill directory: " + os_error(errno));
+    }
+  }
+  ~PrivateDirectory() {
+    if (stays_) return;
+    std::error_code error;
+    fs::remove_all(path_, error);
+    if (error) {
+      log_warning("skills", fill_in("Cannot remove temporary Skill directory {}: {}",
+                                    path_.string(), os_error(error)));
+    }
+  }
+  PrivateDirectory(const PrivateDirectory&) = delete;
+  PrivateDirectory& operator=(const PrivateDirectory&) = delete;
+
+  const fs::path& path() const { return path_; }
+  void stay() { stays_ = true; }
+
+ private:
+  const fs::path path_;
+  bool stays_ = false;
+};
+
 // Whether files were changed or added since the receipt was written, which is the last of a new
 // skill. What programs keep there to be faster doesn't count.
 bool was_worked_on(const fs::path& folder) {
@@ -337,23 +367,6 @@ SkillTarget::SkillTarget(const fs::path& directory, const std::string& name) : n
   auto turn = targets.try_lock(directory_ / to_lower(name));
   if (!turn) throw Failure("Another Skill operation is already in progress for this target");
   turn_.emplace(*std::move(turn));
-}
-
-PrivateDirectory::PrivateDirectory(const fs::path& parent)
-    : path_(parent / (".skill-stage-" + new_hex_id())) {
-  if (::mkdir(path_.c_str(), 0700) != 0) {
-    throw Failure("Cannot create private Skill directory: " + os_error(errno));
-  }
-}
-
-PrivateDirectory::~PrivateDirectory() {
-  if (stays_) return;
-  std::error_code error;
-  fs::remove_all(path_, error);
-  if (error) {
-    log_warning("skills", fill_in("Cannot remove temporary Skill directory {}: {}", path_.string(),
-                                  os_error(error)));
-  }
 }
 
 std::optional<fs::path> publish_skill(const SkillTarget& target,

@@ -65,23 +65,6 @@ class SkillTarget {
   std::optional<KeyedMutex<std::filesystem::path>::Held> turn_;
 };
 
-// A hidden directory for what isn't finished. It goes with the object.
-class PrivateDirectory {
- public:
-  // Throws Failure.
-  explicit PrivateDirectory(const std::filesystem::path& parent);
-  ~PrivateDirectory();
-  PrivateDirectory(const PrivateDirectory&) = delete;
-  PrivateDirectory& operator=(const PrivateDirectory&) = delete;
-
-  const std::filesystem::path& path() const { return path_; }
-  void stay() { stays_ = true; }
-
- private:
-  std::filesystem::path path_;
-  bool stays_ = false;
-};
-
 // Fills a new folder with `fill`, which may throw, and puts it in the place of the target. What was
 // there is replaced only if `may_replace` says so. If people have worked on it since it was
 // installed it isn't lost: then the function gives its new place.

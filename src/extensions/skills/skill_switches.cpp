@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/containers/add_once.h"
 #include "base/files/saved_document.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
@@ -61,8 +62,11 @@ Keys keys_in(const Json* value) {
 Json to_json(const Keys& keys) { return JsonArray(keys.begin(), keys.end()); }
 
 void set_listed(Keys& keys, const std::string& key, bool listed) {
-  if (!listed) std::erase(keys, key);
-  if (listed && std::ranges::find(keys, key) == keys.end()) keys.push_back(key);
+  if (listed) {
+    add_once(keys, key);
+  } else {
+    std::erase(keys, key);
+  }
 }
 
 // One that can't be read says nothing: a chat doesn't end for it.

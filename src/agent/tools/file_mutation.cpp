@@ -25,17 +25,14 @@ FileState file_state(const ToolCtx& context, const std::string& path) {
 
 FileState write_and_tell(const ToolCtx& context, const std::string& path,
                          std::string_view content) {
-  FileState before = file_state(context, path);
+  FileState before;
+  bool is_written = false;
   // What others save while this is written would be gone, and nobody could take it back.
-  const auto writes_over = [&] {
-    return before.content &&
-           context.workspace.write_file_if_unchanged(path, *before.content, content);
-  };
   constexpr int kMostAttempts = 3;  // some files never stand still
-  bool is_written = writes_over();
-  for (int attempt = 1; !is_written && before.content && attempt < kMostAttempts; ++attempt) {
+  for (int attempt = 0; !is_written && attempt < kMostAttempts; ++attempt) {
     before = file_state(context, path);
-    is_written = writes_over();
+    if (!before.content) break;
+    is_written = context.workspace.write_file_if_unchanged(path, *before.content, content);
   }
   if (!is_written) context.workspace.write_file(path, content);
   context.changed_file({path, before, {true, before.is_executable, std::string(content)}});

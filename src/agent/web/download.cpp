@@ -53,7 +53,7 @@ std::string download(const std::string& url, const KernelTool& tool, const ToolC
   const std::string length(head.header("Content-Length").value_or(""));
   if (std::strtoull(length.c_str(), nullptr, 10) > most) fail(too_large(remote, length, most));
   try {
-    return reply.read_all(most);
+    return load_within(kLongestLoad, url, [&] { return reply.read_all(most); });
   } catch (const HttpError& error) {
     if (error.kind == HttpError::Kind::too_large) {
       fail(too_large(remote, std::to_string(most + 1), most));
@@ -99,9 +99,7 @@ HttpReply fetch(const HttpClient& client, HttpRequest request, const KernelTool&
 
 std::string load_source_bytes(const std::string& source, const KernelTool& tool,
                               const ToolCtx& context, std::size_t most) {
-  if (is_web_url(source)) {
-    return load_within(kLongestLoad, source, [&] { return download(source, tool, context, most); });
-  }
+  if (is_web_url(source)) return download(source, tool, context, most);
   try {
     const WorkspaceStat stat = context.workspace.stat(source);
     if (stat.size_bytes > most) {

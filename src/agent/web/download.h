@@ -33,7 +33,8 @@ class ResearchTool : public KernelTool {
 // say nothing.
 HttpClient research_client(const EngineSettings& config, Duration patience);
 
-// What `load` gives. Throws ToolError when it takes longer than `limit`.
+// What `load` gives. Throws ToolError when it takes longer than `limit`. For reading alone: the
+// user may take his time to allow a redirect.
 auto load_within(Duration limit, const std::string& url, const auto& load) {
   auto loaded = within(limit, load);
   if (loaded) return *std::move(loaded);

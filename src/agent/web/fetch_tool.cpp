@@ -54,7 +54,7 @@ milliseconds asked_pause(const HttpHead& head) {
   return milliseconds(std::min<std::uint64_t>(seconds, 10) * 1000);
 }
 
-Page get(const std::string& url, const KernelTool& tool, const ToolCtx& context) {
+Page get(const std::string& url, const KernelTool& tool, const ToolCtx& context, Duration limit) {
   constexpr std::string_view kAccept =
       "text/html,application/xhtml+xml,application/pdf,application/json,text/plain;q=0.9,*/*;q=0.8";
   constexpr int kPassing[] = {408, 429, 500, 502, 503, 504};
@@ -72,7 +72,7 @@ Page get(const std::string& url, const KernelTool& tool, const ToolCtx& context)
       const bool passes = std::ranges::find(kPassing, page.head.status) != std::end(kPassing);
       if (!passes || page.retries == kMostRetries) {
         page.content_type = to_lower(page.head.header("Content-Type").value_or(""));
-        page.body = reply.read_all(kLargestPage);
+        page.body = load_within(limit, url, [&] { return reply.read_all(kLargestPage); });
         return page;
       }
       pause = std::max(pause, asked_pause(page.head));
@@ -187,8 +187,7 @@ class WebFetchTool final : public ResearchTool {
     const std::size_t budget =
         std::clamp<std::uint64_t>(arguments["max_chars"].natural().value_or(32'000), 500, 100'000);
     try {
-      const Page page = load_within(limit_, url, [&] { return get(url, *this, context); });
-      return show(url, page, budget);
+      return show(url, get(url, *this, context, limit_), budget);
     } catch (const HttpError& error) {
       if (error.kind == HttpError::Kind::too_large) {
         return ToolOutput::error("WebFetch " + url + ": response exceeded 20 MiB safety limit");

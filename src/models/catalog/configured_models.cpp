@@ -60,12 +60,6 @@ ParsedProviders parse_providers(const Json& listed) {
   return providers;
 }
 
-const ParsedProviderDefaults* find_provider(const ParsedProviders& providers,
-                                            std::string_view name) {
-  const auto found = providers.find(to_lower(name));
-  return found == providers.end() ? nullptr : &found->second;
-}
-
 // The limits of a model, where 0 means that none is known.
 template <class Number>
 std::optional<Number> limit(std::optional<std::uint64_t> value) {
@@ -161,6 +155,12 @@ std::optional<ParsedModel> parse_model(const Json& entry, const ParsedProviders&
 }
 
 }  // namespace
+
+const ParsedProviderDefaults* find_provider(const ParsedProviders& providers,
+                                            std::string_view name) {
+  const auto found = providers.find(to_lower(name));
+  return found == providers.end() ? nullptr : &found->second;
+}
 
 ParsedProxy parse_proxy(const Json& proxy) {
   const auto url = first_text(proxy, {"url", "proxyUrl", "proxy_url"});

@@ -28,6 +28,10 @@ struct ParsedProviderDefaults {
 };
 using ParsedProviders = std::map<std::string, ParsedProviderDefaults>;  // by id in lower case
 
+// Null when the settings don't know the provider.
+const ParsedProviderDefaults* find_provider(const ParsedProviders& providers,
+                                            std::string_view name);
+
 struct ParsedProxy {
   // Blank when the user has switched his proxy off: then there is none. Without any the
   // environment's counts.

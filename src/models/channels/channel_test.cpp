@@ -123,7 +123,6 @@ TEST(ChannelSettings, KeepWhatPeopleHaveWrittenInJson) {
             "json_parse_failed: existing opencode provider must be an object");
 }
 
-// Whatever address passes the test has to work with each program, in the form that it wants.
 TEST(ChannelSettings, SendNothingToTheServiceThatAChannelHadBefore) {
   ModelChannel channel = {.id = "c", .base_url = "https://old.example/v1", .models = {{.id = "m"}}};
   JsonArray models = with_channel_in_models({}, channel);
@@ -138,6 +137,7 @@ TEST(ChannelSettings, SendNothingToTheServiceThatAChannelHadBefore) {
   EXPECT_THAT(moved, testing::AllOf(HasSubstr("https://new.example/v1"), Not(HasSubstr("old"))));
 }
 
+// Whatever address passes the test has to work with each program, in the form that it wants.
 TEST(ModelChannel, HasAnAddressForEachProgram) {
   using enum ChannelProtocol;
   const std::tuple<ChannelProtocol, std::vector<const char*>, const char*, const char*> cases[] = {

@@ -93,8 +93,8 @@ ProviderAccess provider_access(const Json& request, const Json& saved_models,
                                const ParsedProxy& proxy, const ParsedProviders& providers) {
   const Json& saved = saved_model(request, saved_models);
   const auto defaults_of = [&](const std::optional<std::string>& provider) {
-    const auto known = providers.find(to_lower(provider.value_or("")));
-    return known == providers.end() ? ParsedProviderDefaults() : known->second;
+    const auto* const known = find_provider(providers, provider.value_or(""));
+    return known ? *known : ParsedProviderDefaults();
   };
   const auto text = [&](MemberNames names) {
     const auto own = first_text(request, names);

@@ -15,11 +15,16 @@ std::string sentence(std::uint16_t status, const std::string& message) {
   return prefix + std::string(first_characters(message, kMostCharacters));
 }
 
+// Some services answer with a list of errors.
+const Json& first_of(const Json& answer) {
+  const JsonArray* several = answer.array();
+  return several && !several->empty() ? several->front() : answer;
+}
+
 std::optional<std::string> code_in(std::string_view message) {
   try {
     const Json reply = parse_json(trim(message));
-    const JsonArray* several = reply.array();
-    const Json& first = several && !several->empty() ? several->front() : reply;
+    const Json& first = first_of(reply);
     const auto code = error_code(first["error"]);
     return code ? code : error_code(first);
   } catch (const JsonError&) {
@@ -30,8 +35,7 @@ std::optional<std::string> code_in(std::string_view message) {
 }  // namespace
 
 const Json& described_error(const Json& answer) {
-  const JsonArray* several = answer.array();
-  const Json& first = several && !several->empty() ? several->front() : answer;
+  const Json& first = first_of(answer);
   const Json* nested = first.find("error");
   return nested ? *nested : first;
 }

@@ -1,16 +1,17 @@
 #include "sparks/host_calls/file_calls.h"
 
 #include <fcntl.h>
-#include <sys/file.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <array>
+#include <optional>
 
 #include "base/async/descriptor.h"
-#include "base/async/wait.h"
 #include "base/crypto/encoding.h"
 #include "base/files/confined.h"
+#include "base/files/file_lock.h"
 #include "base/files/is_within.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
@@ -68,7 +69,7 @@ class FileCalls {
 
   void write(const std::string& path, std::string_view bytes) const {
     const Descriptor file = changed_entry(path).open_regular_file(O_RDWR | O_CREAT);
-    wait_for_turn(file);
+    const auto turn = wait_for_turn(file);
     make_room(file, bytes.size());
     write_all(file.get(), bytes);
     cut(file, bytes.size());
@@ -76,7 +77,7 @@ class FileCalls {
 
   void append(const std::string& path, std::string_view bytes) const {
     const Descriptor file = changed_entry(path).open_regular_file(O_WRONLY | O_CREAT | O_APPEND);
-    wait_for_turn(file);
+    const auto turn = wait_for_turn(file);
     write_all(file.get(), bytes);
   }
 
@@ -126,7 +127,7 @@ class FileCalls {
     const Descriptor source = entry(from).open_regular_file(O_RDONLY);
     const Descriptor target = changed_entry(to).open_regular_file(O_RDWR | O_CREAT);
     if (is_same_file(source, target)) return;
-    wait_for_turn(target);
+    const auto turn = wait_for_turn(target);
     make_room(target, size_of(source));
     std::array<char, 64 * 1024> piece;
     std::size_t copied = 0;
@@ -204,11 +205,14 @@ class FileCalls {
     if (is_within(target, to_lower(sparks_.string())) && !is_within(path, home_)) refuse();
   }
 
-  // Until the file is closed. A page may write it twice at once, and one of both has to be whole.
-  static void wait_for_turn(const Descriptor& file) {
-    while (::flock(file.get(), LOCK_EX | LOCK_NB) != 0) {
-      if (errno != EWOULDBLOCK) return;  // some disks have no locks
-      sleep_for(std::chrono::milliseconds(5));
+  // A page may write a file twice at once, and one of both has to be whole.
+  [[nodiscard]] static std::optional<FileLock> wait_for_turn(const Descriptor& file) {
+    Descriptor same(::fcntl(file.get(), F_DUPFD_CLOEXEC, 0));
+    if (!same) throw std::system_error(errno, std::generic_category());
+    try {
+      return FileLock::acquire(std::move(same), FileLockMode::exclusive);
+    } catch (const std::system_error&) {
+      return std::nullopt;  // some disks have no locks
     }
   }
   static std::size_t size_of(const Descriptor& file) {

@@ -1,7 +1,6 @@
 #include "changes/git/differences.h"
 
-#include <algorithm>
-
+#include "base/containers/add_once.h"
 #include "base/json/first_member.h"
 #include "base/json/path_text.h"
 #include "base/json/record_code.h"
@@ -53,9 +52,8 @@ GitChangedFileStatus status_of(std::string_view letter) {
 Json diff_text(const PanelGit& git, const Json& params) {
   const Json& options = git_options(params);
   std::vector<std::string> paths = texts_in(options["files"]);
-  if (auto path = deciding_path(options, {"filePath", "file_path"});
-      path && std::ranges::find(paths, *path) == paths.end()) {
-    paths.push_back(*std::move(path));
+  if (auto path = deciding_path(options, {"filePath", "file_path"})) {
+    add_once(paths, *std::move(path));
   }
   std::vector<std::string> form;
   if (options["stat"].boolean() == true) form.emplace_back("--stat");

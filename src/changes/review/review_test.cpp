@@ -300,7 +300,6 @@ TEST_F(ReviewTest, LetsTheUserDecideOnSingleEdits) {
               testing::HasSubstr(R"("linesAdded":3,"linesRemoved":0)"));
 }
 
-// Another machine may take long to answer.
 // Whoever accepts one file and rejects the rest waits for no answer in between.
 TEST_F(ReviewTest, DecidesAsTheRequestsCame) {
   auto accept = daemon.router.line_up("accept_file", {{"sessionId", "s"}, {"filePath", "f"}});
@@ -311,6 +310,7 @@ TEST_F(ReviewTest, DecidesAsTheRequestsCame) {
   EXPECT_TRUE(reject->try_take());
 }
 
+// Another machine may take long to answer.
 TEST_F(ReviewTest, WaitsForNoOtherWorkspace) {
   const auto held = daemon.reviews.hold({{.workspace_id = "other", .workspace_path = {}}});
   EXPECT_TRUE(within(std::chrono::seconds(30), [&] { daemon.change("a", "1"); }));

@@ -79,17 +79,6 @@ std::vector<StatusLine> all_files(const std::string& worktree, const std::string
   return lines;
 }
 
-std::vector<std::string> submodules(const std::string& worktree) {
-  std::vector<std::string> paths;
-  const Output listed = project_git(worktree, {"ls-files", "--stage", "-z"});
-  for (std::string_view record : split_records(listed.text)) {
-    if (!record.starts_with("160000 ")) continue;
-    take_until('\t', record);
-    paths.push_back(fs::path(worktree) / record);
-  }
-  return paths;
-}
-
 // Whether a submodule has anything that its remote lacks: its repository goes with the working
 // tree.
 bool has_own_work(const std::string& submodule) {
@@ -103,6 +92,17 @@ bool has_own_work(const std::string& submodule) {
 }
 
 }  // namespace
+
+std::vector<std::string> submodules_of(const std::string& worktree) {
+  std::vector<std::string> paths;
+  const Output listed = project_git(worktree, {"ls-files", "--stage", "-z"});
+  for (std::string_view record : split_records(listed.text)) {
+    if (!record.starts_with("160000 ")) continue;
+    take_until('\t', record);
+    paths.emplace_back(record);
+  }
+  return paths;
+}
 
 bool has_loose_commits(const std::string& worktree) {
   const Output loose = project_git(
@@ -161,14 +161,17 @@ std::vector<std::string> inner_repositories(const std::string& worktree) {
 }
 
 bool has_unsaved_work(const std::string& worktree) {
+  const auto has_work = [&](const std::string& submodule) {
+    return has_own_work(fs::path(worktree) / submodule);
+  };
   return !is_missing(worktree) &&
          (has_changes(worktree) || !ignored_files(worktree).empty() ||
-          has_loose_commits(worktree) || std::ranges::any_of(submodules(worktree), has_own_work));
+          has_loose_commits(worktree) || std::ranges::any_of(submodules_of(worktree), has_work));
 }
 
 Output remove_unused_worktree(const std::string& root, const std::string& worktree) {
   std::vector<std::string> arguments = {"worktree", "remove", "--", worktree};
-  if (!submodules(worktree).empty()) arguments.insert(arguments.begin() + 2, "--force");
+  if (!submodules_of(worktree).empty()) arguments.insert(arguments.begin() + 2, "--force");
   return project_git(root, std::move(arguments), true);
 }
 

@@ -30,6 +30,9 @@ std::vector<std::string> uncommittable_files(const std::string& worktree);
 // Repositories in a working tree that git doesn't know as submodules. Throws Failure as well.
 std::vector<std::string> inner_repositories(const std::string& worktree);
 
+// Where the submodules of a working tree are in it, checked out or not.
+std::vector<std::string> submodules_of(const std::string& worktree);
+
 // Whether a working tree has loose commits, changes or ignored files, or a submodule has anything
 // that its remote lacks. Not when it is gone.
 bool has_unsaved_work(const std::string& worktree);

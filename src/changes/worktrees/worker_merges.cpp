@@ -171,11 +171,8 @@ void remove_empty_links(const std::string& worktree) {
 // for which the project has none.
 void take_submodules(const fs::path& from, const fs::path& to, const std::string& branch,
                      std::vector<std::string>& left) {
-  const Output listed = try_git(from, {"ls-files", "--stage", "-z"});
-  for (std::string_view record : split_records(listed.text)) {
-    if (!record.starts_with("160000 ")) continue;
-    take_until('\t', record);
-    const fs::path mine = from / record, theirs = to / record;
+  for (const std::string& path : submodules_of(from)) {
+    const fs::path mine = from / path, theirs = to / path;
     std::error_code error;
     if (!fs::exists(mine / ".git", error)) continue;
     const Output loose = try_git(mine, {"rev-list", "--max-count=1", "HEAD", "--not", "--remotes"});
@@ -186,7 +183,7 @@ void take_submodules(const fs::path& from, const fs::path& to, const std::string
                                     "--", mine, "HEAD:refs/heads/" + branch},
                                    {.changes = true})
                                .status.success());
-    if (!is_taken) left.push_back(fill_in("commits in {}", to_utf8(record)));
+    if (!is_taken) left.push_back(fill_in("commits in {}", to_utf8(path)));
     take_submodules(mine, theirs, branch, left);
   }
 }

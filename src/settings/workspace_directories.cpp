@@ -17,6 +17,7 @@
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "base/text/without_slashes.h"
 #include "settings/workspace_keys.h"
 
 namespace brask {
@@ -81,10 +82,21 @@ struct Places {
   fs::path now, older;
 };
 
+// The directory of a project that was at this very path, wherever a link there leads today.
+fs::path directory_named_after(const StorageRoots& roots, const fs::path& path) {
+  std::string written = to_utf8(path.lexically_normal().native());
+  std::ranges::replace(written, '\\', '/');
+  return projects_root(roots) / local_workspace_runtime_key(directory_without_slashes(written));
+}
+
 Places places_of(const StorageRoots& roots, const fs::path& workspace) {
   const std::string root = canonical_workspace_root_norm(workspace);
-  return {projects_root(roots) / local_workspace_runtime_key(root),
-          projects_root(roots) / build_project_runtime_slug(root)};
+  Places places = {projects_root(roots) / local_workspace_runtime_key(root),
+                   projects_root(roots) / build_project_runtime_slug(root)};
+  std::error_code ignored;
+  const fs::path before = directory_named_after(roots, workspace);
+  if (before != places.now && fs::is_directory(before, ignored)) places.older = before;
+  return places;
 }
 
 Places places_of(const StorageRoots& roots, std::string_view host, std::string_view workspace) {
@@ -169,6 +181,25 @@ std::error_code move_project(const StorageRoots& roots, const Places& places,
   return error;
 }
 
+// Moves what `to` lacks, and leaves the rest. Locks and what is made anew go with the directory.
+void move_missing(const fs::path& from, const fs::path& to) {
+  bool is_empty = true;
+  std::vector<fs::path> entries;
+  for (const auto& entry : fs::directory_iterator(from)) entries.push_back(entry.path());
+  fs::create_directories(to);
+  for (const fs::path& entry : entries) {
+    const fs::path name = entry.filename();
+    if (name == "index.json" || name.extension() == ".lock") continue;
+    if (!fs::exists(fs::symlink_status(to / name))) {
+      fs::rename(entry, to / name);
+    } else {
+      is_empty = false;
+    }
+  }
+  fs::remove(to / "index.json");
+  if (is_empty) fs::remove_all(from);
+}
+
 // What there is to move of a remote workspace. Its older directory also holds those of
 // the workspaces below it, which stay.
 std::vector<std::string> parts_in(const fs::path& directory) {
@@ -225,7 +256,30 @@ fs::path remote_ssh_mirror_root_dir(const StorageRoots& roots) {
   return roots.product_home_dir / "remote_ssh";
 }
 
+void follow_project(const StorageRoots& roots, const fs::path& before, const fs::path& root) {
+  const fs::path from = directory_named_after(roots, before), to = places_of(roots, root).now;
+  const auto is_settled = [&] {
+    std::error_code ignored;
+    return from == to || !fs::is_directory(from / "sessions", ignored);
+  };
+  if (is_settled()) return;
+  try {
+    const auto lock = FileLock::acquire(projects_root(roots) / ".migration.lock");
+    if (is_settled()) return;
+    if (!fs::exists(to)) return fs::rename(from, to);
+    // Each may be changed by those who have its own lock.
+    const auto there = lock_json_file(from / "sessions/.index");
+    fs::create_directories(to / "sessions");
+    const auto here = lock_json_file(to / "sessions/.index");
+    move_missing(from / "sessions", to / "sessions");
+  } catch (const std::exception& failure) {
+    log_warning("storage", "Failed to take along the data of a project that has moved" +
+                               source_and_destination(from, to) + ", error=" + failure.what());
+  }
+}
+
 fs::path project_runtime_root(const StorageRoots& roots, const fs::path& workspace) {
+  follow_project(roots, workspace, workspace);
   const Places places = places_of(roots, workspace);
   std::error_code error;
   try {

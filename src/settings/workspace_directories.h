@@ -20,6 +20,12 @@ std::filesystem::path remote_workspace_runtime_root(const StorageRoots& roots,
                                                     std::string_view host,
                                                     std::string_view workspace);
 
+// The project was at `before`, from where a link now leads to `root`: its data go along. Where
+// `root` has sessions already, it gets the others as well. What can't be moved is still found by
+// the path that the project had.
+void follow_project(const StorageRoots& roots, const std::filesystem::path& before,
+                    const std::filesystem::path& root);
+
 // The directories with the sessions of a workspace: in its runtime directory, and where older
 // versions had them ("legacy"). For those who look at both places and move nothing.
 std::filesystem::path local_workspace_sessions_dir(const StorageRoots& roots,

@@ -73,6 +73,29 @@ TEST_F(WorkspaceDirectories, MoveOlderDirectoriesOnce) {
   EXPECT_TRUE(is_at(sparks_dir(roots_) / "clock"));
 }
 
+// As when somebody moves his home directory to a larger disk, and leaves a link.
+TEST_F(WorkspaceDirectories, GoAlongWithAProjectThatHasMoved) {
+  for (const bool has_others : {false, true}) {
+    const fs::path home = files_.path() / (has_others ? "b" : "a"), app = home / "app";
+    fs::create_directories(app);
+    const fs::path before = local_workspace_sessions_dir(roots_, app);
+    put(before / "one");
+    put(before.parent_path() / "config");
+    const fs::path disk = home.string() + " disk";
+    fs::rename(home, disk);
+    fs::create_directory_symlink(disk, home);
+    const fs::path now = local_workspace_sessions_dir(roots_, disk / "app");
+    ASSERT_NE(now, before);
+    if (has_others) put(now / "two");
+
+    follow_project(roots_, app, disk / "app");
+    EXPECT_TRUE(is_at(now / "one"));
+    EXPECT_EQ(is_at(now / "two"), has_others);
+    EXPECT_FALSE(fs::exists(before));
+    EXPECT_EQ(project_runtime_root(roots_, app), now.parent_path());
+  }
+}
+
 // Names that aren't English had the same directory.
 TEST_F(WorkspaceDirectories, LeaveTheSessionsOfOtherProjects) {
   const auto older_sessions = legacy_local_workspace_sessions_dir(roots_, "/no/项目");

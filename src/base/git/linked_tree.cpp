@@ -4,6 +4,7 @@
 #include <system_error>
 
 #include "base/files/read_file.h"
+#include "base/git/git_setting.h"
 #include "base/text/without_slashes.h"
 
 namespace brask {
@@ -20,6 +21,20 @@ std::optional<std::string> path_in(const fs::path& file) {
 }
 
 }  // namespace
+
+std::optional<fs::path> first_tree(const fs::path& shared) {
+  if (shared.filename() == ".git") return shared.parent_path();
+  for (const char* settings : {"config.worktree", "config"}) {
+    const auto named = core_setting(shared / settings, "worktree");
+    if (!named) continue;
+    std::error_code error;
+    const fs::path top = fs::canonical(shared / *named, error);
+    // Anybody may have written the settings, so the tree has to say the same.
+    const auto there = error ? std::nullopt : git_directories(top);
+    if (there && there->top == top && fs::equivalent(there->own, shared, error)) return top;
+  }
+  return std::nullopt;
+}
 
 std::optional<GitDirectories> git_directories(const fs::path& directory) {
   constexpr std::string_view kNamed = "gitdir: ";
@@ -40,10 +55,9 @@ std::optional<GitDirectories> git_directories(const fs::path& directory) {
 
 std::optional<LinkedTree> linked_tree_around(const fs::path& directory) {
   const auto found = git_directories(directory);
-  const bool is_linked =
-      found && found->shared.filename() == ".git" && found->shared != found->top / ".git";
-  if (!is_linked) return std::nullopt;
-  return LinkedTree{found->top, found->shared.parent_path()};
+  if (!found || found->own.lexically_normal() == found->shared) return std::nullopt;
+  const auto first = first_tree(found->shared);
+  return first ? std::optional(LinkedTree{found->top, *first}) : std::nullopt;
 }
 
 }  // namespace brask

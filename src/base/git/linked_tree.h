@@ -16,13 +16,17 @@ struct GitDirectories {
 // Of the working tree that an absolute directory is in; nothing outside of any.
 std::optional<GitDirectories> git_directories(const std::filesystem::path& directory);
 
+// The top of the first working tree: beside `shared`, or where "core.worktree" says, as in a
+// submodule. Nothing in a repository without one.
+std::optional<std::filesystem::path> first_tree(const std::filesystem::path& shared);
+
 struct LinkedTree {
   std::filesystem::path top;
   std::filesystem::path main;  // the top of the first one
 };
 
-// The linked tree that an absolute directory is in. Nothing in the first tree itself, in a
-// submodule and in a repository without one.
+// The linked tree that an absolute directory is in. Nothing in the first tree itself, and in a
+// repository without one.
 std::optional<LinkedTree> linked_tree_around(const std::filesystem::path& directory);
 
 }  // namespace brask

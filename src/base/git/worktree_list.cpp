@@ -1,13 +1,30 @@
 #include "base/git/worktree_list.h"
 
+#include "base/git/linked_tree.h"
 #include "base/json/record_code.h"
 #include "base/text/lines.h"
 
 namespace brask {
 
+namespace fs = std::filesystem;
+
 template struct RecordCode<GitWorktreeInfo>;
 
-std::vector<GitWorktreeInfo> read_worktree_list(std::string_view output) {
+namespace {
+
+// What git calls the first working tree, when its files aren't there.
+std::string first_seen_from(const fs::path& directory, const std::string& named) {
+  std::error_code error;
+  const auto here = git_directories(fs::canonical(directory, error));
+  if (!here) return named;
+  const bool is_first = here->own.lexically_normal() == here->shared;
+  return is_first ? here->top : first_tree(here->shared).value_or(named);
+}
+
+}  // namespace
+
+std::vector<GitWorktreeInfo> read_worktree_list(const fs::path& directory,
+                                                std::string_view output) {
   std::vector<GitWorktreeInfo> worktrees;
   while (!output.empty()) {
     // "branch refs/heads/main", or "locked" alone or with a reason.
@@ -25,6 +42,14 @@ std::vector<GitWorktreeInfo> read_worktree_list(std::string_view output) {
       constexpr std::string_view kBranches = "refs/heads/";
       if (value.starts_with(kBranches)) value.remove_prefix(kBranches.size());
       worktree.branch = value;
+    }
+  }
+  if (!worktrees.empty()) {
+    GitWorktreeInfo& first = worktrees.front();
+    std::error_code error;
+    const bool is_bare = first.head.empty();
+    if (!is_bare && !fs::exists(fs::path(first.path) / ".git", error)) {
+      first.path = first_seen_from(directory, first.path);
     }
   }
   return worktrees;

@@ -1,6 +1,7 @@
 // The working trees of a repository, as git knows them.
 #pragma once
 
+#include <filesystem>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -28,8 +29,10 @@ struct GitWorktreeInfo {
   }
 };
 
-// Reads what this prints. The main one comes first.
+// Reads what this has printed in a directory. The main one comes first. Of a submodule git names
+// the repository where the path of its first working tree belongs; that is put right.
 inline const std::vector<std::string> kListWorktrees = {"worktree", "list", "--porcelain", "-z"};
-std::vector<GitWorktreeInfo> read_worktree_list(std::string_view output);
+std::vector<GitWorktreeInfo> read_worktree_list(const std::filesystem::path& directory,
+                                                std::string_view output);
 
 }  // namespace brask

@@ -139,6 +139,36 @@ TEST_F(GitCommandsTest, TakeBackAPullThatMeetsAConflict) {
   EXPECT_EQ(call("git_get_status")["current_branch"], "main");
   EXPECT_EQ(repository_.git({"rev-parse", "HEAD"}), head);
   EXPECT_EQ(repository_.git({"status", "--porcelain"}), "");
+
+  // Without a rebase the user resolves it.
+  repository_.git({"config", "pull.rebase", "true"});
+  EXPECT_THAT(failure("git_pull", {{"remote", "origin"}, {"branch", "main"}, {"rebase", false}}),
+              StartsWith("Failed to pull: CONFLICT (content): Merge conflict in a\n"));
+  EXPECT_EQ(repository_.git({"status", "--porcelain"}), "UU a");
+}
+
+// The user closes the application, and would find half of one branch and half of the other.
+TEST_F(GitCommandsTest, EndWhatTheyHaveBegun) {
+  repository_.write(".gitattributes", "* filter=slow\n");
+  repository_.commit();
+  repository_.git({"branch", "empty"});
+  for (const char* name : {"a", "b", "c"}) repository_.write(name, name);
+  repository_.commit();
+  repository_.git({"checkout", "-q", "empty"});
+  const std::string begun = files_ / "begun";
+  repository_.git(
+      {"config", "filter.slow.smudge", "echo more >&2; echo > '" + begun + "'; sleep 0.3; cat"});
+  repository_.git({"config", "filter.slow.required", "true"});
+  auto checkout = spawn([&] { call("git_checkout_branch", {{"branch", "main"}}); });
+  while (!std::filesystem::exists(begun)) sleep_for(std::chrono::milliseconds(5));
+  checkout.cancel();
+  EXPECT_THROW(checkout.join(), TaskCancelled);
+  EXPECT_FALSE(std::filesystem::exists(repository_ / "c"));
+  const Deadline late = after(std::chrono::seconds(30));
+  const auto branch = [&] { return repository_.git({"branch", "--show-current"}); };
+  while (branch() != "main" && Clock::now() < late) sleep_for(std::chrono::milliseconds(20));
+  EXPECT_EQ(branch(), "main");
+  EXPECT_EQ(repository_.git({"status", "--porcelain"}), "");
 }
 
 // As people write paths, and not only as git prints them.
@@ -277,6 +307,9 @@ TEST_F(GitCommandsTest, ListTheWorkingTreeOfASubmodule) {
   const std::string path = repository_ / "part";
   const Json all = call("git_list_worktrees", {{"path", path}});
   EXPECT_EQ(all.array()->front()["path"], path);
+  const std::string tree = repository_ / "tree";
+  repository_.git({"-C", path, "worktree", "add", "-q", "--detach", tree});
+  EXPECT_EQ(call("git_list_worktrees", {{"path", tree}}).array()->front()["path"], path);
 }
 
 TEST_F(GitCommandsTest, TrustARepositoryOfSomebodyElse) {

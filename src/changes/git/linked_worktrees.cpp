@@ -5,7 +5,6 @@
 #include "base/crypto/random.h"
 #include "base/files/confined.h"
 #include "base/git/ignore_line.h"
-#include "base/git/linked_tree.h"
 #include "base/text/trim.h"
 
 namespace brask {
@@ -41,17 +40,7 @@ std::filesystem::path folder_for_worktrees(const PanelGit& git) {
 }  // namespace
 
 std::vector<GitWorktreeInfo> list_worktrees(const PanelGit& git) {
-  return worktrees_seen_from(git.directory(), git.text("Failed to list worktrees", kListWorktrees));
-}
-
-std::vector<GitWorktreeInfo> worktrees_seen_from(const std::string& directory,
-                                                 std::string_view listed) {
-  auto all = read_worktree_list(listed);
-  std::error_code error;
-  const auto here = git_directories(std::filesystem::canonical(directory, error));
-  const bool is_first = here && here->own.lexically_normal() == here->shared;
-  if (is_first && !all.empty() && !all.front().head.empty()) all.front().path = here->top;
-  return all;
+  return read_worktree_list(git.directory(), git.text("Failed to list worktrees", kListWorktrees));
 }
 
 GitWorktreeInfo add_worktree(const PanelGit& git, const std::string& branch, bool new_branch) {

@@ -55,7 +55,7 @@ std::optional<std::string> isolated_branch(const Json& request, const WorkspaceS
 
   const Output listed = project_git(root, kListWorktrees);
   if (!listed.status.success()) throw worktree_failure("git_failed", git_complaint(listed));
-  const auto all = read_worktree_list(listed.text);
+  const auto all = read_worktree_list(root, listed.text);
   const auto found = std::ranges::find_if(
       all, [&](const GitWorktreeInfo& it) { return same_workspace_path(it.path, top); });
   if (found == all.end()) throw Failure("Git did not list this checkout as a worktree");

@@ -217,7 +217,7 @@ class UnfinishedWorktree {
 std::vector<std::string> remove_unfinished(const std::string& project,
                                            std::vector<std::string> paths) {
   if (paths.empty()) return paths;
-  const auto known = read_worktree_list(git_text(project, kListWorktrees));
+  const auto known = read_worktree_list(project, git_text(project, kListWorktrees));
   std::erase_if(paths, [&](const std::string& path) {
     const auto found = std::ranges::find(known, path, &GitWorktreeInfo::path);
     if (found == known.end()) {
@@ -293,7 +293,7 @@ DispatchWorktree DispatchWorktrees::create(const DispatchWorktreeWish& wish,
                                            const EventBus& events) const {
   if (is_missing(wish.project)) throw Failure("Project workspace path does not exist");
   const std::string source = checkout_of(wish.project);
-  const auto checkouts = worktrees_seen_from(source, git_text(source, kListWorktrees));
+  const auto checkouts = read_worktree_list(source, git_text(source, kListWorktrees));
   const std::string project =
       canonical_workspace_root_norm(checkouts.empty() ? source : checkouts.front().path);
   const std::string base = filled(wish.base_ref).value_or("HEAD");

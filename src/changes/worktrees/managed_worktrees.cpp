@@ -409,14 +409,15 @@ void ManagedWorktrees::follow_project(const std::string& root) {
   const auto registry = registry_.get();
   std::set<std::string> lost;
   for (const auto& entry : registry->entries) {
-    if (entry.project_workspace_path != root && !is_missing(entry.path) &&
-        is_missing(entry.project_workspace_path)) {
+    const std::string& project = entry.project_workspace_path;
+    if (project != root && !is_missing(entry.path) &&
+        (is_missing(project) || canonical_workspace_root_norm(project) == root)) {
       lost.insert(entry.path);
     }
   }
   if (lost.empty()) return;
   std::set<std::string> found;
-  for (const auto& worktree : read_worktree_list(project_git(root, kListWorktrees).text)) {
+  for (const auto& worktree : read_worktree_list(root, project_git(root, kListWorktrees).text)) {
     const std::string path = canonical_workspace_root_norm(worktree.path);
     if (!lost.contains(path)) continue;
     run_or_fail("Failed to repair worktree", root, {"worktree", "repair", path});
@@ -438,7 +439,7 @@ std::vector<WorktreeSummary> ManagedWorktrees::known(const std::string& root,
   if (!output.status.success()) throw worktree_failure("git_failed", git_complaint(output));
   std::vector<WorktreeSummary> summaries;
   std::set<std::string> listed;
-  for (const GitWorktreeInfo& worktree : worktrees_seen_from(root, output.text)) {
+  for (const GitWorktreeInfo& worktree : read_worktree_list(root, output.text)) {
     WorktreeSummary& summary = summaries.emplace_back();
     summary.project_workspace_path = root;
     summary.path = canonical_workspace_root_norm(worktree.path);

@@ -320,7 +320,8 @@ WorkerWorktree WorkerWorktrees::verify(const NotedWorktree& noted) {
   const std::string top =
       resolved(git_for(kUnverified, checkout, {"rev-parse", "--show-toplevel"}));
   if (!fs::is_directory(tree) || tree == checkout || tree == top) throw Failure(kUnverified);
-  for (const GitWorktreeInfo& it : read_worktree_list(git_for(kUnverified, top, kListWorktrees))) {
+  for (const GitWorktreeInfo& it :
+       read_worktree_list(top, git_for(kUnverified, top, kListWorktrees))) {
     std::error_code error;
     if (it.is_main || it.is_prunable || fs::canonical(it.path, error) != tree) continue;
     return {.id = filled(noted.id).value_or(fs::path(tree).filename()),
@@ -549,7 +550,7 @@ WorktreeDifferences worker_differences(const NotedWorktree& noted) {
 void WorkerWorktrees::forget_unused(const std::string& project, const std::string& worker_id) {
   const std::string root = root_of(project);
   const auto turn = lock(root);
-  for (const GitWorktreeInfo& it : read_worktree_list(git(root, kListWorktrees))) {
+  for (const GitWorktreeInfo& it : read_worktree_list(root, git(root, kListWorktrees))) {
     if (it.is_main || fs::path(it.path).filename() != worker_worktree_id(worker_id)) continue;
     const std::string branch = it.branch.value_or("");
     if (has_changes(it.path) || (!branch.empty() && !is_merged(root, branch, "HEAD"))) continue;

@@ -92,7 +92,7 @@ std::string find_base(const std::string& worktree, const std::optional<std::stri
     return output.status.success() ? std::string(trim(output.text)) : "HEAD";
   }
   const Output listed = try_git(worktree, kListWorktrees);
-  const auto all = read_worktree_list(listed.text);
+  const auto all = read_worktree_list(worktree, listed.text);
   const std::string commit = all.empty() || !all[0].branch ? "" : fork(*all[0].branch);
   return commit.empty() ? "HEAD" : commit;
 }
@@ -182,7 +182,7 @@ void WorkerWorktrees::remove_held(const WorkerWorktree& worktree) {
   std::error_code ignored;
   fs::remove(fs::path(worktree.path).parent_path(), ignored);  // unless others are in it
   // The user may be at work on the branch. When it went before, another worker may have its name.
-  const auto trees = read_worktree_list(try_git(worktree.root, kListWorktrees).text);
+  const auto trees = read_worktree_list(worktree.root, try_git(worktree.root, kListWorktrees).text);
   if (std::ranges::find(trees, std::optional(worktree.branch), &GitWorktreeInfo::branch) !=
           trees.end() ||
       !branch_exists(worktree.root, worktree.branch)) {

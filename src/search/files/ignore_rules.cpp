@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "base/files/read_file.h"
+#include "base/git/git_setting.h"
 #include "base/git/linked_tree.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
@@ -48,19 +49,8 @@ path users_ignore_file() {
   const path settings = (configured && *configured ? path(configured) : in_home(".config")) / "git";
   path file = settings / "ignore";
   for (const path& config : {settings / "config", in_home(".gitconfig")}) {
-    bool in_core = false;
-    for_lines(readable_file(config, kLargestFile).value_or(""), [&](std::string_view line) {
-      line = trim(line);
-      if (line.starts_with('[')) in_core = equal_ignoring_case(line, "[core]");
-      const std::size_t equals = line.find('=');
-      if (!in_core || equals == line.npos) return;
-      if (!equal_ignoring_case(trim(line.substr(0, equals)), "excludesfile")) return;
-      std::string_view value = trim(line.substr(equals + 1));
-      if (value.size() > 1 && value.starts_with('"') && value.ends_with('"')) {
-        value = value.substr(1, value.size() - 2);
-      }
-      file = value.starts_with("~/") ? in_home(value.substr(2)) : path(value);
-    });
+    const auto chosen = core_setting(config, "excludesfile");
+    if (chosen) file = chosen->starts_with("~/") ? in_home(chosen->substr(2)) : path(*chosen);
   }
   return file;
 }

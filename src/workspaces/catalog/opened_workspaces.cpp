@@ -1,8 +1,10 @@
 #include "workspaces/catalog/opened_workspaces.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <utility>
 
+#include "base/files/canonical_text.h"
 #include "base/files/is_within.h"
 #include "base/json/first_member.h"
 #include "base/text/fill_in.h"
@@ -63,43 +65,62 @@ WorkspaceInfoDto& open(const StorageRoots& roots, WorkspaceCatalog& catalog,
   return record;
 }
 
-// The record of a directory; a new one when the catalogue has none.
-WorkspaceInfoDto& record_of(WorkspaceCatalog& catalog, const path& directory,
-                            const std::string& root) {
-  const std::string id =
-      local_workspace_stable_storage_id(canonical_workspace_root_norm(directory));
-  if (auto* record = catalog.find(id)) return *record;
+// A directory of this machine, and where workspaces were that links lead here from.
+struct Place {
+  std::string root;
+  std::vector<std::string> former;
+};
+
+Place place_of(const WorkspaceStore& store, const path& directory) {
+  return {canonical_text(directory), store.former_roots(directory)};
+}
+
+// The record of a directory; a new one when the catalogue has none. A project that has moved keeps
+// the one that it had.
+WorkspaceInfoDto& record_of(WorkspaceCatalog& catalog, const Place& place) {
+  for (auto& [id, record] : catalog.workspaces) {
+    if (workspace_path_key(record.root_path) == workspace_path_key(place.root)) return record;
+  }
+  std::string id = local_workspace_stable_storage_id(canonical_workspace_root_norm(place.root));
+  std::error_code error;
+  while (auto* record = catalog.find(id)) {
+    const bool is_elsewhere = std::filesystem::is_directory(record->root_path, error) &&
+                              canonical_text(record->root_path) != place.root;
+    if (!is_elsewhere) return *record;
+    id = local_workspace_stable_storage_id(id);
+  }
   for (auto& [known_id, record] : catalog.workspaces) {
-    if (workspace_path_key(record.root_path) == workspace_path_key(root)) return record;
+    const auto& former = place.former;
+    if (!record.has_remote_identity() &&
+        std::ranges::find(former, record.root_path) != former.end()) {
+      return record;
+    }
   }
   WorkspaceInfoDto& record = catalog.workspaces[id];
   record.id = id;
-  record.workspace_type = detect_workspace_type(root);
+  record.root_path = place.root;
+  record.workspace_type = detect_workspace_type(place.root);
   record.opened_at = current_iso8601_utc();
   record.metadata = JsonObject();
   return record;
 }
 
-WorkspaceInfoDto& named_record_of(WorkspaceCatalog& catalog, const path& directory,
-                                  const std::string& root) {
-  WorkspaceInfoDto& record = record_of(catalog, directory, root);
-  const std::string name = path(root).filename();
-  record.root_path = root;
-  if (is_blank(record.name)) record.name = name.empty() ? root : name;
+WorkspaceInfoDto& named_record_of(const StorageRoots& roots, WorkspaceCatalog& catalog,
+                                  const Place& place) {
+  WorkspaceInfoDto& record = record_of(catalog, place);
+  for (const std::string& former : place.former) follow_project(roots, former, place.root);
+  follow_project(roots, record.root_path, place.root);
+  const std::string name = path(place.root).filename();
+  record.root_path = place.root;
+  if (is_blank(record.name)) record.name = name.empty() ? place.root : name;
   return record;
 }
 
 // The main working tree gets a record, and is neither opened nor among the recent ones by that.
-void note_worktree(WorkspaceCatalog& catalog, WorkspaceInfoDto& record,
-                   std::optional<WorktreeFacts> facts) {
-  record.worktree.reset();
-  if (!facts) return;
-  std::error_code error;
-  if (!facts->is_main && std::filesystem::is_directory(facts->main_repo_path, error)) {
-    const std::string& root = facts->main_repo_path;
-    facts->main_workspace_id = named_record_of(catalog, root, root).id;
-  }
-  record.worktree = to_json(*facts);
+void note_worktree(const StorageRoots& roots, WorkspaceCatalog& catalog, const std::string& id,
+                   std::optional<WorktreeFacts> facts, const std::optional<Place>& main) {
+  if (facts && main) facts->main_workspace_id = named_record_of(roots, catalog, *main).id;
+  catalog.find(id)->worktree = facts ? std::optional(to_json(*facts)) : std::nullopt;
 }
 
 }  // namespace
@@ -115,12 +136,18 @@ WorkspaceInfoDto open_workspace_path(WorkspaceStore& store, const std::string& t
   if (!std::filesystem::is_directory(status)) {
     throw Failure(fill_in("Workspace path is not a directory: '{}'", directory.native()));
   }
-  const std::string root = to_utf8(std::filesystem::canonical(directory).native());
-  const auto worktree = look_at_worktree(root);
-  const auto assistant = assistant_in(store.roots(), root);
+  // All that has to look at disks comes before the catalogue is locked.
+  const Place place = place_of(store, std::filesystem::canonical(directory));
+  const auto worktree = look_at_worktree(place.root);
+  std::optional<Place> main;
+  if (worktree && !worktree->is_main &&
+      std::filesystem::is_directory(worktree->main_repo_path, error)) {
+    main = place_of(store, worktree->main_repo_path);
+  }
+  const auto assistant = assistant_in(store.roots(), place.root);
 
   CatalogUpdate update = store.begin_catalog_update();
-  WorkspaceInfoDto& record = named_record_of(update.catalog, directory, root);
+  WorkspaceInfoDto& record = named_record_of(store.roots(), update.catalog, place);
   if (assistant && !record.is_assistant()) {
     const std::string id = record.id;
     record = *assistant;
@@ -128,13 +155,17 @@ WorkspaceInfoDto open_workspace_path(WorkspaceStore& store, const std::string& t
     name_assistant(update.catalog, record, "en-US");
     std::erase(update.catalog.deleted_assistants, id);
   }
-  note_worktree(update.catalog, record, worktree);
+  note_worktree(store.roots(), update.catalog, record.id, worktree, main);
   const WorkspaceInfoDto opened = open(store.roots(), update.catalog, record.id);
   update.commit();
   return opened;
 }
 
 WorkspaceInfoDto open_workspace_by_id(WorkspaceStore& store, const std::string& id) {
+  const auto known = store.find_workspace_any(id);
+  const auto place = known && known->is_available && !known->has_remote_identity()
+                         ? std::optional(place_of(store, known->root_path))
+                         : std::nullopt;
   CatalogUpdate update = store.begin_catalog_update();
   const WorkspaceInfoDto* record = update.catalog.find(id);
   if (!record) throw not_found(id);
@@ -143,6 +174,8 @@ WorkspaceInfoDto open_workspace_by_id(WorkspaceStore& store, const std::string& 
     throw Failure(
         fill_in("Workspace path does not exist or is not a directory: '{}'", record->root_path));
   }
+  if (place && record->root_path != place->root)
+    named_record_of(store.roots(), update.catalog, *place);
   const WorkspaceInfoDto opened = open(store.roots(), update.catalog, id);
   update.commit();
   return opened;

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
+
 #include "base/files/temporary_directory.h"
 #include "base/git/test_repository.h"
 #include "workspaces/catalog/opened_workspaces.h"
@@ -43,6 +45,51 @@ TEST(Project, HasAllWorkingTreesOfItsRepository) {
   EXPECT_TRUE(is_part_of(project, tree));
   EXPECT_TRUE(is_part_of(project, link / "packages/app"));
   EXPECT_FALSE(is_part_of(project, files / "other"));
+}
+
+// Git says in its settings where that has its files.
+TEST(Project, HasAllWorkingTreesOfASubmodule) {
+  const TemporaryDirectory files;
+  WorkspaceStore workspaces(StorageRoots::from_user_root(files / "data"));
+  const TestRepository part, whole;
+  part.commit();
+  const fs::path lib = whole / "a #lib", tree = fs::canonical(files.path()) / "tree";
+  whole.git({"-c", "protocol.file.allow=always", "submodule", "-q", "add", part.path(), lib});
+  whole.git({"-C", lib, "worktree", "add", "-q", "--detach", tree});
+  EXPECT_EQ(project_of(workspaces, lib).root, lib);
+  EXPECT_EQ(project_of(workspaces, tree).root, lib);
+  const auto opened = open_workspace_path(workspaces, tree);
+  EXPECT_EQ((*opened.worktree)["mainRepoPath"], lib.native());
+  EXPECT_EQ(project_of_workspace(workspaces, opened.id)->root, lib);
+
+  // An archive may hold a repository that names somebody else's directory.
+  const fs::path settings = whole / ".git/modules/a #lib/config";
+  const TestRepository foreign;
+  std::ofstream(settings, std::ios::app) << "[core]\n\tworktree = " << foreign.path().native();
+  EXPECT_EQ(main_directory(tree), tree);
+}
+
+// With a link left in its place, its id and its data stay.
+TEST(Project, StaysTheSameWhereItMoves) {
+  const TemporaryDirectory files;
+  WorkspaceStore workspaces(StorageRoots::from_user_root(files / "data"));
+  const fs::path home = fs::canonical(files.path()) / "home", disk = home.string() + " disk";
+  for (const char* name : {"a", "b", "c"}) fs::create_directories(home / name);
+  const auto open = [&](const fs::path& path) { return open_workspace_path(workspaces, path); };
+  const std::string a = open(home / "a").id, b = open(home / "b").id, c = open(home / "c").id;
+  fs::rename(home, disk);
+  fs::create_directory_symlink(disk, home);
+  EXPECT_EQ(open(home / "a").id, a);
+  EXPECT_EQ(open(disk / "b").id, b);
+  EXPECT_EQ(open_workspace_by_id(workspaces, c).id, c);
+  for (const auto& [id, name] : {std::pair(a, "a"), {b, "b"}, {c, "c"}}) {
+    EXPECT_EQ(workspaces.find_workspace_any(id)->root_path, disk / name);
+  }
+  // What comes to its old place is another project.
+  fs::remove(home);
+  fs::create_directories(home / "a");
+  EXPECT_NE(open(home / "a").id, a);
+  EXPECT_EQ(open(disk / "a").id, a);
 }
 
 }  // namespace

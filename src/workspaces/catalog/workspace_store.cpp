@@ -192,6 +192,20 @@ std::optional<WorkspaceInfoDto> WorkspaceStore::find_workspace_by_path(
   return answer(record);
 }
 
+std::vector<std::string> WorkspaceStore::former_roots(
+    const std::filesystem::path& directory) const {
+  const std::string root = canonical_text(directory);
+  std::vector<std::string> former;
+  const auto catalog = catalog_or_null();
+  for (const auto& [id, record] : catalog->workspaces) {
+    if (!record.has_remote_identity() && record.root_path != root &&
+        canonical_text(record.root_path) == root) {
+      former.push_back(record.root_path);
+    }
+  }
+  return former;
+}
+
 std::optional<WorkspaceInfoDto> WorkspaceStore::find_assistant_workspace(
     const std::string& text) const {
   const std::string key(trim(text));

@@ -73,6 +73,9 @@ class WorkspaceStore {
   std::optional<WorkspaceInfoDto> find_workspace_any(const std::string& id) const;
   // By its root, to which links may lead. A path inside a workspace isn't found.
   std::optional<WorkspaceInfoDto> find_workspace_by_path(const std::string& path) const;
+  // Where workspaces of the catalogue were before they came to this directory, to which links lead
+  // from there today. Looks at all their directories, which takes long where a disk doesn't answer.
+  std::vector<std::string> former_roots(const std::filesystem::path& directory) const;
   // By id, assistant id or name. "assistant-default" is the one without an assistant id.
   std::optional<WorkspaceInfoDto> find_assistant_workspace(const std::string& key) const;
   // The workspace whose data a workspace shares: for a linked git worktree that of its main

@@ -19,7 +19,7 @@ std::optional<WorktreeFacts> look_at_worktree(const std::filesystem::path& root)
     const Output output =
         run_git(root, kListWorktrees, {.shell_path = false, .time = std::chrono::seconds(5)});
     if (!output.status.success()) return std::nullopt;
-    const auto all = read_worktree_list(output.text);
+    const auto all = read_worktree_list(root, output.text);
     const auto own = std::ranges::find(all, root.native(), &GitWorktreeInfo::path);
     if (own == all.end()) return std::nullopt;
     return WorktreeFacts{.path = own->path,

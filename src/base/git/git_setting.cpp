@@ -1,0 +1,48 @@
+#include "base/git/git_setting.h"
+
+#include "base/files/read_file.h"
+#include "base/text/ascii.h"
+#include "base/text/lines.h"
+#include "base/text/trim.h"
+
+namespace brask {
+
+namespace {
+
+// The value behind a "=", without quotes and what git takes for a comment.
+std::string value_of(std::string_view text) {
+  std::string value;
+  bool is_quoted = false;
+  text = trim(text);
+  for (std::size_t at = 0; at < text.size(); ++at) {
+    if (text[at] == '"') {
+      is_quoted = !is_quoted;
+    } else if (!is_quoted && (text[at] == '#' || text[at] == ';')) {
+      return std::string(trim(value));
+    } else {
+      if (text[at] == '\\' && at + 1 < text.size()) ++at;
+      value += text[at];
+    }
+  }
+  return value;
+}
+
+}  // namespace
+
+std::optional<std::string> core_setting(const std::filesystem::path& file, std::string_view name) {
+  constexpr std::size_t kLargest = 1 << 20;
+  const std::string text = readable_file(file, kLargest).value_or("");
+  std::optional<std::string> found;
+  bool is_core = false;
+  for (std::string_view line : split_lines(text)) {
+    line = trim(line);
+    if (line.starts_with('[')) is_core = equal_ignoring_case(line, "[core]");
+    const std::size_t equals = line.find('=');
+    if (is_core && equals != line.npos && equal_ignoring_case(trim(line.substr(0, equals)), name)) {
+      found = value_of(line.substr(equals + 1));
+    }
+  }
+  return found;
+}
+
+}  // namespace brask

@@ -1,0 +1,15 @@
+// Reads settings of git without running it.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace brask {
+
+// What a file of settings says last of a member of its section "core", such as "worktree". Nothing
+// when there is no such file, or it isn't of a sensible size.
+std::optional<std::string> core_setting(const std::filesystem::path& file, std::string_view name);
+
+}  // namespace brask

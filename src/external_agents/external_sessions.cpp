@@ -10,7 +10,6 @@
 #include "base/text/trim.h"
 #include "external_agents/external_chat.h"
 #include "sessions/records/session_id.h"
-#include "sessions/store/session_choices.h"
 
 namespace brask {
 
@@ -107,7 +106,7 @@ std::shared_ptr<AgentSession> ExternalSessions::agent(const std::string& session
                                                       const SessionScope& scope,
                                                       bool has_to_exist) {
   const auto metadata = parts_.store.find_metadata(session_id, scope);
-  if (metadata ? !belongs_to(*metadata, scope) : has_to_exist) {
+  if (metadata ? !parts_.store.belongs_to(*metadata, scope) : has_to_exist) {
     throw AgentFailure(AgentFault::validation, "ACP session not found in the selected workspace");
   }
   if (metadata && AgentFields(*metadata).client_id() != client_id) {

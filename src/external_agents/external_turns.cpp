@@ -15,7 +15,6 @@
 #include "external_agents/turns/turn_usage.h"
 #include "sessions/events/frontend_event.h"
 #include "sessions/events/journal_event.h"
-#include "sessions/store/session_choices.h"
 
 namespace brask {
 
@@ -44,6 +43,7 @@ bool ExternalSessions::start(const std::string& session_id, const std::string& c
     save(scope, *chat->unsaved);
     chat->unsaved.reset();
   }
+  if (!running) parts_.store.settle(session_id, scope);
   const AgentPlace place = place_of(session_id, scope);
   if (!running) settle_pending(session_id, scope);
   parts_.restore_permissions(session_id, scope);

@@ -1,7 +1,9 @@
 #include "ssh/saved_connections.h"
 
 #include <algorithm>
+#include <ranges>
 
+#include "base/crypto/random.h"
 #include "base/files/json_file.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
@@ -18,11 +20,24 @@ bool is_same_machine(const SavedConnection& saved, const SshConnectionConfig& co
          saved.proxy_command == config.proxy_command;
 }
 
+// What is kept of a connection when the user forgets it: its id, and where it has led.
+Json remains_of(const std::string& id, const auto& connection) {
+  const auto& container = connection.container;
+  return {{"id", id},
+          {"host", connection.host},
+          {"port", connection.port},
+          {"username", connection.username},
+          {"proxyJump", connection.proxy_jump},
+          {"proxyCommand", connection.proxy_command},
+          {"container", container ? Json(container->name) : Json()},
+          {"wsl", to_json(connection.wsl)}};
+}
+
 }  // namespace
 
 SavedConnections::File SavedConnections::File::from(ReadAs stored) {
   if (auto* const list = std::get_if<std::vector<Json>>(&stored)) {
-    return {Stored{.connections = std::move(*list), .stored_password_ids = {}, .others = {}}};
+    return {Stored{.connections = std::move(*list)}};
   }
   return {std::get<Stored>(std::move(stored))};
 }
@@ -52,9 +67,19 @@ std::optional<SavedConnection> SavedConnections::find(const std::string& id) con
   return std::nullopt;
 }
 
+std::string SavedConnections::new_id(const SshConnectionConfig& config) const {
+  const auto file = file_.get();
+  for (const Json& former : file->forgotten | std::views::reverse) {
+    const std::string id(former["id"].text().value_or(""));
+    if (!id.empty() && former == remains_of(id, config)) return id;
+  }
+  return "ssh-" + new_hex_id();
+}
+
 void SavedConnections::put(const SshConnectionConfig& config,
                            std::optional<std::uint64_t> connected) {
   file_.change([&](File& file) {
+    std::erase_if(file.forgotten, [&](const Json& it) { return it["id"].text() == config.id; });
     const auto is_same = [&](const Json& other) { return other["id"].text() == config.id; };
     const auto old = std::ranges::find_if(file.connections, is_same);
     const bool known = old != file.connections.end();
@@ -87,7 +112,11 @@ void SavedConnections::put(const SshConnectionConfig& config,
 }
 
 void SavedConnections::forget(const std::string& id) {
+  constexpr std::size_t kMostForgotten = 200;
+  const auto known = find(id);
   file_.change([&](File& file) {
+    if (known) file.forgotten.push_back(remains_of(id, *known));
+    if (file.forgotten.size() > kMostForgotten) file.forgotten.erase(file.forgotten.begin());
     std::erase_if(file.connections, [&](const Json& other) { return other["id"].text() == id; });
     std::erase(file.stored_password_ids, id);
   });

@@ -25,6 +25,9 @@ class SavedConnections {
   // `connected` is the present time for one that is connected now.
   void put(const SshConnectionConfig& config, std::optional<std::uint64_t> connected);
   void forget(const std::string& id);
+  // For a connection that has none. One that leads where a forgotten one has led gets the id of
+  // that: chats, schedules and projects there go by it.
+  std::string new_id(const SshConnectionConfig& config) const;
   // The user has disconnected that one, or all without an id, and wants it to stay so.
   void note_disconnected(const std::optional<std::string>& id);
 
@@ -39,10 +42,12 @@ class SavedConnections {
   struct Stored {
     std::vector<Json> connections;
     std::vector<std::string> stored_password_ids;
+    std::vector<Json> forgotten;  // the latest last
     JsonObject others;
     static void fields(auto& f, auto& it) {
       f("connections", it.connections);
       f("storedPasswordIds", it.stored_password_ids);
+      f("forgotten", it.forgotten, omit_if(it.forgotten.empty()));
       f.others(it.others);
     }
   };

@@ -1,6 +1,5 @@
 #include "ssh/ssh_connections.h"
 
-#include "base/crypto/random.h"
 #include "base/files/directory_tree.h"
 #include "base/log/log.h"
 #include "base/text/lines.h"
@@ -13,8 +12,6 @@
 namespace brask {
 
 namespace {
-
-std::string new_id() { return "ssh-" + new_hex_id(); }
 
 bool is_refusal(std::string_view said) { return said.find("Permission denied") != said.npos; }
 
@@ -86,7 +83,7 @@ SshConnections::~SshConnections() {
 
 void SshConnections::save(SshConnectionConfig config, const Secrets& secrets) {
   if (!config.wsl) CommandTarget::of(config, {});  // throws when it makes no sense
-  if (is_blank(config.id)) config.id = new_id();
+  if (is_blank(config.id)) config.id = saved_.new_id(config);
   saved_.put(config, std::nullopt);
   saved_.keep_password(config, secrets);
 }
@@ -103,7 +100,7 @@ std::string SshConnections::Active::in_home(const std::string& path) const {
 }
 
 SshConnectionResult SshConnections::connect(SshConnectionConfig config, const Secrets& entered) {
-  if (is_blank(config.id)) config.id = new_id();
+  if (is_blank(config.id)) config.id = saved_.new_id(config);
   try {
     const Secrets secrets = saved_.complete(config, entered);
     Active made{config, {}, client_.shared_target(config, secrets)};

@@ -183,6 +183,23 @@ TEST_F(SshTest, SavedConnectionsHaveNoSecretsAndOthersStay) {
   EXPECT_THAT(connections.connect(config()).error.value_or(""), HasSubstr("verification failed"));
 }
 
+// Chats, schedules and projects there go by its id.
+TEST(SavedConnections, HaveTheirIdsBackWhenTheyAreMadeAnew) {
+  const TemporaryDirectory files;
+  SavedConnections connections(StorageRoots::from_user_root(files.path()));
+  SshConnectionConfig box{.id = "c1", .name = "Box", .host = "box", .username = "jo"};
+  connections.put(box, {});
+  SshConnectionConfig other = box;
+  other.container = ContainerWorkspaceConfig{.name = "web"};
+  EXPECT_NE(connections.new_id(box), "c1");
+  connections.forget("c1");
+  box.name = "The same";
+  EXPECT_NE(connections.new_id(other), "c1");
+  EXPECT_EQ(connections.new_id(box), "c1");
+  connections.put(box, {});
+  EXPECT_NE(connections.new_id(box), "c1");
+}
+
 TEST_F(SshTest, DoesManyThingsAtOnce) {
   const CommandTarget machine = connections.target("c1");
   const RemoteFiles there(machine);

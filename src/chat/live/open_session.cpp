@@ -101,10 +101,13 @@ std::string LiveSessions::start_turn(const OpenSessionRequest& request, NewTurn 
     throw Failure("Session not found: '" + request.session_id + "'");
   }
   const ArrivingTurns::Turn arriving(arriving_, request.session_id, id);
+  const bool has_moved = store_.settle(request.session_id, request.scope).has_value();
   Setup ready = setup(request, events);
   require_model(ready.config);
   {
     const auto alone = opening_.lock(request.session_id);
+    const auto open = has_moved ? find(request.session_id) : nullptr;
+    if (open && open->while_idle([](KernelSession&) {})) end(request.session_id);
     ready.turn_id = id;
     const Entry entry = ensure_open(request, ready, events);
     keep_place(entry, request, ready);

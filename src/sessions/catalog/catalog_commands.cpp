@@ -102,7 +102,7 @@ Json list_page(Call& call, SessionStore& store, const ActiveTurn& active_turn) {
   for (const SessionRecord& record : page.sessions) {
     SessionMetadata session = *record;
     if (!session.workspace_id) session.workspace_id = workspace;
-    show_title(catalog.directory, session);
+    show_title(catalog.directory_of(session.session_id), session);
     sessions.push_back(to_json(session));
     activities.push_back(activity(session, active_turn));
   }
@@ -121,7 +121,7 @@ Json list_page(Call& call, SessionStore& store, const ActiveTurn& active_turn) {
 
 Json lineage_entry(const SessionCatalog& catalog, const SessionRecord& record) {
   SessionMetadata session = *record;
-  show_title(catalog.directory, session);
+  show_title(catalog.directory_of(session.session_id), session);
   const auto of_relationship = [&](std::optional<std::string> SessionRelationship::*member,
                                    const char* name) {
     const auto& known = session.relationship;

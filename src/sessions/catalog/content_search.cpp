@@ -192,7 +192,8 @@ SessionContentSearchResponse search_session_content(const std::vector<SessionCat
     ContentSearch search(query);
     try {
       for (std::size_t at; (at = next++) < sessions.size();) {
-        found[at] = search.search(sessions[at].catalog->directory, *sessions[at].session);
+        const auto& [catalog, session] = sessions[at];
+        found[at] = search.search(catalog->directory_of(session->session_id), *session);
       }
     } catch (...) {
       next = sessions.size();  // nobody needs the rest
@@ -221,7 +222,7 @@ std::vector<SessionReferenceCandidate> find_referenceable_sessions(
     if (!session->visible_in_navigation() || session->session_kind != SessionKind::standard) {
       continue;
     }
-    std::string name = name_of(catalog->directory, *session);
+    std::string name = name_of(catalog->directory_of(session->session_id), *session);
     if (!contains_any(folded(name), {wanted})) continue;
     SessionScope scope = catalog->scope;
     const auto prefer = [](std::optional<std::string>& value, const auto& own) {

@@ -88,8 +88,8 @@ WorkPlace work_place(const WorkspaceStore& workspaces, const FileRouting& files,
   // An id is clear, while a directory of another machine may have the same path. Who names a host
   // means no other that has it.
   const bool is_clear = known && root && (known->host.connection || !is_remote) &&
-                        (root == target || (fits && !own->is_assistant()) ||
-                         is_within(ownership_key(*root), ownership_key(known->root.value_or(""))));
+                        (root == target || (fits && !own->is_assistant()) || !known->root ||
+                         is_within(ownership_key(*root), ownership_key(*known->root)));
   if (!connection && is_clear) connection = known->host.connection;
   if (!connection && !is_clear && !is_remote_host(scope.remote_ssh_host)) {
     for (const Text& path : {root, target, stored.workspace_path}) {

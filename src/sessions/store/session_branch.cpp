@@ -114,6 +114,7 @@ SessionMetadata SessionStore::branch_session(const std::string& source_id,
     fs::remove_all(engine_session, ignored);
     throw;
   }
+  if (auto settled = settle(branch.session_id, scope)) branch = *std::move(settled);
   emit_session_created(events, branch);
   return branch;
 }

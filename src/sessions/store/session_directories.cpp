@@ -30,15 +30,55 @@ bool directory_exists(const fs::path& path) {
   return fs::is_directory(path, ignored);
 }
 
-// A workspace's path as a key of the registry.
-std::string path_key(const SessionScope& scope) {
-  const std::string_view given = *scope.workspace_path;
+std::string registered_path(std::string_view given) {
   std::string path(given.substr(0, given.find_last_not_of("/\\") + 1));
   if (path.empty() && given.starts_with('/')) path = "/";
-  if (!scope.remote_connection_id && !scope.remote_ssh_host) return "local:" + path;
+  return path;
+}
+
+std::string registered_remote_path(std::string_view given) {
+  std::string path = registered_path(given);
   std::ranges::replace(path, '\\', '/');
-  return "remote:" + scope.remote_connection_id.value_or("") + ":" +
-         scope.remote_ssh_host.value_or("") + ":" + path;
+  return path;
+}
+
+constexpr std::string_view kRemoteKey = "remote:";
+
+// A workspace's path as a key of the registry.
+std::string path_key(const SessionScope& scope) {
+  const std::string& path = *scope.workspace_path;
+  if (!scope.remote_connection_id && !scope.remote_ssh_host) {
+    return "local:" + registered_path(path);
+  }
+  return std::string(kRemoteKey) + scope.remote_connection_id.value_or("") + ":" +
+         scope.remote_ssh_host.value_or("") + ":" + registered_remote_path(path);
+}
+
+// What the registry knows of the path of a scope under another host of the same connection, or
+// another connection to the same host.
+std::vector<SessionScope> relatives_of(const ScopeRegistry& registry, const SessionScope& scope) {
+  std::vector<SessionScope> relatives;
+  const std::string path = ":" + registered_remote_path(*scope.workspace_path);
+  const std::string connection = scope.remote_connection_id.value_or("") + ":";
+  const std::string host = ":" + scope.remote_ssh_host.value_or("");
+  for (const auto& [key, bucket] : registry.by_path) {
+    std::string_view machine = key;
+    if (!machine.starts_with(kRemoteKey) || !machine.ends_with(path)) continue;
+    machine.remove_prefix(kRemoteKey.size());
+    machine.remove_suffix(std::min(path.size(), machine.size()));
+    SessionScope relative{.workspace_path = scope.workspace_path};
+    if (connection.size() > 1 && machine.starts_with(connection)) {
+      relative.remote_connection_id = scope.remote_connection_id;
+      relative.remote_ssh_host = machine.substr(connection.size());
+    } else if (host.size() > 1 && machine.ends_with(host)) {
+      relative.remote_connection_id = machine.substr(0, machine.size() - host.size());
+      relative.remote_ssh_host = scope.remote_ssh_host;
+    } else {
+      continue;
+    }
+    relatives.push_back(std::move(relative));
+  }
+  return relatives;
 }
 
 // An id may hold anything, but a bucket's name is the name of a directory.
@@ -225,10 +265,18 @@ SessionDirectories::Place SessionDirectories::place_of(const SessionScope& scope
                 legacy_remote_workspace_sessions_dir(roots_, identity, workspace),
                 legacy_remote_workspace_sessions_dir(roots_, host, workspace)};
     } else {
+      follow_project(roots_, workspace, workspace);
       places = {local_workspace_sessions_dir(roots_, workspace),
                 legacy_local_workspace_sessions_dir(roots_, workspace)};
     }
     auto used = std::ranges::find_if(places, directory_exists);
+    if (!remote && used == places.end()) {
+      // The project may have come here, and nobody has opened it since.
+      for (const std::string& before : workspaces_.former_roots(workspace)) {
+        follow_project(roots_, before, workspace);
+      }
+      used = std::ranges::find_if(places, directory_exists);
+    }
     if (!remote && used != places.end() && used != places.begin() &&
         shares_sessions(*used, workspace)) {
       project_runtime_root(roots_, workspace);
@@ -308,6 +356,18 @@ fs::path SessionDirectories::of(const SessionScope& scope) {
   Place place = place_of(scope);
   remember(place.bucket, scope);
   return std::move(place.directory);
+}
+
+std::vector<fs::path> SessionDirectories::all_of(const SessionScope& scope) {
+  std::vector<fs::path> directories = {of(scope)};
+  if (!scope.is_remote() || !scope.workspace_path) return directories;
+  const auto relatives = relatives_of(known_.lock()->registry, scope);
+  for (const SessionScope& relative : relatives) {
+    fs::path directory = place_of(relative).directory;
+    const bool is_known = std::ranges::find(directories, directory) != directories.end();
+    if (!is_known && directory_exists(directory)) directories.push_back(std::move(directory));
+  }
+  return directories;
 }
 
 fs::path SessionDirectories::for_writing(const SessionScope& scope) {

@@ -38,6 +38,9 @@ class SessionDirectories {
 
   // The directory for the sessions of that workspace.
   std::filesystem::path of(const SessionScope& scope);
+  // All that may hold some: on another machine these are also the ones from when the connection has
+  // led to another host, and those of other connections to the same. of() comes first.
+  std::vector<std::filesystem::path> all_of(const SessionScope& scope);
   // The same for those who are about to write: "scopes.json" is up to date then.
   std::filesystem::path for_writing(const SessionScope& scope);
 

@@ -49,6 +49,17 @@ fs::path SessionStore::directory_to_save(const std::string& session_id, const Se
   return directory ? *std::move(directory) : directories_.for_writing(scope);
 }
 
+SessionStore::LockedDirectory SessionStore::lock_to_save(const std::string& session_id,
+                                                         const SessionScope& scope) {
+  while (true) {
+    fs::path directory = directory_to_save(session_id, scope);
+    auto lock = metadata_.lock(directory);
+    if (directory_to_save(session_id, scope) == directory) {
+      return {std::move(directory), std::move(lock)};
+    }
+  }
+}
+
 SessionMetadata SessionStore::create_session(SessionScope scope, SessionMetadata wanted,
                                              const EventBus& events) {
   if (wanted.session_id.empty()) wanted.session_id = new_session_id();
@@ -97,7 +108,8 @@ std::vector<SessionMetadata> SessionStore::list_sessions(SessionScope scope) {
   std::vector<SessionMetadata> sessions;
   for (const SessionRecord& session : all.sessions) {
     if (!session->published_in_history()) continue;
-    complete_for_display(all.directory, all.scope, sessions.emplace_back(*session));
+    complete_for_display(all.directory_of(session->session_id), all.scope,
+                         sessions.emplace_back(*session));
   }
   std::ranges::sort(sessions, latest_first);
   return sessions;
@@ -111,10 +123,29 @@ SessionCatalog SessionStore::catalog_in(fs::path directory, SessionScope scope) 
   return catalog;
 }
 
+// Here a directory has the sessions of one project. Other machines may share one.
+std::vector<SessionRecord> SessionStore::sessions_in(const fs::path& directory,
+                                                     const SessionScope& scope) const {
+  auto sessions = metadata_.read_all(directory);
+  if (scope.is_remote()) {
+    std::erase_if(sessions, [&](const SessionRecord& it) { return !fits(*it, scope); });
+  }
+  return sessions;
+}
+
 SessionCatalog SessionStore::catalog(SessionScope scope) {
   scope = directories_.complete(std::move(scope));
-  fs::path directory = directories_.of(scope);
-  return catalog_in(std::move(directory), std::move(scope));
+  const auto directories = directories_.all_of(scope);
+  SessionCatalog catalog{.bucket = SessionDirectories::bucket_of(directories.front()),
+                         .directory = directories.front(),
+                         .scope = std::move(scope)};
+  for (const fs::path& directory : directories) {
+    for (SessionRecord& session : sessions_in(directory, catalog.scope)) {
+      if (directory != catalog.directory) catalog.elsewhere[session->session_id] = directory;
+      catalog.sessions.push_back(std::move(session));
+    }
+  }
+  return catalog;
 }
 
 std::vector<SessionCatalog> SessionStore::catalogs() {
@@ -204,19 +235,23 @@ void SessionStore::set_archived(const std::string& session_id, const SessionScop
 }
 
 std::size_t SessionStore::archive_all(const SessionScope& scope) {
-  const fs::path directory = directories_.of(directories_.complete(scope));
-  if (!fs::exists(directory)) return 0;
-  const auto lock = metadata_.lock(directory);
-  std::vector<SessionMetadata> sessions;
-  for (const SessionRecord& session : metadata_.read_all(directory)) {
-    if (!session->visible_in_navigation() || session->session_kind != SessionKind::standard) {
-      continue;
+  const SessionScope complete = directories_.complete(scope);
+  std::size_t count = 0;
+  for (const fs::path& directory : directories_.all_of(complete)) {
+    if (!fs::exists(directory)) continue;
+    const auto lock = metadata_.lock(directory);
+    std::vector<SessionMetadata> sessions;
+    for (const SessionRecord& session : sessions_in(directory, complete)) {
+      if (!session->visible_in_navigation() || session->session_kind != SessionKind::standard) {
+        continue;
+      }
+      sessions.push_back(*session);
+      sessions.back().status = SessionStatus::archived;
     }
-    sessions.push_back(*session);
-    sessions.back().status = SessionStatus::archived;
+    if (!sessions.empty()) metadata_.write(directory, sessions);
+    count += sessions.size();
   }
-  if (!sessions.empty()) metadata_.write(directory, sessions);
-  return sessions.size();
+  return count;
 }
 
 void SessionStore::save_metadata(SessionMetadata session,
@@ -235,8 +270,7 @@ void SessionStore::save_metadata(SessionMetadata session,
 
   bool is_new = false;
   {
-    const fs::path directory = directory_to_save(session.session_id, scope);
-    const auto lock = metadata_.lock(directory);
+    const auto [directory, lock] = lock_to_save(session.session_id, scope);
     auto stored = metadata_.read(directory, session.session_id);
     is_new = !stored;
     if (is_new && deletions_.has(session.session_id, session.created_at)) return;
@@ -286,11 +320,21 @@ void SessionStore::delete_session(const std::string& session_id, const SessionSc
 }
 
 std::size_t SessionStore::delete_archived(const SessionScope& scope, const EventBus& events) {
-  const fs::path directory = directories_.of(directories_.complete(scope));
+  const SessionScope complete = directories_.complete(scope);
+  std::size_t count = 0;
+  for (const fs::path& directory : directories_.all_of(complete)) {
+    count += delete_archived_in(directory, complete, events);
+  }
+  return count;
+}
+
+std::size_t SessionStore::delete_archived_in(const fs::path& directory, const SessionScope& scope,
+                                             const EventBus& events) {
   const auto archived = [&] {
     std::vector<std::string> ids;
-    for (const SessionRecord& session : metadata_.read_all(directory)) {
-      if (session->status == SessionStatus::archived && !session->is_hidden_from_user_lists()) {
+    for (const SessionRecord& session : sessions_in(directory, scope)) {
+      if (session->status == SessionStatus::archived && !session->is_hidden_from_user_lists() &&
+          !is_claimed_by_several(*session)) {
         ids.push_back(session->session_id);
       }
     }

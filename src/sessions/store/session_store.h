@@ -4,6 +4,7 @@
 #include <array>
 #include <deque>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -20,6 +21,7 @@
 #include "sessions/store/turn_repair.h"
 #include "sessions/store/turn_writer.h"
 #include "sessions/store/ui_metadata.h"
+#include "ssh/saved_connections.h"
 
 namespace brask {
 
@@ -29,6 +31,12 @@ struct SessionCatalog {
   std::filesystem::path directory;
   SessionScope scope;  // as far as it is known
   std::vector<SessionRecord> sessions;
+  std::map<std::string, std::filesystem::path> elsewhere;  // sessions in another directory, by ids
+
+  const std::filesystem::path& directory_of(const std::string& session_id) const {
+    const auto found = elsewhere.find(session_id);
+    return found == elsewhere.end() ? directory : found->second;
+  }
 };
 
 // A scope says where a session is looked for first; one that isn't there is found
@@ -39,6 +47,7 @@ class SessionStore {
   // Completes scopes from these workspaces, which have to outlive it, and lies below their roots.
   explicit SessionStore(const WorkspaceStore& workspaces)
       : directories_(workspaces),
+        connections_(workspaces.roots()),
         engine_sessions_(workspaces.roots().user_root / "kernel_sessions"),
         deletions_(workspaces.roots().user_root / "sessions" / "deleted") {}
 
@@ -153,6 +162,14 @@ class SessionStore {
   void save_permission_mode(const std::string& session_id, const SessionScope& scope,
                             std::optional<std::string_view> mode);
 
+  // Whether a request that names a workspace can mean the session. On this machine the directory
+  // decides, elsewhere the connection and the directory, whatever ids the workspace has had.
+  bool belongs_to(const SessionMetadata& session, const SessionScope& scope) const;
+  // For who is about to speak in a session. When its own directories are gone, or its connection,
+  // or that leads to another host now, it goes over to the workspace of the scope, and so do its
+  // files. Gives what its record says then; nothing when all stays as it was.
+  std::optional<SessionMetadata> settle(const std::string& session_id, const SessionScope& scope);
+
   // The session, if it is one of our own engine's in the workspace of the scope, or in any when
   // that names none. Nothing when there is no such session; Failure when it is another's.
   std::optional<SessionMetadata> find_native(const std::string& session_id,
@@ -212,12 +229,29 @@ class SessionStore {
     std::shared_ptr<const EngineStory> story;
   };
 
+  // The same as belongs_to() for a scope that is complete.
+  bool fits(const SessionMetadata& session, const SessionScope& scope) const;
+  bool takes_over(const SessionMetadata& session, const SessionScope& scope) const;
+  bool is_claimed_by_several(const SessionMetadata& session) const;
+  std::optional<std::string> host_of(const std::string& connection) const;
+  // Those in a directory that belong to the scope.
+  std::vector<SessionRecord> sessions_in(const std::filesystem::path& directory,
+                                         const SessionScope& scope) const;
+  std::size_t delete_archived_in(const std::filesystem::path& directory, const SessionScope& scope,
+                                 const EventBus& events);
+
   SessionCatalog catalog_in(std::filesystem::path directory, SessionScope scope);
   std::string set_title(const std::string& session_id, const SessionScope& scope,
                         std::string_view title, bool by_user);
   static void write_permission_mode(const std::filesystem::path& state_file,
                                     std::optional<std::string_view> mode);
   std::filesystem::path directory_to_save(const std::string& session_id, const SessionScope& scope);
+  // The directory to save the session in, locked. It may have moved while others had the lock.
+  struct LockedDirectory {
+    std::filesystem::path path;
+    MetadataFiles::Lock lock;
+  };
+  LockedDirectory lock_to_save(const std::string& session_id, const SessionScope& scope);
 
   std::vector<std::shared_ptr<void>> close(const std::string& session_id) const;
   std::optional<std::uint64_t> completion_of(const DialogTurnData& turn) const;
@@ -246,6 +280,7 @@ class SessionStore {
   void show_unsent_turn(const SessionMetadata& session, std::vector<ViewTurn>& turns) const;
 
   SessionDirectories directories_;
+  const SavedConnections connections_;
   MetadataFiles metadata_;
   const std::filesystem::path engine_sessions_;
   const std::filesystem::file_time_type start_ = std::filesystem::file_time_type::clock::now();

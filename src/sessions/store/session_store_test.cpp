@@ -350,6 +350,86 @@ TEST_F(SessionStoreTest, FindsTheDirectoryOfAWorkspaceFromWhatIsKnownOfIt) {
   EXPECT_TRUE(fs::is_directory(files / "sessions/workspaces/id-8746f668ebda8e5b"));
 }
 
+TEST_F(SessionStoreTest, GoesAlongWithAProjectThatHasMoved) {
+  const fs::path before = fs::canonical(files / "project"), now = before.string() + " there";
+  const std::string id = open_workspace_path(workspaces, before).id;
+  const std::string plan = create(store, "Plan", {.workspace_path = before}).session_id;
+  fs::rename(before, now);
+  fs::create_directory_symlink(now, before);
+  const SessionScope scopes[] = {
+      {.workspace_path = now}, {.workspace_path = before}, {.workspace_id = id}};
+  for (const bool is_opened : {false, true}) {
+    if (is_opened) open_workspace_path(workspaces, now);
+    for (const SessionScope& scope : scopes) {
+      EXPECT_THAT(names(store.list_sessions(scope)), ElementsAre("Plan"));
+      EXPECT_TRUE(store.find_native(plan, scope));
+    }
+  }
+  // It has been opened there before anybody knew that it is the same.
+  EXPECT_TRUE(store.find_native(plan, {.workspace_id = "new id", .workspace_path = now}));
+}
+
+// Nobody can know that a folder was renamed, but whoever goes on in another one says so.
+TEST_F(SessionStoreTest, GoesOnElsewhereWhenItsFolderIsGone) {
+  const std::string old = files / "project", renamed = files / "renamed", other = files / "other";
+  const std::string plan = create(store, "Plan", scope).session_id;
+  const std::string draft = create(store, "Draft", scope).session_id;
+  fs::create_directory(other);
+  const SessionScope to_renamed{.workspace_id = "w2", .workspace_path = renamed};
+  const SessionScope to_other{.workspace_id = "w3", .workspace_path = other};
+  const auto is_refused = [&](const SessionScope& scope) {
+    store.settle(plan, scope);
+    return !failure_of([&] { store.find_native(plan, scope); }).empty();
+  };
+  EXPECT_TRUE(is_refused(to_other));
+  fs::rename(old, renamed);
+  EXPECT_FALSE(is_refused(to_renamed));
+  EXPECT_EQ(store.find_metadata(plan)->workspace_path, renamed);
+  EXPECT_EQ(store.find_metadata(plan)->workspace_id, "w2");
+  EXPECT_TRUE(is_refused(to_other));
+  EXPECT_EQ(store.branch_session(draft, to_renamed, {}, events).workspace_path, renamed);
+  EXPECT_THAT(names(store.list_sessions(to_renamed)), UnorderedElementsAre("Plan", "Draft (1)"));
+  EXPECT_THAT(names(store.list_sessions(scope)), ElementsAre("Draft"));
+}
+
+TEST_F(SessionStoreTest, BelongsToItsConnectionWhateverBecomesOfThat) {
+  SavedConnections connections(roots);
+  const auto save = [&](const char* id, const char* host) {
+    connections.put({.id = id, .host = host}, {});
+  };
+  const auto at = [](const char* connection, const char* host) {
+    return SessionScope{
+        .workspace_path = "/app", .remote_connection_id = connection, .remote_ssh_host = host};
+  };
+  const auto listed = [&](const SessionScope& scope) { return names(store.list_sessions(scope)); };
+  save("one", "box");
+  save("two", "box");
+  const std::string plan = create(store, "One", at("one", "box")).session_id;
+  create(store, "Two", at("two", "box"));
+  EXPECT_THAT(listed(at("one", "box")), ElementsAre("One"));
+  EXPECT_EQ(store.archive_all(at("two", "box")), 1u);
+  EXPECT_EQ(store.delete_archived(at("one", "box"), events), 0u);
+  EXPECT_THAT(listed(at("two", "box")), ElementsAre("Two"));
+
+  // The machine gets another address.
+  save("one", "new box");
+  EXPECT_THAT(listed(at("one", "new box")), ElementsAre("One"));
+  store.settle(plan, at("one", "new box"));
+  EXPECT_THAT(listed(at("one", "new box")), ElementsAre("One"));
+
+  // The connection is deleted, and others lead there.
+  connections.forget("one");
+  save("three", "new box");
+  save("four", "new box");
+  store.set_archived(plan, {}, true);
+  EXPECT_THAT(listed(at("three", "new box")), ElementsAre("One"));
+  EXPECT_EQ(store.delete_archived(at("three", "new box"), events), 0u);
+  EXPECT_TRUE(store.find_native(plan, at("four", "new box")));
+  store.settle(plan, at("four", "new box"));
+  EXPECT_THAT(listed(at("three", "new box")), ElementsAre());
+  EXPECT_EQ(store.delete_archived(at("four", "new box"), events), 1u);
+}
+
 TEST_F(SessionStoreTest, StaysWithTheDirectoriesOfOlderVersions) {
   const SessionScope remote{.workspace_path = "/srv/app",
                             .remote_connection_id = "ssh-jo@devbox#2222",

@@ -68,10 +68,9 @@ void SessionStore::save_turn(DialogTurnData turn, SessionScope scope, const Even
   if (turn.timestamp == 0) turn.timestamp = unix_milliseconds();
   if (turn.start_time == 0) turn.start_time = turn.timestamp;
   scope = directories_.complete(std::move(scope));
-  const fs::path directory = directory_to_save(turn.session_id, scope);
   std::optional<SessionMetadata> appeared;
   {
-    const auto lock = metadata_.lock(directory);
+    const auto [directory, lock] = lock_to_save(turn.session_id, scope);
     const auto session =
         lock_session(directory, turn.session_id, "Cannot lock turn for persistence");
     appeared = write_turn(directory, turn, scope, StoredBy::application);

@@ -6,6 +6,7 @@
 #include <memory>
 #include <set>
 #include <string>
+#include <vector>
 
 #include "base/async/guarded.h"
 #include "base/async/wait.h"
@@ -25,7 +26,9 @@ class RequestOrder {
   // The place of one request, from its creation until it is dropped.
   class Turn {
    public:
-    Turn(RequestOrder& order, Taking::Order kind, std::set<std::string> keys);
+    // What it is about, and the files that it comes after.
+    Turn(RequestOrder& order, Taking::Order kind, std::set<std::string> keys,
+         const std::vector<std::string>& files);
     ~Turn();
     Turn(const Turn&) = delete;
     Turn& operator=(const Turn&) = delete;
@@ -43,7 +46,8 @@ class RequestOrder {
     RequestOrder& order_;
     const Taking::Order kind_;
     const std::set<std::string> keys_;
-    Deadline began_ = kNever;  // changes under the lock of the lines
+    std::set<std::string> watched_;  // lines in which nobody waits for this turn
+    Deadline began_ = kNever;        // changes under the lock of the lines
   };
 
   // Behind all that are there by now; null when the request needs no turn.

@@ -97,6 +97,23 @@ TEST_F(RequestOrderTest, KeepsWhatIsMovedBetweenItsOldPlaceAndItsNewOne) {
   EXPECT_THAT(done(), testing::ElementsAre("save a", "move", "save b", "stay"));
 }
 
+// An editor that loses the focus saves, and the click that took it stages, commits or renames.
+TEST_F(RequestOrderTest, TakesFilesAsTheyWereSavedBefore) {
+  const Taking save = after_files({"path"}, saves("file", {"path"}));
+  const Taking commit = after_files({"repository"}, tells("repository", {"repository"}));
+  const Taking move = after_files({"from", "to"}, and_other({"to"}, saves("file", {"from"})));
+  const Taking paste = after_files({"sources"});
+  take(save, {{"path", "/r/a/x"}}, "save", 60ms);
+  take(commit, {{"repository", "/r/"}}, "commit", 60ms);
+  take(commit, {{"repository", "/rest"}}, "other commit", 0ms);
+  take(save, {{"path", "/r/a/y"}}, "save beside the commit", 90ms);
+  take(move, {{"from", "/r/a"}, {"to", "/r/b"}}, "move", 60ms);
+  take(save, {{"path", "/r/b/x"}}, "save where it has moved", 30ms);
+  take(paste, {{"sources", JsonArray{"/q", "/r/b"}}}, "paste", 0ms);
+  EXPECT_THAT(done(), testing::ElementsAre("other commit", "save", "save beside the commit",
+                                           "commit", "move", "save where it has moved", "paste"));
+}
+
 TEST_F(RequestOrderTest, HoldsNobodyUpBehindOneThatLeaves) {
   static constexpr Taking change = tells("repository", {"path"});
   take(change, {{"path", "a"}}, "commit", 60ms);

@@ -14,7 +14,7 @@ namespace brask {
 
 struct Taking {
   // Up to the first that is empty.
-  using Names = std::array<std::string_view, 8>;
+  using Names = std::array<std::string_view, 12>;
 
   // Requests about the same go one after the other, as they came. Behind one that hangs, the next
   // waits for a while, and then:
@@ -32,6 +32,11 @@ struct Taking {
   Names members = {};
   // The same for a second one, such as the new place of what is moved.
   Names other_members = {};
+
+  // These members are paths, or lists of them. The request comes after all earlier ones of the
+  // subject "file" at, below or around them, so that it finds what was saved before. Nobody waits
+  // for it because of that.
+  Names files = {};
 
   // Only so many requests run at once. One for which there is no place is refused.
   enum class Place {
@@ -74,6 +79,13 @@ consteval Taking leaves(Taking taking) {
 // Also in the order of a second one of the same kind.
 consteval Taking and_other(TakingNames members, Taking taking) {
   std::ranges::copy(members, taking.other_members.begin());
+  return taking;
+}
+
+// A request without an order of its own gets that of what is told.
+consteval Taking after_files(TakingNames members, Taking taking = {}) {
+  if (taking.order == Taking::Order::none) taking.order = Taking::Order::telling;
+  std::ranges::copy(members, taking.files.begin());
   return taking;
 }
 

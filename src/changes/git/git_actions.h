@@ -18,9 +18,12 @@ struct GitAction {
   Json data = {};  // what the application is told of it afterwards
 };
 
-inline constexpr Taking kInRepository =
+// After what was saved there before.
+inline constexpr Taking kInRepository = after_files(
+    {"repositoryPath", "repository_path", "repoPath", "repo_path", "workspacePath",
+     "workspace_path", "path"},
     tells("git repository", {"repositoryPath", "repository_path", "repoPath", "repo_path",
-                             "workspacePath", "workspace_path", "path", "workspaceId"});
+                             "workspacePath", "workspace_path", "path", "workspaceId"}));
 
 struct GitActionCommand {
   const char* name;

@@ -149,11 +149,23 @@ Json directory_page(const fs::path& directory, const Json& request) {
   return to_json(list_directory(directory, range.offset, range.limit), range);
 }
 
-constexpr Taking kSaves = saves("file", {"filePath", "file_path", "path"});
-// Comes after what is saved under the old name, and before what is saved under the new one.
-constexpr Taking kRenames =
+// Each comes after what was saved before in the files and folders that it names, as an editor does
+// when it loses the focus.
+constexpr Taking kSaves = after_files({"filePath", "file_path", "path"},
+                                      saves("file", {"filePath", "file_path", "path"}));
+constexpr Taking kSavesDirectory =
+    after_files({"path", "dirPath", "dir_path"}, saves("file", {"path", "dirPath", "dir_path"}));
+// Also before what is saved under the new name afterwards.
+constexpr Taking kRenames = after_files(
+    {"oldPath", "old_path", "from", "sourcePath", "source_path", "newPath", "new_path", "to",
+     "destinationPath", "destination_path"},
     and_other({"newPath", "new_path", "to", "destinationPath", "destination_path"},
-              saves("file", {"oldPath", "old_path", "from", "sourcePath", "source_path"}));
+              saves("file", {"oldPath", "old_path", "from", "sourcePath", "source_path"})));
+constexpr Taking kCopies =
+    after_files({"sourcePath", "source_path", "from", "src", "destinationPath", "destination_path",
+                 "destPath", "dest_path", "targetPath", "target_path", "to", "dst"});
+constexpr Taking kPastes =
+    after_files({"sourcePaths", "source_paths", "targetDirectory", "target_directory"});
 
 void add_file_commands(Router& router, const FileRouting& routing, WorkspaceStore& workspaces) {
   routing.add(router,
@@ -180,19 +192,20 @@ void add_file_commands(Router& router, const FileRouting& routing, WorkspaceStor
     return nullptr;
   });
 
-  routing.add(router, {"create_directory"}, create_directory);
+  routing.add(router, {"create_directory"}, kSavesDirectory, create_directory);
   routing.add(router, {"delete_file"}, kSaves, [](const Json& request, const EventBus&) {
     delete_file(required_local_path(request, kPath));
     return nullptr;
   });
-  routing.add(router, {"delete_directory"}, [](const Json& request, const EventBus&) {
-    delete_directory(required_local_path(request, kDirectory),
-                     request["recursive"].boolean().value_or(false));
-    return nullptr;
-  });
+  routing.add(router, {"delete_directory"}, kSavesDirectory,
+              [](const Json& request, const EventBus&) {
+                delete_directory(required_local_path(request, kDirectory),
+                                 request["recursive"].boolean().value_or(false));
+                return nullptr;
+              });
   routing.add(router, {"rename_file"}, kRenames, rename);
-  routing.add(router, {"copy_file", "export_local_file_to_path"}, copy);
-  routing.add(router, {"paste_files"}, paste);
+  routing.add(router, {"copy_file", "export_local_file_to_path"}, kCopies, copy);
+  routing.add(router, {"paste_files"}, kPastes, paste);
   routing.add(router, {"get_file_metadata"}, metadata);
   routing.add(router, {"check_file_exists", "check_path_exists"},
               [](const Json& request, const EventBus&) {

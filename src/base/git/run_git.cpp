@@ -13,9 +13,11 @@
 #include "base/files/read_file.h"
 #include "base/git/git_error.h"
 #include "base/git/linked_tree.h"
+#include "base/process/run_to_its_end.h"
 #include "base/process/tools.h"
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
+#include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 
@@ -28,7 +30,7 @@ constexpr std::array kPlainAnswers = {"core.quotepath=false", "color.ui=false",
                                       "color.diff=false",     "color.status=false",
                                       "color.branch=false",   "status.showUntrackedFiles=normal",
                                       "diff.noprefix=false",  "diff.mnemonicPrefix=false",
-                                      "diff.relative=false"};
+                                      "diff.relative=false",  "diff.autoRefreshIndex=false"};
 
 // Before a path that is no pattern.
 const std::string kLiteral = ":(literal)";
@@ -66,9 +68,10 @@ bool may_be_bare(const std::filesystem::path& directory) {
   return !around || place == around->shared || is_below(around->shared.native(), place);
 }
 
-void refuse_pipe(const std::filesystem::path& file) {
+void refuse_pipe(const std::filesystem::path& file, bool follows_links) {
   struct stat status;
-  if (::stat(file.c_str(), &status) != 0 || !S_ISFIFO(status.st_mode)) return;
+  const int found = follows_links ? ::stat(file.c_str(), &status) : ::lstat(file.c_str(), &status);
+  if (found != 0 || !S_ISFIFO(status.st_mode)) return;
   throw Failure(file.string() + " is a named pipe, and git would wait for it");
 }
 
@@ -76,12 +79,14 @@ void refuse_pipe(const std::filesystem::path& file) {
 // archive may have some.
 void refuse_pipes(const std::filesystem::path& directory) {
   for (std::filesystem::path at = directory;; at = at.parent_path()) {
-    for (const char* name : {".gitignore", ".gitattributes", ".git"}) refuse_pipe(at / name);
+    // Git takes no rules from where a link leads.
+    for (const char* name : {".gitignore", ".gitattributes"}) refuse_pipe(at / name, false);
+    refuse_pipe(at / ".git", true);
     std::error_code error;
     if (std::filesystem::exists(at / ".git", error)) {
       for (const char* name : {"HEAD", "config", "config.worktree", "index", "packed-refs",
                                "commondir", "info/exclude", "info/attributes"}) {
-        refuse_pipe(at / ".git" / name);
+        refuse_pipe(at / ".git" / name, true);
       }
       return;
     }
@@ -259,7 +264,8 @@ Output run_git(std::string directory, std::vector<std::string> arguments,
   Command command = git_command(std::move(directory), std::move(arguments), options);
   if (!may_fetch) command.environment["GIT_NO_LAZY_FETCH"] = "1";
   add_settings(command.environment, settings);
-  Output output = run(std::move(command), limits);
+  Output output = options.to_its_end ? run_to_its_end(std::move(command), limits)
+                                     : run(std::move(command), limits);
   // Who reads git's complaints doesn't know how we name files to it.
   if (!options.paths.empty()) {
     for (std::size_t at; (at = output.errors.find(kLiteral)) != std::string::npos;) {
@@ -287,8 +293,16 @@ void add_settings(Environment& environment, const GitSettings& settings) {
 }
 
 std::string git_complaint(const Output& output) {
-  const std::string errors = to_utf8(output.errors);
-  return std::string(trim(is_blank(errors) ? to_utf8(output.text) : errors));
+  const std::string errors = to_utf8(output.errors), text = to_utf8(output.text);
+  if (is_blank(errors)) return std::string(trim(text));
+  // Git tells of conflicts where it tells of success.
+  std::string complaint;
+  for (const std::string_view line : split_lines(text)) {
+    if (line.starts_with("CONFLICT (") || line.starts_with("Automatic merge failed")) {
+      complaint.append(line) += '\n';
+    }
+  }
+  return complaint.append(trim(errors));
 }
 
 std::string git_text(const std::string& directory, std::vector<std::string> arguments,

@@ -17,6 +17,9 @@ struct GitOptions {
   // no lock that somebody's commit could meet, and start neither the file monitor that a
   // repository's settings may name, nor the programs by which it would fetch what it lacks.
   bool changes = false;
+  // Whether git is let finish, also when nobody waits for it any more and when we end. For what
+  // would leave half of a change in the user's own files.
+  bool to_its_end = false;
   // Whether git runs filters that the repository's own settings name. Anybody may have written one
   // that was unpacked, so who asks unbidden which files have changed does without. Then a file that
   // was only touched may count as changed, and what a partial clone lacks isn't fetched.

@@ -104,7 +104,9 @@ Child::Child(const Command& command) {
   if (command.terminal) window = open_terminal(*command.terminal);
   id_ = start_program(command,
                       {in.read.get(), command.pipe_output ? out.write.get() : command.write_to,
-                       command.pipe_errors ? err.write.get() : command.write_to},
+                       command.pipe_errors            ? err.write.get()
+                       : command.write_errors_to >= 0 ? command.write_errors_to
+                                                      : command.write_to},
                       window.name,
                       kept_ ? Environment{{Kept::kVariable, kept_->start()}} : Environment());
 
@@ -199,6 +201,16 @@ void Child::hang_up(Duration grace) {
   terminal.close();
   if (!has_ended() && wait_any(end(), at(after(grace))).index() != 0) ::kill(id_, SIGKILL);
   wait();
+}
+
+void Child::leave(Child child) {
+  const Descriptor process = std::move(child.process_);  // so nothing happens when it's dropped
+  try {
+    const CancelShield shield;
+    spawn([id = child.id_] { ::waitpid(id, nullptr, 0); }).abandon();
+  } catch (const std::system_error&) {
+    // No thread to be had: it stays in the system's list until we end.
+  }
 }
 
 void Child::terminate_later(Child child, Duration grace, int request) {

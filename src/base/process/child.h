@@ -67,6 +67,9 @@ class Child {
   // What is left when our own process ends is killed then.
   static void terminate_later(Child child, Duration grace, int request = SIGTERM);
 
+  // Nobody minds it any more: it goes on, also when we end.
+  static void leave(Child child);
+
   // What the program leaves running when it has ended may stay.
   void spare_the_rest() { spare_the_rest_ = true; }
 

@@ -35,6 +35,7 @@ struct Command {
   std::string input = {};
   // Instead of pipes: an open file of ours that gets output and errors in the order written.
   int write_to = -1;
+  int write_errors_to = -1;  // for the errors alone
   // Instead of all that: a terminal of its own, which is input, output and errors in one.
   std::optional<TerminalSize> terminal = std::nullopt;
 };

@@ -89,13 +89,24 @@ Texts remote_target(const PanelGit& git, const std::optional<std::string>& remot
   return {"--", *remote, (branch->starts_with('+') ? "refs/heads/" : "") + *branch};
 }
 
-// A command that talks to others. Nobody is there to be asked about a host that is new; it's
-// accepted, as with the user's other connections, unless he has a client of his own.
+// A command that talks to others, for as long as they don't fall silent. Nobody is there to be
+// asked about a host that is new; it's accepted, as with the user's other connections, unless he
+// has a client of his own.
 Texts with_others(const PanelGit& git, const char* command) {
-  const bool has_own = std::getenv("GIT_SSH") || std::getenv("GIT_SSH_COMMAND") ||
-                       git.run({"config", "--get", "core.sshCommand"}).status.success();
-  if (has_own) return {command};
-  return {"-c", "core.sshCommand=ssh -o StrictHostKeyChecking=accept-new", command};
+  const auto has_set = [&](const char* name) {
+    return git.run({"config", "--get", name}).status.success();
+  };
+  Texts arguments;
+  if (!std::getenv("GIT_HTTP_LOW_SPEED_TIME") && !has_set("http.lowSpeedTime")) {
+    arguments = {"-c", "http.lowSpeedLimit=1", "-c", "http.lowSpeedTime=60"};
+  }
+  if (!std::getenv("GIT_SSH") && !std::getenv("GIT_SSH_COMMAND") && !has_set("core.sshCommand")) {
+    append(arguments, {"-c",
+                       "core.sshCommand=ssh -o StrictHostKeyChecking=accept-new -o "
+                       "ConnectTimeout=30 -o ServerAliveInterval=15 -o ServerAliveCountMax=4"});
+  }
+  arguments.emplace_back(command);
+  return arguments;
 }
 
 GitAction push(const PanelGit& git, const Json& params) {
@@ -126,7 +137,7 @@ GitAction pull(const PanelGit& git, const Json& params) {
   const auto rebase = options["rebase"].boolean();
   if (is_rebasing(git)) throw Failure("Failed to pull: a rebase is under way in this repository");
   Texts arguments = with_others(git, "pull");
-  if (rebase == true) arguments.emplace_back("--rebase");
+  if (rebase) arguments.emplace_back(*rebase ? "--rebase" : "--no-rebase");
   append(arguments, remote_target(git, remote, branch, false));
   return {.arguments = std::move(arguments),
           .data = {{"branch", branch}, {"rebase", rebase}, {"remote", remote}}};

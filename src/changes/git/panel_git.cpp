@@ -1,5 +1,7 @@
 #include "changes/git/panel_git.h"
 
+#include <algorithm>
+#include <chrono>
 #include <filesystem>
 
 #include "base/git/git_error.h"
@@ -16,7 +18,10 @@ GitOptions to_look(GitOptions options) {
 
 Output PanelGit::run(std::vector<std::string> arguments, GitOptions options,
                      const GitTimeLimit& limit) const {
-  options.time = limit.time;
+  // Half of a change would be worse than any wait. A hook that hangs ends all the same.
+  constexpr auto kLongestChange = std::chrono::hours(1);
+  options.to_its_end = options.changes;
+  options.time = options.changes ? std::max<Duration>(limit.time, kLongestChange) : limit.time;
   if (!options.changes && options.foreign_filters) options = to_look(std::move(options));
   try {
     // Git prints most paths from the top of the working tree.

@@ -18,6 +18,8 @@ namespace brask {
 // misses nothing that is in it.
 GitOptions to_look(GitOptions options = {});
 
+// For whoever only looks. What changes a repository, or speaks with a server, goes on until git
+// ends, also when the daemon does; only after an hour it is ended.
 struct GitTimeLimit {
   Duration time = std::chrono::seconds(25);
   const char* text = "Git operation timed out and was terminated. Check the repository state.";

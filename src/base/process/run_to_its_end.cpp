@@ -1,0 +1,81 @@
+#include "base/process/run_to_its_end.h"
+
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <system_error>
+
+namespace brask {
+
+namespace {
+
+// A stream that needs nobody to read it. It lies in memory.
+class Record {
+ public:
+  Record() : file_(::memfd_create("output", MFD_CLOEXEC)) {
+    if (!file_) throw std::system_error(errno, std::generic_category(), "memfd_create");
+  }
+
+  int descriptor() const { return file_.get(); }
+  std::size_t size() const {
+    struct stat status;
+    return ::fstat(file_.get(), &status) == 0 ? static_cast<std::size_t>(status.st_size) : 0;
+  }
+  std::string text(std::size_t limit) const {
+    std::string text(std::min(size(), limit), '\0');
+    std::size_t done = 0;
+    while (done < text.size()) {
+      const ssize_t got =
+          ::pread(file_.get(), text.data() + done, text.size() - done, static_cast<off_t>(done));
+      if (got <= 0) break;
+      done += static_cast<std::size_t>(got);
+    }
+    text.resize(done);
+    return text;
+  }
+
+ private:
+  Descriptor file_;
+};
+
+}  // namespace
+
+Output run_to_its_end(Command command, const RunLimits& limits) {
+  constexpr auto kNextLook = std::chrono::seconds(1);
+  const Record text, errors;
+  command.write_to = text.descriptor();
+  command.write_errors_to = errors.descriptor();
+  const Deadline deadline = after(limits.time);
+  Child child(command);
+  const auto output = [&] {
+    return Output{.text = text.text(limits.output),
+                  .errors = errors.text(limits.output),
+                  .text_cut = text.size() > limits.output,
+                  .errors_cut = errors.size() > limits.output};
+  };
+  try {
+    while (wait_any(child.end(), at(std::min(deadline, after(kNextLook)))).index() != 0) {
+      if (Clock::now() >= deadline) {
+        Child::terminate_later(std::move(child), limits.grace);
+        throw TimedOut("'" + command.program + "' took too long", output());
+      }
+      if (std::max(text.size(), errors.size()) > limits.output) {
+        Child::terminate_later(std::move(child), limits.grace);
+        throw TooMuchOutput("'" + command.program + "' wrote more than " +
+                            std::to_string(limits.output) + " bytes");
+      }
+    }
+  } catch (const Cancelled&) {
+    Child::leave(std::move(child));
+    throw;
+  }
+  child.spare_the_rest();
+  Output result = output();
+  result.status = child.wait();
+  return result;
+}
+
+}  // namespace brask

@@ -1,5 +1,6 @@
 #include "changes/commits/commit_changes.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <map>
 #include <system_error>
@@ -104,19 +105,26 @@ std::string status_of(const std::string& repository) {
 
 std::vector<StagedChange> commit_changes(const std::string& repository) {
   const std::string status = status_of(repository);
+  std::vector<GitStatusEntry> entries;
+  for (std::string_view rest = status; !rest.empty();) entries.push_back(take_status_entry(rest));
+  // The first letter tells of the index, the second of the files.
+  const auto is_staged = [](const GitStatusEntry& it) {
+    return it.letters.find_first_of(" ?") != 0 && !it.letters.empty();
+  };
+  const bool is_chosen = std::ranges::any_of(entries, is_staged);
   std::map<std::string, LineCounts, std::less<>> counts;
-  for (const bool staged : {false, true}) {
-    count_lines(diff(repository, staged, kPlainDiff, {"--numstat", "-z"}), counts);
-  }
+  count_lines(diff(repository, true, kPlainDiff, {"--numstat", "-z"}), counts);
+  if (!is_chosen) count_lines(diff(repository, false, kPlainDiff, {"--numstat", "-z"}), counts);
   std::vector<StagedChange> changes;
-  for (std::string_view rest = status; !rest.empty();) {
-    const auto [letters, path] = take_status_entry(rest);
+  for (const GitStatusEntry& entry : entries) {
+    const auto& [letters, path] = entry;
+    if (is_chosen && !is_staged(entry)) continue;
     const auto lines = counts.find(path);
     const LineCounts none;
     const LineCounts& found = lines == counts.end() ? none : lines->second;
     std::string extension = to_lower(std::filesystem::path(path).extension().string());
     changes.push_back({.path = to_utf8(path),
-                       .change_type = change_type(letters),
+                       .change_type = change_type(is_chosen ? letters.substr(0, 1) : letters),
                        .additions = found.additions,
                        .deletions = found.deletions,
                        .file_type = extension.size() > 1 ? to_utf8(extension.substr(1)) : "file"});

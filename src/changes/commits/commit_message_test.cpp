@@ -63,6 +63,20 @@ TEST_F(CommitMessageTest, KnowsFilesByTheirRealNames) {
   EXPECT_EQ(message.text.full(), "update \"b\".rs\n\n- [Renamed] neu/\"b\".rs");
 }
 
+TEST_F(CommitMessageTest, TellsOnlyWhatIsStagedIfAnythingIs) {
+  for (const char* name : {"a.rs", "b.rs", "c.rs"}) repository.write(name, "1\n");
+  repository.commit();
+  for (const char* name : {"a.rs", "b.rs"}) repository.write(name, "1\n2\n");
+  EXPECT_EQ(propose().changes.size(), 2u);
+  repository.git({"add", "a.rs"});
+  repository.write("a.rs", "");
+  const auto changes = propose().changes;
+  ASSERT_EQ(changes.size(), 1u);
+  EXPECT_EQ(changes[0].path, "a.rs");
+  EXPECT_EQ(changes[0].additions, 1u);
+  EXPECT_EQ(changes[0].deletions, 0u);
+}
+
 TEST_F(CommitMessageTest, ShowsModelsAlsoWhatGitDoesNotKnowYet) {
   repository.write("new.txt", "first words\n");
   repository.write("a.log", std::string(2 << 20, '\n'));  // says nothing, and leaves room

@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <concepts>
+#include <iostream>
 #include <optional>
 #include <string>
 
@@ -128,7 +129,9 @@ void print_daemon_compact_line_matches(std::string_view answer) {
   // Large results needn't stand in memory a second time.
   constexpr std::size_t kTogether = 64 * 1024;
   std::string lines;
+  std::size_t printed = 0;
   for (const protocol::LineMatchFile& file : result->results.files) {
+    printed += file.line_numbers.size();
     for (const std::uint64_t number : file.line_numbers) {
       lines.append(file.path).append(":").append(std::to_string(number)) += '\n';
       if (lines.size() < kTogether) continue;
@@ -137,6 +140,9 @@ void print_daemon_compact_line_matches(std::string_view answer) {
     }
   }
   print(lines);
+  if (result->results.limit_reached) {
+    std::cerr << fill_in("These are the first {} lines. There may be more.\n", printed);
+  }
 }
 
 void print_daemon_counts(std::string_view answer) {

@@ -87,8 +87,11 @@ class Walk {
       }
       errno = 0;
     }
-    // One that is gone by now has nothing to read.
-    if (errno != 0 && errno != ENOENT && options_.must_read_all) {
+    // One that is gone by now has nothing to read, and what isn't for us to read is left out, as
+    // git does. Who asks for such a place itself has to know.
+    const bool is_start = directory.size() < below_;
+    const bool is_left_out = errno == ENOENT || errno == ENOTDIR || (errno == EACCES && !is_start);
+    if (errno != 0 && !is_left_out && options_.must_read_all) {
       throw std::system_error(errno, std::generic_category(), "Can't read " + directory);
     }
     return entries;

@@ -28,10 +28,12 @@ class AppError : public Failure {
       : Failure(std::string(kPrefixes[static_cast<std::size_t>(kind)]) + ": " +
                 std::string(message)),
         kind(kind),
+        message(message),
         error(error) {}
 
   const Kind kind;
-  const int error;  // the system's number for it, if it is known
+  const std::string message;  // without the words for its kind
+  const int error;            // the system's number for it, if it is known
 
  private:
   static constexpr std::array<std::string_view, 8> kPrefixes = {"io error",
@@ -49,12 +51,12 @@ inline AppError io_error(const std::filesystem::path& path, int error) {
   return {AppError::Kind::io, path.string() + ": " + std::generic_category().message(error), error};
 }
 
-// A file ends where it has to go on.
-inline AppError cut_off() { return {AppError::Kind::io, "failed to fill whole buffer"}; }
-
 inline AppError bad_index(const std::string& message) {
   return {AppError::Kind::unsupported_index_format, message};
 }
+
+// A file of an index ends where it has to go on.
+inline AppError cut_off() { return bad_index("failed to fill whole buffer"); }
 
 inline AppError out_of_range(const std::string& message) {
   return {AppError::Kind::value_out_of_range, message};

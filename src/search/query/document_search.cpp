@@ -33,21 +33,6 @@ TextSearch::Wanted wanted_for(SearchMode mode) {
   }
 }
 
-TextSearch search_for(const QueryConfig& query) {
-  const MatchOptions options{.ignore_case = query.case_insensitive,
-                             .fixed_strings = query.fixed_strings,
-                             .whole_words = query.word_regexp,
-                             .whole_lines = query.line_regexp,
-                             .across_lines = query.multiline,
-                             .dot_matches_line_feed = query.dot_matches_new_line};
-  try {
-    return TextSearch(query.patterns.empty() ? std::vector{query.pattern} : query.patterns, options,
-                      wanted_for(query.search_mode));
-  } catch (const BadPattern& error) {
-    throw AppError(AppError::Kind::invalid_pattern, error.what());
-  }
-}
-
 // More threads than that would cost more than they bring.
 std::size_t useful_threads(const DocumentList& documents) {
   constexpr std::uint64_t kWorthAThread = 256 << 10;
@@ -92,6 +77,21 @@ void cut_off(SearchedText& text, std::uint64_t lines) {
 }
 
 }  // namespace
+
+TextSearch search_for(const QueryConfig& query) {
+  const MatchOptions options{.ignore_case = query.case_insensitive,
+                             .fixed_strings = query.fixed_strings,
+                             .whole_words = query.word_regexp,
+                             .whole_lines = query.line_regexp,
+                             .across_lines = query.multiline,
+                             .dot_matches_line_feed = query.dot_matches_new_line};
+  try {
+    return TextSearch(query.patterns.empty() ? std::vector{query.pattern} : query.patterns, options,
+                      wanted_for(query.search_mode));
+  } catch (const BadPattern& error) {
+    throw AppError(AppError::Kind::invalid_pattern, error.what());
+  }
+}
 
 SearchResults search_documents(const QueryConfig& query, const DocumentList& documents) {
   const TextSearch search = search_for(query);

@@ -10,6 +10,7 @@
 #include "search/query/query_request.h"
 #include "search/query/search_results.h"
 #include "search/query/text_file.h"
+#include "search/text/text_search.h"
 
 namespace brask::search {
 
@@ -27,10 +28,14 @@ class DocumentList {
   virtual Text text(std::size_t document, std::string& holder) const = 0;
 };
 
+// What looks for the query in one text. Throws AppError: "invalid regex pattern: " and what is
+// wrong with a pattern.
+TextSearch search_for(const QueryConfig& query);
+
 // What is found comes in the order of the list, cut off where the query's limit is reached.
 //
-// Throws AppError: "invalid regex pattern: " and what is wrong with a pattern, or whatever
-// keeps a text from being read. Throws Cancelled soon after a cancel.
+// Throws what search_for() does, and AppError for whatever keeps a text from being read. Throws
+// Cancelled soon after a cancel.
 SearchResults search_documents(const QueryConfig& query, const DocumentList& documents);
 
 }  // namespace brask::search

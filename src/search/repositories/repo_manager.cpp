@@ -1,6 +1,7 @@
 #include "search/repositories/repo_manager.h"
 
 #include <cmath>
+#include <iostream>
 #include <system_error>
 #include <utility>
 
@@ -52,6 +53,7 @@ std::shared_ptr<RepoRuntime> RepoManager::open(const protocol::OpenRepoParams& p
   static_cast<protocol::RepoConfig&>(settings.build) = params.config;
   settings.build.repo_path = workspace.repo_root;
   settings.build.storage_root = workspace.storage_root(params.storage_root);
+  settings.build = settings.build.normalized();
 
   const std::string repo_id = workspace.repo_id();
   const auto turn = opening_.lock(repo_id);
@@ -60,7 +62,13 @@ std::shared_ptr<RepoRuntime> RepoManager::open(const protocol::OpenRepoParams& p
     // Somebody else may be closing it just now.
     if (const auto taken = take_out(repo_id)) taken->close();
   }
-  with_io_errors([&] { keep_out_of_git(workspace.repo_root, settings.build.storage_root); });
+  try {
+    keep_out_of_git(workspace.repo_root, settings.build.storage_root);
+  } catch (const std::exception& error) {
+    // The index serves all the same, though git shows its files.
+    std::clog << "quarrix[repo][warn] git isn't told to ignore " +
+                     settings.build.storage_root.string() + ": " + error.what() + "\n";
+  }
   const auto opened = std::make_shared<RepoRuntime>(workspace, std::move(settings), notify_);
   repos_.lock()->emplace(repo_id, opened);
   return opened;

@@ -188,6 +188,7 @@ TEST(RepoManager, FindsTheSameWithAndWithoutAnIndex) {
       {{.pattern = "t", .word_regexp = true}, {}},
       {{.pattern = "three", .line_regexp = true, .max_count = 1}, {}},
       {{.pattern = "two\\nthree", .multiline = true}, {}},
+      {{.pattern = "^t", .multiline = true}, {}},  // in lines beside each other
       {{.pattern = "nowhere"}, {}},
   };
   std::vector<std::string> found;
@@ -231,7 +232,9 @@ TEST(RepoManager, FindsWhatNoIndexHas) {
     repository.write(file, "two\n");
   }
   repository.write("out/tracked", "");
-  repository.git({"add", "-f", "module", "a.txt", "caf\xE9.txt", "out/tracked", ".github"});
+  repository.write("utf16.txt", std::string_view("\xFF\xFEt\0w\0o\0", 8));
+  repository.git(
+      {"add", "-f", "module", "a.txt", "utf16.txt", "caf\xE9.txt", "out/tracked", ".github"});
   repository.git({"commit", "-q", "-m", "First"});
   repository.write("out/others", "two\n");
   repository.write("a.log", "two\n");
@@ -254,7 +257,7 @@ TEST(RepoManager, FindsWhatNoIndexHas) {
   };
   std::vector<std::vector<std::string>> without;
   for (const auto& scope : scopes) without.push_back(find_all(scope, 0));
-  EXPECT_EQ(without[0].size(), 6);
+  EXPECT_EQ(without[0].size(), 7);
   EXPECT_EQ(without[5].size(), 3);
   repository.manager.build_base_snapshot(repository.id(), false);
   for (std::size_t i = 0; i < scopes.size(); ++i) {
@@ -263,6 +266,10 @@ TEST(RepoManager, FindsWhatNoIndexHas) {
   EXPECT_EQ(find_all({}, 3).size(), 3);
 
   // What comes and goes while the index is kept.
+  repository.write("utf16.txt", "now in UTF-8: two\n");
+  EXPECT_EQ(find_all({}, 0), without[0]);
+  repository.git({"checkout", "-q", "utf16.txt"});
+  EXPECT_EQ(find_all({}, 0), without[0]);
   fs::remove_all(repository / "clones/two");
   fs::rename(repository / "clones/one", repository / "moved");
   EXPECT_THAT(find_all({.globs = {"inner.*"}}, 0),

@@ -244,14 +244,15 @@ void RepoRuntime::take_up_base() {
     }
   } catch (const AppError& failure) {
     base_ = nullptr;
-    error = failure.what();
+    const bool is_damaged = failure.kind == AppError::Kind::unsupported_index_format;
+    error = is_damaged ? failure.message : failure.what();
     // What is damaged can be built anew; what can't be read won't be any better then.
     if (failure.kind == AppError::Kind::io && failure.error != ENOENT) phase = RepoPhase::degraded;
   }
   if (base_) base_index_.remember_active_head(settings_.refresh.base_head_cache_entries);
   const std::size_t heads = read_head_cache(base_index_.index_root()).size();
   const View before = base_ ? nullptr : std::exchange(*view_.lock(), nullptr);
-
+  if (!base_ && phase == RepoPhase::missing_base_snapshot) overlay_.clear();
   const auto status = status_.lock();
   if (!base_) {
     protocol::RepoStatus without = {.repo_id = status->repo_id,

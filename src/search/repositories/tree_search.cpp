@@ -19,6 +19,7 @@
 #include "base/text/utf8.h"
 #include "search/files/repository_paths.h"
 #include "search/protocol/message_reader.h"
+#include "search/query/document_search.h"
 #include "search/query/scan_search.h"
 
 namespace brask::search {
@@ -102,7 +103,8 @@ Command ripgrep(const TreeSearch& search, std::vector<std::string> output_option
     add("-g", "!" + std::string(*within) + "/**");
   }
   if (query.case_insensitive) add("--ignore-case");
-  if (query.multiline) add("--multiline");
+  // It would tell lines beside each other as one match, also where none goes across them.
+  if (search_for(query).across_lines()) add("--multiline");
   if (query.dot_matches_new_line) add("--multiline-dotall");
   if (query.fixed_strings) add("--fixed-strings");
   if (query.word_regexp) add("--word-regexp");
@@ -121,6 +123,8 @@ Command ripgrep(const TreeSearch& search, std::vector<std::string> output_option
 
 void check(const ExitStatus& status, std::string_view errors) {
   if (status.success() || status.code == 1) return;  // 1: no match
+  // There were files that it may not read. Of these it says nothing, but of a bad pattern it does.
+  if (status.code == 2 && is_blank(errors)) return;
   throw Failure(fill_in("rg failed with status {}: {}", status.describe(), trim(errors)));
 }
 

@@ -5,6 +5,7 @@
 #include <chrono>
 #include <exception>
 #include <iostream>
+#include <optional>
 #include <system_error>
 #include <utility>
 
@@ -50,10 +51,10 @@ void serve_socket(DaemonService& service, const Descriptor& socket) try {
 
 void serve_tcp(const ServerOptions& options) {
   const StopSignals stop;
-  Listener listener(options.bind);
+  std::optional<Listener> listener(options.bind);
   std::optional<OwnStateFile> state_file;
-  if (options.state_file) state_file.emplace(*options.state_file, listener.address());
-  std::cout << "quarrix daemon listening on " << listener.address() << std::endl;
+  if (options.state_file) state_file.emplace(*options.state_file, listener->address());
+  std::cout << "quarrix daemon listening on " << listener->address() << std::endl;
 
   DaemonService service;
   TaskGroup<> clients;
@@ -73,10 +74,13 @@ void serve_tcp(const ServerOptions& options) {
 
   Ticker beat(kLookAtStateFileEvery);
   while (!service.ending.get()) {
-    auto event = wait_any(stop, service.ending.until(true), clients.next(), listener, beat);
+    auto event = wait_any(stop, service.ending.until(true), clients.next(), *listener, beat);
     if (event.index() == 3) accept(std::get<3>(std::move(event)));
     if (event.index() == 0 || (event.index() == 4 && is_forgotten())) service.ending.set(true);
   }
+  // A long search may go on for a while. Whoever comes now finds another server.
+  state_file.reset();
+  listener.reset();
   within(kLastAnswers, [&] {
     while (!clients.empty()) wait_for(clients.next());
   });

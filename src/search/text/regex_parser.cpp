@@ -16,7 +16,10 @@ constexpr std::uint32_t kMaxNesting = 250;
 RegexTree character_tree(char32_t character, const RegexFlags& flags) {
   CharacterSet cases{{character, character}};
   if (flags.ignore_case) flags.unicode ? cases.add_other_cases() : cases.add_other_ascii_cases();
-  if (cases.ranges().size() > 1) return RegexTree::of_set(std::move(cases), !flags.unicode);
+  // Cases that are neighbours, such as those of "š", make one range.
+  if (cases != CharacterSet{{character, character}}) {
+    return RegexTree::of_set(std::move(cases), !flags.unicode);
+  }
   std::string text;
   append_utf8(text, character);
   return RegexTree::of_text(std::move(text));

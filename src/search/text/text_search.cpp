@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "base/async/cancel.h"
 #include "base/text/utf8.h"
 #include "search/text/lines.h"
 #include "search/text/regex_parser.h"
@@ -170,6 +171,7 @@ SearchedText TextSearch::search_across(std::string_view text, std::uint64_t limi
 
   std::size_t last = text.npos;
   for (std::size_t at = 0; const auto match = matcher_.next_match(text, at);) {
+    throw_if_cancelled();
     if (match->start == text.size()) break;
     const bool is_empty = match->start == match->end;
     at = match->end + is_empty;
@@ -177,6 +179,12 @@ SearchedText TextSearch::search_across(std::string_view text, std::uint64_t limi
     const bool is_none = is_empty && match->end == last;
     last = match->end;
     if (is_none) continue;
+    // Where these lines begin and end takes long to find in a large one.
+    if (group && match->start >= group->start && match->end <= group->end &&
+        match->start < group->end) {
+      ++matches;
+      continue;
+    }
     const Span lines{start_of_line(text, match->start),
                      end_of_line(text, is_empty ? match->end : match->end - 1)};
     if (group && lines.start <= group->end) {

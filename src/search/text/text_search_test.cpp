@@ -59,8 +59,11 @@ TEST(TextSearch, NumbersMatchingLines) {
 }
 
 TEST(TextSearch, TakesPatternsThatNeedTheirFlags) {
-  expect({{"[A-Z&&[a-c]]oo", "zoo\nboo\n", {2}, 1, 1, 8}}, {.ignore_case = true},
-         Wanted::line_numbers);
+  expect({{"[A-Z&&[a-c]]oo", "zoo\nboo\n", {2}, 1, 1, 8},
+          // The cases of these letters are neighbours.
+          {"škoda", "Škoda\nškoda\n", {1, 2}, 2, 2, 14},
+          {"ŽLUŤ", "Žluťoučký\n", {1}, 1, 1, 14}},
+         {.ignore_case = true}, Wanted::line_numbers);
 }
 
 TEST(TextSearch, CountsLinesAndMatches) {

@@ -50,7 +50,8 @@ void WorkspaceBaseSnapshotIndex::refuse_tracked() const {
   if (error || !inside || inside->empty()) return;
   const Output tracked = git_look(root, {"ls-files", "-z"}, {std::string(*inside)});
   if (tracked.status.success() && tracked.text.empty()) return;
-  throw bad_index("git tracks " + storage.string() + ", so anybody may have written it");
+  throw bad_index("git tracks " + storage.string() +
+                  ", so anybody may have written it: choose another --storage-root");
 }
 
 FileLock WorkspaceBaseSnapshotIndex::lock() const {

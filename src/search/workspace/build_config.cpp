@@ -1,5 +1,9 @@
 #include "search/workspace/build_config.h"
 
+#include <algorithm>
+#include <cstdint>
+#include <limits>
+
 #include "base/text/fill_in.h"
 #include "search/files/repository_paths.h"
 #include "search/index/bytes.h"
@@ -11,6 +15,9 @@ BuildConfig BuildConfig::normalized() const {
   BuildConfig config = *this;
   config.repo_path = normalize_path(repo_path);
   config.storage_root = normalize_path(storage_root);
+  // Who looks whether a file is larger asks for one byte more.
+  constexpr auto kLargest = std::numeric_limits<std::uint64_t>::max() - 1;
+  config.max_file_size = std::min(max_file_size, kLargest);
   return config;
 }
 

@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <array>
 #include <utility>
 
 #include "base/async/descriptor.h"
@@ -29,6 +30,10 @@ bool read_whole(int file, std::span<char> into) {
 
 constexpr std::size_t kBeginning = 8192;
 
+bool is_marked_utf16(std::string_view bytes) {
+  return bytes.starts_with("\xFF\xFE") || bytes.starts_with("\xFE\xFF");
+}
+
 }  // namespace
 
 bool is_indexed_path(const BuildConfig& config, std::string_view path) {
@@ -39,7 +44,13 @@ bool is_indexed_path(const BuildConfig& config, std::string_view path) {
 }
 
 bool is_binary(std::string_view bytes) {
-  return bytes.substr(0, kBeginning).find('\0') != bytes.npos;
+  return bytes.substr(0, kBeginning).find('\0') != bytes.npos || is_marked_utf16(bytes);
+}
+
+bool is_utf16_file(const std::filesystem::path& path) {
+  const Descriptor file(::open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+  std::array<char, 2> mark;
+  return file && read_whole(file.get(), mark) && is_marked_utf16({mark.data(), mark.size()});
 }
 
 std::vector<CommitFile> commit_files(const BuildConfig& config, const std::string& commit) {

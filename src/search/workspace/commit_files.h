@@ -26,6 +26,8 @@ bool is_indexed_path(const BuildConfig& config, std::string_view path);
 
 // Whether a file that begins like this is no text.
 bool is_binary(std::string_view bytes);
+// Whether it begins with the mark of UTF-16. No index has such a text.
+bool is_utf16_file(const std::filesystem::path& path);
 
 // The files of a commit that the index wants, in git's order. Symbolic links are none: their text
 // belongs to another file, and nobody would notice that it changed. Throws as git_queries.h does.

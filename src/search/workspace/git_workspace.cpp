@@ -28,6 +28,23 @@ std::string ask(const fs::path& directory, std::vector<std::string> what) {
   return std::move(output.text);
 }
 
+// A link that a clone brings would have us write anywhere; one that the user has made may.
+void refuse_tracked_links(const fs::path& root, const fs::path& storage) {
+  const std::string plain = resolve_repo_path(root, storage);
+  std::vector<std::string> links;
+  fs::path place;
+  for (const fs::path& name : fs::path(path_within(root.native(), plain).value_or(""))) {
+    place /= name;
+    std::error_code error;
+    if (fs::is_symlink(root / place, error)) links.push_back(place);
+  }
+  if (links.empty()) return;
+  const Output tracked = git_look(root, {"ls-files", "-z"}, links);
+  if (tracked.status.success() && tracked.text.empty()) return;
+  throw Failure("protocol error: git tracks the link " + (root / links.front()).string() +
+                ", so anybody may have chosen where the index would lie: choose a --storage-root");
+}
+
 }  // namespace
 
 GitWorkspace GitWorkspace::discover(const fs::path& path) {
@@ -54,7 +71,9 @@ GitWorkspace GitWorkspace::discover(const fs::path& path) {
 }
 
 fs::path GitWorkspace::storage_root(const std::optional<fs::path>& given) const {
-  return search::normalize_path(given.value_or(repo_root / search::kIndexDirectory));
+  const fs::path storage = given.value_or(repo_root / search::kIndexDirectory);
+  refuse_tracked_links(repo_root, storage);
+  return search::normalize_path(storage);
 }
 
 std::string GitWorkspace::repo_id() const { return to_utf8(repo_root.string()); }

@@ -20,7 +20,8 @@ struct GitWorkspace {
   // The same whatever path somebody came by.
   std::string repo_id() const;
 
-  // Where its index lies: at a given place, or at the usual one.
+  // Where its index lies: at a given place, or at the usual one. Throws Failure when a link leads
+  // there that is a part of the repository.
   std::filesystem::path storage_root(const std::optional<std::filesystem::path>& given) const;
 };
 

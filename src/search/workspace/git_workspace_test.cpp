@@ -40,6 +40,21 @@ TEST(GitWorkspace, IsTheSameByWhateverPath) {
   EXPECT_EQ(found.git_common_dir, repository / ".git");
 }
 
+TEST(GitWorkspace, WritesNothingWhereALinkOfTheRepositoryLeads) {
+  const TestRepository repository;
+  const TemporaryDirectory elsewhere;
+  const fs::path link = repository / ".quarrix-index-engine";
+  repository.commit();
+  fs::create_directory_symlink(elsewhere.path(), link);
+  const auto workspace = GitWorkspace::discover(repository.path());
+  EXPECT_EQ(workspace.storage_root({}), fs::canonical(elsewhere.path()));  // the user's own link
+  repository.commit();
+  for (const std::optional<fs::path>& storage : {std::optional<fs::path>(), {link / "index"}}) {
+    EXPECT_THAT(failure_of([&] { workspace.storage_root(storage); }), HasSubstr("tracks the link"));
+  }
+  EXPECT_EQ(workspace.storage_root(repository / "other"), repository / "other");
+}
+
 TEST(GitWorkspace, NeedsAWorkingTreeWithACommit) {
   const TestRepository unborn, repository;
   repository.commit();

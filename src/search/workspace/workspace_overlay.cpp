@@ -69,6 +69,18 @@ void look_up_in_base(const IndexSnapshotReader& base, const std::vector<std::str
   });
 }
 
+// Those of the commit. Only what the index lacks can be one.
+std::set<std::string> utf16_files(const BuildConfig& config, const IndexSnapshotReader& base,
+                                  const std::string& commit) {
+  std::set<std::string> others;
+  for (CommitFile& file : commit_files(config, commit)) others.insert(std::move(file.path));
+  base.each_document(
+      [&](DocKeyView key, const DocMetadata&) { others.erase(std::string(key.logical_path)); });
+  std::erase_if(others,
+                [&](const std::string& path) { return !is_utf16_file(config.repo_path / path); });
+  return others;
+}
+
 bool is_in(const std::vector<std::string>& scope, std::string_view path) {
   return std::ranges::any_of(
       scope, [&](const std::string& part) { return path_within(part, path).has_value(); });
@@ -168,7 +180,10 @@ void WorkspaceOverlayIndex::refresh_from(LastRefresh& last, const IndexSnapshotR
   const Manifest& base = base_reader.manifest();
   auto known = snapshot();
   if (last.source.base_manifest_id != base.manifest_id || !known) scope = std::nullopt;
-  if (last.source.base_manifest_id != base.manifest_id) last.base_paths.clear();
+  if (last.source.base_manifest_id != base.manifest_id) {
+    last.base_paths.clear();
+    last.utf16 = utf16_files(config_, base_reader, commit.head_commit);
+  }
   if (!known || has_more_than(*known)) {
     // The last refresh was cut short.
     engine()->index.writer().refresh();
@@ -203,27 +218,35 @@ void WorkspaceOverlayIndex::refresh_from(LastRefresh& last, const IndexSnapshotR
   for (const std::string_view path : others) {
     paths.emplace(path, last.base_paths.find(path)->second);
   }
+  for (const auto& [path, may_exist] : paths) {
+    if (is_utf16_file(config_.repo_path / path)) {
+      last.utf16.insert(path);
+    } else {
+      last.utf16.erase(path);
+    }
+  }
   last.source = {base.manifest_id, commit.head_commit, last.source.probe_epoch + 1};
   engine()->index.writer().set_manifest_source(last.source);
   take_up(paths, *known);
   // Searches may not have seen what was known from the start here.
   if (known != snapshot() || has_more_than(*known)) publish();
   note_differing(differing, scope);
-  note_apart(apart, last.untold.apart, scope);
+  note_apart(apart, last, scope);
 }
 
 void WorkspaceOverlayIndex::note_apart(const std::vector<std::string>& untracked,
-                                       const std::vector<std::string>& tracked,
+                                       const LastRefresh& last,
                                        const std::optional<std::vector<std::string>>& scope) {
   const auto all = apart_.lock();
   std::erase_if(*all, [&](const std::string& path) {
     return !scope || is_in(*scope, (config_.repo_path / path).native());
   });
-  for (const auto* paths : {&untracked, &tracked}) {
-    for (const std::string& path : *paths) {
-      if (is_indexed_path(config_, path)) all->insert(path);
-    }
-  }
+  const auto add = [&](const std::string& path) {
+    if (is_indexed_path(config_, path)) all->insert(path);
+  };
+  std::ranges::for_each(untracked, add);
+  std::ranges::for_each(last.untold.apart, add);
+  std::ranges::for_each(last.utf16, add);
 }
 
 std::vector<std::string> WorkspaceOverlayIndex::places_apart() const {
@@ -314,6 +337,13 @@ void WorkspaceOverlayIndex::publish() {
   }
   *snapshot_.lock() = open_snapshot();
   if (commits) request_merge();
+}
+
+void WorkspaceOverlayIndex::clear() {
+  const auto last = last_refresh_.lock();
+  if (engine()->index.writer().last_seq_no() == 0) return;
+  *last = {};
+  start_anew();
 }
 
 void WorkspaceOverlayIndex::checkpoint() {

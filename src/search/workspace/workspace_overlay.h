@@ -85,8 +85,11 @@ class WorkspaceOverlayIndex {
   protocol::DirtyFileStats dirty_files() const;
 
   // Files and folders of the working tree, relative to it, that are in no index: repositories
-  // inside this one, and names that aren't UTF-8. Some may be gone.
+  // inside this one, texts in UTF-16, and names that aren't UTF-8. Some may be gone.
   std::vector<std::string> places_apart() const;
+
+  // Gives up all that it has, as when there is no base any more.
+  void clear();
 
   // Writes everything to the disk.
   void checkpoint();
@@ -105,6 +108,7 @@ class WorkspaceOverlayIndex {
     WorkspaceOverlay source;
     std::map<std::string, bool, std::less<>> base_paths;  // whether the base of that time has them
     Untold untold;
+    std::set<std::string> utf16;
   };
   struct Merging {
     bool requested = false;
@@ -124,8 +128,7 @@ class WorkspaceOverlayIndex {
   std::shared_ptr<const OverlaySnapshot> open_snapshot() const;
   bool has_more_than(const OverlaySnapshot& known) const;
   void start_anew();
-  void note_apart(const std::vector<std::string>& untracked,
-                  const std::vector<std::string>& tracked,
+  void note_apart(const std::vector<std::string>& untracked, const LastRefresh& last,
                   const std::optional<std::vector<std::string>>& scope);
   void note_differing(const GitCommitDiff& differing,
                       const std::optional<std::vector<std::string>>& scope);

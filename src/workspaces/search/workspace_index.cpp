@@ -59,7 +59,19 @@ fs::path normalized_root(const fs::path& root) {
   return canonical;
 }
 
-fs::path index_directory(const fs::path& root) { return root / ".brask/search/quarrix-index"; }
+// Throws Failure when a link leads elsewhere, which anybody may have put into the project.
+fs::path index_directory(const fs::path& root) {
+  fs::path directory = root;
+  for (const char* name : {".brask", "search", "quarrix-index"}) {
+    directory /= name;
+    std::error_code error;
+    if (fs::is_symlink(directory, error)) {
+      throw Failure("The search index can't lie in " + directory.string() +
+                    ": it is a link to another place");
+    }
+  }
+  return directory;
+}
 
 search::protocol::OpenRepoParams params_for(const ConfigStore& settings, const fs::path& root) {
   search::protocol::OpenRepoParams params{.repo_path = root, .storage_root = index_directory(root)};

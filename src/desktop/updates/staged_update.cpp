@@ -30,15 +30,6 @@ bool is_digest(std::string_view text) {
   return text.size() == 64 && text.find_first_not_of("0123456789abcdefABCDEF") == text.npos;
 }
 
-// Whether it is a file that lies in the directory, wherever links lead.
-bool lies_in(const fs::path& file, const fs::path& directory) {
-  std::error_code error;
-  const fs::path root = fs::canonical(directory, error);
-  if (error) return false;
-  const fs::path target = fs::canonical(file, error);
-  return !error && is_within(target, root) && fs::is_regular_file(target, error);
-}
-
 std::string text_in(const Json& record, std::string_view name, const char* missing) {
   const auto text = record[name].text();
   if (!text || is_blank(*text)) throw Failure(missing);

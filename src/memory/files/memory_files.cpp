@@ -291,7 +291,7 @@ std::optional<std::string> read_rules(const std::filesystem::path& folder,
   std::error_code error;
   const auto real = std::filesystem::canonical(folder, error);
   const auto file = std::filesystem::canonical(folder / source, error);
-  if (real.empty() || file.empty() || !is_within(file, real)) return std::nullopt;
+  if (!is_within(file, real)) return std::nullopt;
   return read_memory_file(file);
 }
 

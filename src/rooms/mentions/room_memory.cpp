@@ -51,7 +51,7 @@ std::shared_ptr<const ScopeFiles> without_private(const ScopeFiles& scope,
   const auto real = std::filesystem::canonical(project, error);
   std::erase_if(open->files, [&](const auto& it) {
     const auto file = std::filesystem::canonical(scope.root / it.first, error);
-    return real.empty() || file.empty() || !is_within(file, real);
+    return !is_within(file, real);
   });
   for (auto& [name, file] : open->files) {
     if (std::ranges::none_of(file->entries, is_private)) continue;

@@ -119,20 +119,31 @@ void WorkerPool::end_unused() {
   for (const auto& [worker, turn] : ended) worker->stop();
 }
 
-bool WorkerPool::stop(const std::string& key) {
+bool WorkerPool::stop(const std::string& key) { return end(key, &SparkWorker::stop); }
+
+bool WorkerPool::finish(const std::string& key) { return end(key, &SparkWorker::finish); }
+
+bool WorkerPool::end(const std::string& key, void (SparkWorker::*how)()) {
   const Worker worker = find(key);
   if (!worker) return false;
   const bool was_running = worker->is_running();
   remove(key, worker);
-  worker->stop();
+  (*worker.*how)();
   return was_running;
 }
 
-std::vector<std::string> WorkerPool::stop_all() {
+std::vector<std::string> WorkerPool::finish_all() {
   const std::vector<std::string> keys = running();
   const Entries all = std::exchange(*entries_.lock(), {});
-  for (const auto& [key, entry] : all) entry.worker->stop();
+  TaskGroup<> endings;
+  for (const auto& [key, entry] : all) endings.spawn([&] { entry.worker->finish(); });
+  while (!endings.empty()) wait_for(endings.next());
   return keys;
+}
+
+void WorkerPool::take_no_more() {
+  const auto entries = entries_.lock();
+  for (const auto& [key, entry] : *entries) entry.worker->take_no_more();
 }
 
 std::vector<std::string> WorkerPool::running() const {

@@ -42,7 +42,7 @@ class RequestLoopTest : public testing::Test {
     loop_ = spawn([this, last_requests] {
       LineReader reader(requests_.read.get(), kMostRequestBytes);
       const bool stopped =
-          serve_requests(reader, output_, router_, events_, ending_, last_requests);
+          serve_requests(reader, output_, router_, events_, ending_, nullptr, last_requests);
       answers_.write.close();
       return stopped;
     });

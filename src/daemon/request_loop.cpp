@@ -267,7 +267,7 @@ bool serve_requests(LineReader& input, LineOutput& output, const Router& router,
   RequestLoop loop(output, router, events, ending);
   try {
     loop.read_all(input);
-    if (ended) ended();
+    if (ended && !ending.get()) ended();
     loop.let_requests_finish(last_requests);
   } catch (...) {
     loop.stop_requests();

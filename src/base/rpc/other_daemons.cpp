@@ -214,7 +214,9 @@ std::optional<Json> OtherDaemons::ask(const std::string& command, const Json& pa
       if (const Json* const result = outcome.find("result")) return *result;
     } catch (const JsonRpcEnded&) {
       // It may have done it, and mustn't be followed by another who does it again.
-      throw Failure("The window of the application that was to do this has closed; try again");
+      throw Failure(
+          "The window that was doing this has closed; look whether it is done before you try "
+          "again");
     }
   }
   return std::nullopt;

@@ -154,10 +154,10 @@ void SparkWorker::fail_ended() {
                         status.describe(), words.empty() ? "" : ": " + words));
 }
 
-void SparkWorker::finish() {
-  take_no_more();
+void SparkWorker::finish(Duration patience) {
+  takes_no_more_ = true;
   const CancelShield shield;
-  const auto turn = within(kLastWords, [&] { return turn_.lock(); });
+  const auto turn = within(patience, [&] { return turn_.lock(); });
   stop();
 }
 

@@ -54,10 +54,8 @@ class SparkWorker {
 
   // Ends the process with all it has started, also in the middle of a call, which fails then.
   void stop();
-  // The same, but the call that has begun may go on for kLastWords.
-  void finish();
-  // No call begins any more.
-  void take_no_more() { takes_no_more_ = true; }
+  // The same, but the call that has begun may go on for `patience`. No other begins.
+  void finish(Duration patience);
 
   bool is_running() const;
   // False when the directory is gone, as that of a Spark is that another daemon has deleted.

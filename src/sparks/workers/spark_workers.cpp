@@ -22,7 +22,7 @@ namespace {
 
 constexpr auto kCallTime = std::chrono::seconds(30);
 // While another window's daemon gives a worker up, it can't be asked any more.
-constexpr auto kHandingOver = std::chrono::seconds(15);
+constexpr auto kHandingOver = std::chrono::seconds(40);
 constexpr auto kNextTry = std::chrono::milliseconds(30);
 constexpr std::size_t kMostUnheard = 64;  // events, when a worker tells more than anybody reads
 
@@ -94,10 +94,6 @@ SparkPermissions permissions_in(const SparkRecord& spark, const fs::path& direct
   }
   return permissions;
 }
-
-}  // namespace
-
-namespace {
 
 std::string code_of(const SparkSource& source) {
   SparkSource code = {.worker_js = source.worker_js};
@@ -319,7 +315,7 @@ void SparkWorkers::stop(const std::string& id, std::string_view reason) {
 
 void SparkWorkers::finish(const std::string& id, std::string_view reason) {
   if (end_elsewhere(id, reason, true)) return;
-  if (const Running running = known_runtime()) running->pool.finish(id);
+  if (const Running running = known_runtime()) running->pool.finish(id, SparkWorker::kLastWords);
   tell_stopped(id, reason);
 }
 
@@ -403,16 +399,22 @@ std::vector<std::string> SparkWorkers::running() const {
 
 void SparkWorkers::take_no_more() {
   closed_ = true;
-  if (const Running running = known_runtime()) running->pool.take_no_more();
+  ending_ = spawn([this] { end_all(kCallTime); });
 }
 
 void SparkWorkers::close() {
   closed_ = true;
+  end_all(SparkWorker::kLastWords);
+  ending_ = {};
+}
+
+void SparkWorkers::end_all(Duration patience) {
   const Running running = known_runtime();
   if (!running) return;
   std::set<std::string> ids;
-  for (const std::string& key : running->pool.finish_all())
+  for (const std::string& key : running->pool.finish_all(patience)) {
     ids.insert(key.substr(0, key.find(':')));
+  }
   for (const std::string& id : ids) tell_stopped(id, "daemon-shutdown");
 }
 

@@ -75,7 +75,8 @@ class SparkWorkers {
   Json status() const;
   std::vector<std::string> running() const;
 
-  // What has begun may still end. Nothing else begins.
+  // Begins nothing more. What has begun may end, and then the daemons of other windows have the
+  // Sparks.
   void take_no_more();
   // Ends all of them and tells so. None starts afterwards.
   void close();
@@ -109,6 +110,7 @@ class SparkWorkers {
   bool install_missing(Runtime& runtime, const SparkWorkerSpec& spec);
   Json tell_restarted(const SparkWorkerSpec& spec, std::string_view reason);
   void tell_stopped(const std::string& id, std::string_view reason) const;
+  void end_all(Duration patience);
   void forget_changes(const SparkWorkerSpec& spec);  // the worker has seen them
 
   const SparkStore& store_;
@@ -120,6 +122,7 @@ class SparkWorkers {
   mutable Guarded<std::map<std::string, std::weak_ptr<const FileLock>>> claims_;
   Guarded<std::map<std::string, std::uint32_t>> restarts_;
   std::atomic<bool> closed_ = false;
+  Task<> ending_;
 };
 
 }  // namespace brask

@@ -119,31 +119,32 @@ void WorkerPool::end_unused() {
   for (const auto& [worker, turn] : ended) worker->stop();
 }
 
-bool WorkerPool::stop(const std::string& key) { return end(key, &SparkWorker::stop); }
+bool WorkerPool::stop(const std::string& key) {
+  return end(key, [](SparkWorker& worker) { worker.stop(); });
+}
 
-bool WorkerPool::finish(const std::string& key) { return end(key, &SparkWorker::finish); }
+bool WorkerPool::finish(const std::string& key, Duration patience) {
+  return end(key, [&](SparkWorker& worker) { worker.finish(patience); });
+}
 
-bool WorkerPool::end(const std::string& key, void (SparkWorker::*how)()) {
+bool WorkerPool::end(const std::string& key, const std::function<void(SparkWorker&)>& how) {
   const Worker worker = find(key);
   if (!worker) return false;
   const bool was_running = worker->is_running();
   remove(key, worker);
-  (*worker.*how)();
+  how(*worker);
   return was_running;
 }
 
-std::vector<std::string> WorkerPool::finish_all() {
+std::vector<std::string> WorkerPool::finish_all(Duration patience) {
   const std::vector<std::string> keys = running();
-  const Entries all = std::exchange(*entries_.lock(), {});
+  Entries all = std::exchange(*entries_.lock(), {});
   TaskGroup<> endings;
-  for (const auto& [key, entry] : all) endings.spawn([&] { entry.worker->finish(); });
+  for (auto& [key, entry] : all) {
+    endings.spawn([worker = std::move(entry.worker), patience] { worker->finish(patience); });
+  }
   while (!endings.empty()) wait_for(endings.next());
   return keys;
-}
-
-void WorkerPool::take_no_more() {
-  const auto entries = entries_.lock();
-  for (const auto& [key, entry] : *entries) entry.worker->take_no_more();
 }
 
 std::vector<std::string> WorkerPool::running() const {

@@ -89,6 +89,7 @@ void DesktopServices::connect(Router& router, Lifecycle& lifecycle) {
 
   lifecycle.later.push_back({"The control by other programs", [&] { external_control.start(); }});
   lifecycle.stop.push_back({"The control by other programs", [&] { external_control.close(); }});
+  lifecycle.later.push_back({"Browsers", [&] { browsers.start(); }});
   lifecycle.stop.push_back({"Browsers", [&] { browsers.close(); }});
   lifecycle.stop.push_back({"A download of an update", [&] { updates.close(); }});
   lifecycle.stop.push_back({"Downloads of speech models", [&] { dictation.models.close(); }});

@@ -19,6 +19,8 @@ struct Lifecycle {
   std::vector<Step> start;
   // The same for what no request has to wait for, right after the daemon has said that it is ready.
   std::vector<Step> later;
+  // When no more requests come, before those that run are waited for. None may wait.
+  std::vector<std::function<void()>> last_requests;
   // After the last request, the last of them first, each whatever became of the others: so what
   // stands on others ends before them.
   std::vector<Step> stop;

@@ -51,6 +51,8 @@ bool concerns_all_windows(const HostEvent& event) {
                                          "memory://updated",
                                          "remote-connect://status-changed",
                                          "session_title_generated",
+                                         "spark-worker-restarted",
+                                         "spark-worker-stopped",
                                          "spark-created",
                                          "spark-deleted",
                                          "spark-recompiled",
@@ -63,9 +65,10 @@ bool concerns_all_windows(const HostEvent& event) {
   const auto begins = [&](std::string_view area) { return name.starts_with(area); };
   if (std::ranges::any_of(kAreas, begins)) return true;
   if (std::ranges::find(kNames, name) != std::end(kNames)) return true;
-  // A Spark may be open in any window, and only one daemon keeps time for it.
+  // A Spark may be open in any window, and only one daemon keeps time for it and has its worker.
   const auto type = event.payload["type"].text().value_or("");
   if (name.starts_with("spark://bus-event:")) return type.starts_with("schedule.");
+  if (name.starts_with("spark://worker-event:")) return true;
   // One window does what another device asks for, or it would be done twice.
   if (name == "account://execute-on-device") return false;
   // What other devices tell comes to one daemon only.
@@ -155,9 +158,24 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
   others.share(router, kStopBrowser, [&](const Call& call) {
     return all.desktop.browsers.has_browser(text_in(call, {"profileId", "profile_id"}));
   });
-  all.desktop.browsers.reach_others_with([&](const std::string& profile) {
-    others.ask(kStopBrowser, {{"profileId", profile}});
+  all.desktop.browsers.reach_others_with([&](const std::string& profile, bool spares_login) {
+    return others.ask(kStopBrowser, {{"profileId", profile}, {"sparesLogin", spares_login}}) ==
+           Json(true);
   });
+
+  for (const char* name :
+       {"brask_voice_prepare_model", "brask_voice_cancel_download", "brask_voice_remove_model"}) {
+    others.share(router, name, [&](const Call& call) {
+      return all.desktop.dictation.models.is_at(text_in(call, {"modelId", "model_id"}));
+    });
+  }
+
+  constexpr const char* kSparkWorker = "brask_spark_worker";
+  others.answer_others(router, kSparkWorker, [&](const Call& call) {
+    return all.sparks.workers.has(text_in(call, {"sparkId"}));
+  });
+  all.sparks.workers.reach_others_with(
+      [&](const Json& params) { return others.ask(kSparkWorker, params); });
 
   others.share(router, "brask_spark_bus_call", [&](const Call& call) {
     const std::string method = text_in(call, {"method"});
@@ -174,6 +192,11 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
          }
        }});
   lifecycle.stop.push_back({"The daemons of other windows", [&] { others.close(); }});
+  // They hear how their calls have ended.
+  lifecycle.stop.push_back({"Calls of Sparks", [&] {
+                              all.sparks.schedules.stop();
+                              all.sparks.workers.close();
+                            }});
 }
 
 }  // namespace brask

@@ -85,6 +85,11 @@ class SparkLine {
     return std::nullopt;
   }
 
+  void drop() {
+    for (Spark& spark : sparks_) spark.waiting.clear();
+    size_ = 0;
+  }
+
  private:
   struct Spark {
     Spark(std::string id, int places) : id(std::move(id)), places(places) {}
@@ -128,6 +133,7 @@ class RequestLoop {
 
   void let_requests_finish(Duration limit) {
     const Deadline latest = after(limit);
+    for_sparks_.drop();
     while (!tasks_.empty() &&
            wait_any(ending_.until(true), at(latest), tasks_.next()).index() == 2) {
       start_waiting();
@@ -256,10 +262,12 @@ class RequestLoop {
 }  // namespace
 
 bool serve_requests(LineReader& input, LineOutput& output, const Router& router,
-                    const EventBus& events, Watched<bool>& ending, Duration last_requests) {
+                    const EventBus& events, Watched<bool>& ending,
+                    const std::function<void()>& ended, Duration last_requests) {
   RequestLoop loop(output, router, events, ending);
   try {
     loop.read_all(input);
+    if (ended && !ending.get()) ended();
     loop.let_requests_finish(last_requests);
   } catch (...) {
     loop.stop_requests();

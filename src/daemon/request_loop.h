@@ -4,6 +4,7 @@
 
 #include <chrono>
 #include <cstddef>
+#include <functional>
 
 #include "base/async/watched.h"
 #include "base/rpc/line_reader.h"
@@ -27,10 +28,11 @@ inline constexpr SparkPlaces kForSparks{16, 8};
 inline constexpr SparkPlaces kQuickForSparks{8, 4};
 inline constexpr std::size_t kMostWaiting = 8192;
 
-// Serves until the input ends, and then lets running requests finish, for as long as
-// `last_requests`; or until `ending` turns true. What still runs is then answered in place of its
-// handler, which is cancelled. All answers are written when it returns. A shell
-// that reads them slowly or late doesn't keep others from being given.
+// Serves until the input ends, says so to `ended`, and then lets running requests finish, for as
+// long as `last_requests`, while what Sparks want done and nobody has begun is dropped; or until
+// `ending` turns true. What still runs is then answered in place of its handler, which is
+// cancelled. All answers are written when it returns. A shell that reads them slowly or late
+// doesn't keep others from being given.
 //
 // How a request is taken, the router knows.
 //
@@ -40,6 +42,7 @@ inline constexpr std::size_t kMostWaiting = 8192;
 // requests then get no answer.
 bool serve_requests(LineReader& input, LineOutput& output, const Router& router,
                     const EventBus& events, Watched<bool>& ending,
+                    const std::function<void()>& ended = nullptr,
                     Duration last_requests = std::chrono::minutes(3));
 
 }  // namespace brask

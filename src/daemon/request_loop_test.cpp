@@ -41,8 +41,8 @@ class RequestLoopTest : public testing::Test {
     });
     loop_ = spawn([this, last_requests] {
       LineReader reader(requests_.read.get(), kMostRequestBytes);
-      const bool stopped =
-          serve_requests(reader, output_, router_, events_, ending_, last_requests);
+      const bool stopped = serve_requests(
+          reader, output_, router_, events_, ending_, [this] { ended_.set(true); }, last_requests);
       answers_.write.close();
       return stopped;
     });
@@ -92,7 +92,7 @@ class RequestLoopTest : public testing::Test {
   LineOutput output_{answers_.write.get()};
   LineReader reader_{answers_.read.get(), kMostRequestBytes};
   const EventBus events_{0};
-  Watched<bool> ending_;
+  Watched<bool> ending_, ended_;
   Guarded<Json> saved_;
   Watched<bool> gate_;
   Watched<int> inside_;
@@ -165,11 +165,20 @@ TEST_F(RequestLoopTest, LetsWhatSparksAskWaitInLineBesideAllElse) {
   call("other", "echo");
   EXPECT_THAT(answer(), testing::HasSubstr(R"("other","result":null)"));
 
+  gate_.set(true);
+  for (int i = 0; i < kAsked + 3; ++i) EXPECT_THAT(answer(), testing::HasSubstr("\"done\""));
+
+  // When the window closes, only what has begun is worth waiting for.
+  gate_.set(false);
+  for (int i = 0; i < kAsked; ++i) ask("greedy", std::to_string(i), "run");
+  EXPECT_TRUE(within(20s, [&] { wait_for(inside_.until(kAsked + 3 + kForSparks.each)); }));
   requests_.write.close();
+  wait_for(ended_.until(true));
   gate_.set(true);
   const auto answers = rest();
-  EXPECT_EQ(answers.size(), kAsked + 3);
-  for (const auto& [id, text] : answers) EXPECT_EQ(text, "\"done\"") << id;
+  EXPECT_EQ(answers.size(), kAsked);
+  EXPECT_EQ(std::ranges::count(answers, "\"done\"", [](const auto& it) { return it.second; }),
+            kForSparks.each);
 }
 
 TEST_F(RequestLoopTest, KeepsWhatWasSavedLast) {

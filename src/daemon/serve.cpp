@@ -68,7 +68,9 @@ bool serve(int input, LineOutput& output, const Router& router, const EventBus& 
       });
       for (const auto& step : lifecycle.later) step.run();
       LineReader requests(input, kMostRequestBytes);
-      all_ended = serve_requests(requests, output, router, events, lifecycle.ending);
+      all_ended = serve_requests(requests, output, router, events, lifecycle.ending, [&] {
+        for (const auto& step : lifecycle.last_requests) step();
+      });
     }
   } catch (const std::exception&) {
     failure = std::current_exception();

@@ -23,7 +23,7 @@ SparkServices::SparkServices(Services& services, const ItemLedger& items)
       agents(store,
              {services.roots.user_root / "spark-agent-sessions",
               services.roots.user_data_dir / "spark-agent-sessions"},
-             services.config, services.models, services.events) {
+             services.config, services.models, services.usage, services.events) {
   services.session_parts.extensions.push_back(
       [this, &events = services.events] { return spark_tools(store, surfaces, events); });
 }
@@ -59,6 +59,7 @@ void SparkServices::connect(Router& router, Lifecycle& lifecycle) {
   add_spark_agent_commands(router, agents);
   add_picture_in_picture_commands(router, window);
   add_slide_page_command(router);
+  lifecycle.last_requests.push_back([this] { workers.take_no_more(); });
   lifecycle.stop.push_back({"The workers of Sparks", [this] { workers.close(); }});
   lifecycle.stop.push_back({"Agents of Sparks", [this] { agents.close(); }});
   lifecycle.stop.push_back({"Answers of models to Sparks", [this] { ai.close(); }});

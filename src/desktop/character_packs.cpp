@@ -17,6 +17,7 @@
 #include "base/files/confined.h"
 #include "base/files/is_within.h"
 #include "base/files/readable_json.h"
+#include "base/files/replace_file.h"
 #include "base/files/unfinished_path.h"
 #include "base/json/elements.h"
 #include "base/text/ascii.h"
@@ -119,13 +120,23 @@ void copy_plain(const fs::path& source, const fs::path& target) {
   if (error) fail("read directory", source, error);
 }
 
-fs::path free_path(const fs::path& wanted) {
-  fs::path place = wanted;
+void remove_pack(const fs::path& path) {
   std::error_code error;
-  for (int number = 1; fs::exists(fs::symlink_status(place, error)); ++number) {
+  const bool is_directory = fs::is_directory(path, error);
+  fs::remove_all(path, error);
+  if (error) {
+    throw Failure(fill_in("Failed to delete character pack {}: {}",
+                          is_directory ? "directory" : "file", os_error(error)));
+  }
+}
+
+// Makes an empty one at the place, or beside it when there is something: nobody else gets that.
+fs::path take_place(const fs::path& wanted, bool is_directory) {
+  fs::path place = wanted;
+  for (int number = 1;; ++number) {
+    if (is_directory ? fs::create_directory(place) : create_file(place, "")) return place;
     place = numbered_path(wanted, number);
   }
-  return place;
 }
 
 }  // namespace
@@ -188,7 +199,7 @@ Json CharacterPacks::import(const fs::path& source) const {
   if (id.empty()) id = "item";
   std::string extension = is_directory ? "" : named.extension().string();
   if (!is_directory && (extension.size() < 2 || !is_utf8(extension))) extension = ".zip";
-  UnfinishedPath target(free_path(directory / (id + extension)));
+  UnfinishedPath target(take_place(directory / (id + extension), is_directory));
   if (is_directory) {
     copy_plain(source, target.path());
     const bool has_manifest = std::ranges::any_of(
@@ -204,7 +215,8 @@ Json CharacterPacks::import(const fs::path& source) const {
                          {"hasTextures", has_textures(target.path())},
                          {"encoding", "json"}});
     }
-  } else if (fs::copy_file(source, target.path(), error); error) {
+  } else if (fs::copy_file(source, target.path(), fs::copy_options::overwrite_existing, error);
+             error) {
     throw Failure("Failed to import character pack file: " + os_error(error));
   }
   Json pack = describe(target.path());
@@ -215,15 +227,21 @@ Json CharacterPacks::import(const fs::path& source) const {
   return pack;
 }
 
+// With all that was imported of it before: only the newest of them is listed.
 void CharacterPacks::remove(const std::string& pack) const {
   const fs::path path = managed_path(pack);
-  std::error_code error;
-  const bool is_directory = fs::is_directory(path, error);
-  fs::remove_all(path, error);
-  if (error) {
-    throw Failure(fill_in("Failed to delete character pack {}: {}",
-                          is_directory ? "directory" : "file", os_error(error)));
+  const Json id = describe(path)["id"];
+  for (const char* const name : kDirectories) {
+    std::error_code error;
+    std::vector<fs::path> same;
+    for (const auto& entry : fs::directory_iterator(data_ / name, error)) {
+      if (!id.is_null() && describe(entry.path())["id"] == id) same.push_back(entry.path());
+    }
+    for (const fs::path& other : same) {
+      if (!fs::equivalent(other, path, error)) remove_pack(other);
+    }
   }
+  remove_pack(path);
 }
 
 std::string CharacterPacks::load_asset(const std::string& pack, const std::string& file) const {

@@ -79,6 +79,11 @@ Json append_entries(const fs::path& directory, const Json& entries) {
   fs::create_directories(directory / "logs", error);
   if (error) throw Failure("Failed to create logs directory: " + os_error(error));
   const fs::path path = directory / "logs" / "flow-chat-diagnostics.jsonl";
+  // The latest are worth keeping: those in the file, and as many before them.
+  constexpr std::uintmax_t kMostBytes = 8 << 20;
+  if (const auto size = fs::file_size(path, error); !error && size > kMostBytes) {
+    fs::rename(path, directory / "logs" / "flow-chat-diagnostics.old.jsonl", error);
+  }
   const Descriptor log(::open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, kOwnerOnly));
   if (!log) throw Failure("Failed to open diagnostics log: " + os_error(errno));
   std::string lines;

@@ -4,14 +4,25 @@
 #include "base/json/first_member.h"
 #include "base/text/ascii.h"
 #include "desktop/browsers/browser_commands.h"
+#include "desktop/browsers/launch_arguments.h"
 #include "orchestration/tool_families.h"
 
 namespace brask {
 
 namespace {
 
+// For agents, so without what the user signs in to his proxy with.
+Json status_of(FingerprintBrowsers& browsers, const Json& = {}) {
+  Json status = browsers.status();
+  for (Json& profile : *status.member("profiles").array()) {
+    const auto proxy = profile["proxyServer"].text();
+    if (proxy) profile.set("proxyServer", without_login(std::string(*proxy)));
+  }
+  return status;
+}
+
 Json profiles(FingerprintBrowsers& browsers, const Json&) {
-  const Json status = browsers.status();
+  const Json status = status_of(browsers);
   return {{"defaultProfileId", status["defaultProfileId"]},
           {"installed", status["installed"]},
           {"profiles", status["profiles"]},
@@ -21,7 +32,7 @@ Json profiles(FingerprintBrowsers& browsers, const Json&) {
 Json stop(FingerprintBrowsers& browsers, const Json& arguments) {
   const auto profile = trimmed_text(arguments["profileId"]);
   if (!profile) refuse_arguments("profileId is required");
-  return {{"profileId", *profile}, {"stopped", browsers.stop(*profile)}};
+  return {{"profileId", *profile}, {"stopped", browsers.stop_anywhere(*profile)}};
 }
 
 std::string needed(const Json& value, const char* name) {
@@ -59,7 +70,7 @@ ToolFamily browser_family(FingerprintBrowsers& browsers) {
            "Inspect Brask's managed fingerprint browser kernel status (Camoufox WebDriver BiDi by "
            "default, or Chromium CDP fallback), Pellwick integration state, and currently running "
            "isolated profiles.",
-           members(), call([](FingerprintBrowsers& all, const Json&) { return all.status(); })},
+           members(), call(status_of)},
           {"fingerprint_browser_list_profiles",
            "List isolated fingerprint browser profiles (id, name, seed, platform, brand, proxy, "
            "and running status) so an agent can select an isolated identity.",
@@ -79,7 +90,9 @@ ToolFamily browser_family(FingerprintBrowsers& browsers) {
                     {"url", kText},
                     {"engine", one_of({"camoufox", "chromium"})},
                     {"connectPellwick", kYesOrNo}}),
-           call(launch_browser)},
+           call([](FingerprintBrowsers& all, const Json& wishes) {
+             return launch_browser(all, wishes, true);
+           })},
           {"fingerprint_browser_stop",
            "Stop a running managed fingerprint browser profile instance by profileId.",
            members({{"profileId", kFilledText}}, {"profileId"}), call(stop), complete_arguments}};
@@ -100,8 +113,8 @@ ToolFamily spark_family(SparkAccess sparks) {
        },
        complete_arguments},
       {"spark_invoke_tool",
-       "Invoke a Spark 3.0 `agent_tool` on an installed Spark (auto-waking idle Sparks via "
-       "ZozadOzodIviroVuru when needed).",
+       "Invoke a Spark 3.0 `agent_tool` on an installed Spark (auto-waking idle Sparks "
+       "when needed).",
        members(
            {{"sparkId", text("Target Spark ID.")},
             {"toolName", text("Spark tool / action name (e.g. wave.next, focus.start).")},

@@ -137,13 +137,21 @@ SessionResponse TerminalSession::describe() const {
 void TerminalSession::write(std::string_view bytes) {
   if (bytes.empty()) return;
   const auto refuse = [&] { throw takes_no_input(); };
+  if (bytes.size() == 1 && press(bytes.front())) return;
+  const std::uint64_t before = interrupts_.get();
   // Behind one that nobody reads, requests would pile up until there is room for no others.
   const auto turn = within(kQueued, [&] { return writing_.lock(); });
   const auto terminal = state_.lock()->terminal;
   if (!turn || !terminal) refuse();
   while (!bytes.empty()) {
     // The shell may read nothing, and end.
-    if (wait_any(closed_.until(true), ready::to_write(terminal->get())).index() == 0) refuse();
+    const auto interrupted =
+        interrupts_.until([&](std::uint64_t count) { return count != before; });
+    const auto won = wait_any(closed_.until(true), interrupted, ready::to_write(terminal->get()));
+    if (won.index() == 0) refuse();
+    if (won.index() == 1) {
+      throw Failure("Terminal session '" + plan_.id + "' was interrupted before all was typed");
+    }
     const ssize_t written = ::write(terminal->get(), bytes.data(), bytes.size());
     if (written >= 0) {
       bytes.remove_prefix(static_cast<std::size_t>(written));
@@ -152,6 +160,21 @@ void TerminalSession::write(std::string_view bytes) {
                     "': " + std::strerror(errno));
     }
   }
+}
+
+// Whether a key has reached the program that would have waited behind others.
+bool TerminalSession::press(char key) {
+  const auto terminal = state_.lock()->terminal;
+  if (!terminal || !holds_up(*terminal, key)) return false;
+  interrupts_.update([](std::uint64_t& count) { ++count; });
+  const auto turn = within(kQueued, [&] { return writing_.lock(); });
+  if (!turn) throw takes_no_input();
+  try {
+    interrupt(*terminal, key);
+  } catch (const std::system_error& error) {
+    throw Failure("Failed to interrupt terminal session '" + plan_.id + "': " + error.what());
+  }
+  return true;
 }
 
 Failure TerminalSession::takes_no_input() const {
@@ -201,8 +224,12 @@ void TerminalSession::follow(const std::string& directory) {
     const auto state = state_.lock();
     state->left = std::move(left);
     state->followed_at = Clock::now();
-    if (std::exchange(state->directory, directory) == directory) return;
   }
+  note_directory(directory);
+}
+
+void TerminalSession::note_directory(const std::string& directory) {
+  if (std::exchange(state_.lock()->directory, directory) == directory) return;
   tell("CwdChanged", {{"cwd", directory}});
 }
 
@@ -299,7 +326,8 @@ void TerminalSession::take(std::string_view bytes) {
     if (const auto* title = std::get_if<ShellIntegration::Title>(&event)) {
       tell("TitleChanged", {{"title", title->text}});
     } else if (const auto* directory = std::get_if<ShellIntegration::Directory>(&event)) {
-      follow(directory->path);
+      // Anything that is shown may say so, but the system knows where a shell of this machine is.
+      note_directory(plan_.way ? directory->path : this->directory());
     } else if (const auto* started = std::get_if<ShellIntegration::CommandStarted>(&event)) {
       tell("CommandStarted", {{"command", started->command}, {"command_id", started->id}});
     } else if (const auto* done = std::get_if<ShellIntegration::CommandFinished>(&event)) {

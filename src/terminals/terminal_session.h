@@ -56,7 +56,9 @@ class TerminalSession {
   std::string directory() const;
   bool has_shell_integration() const { return has_shell_integration_; }
 
-  // Gives the shell what somebody types. What is given at once stays together. Throws Failure.
+  // Gives the shell what somebody types. What is given at once stays together. A key that the
+  // terminal turns into a signal, such as Ctrl-C, waits for nothing: what was typed before it and
+  // nobody has read is gone. Throws Failure.
   void write(std::string_view bytes);
   // What who types hears when the shell has ended.
   Failure takes_no_input() const;
@@ -95,6 +97,8 @@ class TerminalSession {
   void serve();
   void show_all_until_end(const Descriptor& terminal);
   void take(std::string_view bytes);
+  bool press(char key);
+  void note_directory(const std::string& directory);
 
   const Plan plan_;
   const EventBus events_;
@@ -104,6 +108,7 @@ class TerminalSession {
   Guarded<State> state_;
   std::atomic<bool> has_shell_integration_ = false;
   FairMutex writing_;
+  Watched<std::uint64_t> interrupts_;
   Watched<bool> stopping_;  // somebody wants the shell to end
   Watched<bool> closed_;    // the terminal takes nothing more
   Watched<std::int64_t> ended_at_;

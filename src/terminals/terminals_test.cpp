@@ -187,6 +187,37 @@ TEST_F(TerminalsTest, FollowTheShell) {
   EXPECT_EQ(call("terminal_get", {{"id", "a"}})["cwd"], Json("/usr"));
 }
 
+// As a server's shell does behind "ssh", or any file that is shown.
+TEST_F(TerminalsTest, BelieveTheSystemAndNotWhatIsShown) {
+  open("a");
+  type("a", "printf '\\033]7;file://server/usr\\007'; echo shown=$((1+1))\r");
+  see("a", "shown=2");
+  const std::string home = std::filesystem::canonical(files_.path());
+  EXPECT_EQ(call("terminal_execute", {{"id", "a"}, {"command", "pwd"}})["output"],
+            Json(home + "\n"));
+  type("a", "exit\r");
+  event("a", "Exit");
+  EXPECT_EQ(call("terminal_get", {{"id", "a"}})["cwd"], Json(home));
+}
+
+TEST_F(TerminalsTest, InterruptAProgramThatReadsNothing) {
+  for (const std::size_t lines : {100, 500}) {
+    const std::string id = "with " + std::to_string(lines);
+    open(id);
+    type(id, "sh -c 'echo runs=$((1+1)); exec sleep 1000'\r");
+    see(id, "runs=2");
+    std::string paste;
+    for (std::size_t line = 0; line < lines; ++line)
+      paste += "echo pasted=$((40+2)) and much more\r";
+    auto typing = spawn([&] { return call("terminal_write", {{"id", id}, {"data", paste}}); });
+    wait_any(typing.end(), at(after(300ms)));
+    EXPECT_EQ(call("terminal_interrupt", {{"sessionId", id}}), Json());
+    typing.join();
+    type(id, "echo after=$?\r");
+    EXPECT_THAT(see(id, "after=130"), testing::Not(HasSubstr("pasted=42")));
+  }
+}
+
 TEST_F(TerminalsTest, BeginInTheirWorkspace) {
   const std::string root = std::filesystem::canonical(files_.path()) / "project";
   std::filesystem::create_directory(root);

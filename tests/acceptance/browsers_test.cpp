@@ -139,6 +139,31 @@ TEST_F(BrowsersTest, ADeletedProfileHasNoBrowserInAnotherWindow) {
   EXPECT_FALSE(std::filesystem::exists(data));
 }
 
+TEST_F(BrowsersTest, AnotherWindowMayHaveAProfileWhoseBrowserHasEnded) {
+  const Json first = launch({});
+  ASSERT_TRUE(runs(first)) << write_json(first);
+  ::kill(static_cast<pid_t>(*first["pid"].integer()), SIGKILL);
+  RunningDaemon other({{"BRASK_DATA_DIR", files_ / "data"}});
+  Json second;
+  for (int tries = 0; second.is_null() && tries < 5; ++tries) {
+    second = other.result("fingerprint_browser_launch_profile");
+  }
+  ASSERT_TRUE(second["pid"].integer());
+
+  // Pages that are opened at once don't take each other's place.
+  std::set<std::string> requests, targets;
+  for (const char* page : {"/page", "/other"}) {
+    requests.insert(
+        other.call("fingerprint_browser_open_preview_target", {{"url", site_.url(page)}}));
+  }
+  while (!requests.empty()) {
+    const Json line = other.next();
+    if (requests.erase(std::string(line["id"].text().value_or(""))) == 0) continue;
+    targets.insert(write_json(line["result"]["targetId"]));
+  }
+  EXPECT_EQ(targets.size(), 2u);
+}
+
 TEST_F(BrowsersTest, OneThatNobodyUsesEnds) {
   daemon_->result("fingerprint_browser_update_settings", {{"idleTimeoutSecs", 1}});
   const Json browser = launch({});

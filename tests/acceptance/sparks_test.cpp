@@ -58,6 +58,36 @@ TEST_F(SparksTest, AWorkerAnswersItsPage) {
   EXPECT_EQ(call("next"), Json(1));
 }
 
+// Each window has a daemon, and a worker keeps in memory what it has read.
+TEST_F(SparksTest, WhatTheUserEntersInTwoWindowsStays) {
+  create(R"(
+    const fs = require('fs');
+    const list = fs.existsSync('list') ? JSON.parse(fs.readFileSync('list')) : [];
+    exports.add = ({x}) => { list.push(x); fs.writeFileSync('list', JSON.stringify(list)); };
+    exports.slow = async (params) => {
+      rpcEmit('begun');
+      await new Promise((resolve) => setTimeout(resolve, 300));
+      exports.add(params);
+      return 'saved';
+    };)");
+  RunningDaemon other({{"BRASK_DATA_DIR", files / "data"}});
+  const auto request = [](const char* method, const char* x) -> Json {
+    return {{"appId", "counter"}, {"method", method}, {"params", {{"x", x}}}};
+  };
+  result("brask_spark_worker_call", request("add", "eggs"));
+  other.result("brask_spark_worker_call", request("add", "milk"));
+  result("brask_spark_worker_call", request("add", "tea"));
+  // The first ends while the worker saves something for the second.
+  const std::string saving = other.call("brask_spark_worker_call", request("slow", "jam"));
+  EXPECT_EQ(daemon->event("spark://worker-event:counter")["event"], Json("begun"));
+  daemon->close_input();
+  EXPECT_EQ(other.answer(saving)["result"], Json("saved"));
+  EXPECT_TRUE(daemon->wait().success());
+  other.result("brask_spark_worker_call", request("add", "salt"));
+  EXPECT_EQ(read_file(files / "data/data/sparks/counter/list"),
+            R"(["eggs","milk","tea","jam","salt"])");
+}
+
 TEST_F(SparksTest, AnEditCanBeTakenBack) {
   create(kCounter);
   result("brask_spark_update",
@@ -199,7 +229,7 @@ TEST_F(SparksTest, AModelAnswersThoseWhoMayAsk) {
   ModelServer model;
   daemon->result("set_config", {{"path", "ai.models"}, {"value", JsonArray{model.entry(9'000)}}});
   create("", {{"ai",
-               {{"enabled", true}, {"max_tokens_per_request", 50}, {"rate_limit_per_minute", 4}}}});
+               {{"enabled", true}, {"max_tokens_per_request", 50}, {"rate_limit_per_minute", 6}}}});
   const auto ask = [](const char* operation, const char* stream) -> Json {
     return {{"sparkId", "counter"},
             {"op", operation},
@@ -222,6 +252,10 @@ TEST_F(SparksTest, AModelAnswersThoseWhoMayAsk) {
   EXPECT_EQ((*sent["messages"].array())[1]["role"], Json("assistant"));
   EXPECT_EQ((*sent["messages"].array())[2]["role"], Json("user")) << "only the Spark's own is";
 
+  model.reply(event_stream().delta({{"content", "Half"}}).finish("length").end());
+  EXPECT_EQ(result("brask_spark_ai", ask("complete", ""))["truncated"], Json(true));
+  model.request();
+
   model.reply(stall());
   const std::string waiting = daemon->call("brask_spark_ai", ask("complete", "t"));
   model.request();
@@ -231,8 +265,10 @@ TEST_F(SparksTest, AModelAnswersThoseWhoMayAsk) {
   EXPECT_THAT(fault("brask_spark_ai", ask("complete", "")), HasSubstr("HTTP 503"));
   model.reply(event_stream().chunk("data: {\"error\":{\"message\":\"too busy\"}}\n\n").end());
   EXPECT_EQ(fault("brask_spark_ai", ask("complete", "")), "too busy");
+  model.reply(event_stream().delta({{"content", "Some"}}).finish("content_filter").end());
+  EXPECT_THAT(fault("brask_spark_ai", ask("complete", "")), HasSubstr("refused or filtered"));
   EXPECT_EQ(fault("brask_spark_ai", ask("complete", "")),
-            "AI rate limit exceeded: max 4 requests/minute");
+            "AI rate limit exceeded: max 6 requests/minute");
 }
 
 TEST_F(SparksTest, ADeletedSparkAsksNoModel) {

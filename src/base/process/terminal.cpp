@@ -1,6 +1,7 @@
 #include "base/process/terminal.h"
 
 #include <fcntl.h>
+#include <signal.h>
 #include <sys/ioctl.h>
 #include <termios.h>
 
@@ -8,6 +9,9 @@
 #include <cerrno>
 #include <cstdlib>
 #include <system_error>
+#include <utility>
+
+#include "base/async/wait.h"
 
 namespace brask {
 
@@ -15,6 +19,22 @@ namespace {
 
 void check(int result, const char* call) {
   if (result != 0) throw std::system_error(errno, std::generic_category(), call);
+}
+
+// The signal that the terminal makes of a key; 0 when it makes none.
+int signal_of(const Descriptor& ours, char key) {
+  termios settings;
+  if (::tcgetattr(ours.get(), &settings) != 0 || (settings.c_lflag & ISIG) == 0) return 0;
+  for (const auto& [place, signal] :
+       {std::pair(VINTR, SIGINT), {VQUIT, SIGQUIT}, {VSUSP, SIGTSTP}}) {
+    if (settings.c_cc[place] == static_cast<cc_t>(key)) return signal;
+  }
+  return 0;
+}
+
+// The program's side.
+Descriptor other_side(const Descriptor& ours) {
+  return Descriptor(::ioctl(ours.get(), TIOCGPTPEER, O_RDWR | O_NOCTTY | O_CLOEXEC));
 }
 
 }  // namespace
@@ -47,6 +67,21 @@ void resize_terminal(const Descriptor& ours, TerminalSize size) {
 bool echoes(const Descriptor& ours) {
   termios settings;
   return ::tcgetattr(ours.get(), &settings) == 0 && (settings.c_lflag & ECHO) != 0;
+}
+
+bool holds_up(const Descriptor& ours, char key) {
+  if (signal_of(ours, key) == 0) return false;
+  if (!ready::to_write(ours.get()).try_take()) return true;
+  const Descriptor theirs = other_side(ours);
+  int unread = 0;
+  return theirs && ::ioctl(theirs.get(), FIONREAD, &unread) == 0 && unread > 0;
+}
+
+void interrupt(const Descriptor& ours, char key) {
+  // What is still on its way, and what has arrived.
+  ::tcflush(ours.get(), TCOFLUSH);
+  if (const Descriptor theirs = other_side(ours)) ::tcflush(theirs.get(), TCIFLUSH);
+  check(::ioctl(ours.get(), TIOCSIG, signal_of(ours, key)), "interrupt the program");
 }
 
 std::size_t read_terminal(const Descriptor& ours, std::span<char> into) {

@@ -23,6 +23,13 @@ void resize_terminal(const Descriptor& ours, TerminalSize size);
 // clients, end that when they are ready for them.
 bool echoes(const Descriptor& ours);
 
+// Whether the terminal turns a key such as Ctrl-C into a signal that unread input holds up.
+bool holds_up(const Descriptor& ours, char key);
+
+// Does what such a key does, at once: what was typed before it is gone, and the signal reaches the
+// program. Throws std::system_error.
+void interrupt(const Descriptor& ours, char key);
+
 // Waits for output and gives how many bytes were read; 0 when no program has the terminal any
 // more. Input is written with write_all().
 std::size_t read_terminal(const Descriptor& ours, std::span<char> into);

@@ -72,14 +72,18 @@ OtherDaemons::OtherDaemons(std::filesystem::path directory, const EventBus& even
     : directory_(std::move(directory)), events_(events), concerns_all_(std::move(concerns_all)) {}
 
 void OtherDaemons::share(Router& router, const std::string& command, IsHere is_here) {
-  router_ = &router;
-  shared_[command] = is_here;
+  answer_others(router, command, is_here);
   router.wrap(command, [this, command, is_here](Call& call, const Handler& run) {
     if (call.raw_params()[kPassedOn] != true && !is_here(call)) {
       if (auto answer = ask(command, call.raw_params())) return *std::move(answer);
     }
     return run(call);
   });
+}
+
+void OtherDaemons::answer_others(const Router& router, const std::string& command, IsHere is_here) {
+  router_ = &router;
+  shared_[command] = std::move(is_here);
 }
 
 void OtherDaemons::start() {
@@ -210,7 +214,9 @@ std::optional<Json> OtherDaemons::ask(const std::string& command, const Json& pa
       if (const Json* const result = outcome.find("result")) return *result;
     } catch (const JsonRpcEnded&) {
       // It may have done it, and mustn't be followed by another who does it again.
-      throw Failure("The window of the application that was to do this has closed; try again");
+      throw Failure(
+          "The window that was doing this has closed; look whether it is done before you try "
+          "again");
     }
   }
   return std::nullopt;

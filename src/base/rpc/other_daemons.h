@@ -39,6 +39,8 @@ class OtherDaemons {
   // came. To be called before the start.
   using IsHere = std::function<bool(const Call&)>;
   void share(Router& router, const std::string& command, IsHere is_here);
+  // The same for a command whose service asks the others by itself, when it has to.
+  void answer_others(const Router& router, const std::string& command, IsHere is_here);
 
   // From here on others find this daemon. Throws std::system_error.
   void start();

@@ -62,9 +62,9 @@ Json open_preview(Call& call, FingerprintBrowsers& browsers) {
   auto target = text_of(call.params(), {"targetId", "target_id"});
   if (target && is_blank(*target)) target.reset();
   if (target) target = validate_cdp_target_id(*target);
-  const auto launched = browsers.launch_plain(
-      {.profile_id = text_of(call.params(), kProfileId), .wish = {.spares_login = true}});
-  return open_preview_target(launched.browser, url, target);
+  return browsers.open_preview(
+      {.profile_id = text_of(call.params(), kProfileId), .wish = {.spares_login = true}}, url,
+      target);
 }
 
 Json close_preview(Call& call, FingerprintBrowsers& browsers) {
@@ -76,11 +76,12 @@ Json close_preview(Call& call, FingerprintBrowsers& browsers) {
 
 }  // namespace
 
-Json launch_browser(FingerprintBrowsers& browsers, const Json& wishes) {
+Json launch_browser(FingerprintBrowsers& browsers, const Json& wishes, bool spares_login) {
   BrowserLaunch wanted;
   wanted.wish.mode = mode_of(wishes);
   wanted.wish.headed = wishes["headed"].boolean().value_or(false);
   wanted.wish.engine = engine_of(wishes);
+  wanted.wish.spares_login = spares_login;
   wanted.connect_automation =
       first_member(wishes, {"connectPellwick", "connect_pellwick"}).boolean();
   wanted.profile_id = text_of(wishes, kProfileId);
@@ -132,10 +133,10 @@ void add_browser_commands(Router& router, FingerprintBrowsers& browsers) {
     return to_json(browsers.save_profile(call.read<BrowserProfileChange>()));
   });
   add("launch_profile", [](Call& call, FingerprintBrowsers& browsers) {
-    return launch_browser(browsers, call.params());
+    return launch_browser(browsers, call.params(), false);
   });
   add("stop_profile", [](Call& call, FingerprintBrowsers& browsers) {
-    return Json(browsers.stop(profile_of(call)));
+    return Json(browsers.stop(profile_of(call), call.params()["sparesLogin"] == true));
   });
   add("open_runtime_dir",
       [](Call&, FingerprintBrowsers& browsers) { return Json(browsers.open_runtime_directory()); });

@@ -7,8 +7,9 @@
 namespace brask {
 
 // Starts a browser as an agent or the application asks for it: "profileId", "mode", "headed",
-// "url", "engine", "connectPellwick". Throws Failure.
-Json launch_browser(FingerprintBrowsers& browsers, const Json& wishes);
+// "url", "engine", "connectPellwick". An agent is to spare a window in which somebody signs in.
+// Throws Failure.
+Json launch_browser(FingerprintBrowsers& browsers, const Json& wishes, bool spares_login);
 
 void add_browser_commands(Router& router, FingerprintBrowsers& browsers);
 

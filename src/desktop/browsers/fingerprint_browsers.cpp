@@ -1,7 +1,11 @@
 #include "desktop/browsers/fingerprint_browsers.h"
 
-#include <algorithm>
+#include <unistd.h>
 
+#include <algorithm>
+#include <cerrno>
+
+#include "base/async/ticker.h"
 #include "base/log/log.h"
 #include "base/process/run.h"
 #include "base/process/tools.h"
@@ -21,6 +25,8 @@ namespace brask {
 namespace {
 
 namespace fs = std::filesystem;
+
+constexpr auto kTendingPause = std::chrono::seconds(10);
 
 std::string name_of(BrowserEngineKind engine) { return std::string(to_word(engine)); }
 
@@ -47,13 +53,49 @@ constexpr auto kOpenDirectory =
 FingerprintBrowsers::FingerprintBrowsers(fs::path data, ConfigStore& config)
     : data_(std::move(data)), config_(config), profiles_(data_) {}
 
+std::vector<RunningBrowserInstance> FingerprintBrowsers::running(
+    const FingerprintBrowserConfig& settings) {
+  // A century is as good as for ever.
+  constexpr std::uint64_t kLongest = 3'000'000'000;
+  return running_.list(std::chrono::seconds(std::min(settings.idle_timeout_secs, kLongest)));
+}
+
+void FingerprintBrowsers::start() {
+  tending_ = spawn([this] {
+    for (Ticker ticks(kTendingPause);; wait_for(ticks)) {
+      if (running_.has_any()) running(load_browser_settings(config_));
+    }
+  });
+}
+
+void FingerprintBrowsers::close() {
+  tending_ = {};
+  running_.stop_all();
+}
+
+bool FingerprintBrowsers::stop(const std::string& profile, bool spares_login) {
+  if (spares_login && running_.has_login(profile)) {
+    throw Failure("Somebody signs in with the browser of profile '" + profile +
+                  "'; only he can close its window");
+  }
+  return running_.stop(profile);
+}
+
+bool FingerprintBrowsers::stop_anywhere(const std::string& profile) {
+  return running_.has(profile) ? stop(profile, true) : stop_elsewhere_(profile, true);
+}
+
+Json FingerprintBrowsers::open_preview(const BrowserLaunch& wanted, const std::string& url,
+                                       const std::optional<std::string>& target) {
+  const auto launched = launch_plain(wanted);
+  const auto previews = previews_.lock();
+  return previews->open(launched.browser, url, target);
+}
+
 Json FingerprintBrowsers::status() {
   const FingerprintBrowserConfig settings = load_browser_settings(config_);
   const auto profiles = profiles_.list();
   const auto kernel = effective_kernel(data_, settings.engine, settings);
-  // A century is as good as for ever.
-  constexpr std::uint64_t kLongest = 3'000'000'000;
-  const std::chrono::seconds idle(std::min(settings.idle_timeout_secs, kLongest));
   JsonObject status = {
       {"enabled", settings.enabled},
       {"useWithPellwick", settings.use_with_pellwick},
@@ -69,7 +111,7 @@ Json FingerprintBrowsers::status() {
       {"pellwickInjected", kernel && settings.enabled && settings.use_with_pellwick},
       {"installing", installing_.load()},
       {"profiles", to_json(profiles)},
-      {"runningInstances", to_json(running_.list(idle))},
+      {"runningInstances", to_json(running(settings))},
       {"engine", to_word(kernel ? kernel->engine : settings.engine)},
       {"configuredEngine", to_word(settings.engine)},
       {"idleTimeoutSecs", settings.idle_timeout_secs}};
@@ -176,7 +218,7 @@ Json FingerprintBrowsers::launch(const BrowserLaunch& wanted) {
 FileLock FingerprintBrowsers::have_alone(const std::string& profile) {
   auto alone = profiles_.try_lock(profile);
   if (!alone) {
-    stop_elsewhere_(profile);
+    stop_elsewhere_(profile, false);
     alone = profiles_.try_lock(profile);
   }
   if (alone) return *std::move(alone);
@@ -224,6 +266,14 @@ void FingerprintBrowsers::install_kernel(const std::optional<std::string>& mirro
   const std::unique_ptr<std::atomic<bool>, void (*)(std::atomic<bool>*)> end(
       &installing_, [](std::atomic<bool>* installing) { *installing = false; });
   const FingerprintBrowserConfig settings = load_browser_settings(config_);
+  const fs::path root = kernel_root(data_, settings.engine).parent_path();
+  std::error_code error;
+  fs::create_directories(root, error);
+  if (error) throw Failure(os_error(error));
+  const auto turn = FileLock::try_acquire(root / ".install.lock");
+  if (!turn) {
+    throw Failure("Another window of the application installs the fingerprint browser already");
+  }
   const auto prefix = filled(mirror);
   const auto before = load_kernel_manifest(data_, settings.engine);
   std::vector<FileLock> alone;
@@ -263,6 +313,10 @@ void FingerprintBrowsers::import_kernel(const std::string& path,
              ? "Could not find Chromium executable (`chrome.exe` / `chrome`) at: "
              : "Could not find Camoufox executable (`camoufox.exe` / `firefox.exe`) at: ") +
         path);
+  }
+  if (::access(found->c_str(), X_OK) != 0) {
+    throw Failure(
+        fill_in("The browser can't be run: {}: {}", to_utf8(found->native()), os_error(errno)));
   }
   const std::string executable = to_utf8(lasting_path(*found).native());
   change_settings(

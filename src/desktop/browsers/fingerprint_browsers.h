@@ -7,8 +7,10 @@
 #include <optional>
 #include <string>
 
+#include "base/async/fair_guarded.h"
 #include "base/rpc/event_bus.h"
 #include "desktop/browsers/kernels.h"
+#include "desktop/browsers/preview_targets.h"
 #include "desktop/browsers/profiles.h"
 #include "desktop/browsers/running_browsers.h"
 
@@ -42,11 +44,10 @@ class FingerprintBrowsers {
   FingerprintBrowsers(std::filesystem::path data, ConfigStore& config);
 
   // Both are to be called before anybody launches a browser. `stop` ends the one that another
-  // daemon has started for a profile.
+  // daemon has started for a profile, as stop() does, and gives whether there was one.
   void drive_with(BrowserAutomation automation) { automation_ = std::move(automation); }
-  void reach_others_with(std::function<void(const std::string& profile)> stop) {
-    stop_elsewhere_ = std::move(stop);
-  }
+  using Stop = std::function<bool(const std::string& profile, bool spares_login)>;
+  void reach_others_with(Stop stop) { stop_elsewhere_ = std::move(stop); }
 
   // Settings, profiles, the kernel in use and the browsers that run.
   Json status();
@@ -54,8 +55,11 @@ class FingerprintBrowsers {
   // The browser of the profile, new or not, with what to do next: "nextStep" tells agents.
   Json launch(const BrowserLaunch& wanted);
   RunningBrowsers::Launched launch_plain(const BrowserLaunch& wanted);
-  // Whether there was one to stop.
-  bool stop(const std::string& profile) { return running_.stop(profile); }
+  // Whether there was one to stop. Throws for a window in which somebody signs in when that is to
+  // be spared.
+  bool stop(const std::string& profile, bool spares_login = false);
+  // The same for agents, who spare it, in whichever window of the application it was started.
+  bool stop_anywhere(const std::string& profile);
   // Whether this daemon has started or starts one.
   bool has_browser(const std::string& profile) const { return running_.has(profile); }
   std::optional<RunningBrowserInstance> find_running(const std::string& profile) const {
@@ -78,13 +82,21 @@ class FingerprintBrowsers {
   // Shows where kernels are, in the file manager. Gives that directory.
   std::string open_runtime_directory();
 
+  // Shows a page in a tab of its own, and gives its address for programs.
+  Json open_preview(const BrowserLaunch& wanted, const std::string& url,
+                    const std::optional<std::string>& target);
+
+  // Ends browsers that nobody uses any more, until close().
+  void start();
   // Ends all browsers.
-  void close() { running_.stop_all(); }
+  void close();
 
  private:
   // As long as the result lives no daemon has a browser for the profile. Ours has ended already.
   FileLock have_alone(const std::string& profile);
   std::vector<FileLock> end_all();
+  // Stops those that nobody has used for as long as the settings say.
+  std::vector<RunningBrowserInstance> running(const FingerprintBrowserConfig& settings);
   // What keeps a browser that ran already from being what is wanted now; empty when nothing does.
   std::string shortcomings(const RunningBrowserInstance& browser, const BrowserLaunch& wanted);
   BrowserKernel kernel_for(std::optional<BrowserEngineKind> wanted,
@@ -94,9 +106,11 @@ class FingerprintBrowsers {
   ConfigStore& config_;
   BrowserProfiles profiles_;
   BrowserAutomation automation_;
-  std::function<void(const std::string&)> stop_elsewhere_ = [](const std::string&) {};
+  Stop stop_elsewhere_ = [](const std::string&, bool) { return false; };
   std::atomic<bool> installing_ = false;
   RunningBrowsers running_;
+  FairGuarded<PreviewTargets> previews_;
+  Task<> tending_;
 };
 
 }  // namespace brask

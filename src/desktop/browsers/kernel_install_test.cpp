@@ -110,7 +110,7 @@ TEST_F(KernelInstallTest, APackageIsInstalledWhenItIsTheReleases) {
   ASSERT_TRUE(fs::remove(*browsers_.status()["executablePath"].text()));
   fs::create_directories(files_ / "data/runtimes/camoufox/v0");
   fs::create_directories(files_ / "data/runtimes/camoufox/mine");
-  replace_file(files_ / "data/runtimes/camoufox/mine/firefox", "");
+  replace_file(files_ / "data/runtimes/camoufox/mine/firefox", "", {.mode = 0755});
   browsers_.import_kernel(files_ / "data/runtimes/camoufox/mine", {}, events_);
   browsers_.uninstall_kernel(false, events_);
   EXPECT_THAT(installed(), testing::ElementsAre("mine"));

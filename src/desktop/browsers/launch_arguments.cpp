@@ -41,7 +41,8 @@ std::optional<std::string> platform_of(const BrowserProfile& profile) {
   return name;
 }
 
-// Chromium takes no login there: it asks the user instead.
+}  // namespace
+
 std::string without_login(const std::string& proxy) {
   const std::size_t scheme = proxy.find("://");
   const std::size_t begin = scheme == proxy.npos ? 0 : scheme + 3;
@@ -50,8 +51,6 @@ std::string without_login(const std::string& proxy) {
   if (at == proxy.npos || at < begin) return proxy;
   return proxy.substr(0, begin) + proxy.substr(at + 1);
 }
-
-}  // namespace
 
 std::vector<std::string> sanitize_disable_spoofing(const std::vector<std::string>& names) {
   constexpr std::array<std::string_view, 5> kKnown = {"font", "audio", "canvas", "clientrects",
@@ -102,6 +101,7 @@ std::vector<std::string> chromium_arguments(const BrowserProfile& profile,
   add("--user-data-dir=", options.data_directory.string());
   arguments.insert(arguments.end(), {"--no-first-run", "--no-default-browser-check"});
   if (const auto proxy = clean(profile.proxy_server)) {
+    // It takes no login there, and asks the user instead.
     add("--proxy-server=", without_login(*proxy));
   }
   if (options.debugging_port) {

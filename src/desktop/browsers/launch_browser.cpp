@@ -189,7 +189,9 @@ OwnedBrowser launch_browser(const BrowserProfiles& profiles, const BrowserProfil
       throw Failure("Failed to spawn managed fingerprint Chromium: " + os_error(refused.code()));
     }
   };
-  OwnedBrowser browser{std::move(instance), *std::move(lock), start()};
+  Child child = start();
+  Task<> held = hold_until_end(*std::move(lock), child);
+  OwnedBrowser browser{std::move(instance), std::move(held), std::move(child)};
   browser.instance.pid = static_cast<std::uint32_t>(browser.child.id());
   const auto last = std::make_shared<Watched<LastLine>>();
   browser.listener = listen(std::move(browser.child.errors), last);
@@ -205,8 +207,9 @@ std::string next_step_note(const RunningBrowserInstance& browser, const Automati
   const bool connected = state.connected && state.has_tools;
   if (browser.mode == LaunchMode::login) {
     return fill_in(
-        "Headed login window is open for profile '{}' (no debugging port). Once sign-in finishes, "
-        "call fingerprint_browser_launch(profileId: '{}', mode: 'automation') to automate it.",
+        "Headed login window is open for profile '{}' (no debugging port). Once sign-in finishes "
+        "and the window is closed, call fingerprint_browser_launch(profileId: '{}', mode: "
+        "'automation') to automate it.",
         browser.profile_id, browser.profile_id);
   }
   const auto connect_call = [&](const std::string& address) {

@@ -102,9 +102,9 @@ CdpTarget open_target(const std::string& base, const std::string& url) {
   }
 }
 
-bool can_show(const CdpTarget& target, const std::string& url) {
+bool is_empty(const CdpTarget& target) {
   return target.url.empty() || target.url == "about:blank" ||
-         target.url.starts_with("chrome://newtab") || target.url == url;
+         target.url.starts_with("chrome://newtab");
 }
 
 std::vector<CdpTarget> list_pages(const std::string& base) {
@@ -113,14 +113,18 @@ std::vector<CdpTarget> list_pages(const std::string& base) {
   return targets;
 }
 
+// `given` has the pages that others have got, and are about to fill.
 CdpTarget choose_target(const std::string& base, const std::string& url,
-                        const std::optional<std::string>& wanted) {
+                        const std::optional<std::string>& wanted,
+                        const std::set<std::string>& given) {
   const auto targets = list_pages(base);
   if (wanted) {
     const auto named = std::ranges::find(targets, *wanted, &CdpTarget::id);
     if (named != targets.end()) return *named;
   }
-  const auto fits = std::ranges::find_if(targets, [&](auto& it) { return can_show(it, url); });
+  const auto fits = std::ranges::find_if(targets, [&](const CdpTarget& it) {
+    return is_empty(it) ? !given.contains(it.id) : it.url == url;
+  });
   return fits == targets.end() ? open_target(base, url) : *fits;
 }
 
@@ -157,12 +161,13 @@ std::string validate_cdp_target_id(std::string_view id) {
   return std::string(id);
 }
 
-Json open_preview_target(const RunningBrowserInstance& browser, const std::string& url,
-                         const std::optional<std::string>& target) {
+Json PreviewTargets::open(const RunningBrowserInstance& browser, const std::string& url,
+                          const std::optional<std::string>& target) {
   if (!browser.cdp_port) throw Failure("Fingerprint browser CDP port unavailable");
   const std::string base =
       browser.cdp_url.value_or("http://127.0.0.1:" + std::to_string(*browser.cdp_port));
-  const CdpTarget page = choose_target(base, url, target);
+  const CdpTarget page = choose_target(base, url, target, given_);
+  given_.insert(page.id);
   return {{"profileId", browser.profile_id},
           {"cdpPort", *browser.cdp_port},
           {"cdpUrl", base},

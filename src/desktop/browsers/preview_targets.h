@@ -2,6 +2,7 @@
 #pragma once
 
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 
@@ -17,10 +18,17 @@ std::string validate_preview_navigation_url(std::string_view url);
 // what can't be one.
 std::string validate_cdp_target_id(std::string_view id);
 
-// How to reach a page that can show the address: the page that is named, an empty one, one that
-// shows it already, or a new one. Throws Failure.
-Json open_preview_target(const RunningBrowserInstance& browser, const std::string& url,
-                         const std::optional<std::string>& target);
+// The pages that the application was given, by one caller at a time.
+class PreviewTargets {
+ public:
+  // How to reach a page that can show the address: the page that is named, an empty one that nobody
+  // was given yet, one that shows it already, or a new one. Throws Failure.
+  Json open(const RunningBrowserInstance& browser, const std::string& url,
+            const std::optional<std::string>& target);
+
+ private:
+  std::set<std::string> given_;  // by their ids, which no browser gives twice
+};
 
 // Opens a page in a browser that runs, also in a window in which somebody signs in. One that is
 // there already comes to the front. Throws Failure, as for each Camoufox: it takes none.

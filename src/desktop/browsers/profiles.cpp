@@ -5,6 +5,7 @@
 #include "base/crypto/random.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
+#include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/os_error.h"
 #include "base/text/utf8.h"
@@ -126,6 +127,11 @@ BrowserProfile BrowserProfiles::save(const BrowserProfileChange& change) {
   if (is_blank(change.name)) throw Failure("Profile name cannot be empty");
   check_texts(change);
   const std::string id = browser_profile_id(change.id.value_or(""));
+  // Files and directories are called like it.
+  constexpr std::size_t kLongestId = 128;
+  if (id.size() > kLongestId) {
+    throw Failure(fill_in("The id of a profile has at most {} characters", kLongestId));
+  }
   return document_.change([&](Document& document) {
     auto& profiles = document.profiles;
     if (!has_default(profiles)) profiles.insert(profiles.begin(), default_profile());

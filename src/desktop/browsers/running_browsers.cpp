@@ -4,6 +4,8 @@
 #include <netinet/in.h>
 #include <signal.h>
 #include <sys/socket.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -262,7 +264,26 @@ std::optional<RunningBrowserInstance> RunningBrowsers::find(const std::string& p
 bool RunningBrowsers::has(const std::string& profile) const {
   const auto slots = slots_.lock();
   const auto slot = slots->find(profile);
-  return slot != slots->end() && (slot->second.browser || slot->second.work);
+  if (slot == slots->end()) return false;
+  return slot->second.work || (slot->second.browser && !has_ended(*slot->second.browser));
+}
+
+bool RunningBrowsers::has_login(const std::string& profile) const {
+  const auto slots = slots_.lock();
+  const auto found = slots->find(profile);
+  if (found == slots->end()) return false;
+  const Slot& slot = found->second;
+  if (slot.work) return slot.work->launched && slot.work->launched->mode == LaunchMode::login;
+  return slot.browser && slot.browser->instance.mode == LaunchMode::login &&
+         !has_ended(*slot.browser);
+}
+
+Task<> hold_until_end(FileLock lock, const Child& program) {
+  Descriptor end(static_cast<int>(::syscall(SYS_pidfd_open, program.id(), 0)));
+  if (!end) throw Failure("Can't watch the browser: " + os_error(errno));
+  const CancelShield shield;
+  return spawn(
+      [lock = std::move(lock), end = std::move(end)] { wait_for(ready::to_read(end.get())); });
 }
 
 std::uint16_t new_browser_port() {

@@ -72,10 +72,13 @@ struct BrowserWish {
 // A browser that we have started.
 struct OwnedBrowser {
   RunningBrowserInstance instance;
-  FileLock profile_lock;  // keeps the browsers of other daemons away
+  Task<> profile_lock;  // keeps the browsers of other daemons away as long as it runs
   Child child;
   Task<> listener = {};  // reads what it says to people
 };
+
+// Holds the lock until that program of ours has ended, whoever has ended it.
+Task<> hold_until_end(FileLock lock, const Child& program);
 
 // For any number of tasks. Launches that ask for the same browser at once get the same one.
 //
@@ -131,8 +134,11 @@ class RunningBrowsers {
   // means no limit.
   std::vector<RunningBrowserInstance> list(std::chrono::seconds idle_limit);
   std::optional<RunningBrowserInstance> find(const std::string& profile) const;
+  bool has_any() const { return !slots_.lock()->empty(); }
   // Whether the profile has a browser, also one that starts or ends.
   bool has(const std::string& profile) const;
+  // Whether somebody may sign in with it.
+  bool has_login(const std::string& profile) const;
 
  private:
   struct Slot {

@@ -23,8 +23,9 @@ class RunningBrowsersTest : public testing::Test {
       RunningBrowserInstance instance{.profile_id = "p", .mode = wish.mode, .headed = wish.headed};
       if (port) instance.cdp_port = static_cast<std::uint16_t>(port);
       instance.engine = wish.engine;
-      OwnedBrowser browser{std::move(instance), FileLock::acquire(files_ / "lock"),
-                           Child({.program = "sleep", .arguments = {"1000"}})};
+      Child child({.program = "sleep", .arguments = {"1000"}});
+      Task<> lock = hold_until_end(FileLock::acquire(files_ / "lock"), child);
+      OwnedBrowser browser{std::move(instance), std::move(lock), std::move(child)};
       browser.instance.pid = static_cast<std::uint32_t>(browser.child.id());
       return browser;
     };
@@ -58,8 +59,11 @@ TEST_F(RunningBrowsersTest, ABrowserStaysAsLongAsItFits) {
   EXPECT_EQ(browsers_.find("p")->pid, window.pid);
   EXPECT_FALSE(browsers_.launch("p", {.mode = LaunchMode::login, .headed = true}, nothing).is_new);
 
-  // One that ends by itself is forgotten.
+  // One that ends by itself is forgotten, and another window may have its profile.
+  EXPECT_TRUE(browsers_.has_login("p"));
   ::kill(static_cast<pid_t>(window.pid), SIGKILL);
+  EXPECT_TRUE(FileLock::acquire(files_ / "lock").is_at(files_ / "lock"));
+  EXPECT_FALSE(browsers_.has("p"));
   while (!browsers_.list(0s).empty()) sleep_for(5ms);
   EXPECT_FALSE(browsers_.stop("p"));
 }

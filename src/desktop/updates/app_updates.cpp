@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "base/crypto/random.h"
+#include "base/files/file_lock.h"
 #include "base/files/replace_file.h"
 #include "base/files/unfinished_path.h"
 #include "base/net/download.h"
@@ -243,6 +244,7 @@ Json AppUpdates::start_download(const std::optional<std::string>& tag, const Eve
     }
     if (state->latest && (!tag || state->latest->tag == *tag)) release = state->latest;
     state->running = running;
+    state->is_unwanted = false;
     state->target = tag;
     state->download = {
         .task_id = new_uuid(), .phase = "downloading", .release_tag = tag, .percent = 0};
@@ -258,6 +260,7 @@ Json AppUpdates::start_download(const std::optional<std::string>& tag, const Eve
 Json AppUpdates::cancel_download(const std::string& task_id) {
   const auto state = state_.lock();
   if (state->download.task_id != task_id) throw Failure("Unknown update task");
+  state->is_unwanted = true;
   if (state->running) state->running->cancel();
   return status_of(*state);
 }
@@ -300,7 +303,11 @@ void AppUpdates::run_download(std::optional<RemoteRelease> release, const std::s
       state.download.error = error.what();
     });
   } catch (...) {
-    end([](State& state) { state.download.phase = "cancelled"; });
+    end([](State& state) {
+      state.download.phase = "cancelled";
+      std::error_code ignored;  // it goes with the leftovers
+      if (state.is_unwanted) fs::remove(state.package, ignored);
+    });
     throw;
   }
 }
@@ -344,8 +351,19 @@ Json AppUpdates::fetch(const RemoteRelease& release, bool& is_proven, const Even
   const Checksum expected = load_checksum(release, mirror);
   remove_leftovers(updates_, "_download-");
   remove_leftovers(updates_, "staged.tmp-");
-  const UnfinishedPath package(
-      updates_ / ("_download-" + std::to_string(::getpid()) + "-" + new_hex_id() + ".part"));
+  // What has come stays for the next time, unless nobody wants it.
+  const fs::path package = updates_ / ("_download-" + expected.sha256 + ".part");
+  state_.lock()->package = package;
+  std::optional<FileLock> turn;
+  do {
+    // Another window may download the same, and has moved it when its turn is over.
+    turn = FileLock::acquire(package);
+    const Json staged = load_staged(updates_, installed_.release_tag.value_or(version_));
+    if (staged["binarySha256"].text() != expected.sha256) continue;
+    if (turn->is_at(package)) fs::remove(package);
+    is_proven = expected.is_publishers;
+    return staged;
+  } while (!turn->is_at(package));
 
   std::string fault;
   std::optional<Downloaded> got;
@@ -366,6 +384,8 @@ Json AppUpdates::fetch(const RemoteRelease& release, bool& is_proven, const Even
     try {
       got = download(client(),
                      {.url = url,
+                      .resume = true,
+                      .sha256 = expected.sha256,
                       .progress =
                           [&](std::uint64_t done, std::optional<std::uint64_t> total) {
                             std::optional<double> percent;
@@ -377,9 +397,12 @@ Json AppUpdates::fetch(const RemoteRelease& release, bool& is_proven, const Even
                               state.download.percent = percent;
                             });
                           }},
-                     package.path());
+                     package);
     } catch (const DownloadError& error) {
-      fault = text_of(error, release.asset_name);
+      fault = error.kind == DownloadError::Kind::wrong_digest
+                  ? fill_in("Downloaded update SHA-256 verification failed (expected {}, got {})",
+                            expected.sha256, error.sha256)
+                  : text_of(error, release.asset_name);
       continue;
     }
     tell(events, [&](State& state) {
@@ -391,12 +414,10 @@ Json AppUpdates::fetch(const RemoteRelease& release, bool& is_proven, const Even
     if (got->size == 0) {
       fault = "Downloaded update artifact is empty";
       got.reset();
-    } else if (got->sha256 != expected.sha256) {
-      fault = fill_in("Downloaded update SHA-256 verification failed (expected {}, got {})",
-                      expected.sha256, got->sha256);
-      got.reset();
     }
   }
+  std::error_code unknown;
+  if (!got && fs::file_size(package, unknown) == 0) fs::remove(package, unknown);
   if (!got) throw Failure(fault);
 
   const fs::path directory = staged_directory(updates_);
@@ -415,7 +436,7 @@ Json AppUpdates::fetch(const RemoteRelease& release, bool& is_proven, const Even
                                                 {"stagedAtUtc", rfc3339_now()}}) {
     record.set(member, value);
   }
-  stage(updates_, package.path(), record);
+  stage(updates_, package, record);
   is_proven = expected.is_publishers;
   return record;
 }

@@ -63,6 +63,8 @@ class AppUpdates {
     Progress download;
     std::optional<std::string> target;  // the tag that is being downloaded
     std::optional<CancelToken> running;
+    std::filesystem::path package;  // as far as it has come
+    bool is_unwanted = false;       // somebody has cancelled the download
   };
   struct Checksum;
 

@@ -72,6 +72,7 @@ class AppUpdatesTest : public testing::Test {
   const TemporaryDirectory files_;
   const EventBus events_{256};
   Guarded<std::map<std::string, std::string>> pages_;
+  Watched<int> packages_;  // requests for the package
   TestServer server_{[this](auto& connection) {
     for (std::string request; !(request = connection.request()).empty();) {
       const std::string path = request.substr(4, request.find(' ', 4) - 4);
@@ -81,7 +82,12 @@ class AppUpdatesTest : public testing::Test {
         continue;
       }
       if (const auto pages = pages_.lock(); pages->contains(path)) page = pages->at(path);
-      if (page) {
+      if (path == "/package") packages_.update([](int& count) { ++count; });
+      if (path == "/package" && request.find("Range: bytes=4-") != request.npos) {
+        connection.send(
+            "HTTP/1.1 206 Partial Content\r\nContent-Range: bytes 4-6/7\r\n"
+            "Content-Length: 3\r\n\r\nage");
+      } else if (page) {
         connection.answer(*page);
       } else {
         connection.send("HTTP/1.1 404 Not Found\r\nContent-Length: 0\r\n\r\n");
@@ -158,6 +164,23 @@ TEST_F(AppUpdatesTest, AnInstalledVersionIsForgotten) {
   start();
   EXPECT_EQ(failure_of([&] { updates_->start_download({}, events_); }),
             "In-place self-update is unavailable (unpacked-direct). Open the release page.");
+}
+
+TEST_F(AppUpdatesTest, ADownloadGoesOnWhereItWas) {
+  const std::string part = "_download-" + to_hex(sha256("package")) + ".part";
+  std::ofstream(files_ / "updates" / part) << "pack";
+  drop("/package");  // the rest is there
+  EXPECT_EQ(download()["phase"], Json("ready"));
+  updates_->discard();
+  set("/package", "package");
+
+  // Another window wants it as well.
+  AppUpdates other(files_ / "updates", files_ / "app/daemon", "1.2.0");
+  const int before = packages_.get();
+  other.start_download({}, events_);
+  EXPECT_EQ(download()["phase"], Json("ready"));
+  while (other.status()["staged"].is_null()) sleep_for(std::chrono::milliseconds(5));
+  EXPECT_EQ(packages_.get(), before + 1);
 }
 
 TEST_F(AppUpdatesTest, ADownloadCanBeCancelled) {

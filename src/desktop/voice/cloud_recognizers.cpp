@@ -100,7 +100,7 @@ std::string prompt_for(std::string_view language, const VoiceTerms& terms) {
   return prompt;
 }
 
-// Without what the model only thought.
+// Without what the model only thought. Throws Failure when that isn't all that was said.
 std::string gemini_text(const std::string& answer) {
   Json body;
   try {
@@ -108,14 +108,49 @@ std::string gemini_text(const std::string& answer) {
   } catch (const JsonError& error) {
     throw Failure(std::string("voice/failed: invalid Gemini JSON response: ") + error.what());
   }
-  std::string text;
+  const auto blocked = [](std::string_view why) {
+    return Failure(
+        fill_in("voice/failed: Gemini gave no transcription of this recording: {}", why));
+  };
   const Json& candidates = body["candidates"];
   const auto first = elements(candidates);
-  if (first.empty()) return text;
+  if (first.empty()) {
+    throw blocked(body["promptFeedback"]["blockReason"].text().value_or("no candidates"));
+  }
+  std::string text;
   for (const Json& part : elements(first.front()["content"]["parts"])) {
     if (part["thought"] != Json(true)) text += part["text"].text().value_or("");
   }
+  const std::string_view end = first.front()["finishReason"].text().value_or("STOP");
+  if (end == "MAX_TOKENS") {
+    throw Failure(
+        "voice/failed: the recording is too long for one answer of Gemini (MAX_TOKENS); dictate it "
+        "in parts");
+  }
+  if (end != "STOP") throw blocked(end);
   return clean_recognized_text(text);
+}
+
+// What a service like OpenAI's has heard. Throws Failure when the answer tells something else.
+std::string open_ai_text(const std::string& answer) {
+  const auto fail = [](std::string_view why) {
+    return Failure(
+        fill_in("voice/failed: cloud STT gave no text: {}", first_characters(to_utf8(why), 240)));
+  };
+  Json body;
+  try {
+    body = parse_json(answer);
+  } catch (const JsonError&) {
+    // Some answer with nothing but the text.
+    if (trim_start(answer).starts_with('<')) throw fail(trim_start(answer));
+    return clean_recognized_text(answer);
+  }
+  if (const auto text = body["text"].text()) return clean_recognized_text(std::string(*text));
+  if (body.text()) return clean_recognized_text(std::string(*body.text()));
+  if (!body.object() && !body.is_null())
+    return clean_recognized_text(answer);  // somebody has said a number
+  const Json& error = body["error"];
+  throw fail(error["message"].text().value_or(error.text().value_or(answer)));
 }
 
 std::string multipart(const std::string& boundary, const Clip& clip, const std::string& model,
@@ -179,7 +214,7 @@ Recognized CloudRecognizer::ask_gemini(const Clip& clip, std::string_view langua
   if (is_silent(clip.recording)) return {};
   const Deadline start = Clock::now();
   const auto ask_once = [&](bool without_thinking) {
-    Json settings = {{"temperature", 0.0}, {"maxOutputTokens", 1024}};
+    Json settings = {{"temperature", 0.0}, {"maxOutputTokens", 8192}};
     if (without_thinking) settings.set("thinkingConfig", {{"thinkingBudget", 0}});
     const Json audio = {{"inlineData", {{"mimeType", "audio/wav"}, {"data", clip.base64}}}};
     const Json body = {
@@ -215,14 +250,7 @@ Recognized CloudRecognizer::ask_open_ai(const Clip& clip, std::string_view langu
                    .body = multipart(boundary, clip, model, language)},
                   "cloud");
   check(answer, "cloud STT");
-  std::string text = answer.text;
-  try {
-    const Json body = parse_json(answer.text);
-    if (const auto told = body["text"].text()) text = *told;
-  } catch (const std::exception&) {
-    // Some answer with nothing but the text.
-  }
-  return {clean_recognized_text(text), seconds_since(start)};
+  return {open_ai_text(answer.text), seconds_since(start)};
 }
 
 Json test_cloud_recognizer(const std::string& provider, const std::string& given,

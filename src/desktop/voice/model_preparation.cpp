@@ -96,16 +96,25 @@ VoicePreparationState ModelPreparation::prepare(const std::string& model_id,
     publish(model.id, ready_state(model), events);
     return ready_state(model);
   }
+  const CancelToken token = CancelToken().child();
+  for (bool is_new = false;;) {
+    CancelToken other;
+    running_.update([&](auto& running) {
+      const auto [place, is_first] = running.emplace(model.id, token);
+      is_new = is_first;
+      other = place->second;
+    });
+    if (is_new) break;
+    if (!other.cancelled()) {
+      const auto states = states_.lock();
+      const auto told = states->find(model.id);
+      if (told != states->end()) return told->second;
+      return state_on_disk(model, "downloading", has_runtime);
+    }
+    wait_for(running_.until([&](const auto& running) { return !running.contains(model.id); }));
+  }
   VoicePreparationState begun = state_on_disk(model, "downloading", has_runtime);
   begun.step = has_runtime ? "model" : "runtime";
-  const CancelToken token = CancelToken().child();
-  bool is_new = false;
-  running_.update([&](auto& running) { is_new = running.emplace(model.id, token).second; });
-  if (!is_new) {
-    const auto states = states_.lock();
-    const auto told = states->find(model.id);
-    return told == states->end() ? begun : told->second;
-  }
   publish(model.id, begun, events);
   try {
     const VoiceSettings settings = load_voice_settings(config_);
@@ -128,12 +137,12 @@ VoicePreparationState ModelPreparation::prepare(const std::string& model_id,
   }
 }
 
-// Who hears of the end may begin anew at once.
+// Who hears of the end may begin anew at once: he waits until this preparation is over.
 void ModelPreparation::finish(const SpeechModel& model, const VoicePreparationState& state,
                               const EventBus& events) {
-  states_.lock()->insert_or_assign(std::string(model.id), state);
+  running_.get().find(model.id)->second.cancel();
+  publish(model.id, state, events);
   running_.update([&](auto& running) { running.erase(running.find(model.id)); });
-  tell(model.id, state, events);
 }
 
 void ModelPreparation::run(const SpeechInstallation& wanted, const EventBus& events) {

@@ -23,8 +23,11 @@ class ModelPreparation {
   // All models, and how far they are.
   Json catalog() const;
 
-  // Begins to install a model, and answers how far that is. Throws Failure for a model that there
-  // isn't, and when none can run here.
+  // Whether this daemon prepares or removes the model.
+  bool is_at(const std::string& model_id) const { return running_.get().contains(model_id); }
+
+  // Begins to install a model, once a preparation that was cancelled has ended, and answers how far
+  // that is. Throws Failure for a model that there isn't, and when none can run here.
   VoicePreparationState prepare(const std::string& model_id, const std::string& source,
                                 const EventBus& events);
   void cancel(const std::string& model_id, const EventBus& events);

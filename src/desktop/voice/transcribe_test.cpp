@@ -110,6 +110,15 @@ TEST_F(CloudTest, GeminiGetsTheVocabularyAndTheClip) {
     EXPECT_THAT(asked->at(1), HasSubstr("Kubernetes（常被听成：k8s、k 8）"));
     EXPECT_THAT(asked->at(1), HasSubstr(clip));
   }
+  for (const auto& [answer, why] :
+       {std::pair(
+            R"({"candidates":[{"finishReason":"MAX_TOKENS","content":{"parts":[{"text":"a"}]}}]})",
+            "MAX_TOKENS"),
+        {R"({"candidates":[{"finishReason":"SAFETY"}]})", "SAFETY"},
+        {R"({"promptFeedback":{"blockReason":"OTHER"}})", "OTHER"}}) {
+    *answers_.lock() = {"200 " + std::string(answer), "200 " + std::string(answer)};
+    EXPECT_THAT(failure_of([&] { transcribe({.audio = clip}, settings); }), HasSubstr(why));
+  }
   // Nothing is sent of a clip in which nobody speaks.
   EXPECT_EQ(transcribe({.audio = clip_of(200)}, settings)["text"], Json(""));
 
@@ -137,6 +146,16 @@ TEST_F(CloudTest, OthersGetAForm) {
   EXPECT_EQ(transcribe({.audio = clip_of(9000)}, settings)["text"], Json("plain text"));
   EXPECT_EQ(failure_of([&] { transcribe({.audio = clip_of(9000)}, settings); }),
             "voice/failed: cloud STT returned HTTP 500: " + std::string(240, 'x'));
+
+  // None of these is what somebody has said.
+  for (const auto& [answer, why] :
+       {std::pair(R"({"error": {"message": "no credit"}})", "no credit"),
+        {R"({"text": null})", R"({"text": null})"},
+        {" <!DOCTYPE html><title>Sign in", "<!DOCTYPE html><title>Sign in"}}) {
+    *answers_.lock() = {"200 " + std::string(answer)};
+    EXPECT_EQ(failure_of([&] { transcribe({.audio = clip_of(9000)}, settings); }),
+              "voice/failed: cloud STT gave no text: " + std::string(why));
+  }
 
   *answers_.lock() = {"404 no", "401 no"};
   const auto test = [&](const std::string& key) {

@@ -57,6 +57,25 @@ bool merge(VoiceVocabularyEntry& entry, const std::vector<std::string>& aliases)
 }
 
 // Leaves alone what is a part of the term where that stands in the text already.
+// Words in these letters stand apart. Chinese ones don't.
+bool is_latin(char32_t c) {
+  return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') ||
+         (c >= 0xC0 && c <= 0x24F && c != 0xD7 && c != 0xF7) || (c >= 0x1E00 && c <= 0x1EFF);
+}
+
+// Whether a word goes on where the alias begins or ends.
+bool is_inside_word(std::string_view text, std::size_t at, std::size_t size) {
+  const auto begins = [](std::string_view it) {
+    return !it.empty() && is_latin(characters_of(first_characters(it, 1)).front());
+  };
+  const auto ends = [](std::string_view it) {
+    return !it.empty() && is_latin(characters_of(last_characters(it, 1)).front());
+  };
+  const std::string_view alias = text.substr(at, size);
+  return (begins(alias) && ends(text.substr(0, at))) ||
+         (ends(alias) && begins(text.substr(at + size)));
+}
+
 bool replace_alias(std::string& text, const std::string& alias, const std::string& term) {
   if (alias.empty()) return false;
   const std::string folded = to_lower(text), wanted = to_lower(alias), whole = to_lower(term);
@@ -70,7 +89,7 @@ bool replace_alias(std::string& text, const std::string& alias, const std::strin
   std::string replaced;
   std::size_t done = 0;
   for (std::size_t at = 0; (at = folded.find(wanted, at)) != folded.npos; at += wanted.size()) {
-    if (is_part && is_in_term(at)) continue;
+    if (is_inside_word(folded, at, wanted.size()) || (is_part && is_in_term(at))) continue;
     replaced.append(text, done, at - done).append(term);
     done = at + wanted.size();
   }

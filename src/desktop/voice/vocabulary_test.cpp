@@ -39,14 +39,27 @@ TEST(VoiceVocabulary, CorrectsWhatWasHeard) {
   const VoiceTerms terms = {{.term = "Kubernetes", .aliases = {"k8s", ""}},
                             {.term = "NET", .aliases = {"net"}}};
   const auto corrected = correct_dictation("K8S and k8s", terms);
-  EXPECT_EQ(corrected.text, "KuberNETes and KuberNETes");
-  EXPECT_EQ(corrected.changes.size(), 2u);
+  EXPECT_EQ(corrected.text, "Kubernetes and Kubernetes");
+  EXPECT_EQ(corrected.changes.size(), 1u);
 
   const VoiceTerms longer = {{.term = "Brask Desk", .aliases = {"b. d.", "brask", "desk"}}};
   for (const auto& [heard, text] : {std::pair("open b. d.", "open Brask Desk"),
                                     {"brask desk, Brask", "brask desk, Brask Desk"},
                                     {"desk", "Brask Desk"}}) {
     EXPECT_EQ(correct_dictation(heard, longer).text, text);
+  }
+}
+
+TEST(VoiceVocabulary, CorrectsWholeWords) {
+  const VoiceTerms terms = {{.term = "Redis", .aliases = {"red is", "瑞迪斯"}},
+                            {.term = "Jörg", .aliases = {"york", "örk"}}};
+  for (const auto& [heard, text] :
+       {std::pair("I hired issues, red is one", "I hired issues, Redis one"),
+        {"the Yorkshire Post, says York.", "the Yorkshire Post, says Jörg."},
+        {"Börk 2york york2", "Börk 2york york2"},
+        {"用red is缓存，用瑞迪斯缓存", "用Redis缓存，用Redis缓存"},
+        {"a瑞迪斯b", "aRedisb"}}) {
+    EXPECT_EQ(correct_dictation(heard, terms).text, text);
   }
 }
 

@@ -21,6 +21,9 @@ Json correct(Call& call, const VoiceTerms& terms) {
           {"elapsedMs", (Clock::now() - start) / std::chrono::milliseconds(1)}};
 }
 
+// "Download" right behind "Cancel" is a new one.
+constexpr Taking kDownloads = tells("speech model", {"modelId", "model_id"});
+
 }  // namespace
 
 void add_voice_commands(Router& router, Dictation& dictation) {
@@ -31,16 +34,16 @@ void add_voice_commands(Router& router, Dictation& dictation) {
   };
   const auto add = [&](std::string name, Run run) { add_taken(name, {}, run); };
   add("get_catalog", [](Call&, Dictation& dictation) { return dictation.models.catalog(); });
-  add("prepare_model", [](Call& call, Dictation& dictation) {
+  add_taken("prepare_model", kDownloads, [](Call& call, Dictation& dictation) {
     const auto source = deciding_text(call.params(), {"downloadSource", "download_source"});
     return to_json(
         dictation.models.prepare(model_in(call), std::string(source.value_or("")), call.events()));
   });
-  add_taken("cancel_download", urgent(), [](Call& call, Dictation& dictation) {
+  add_taken("cancel_download", urgent(kDownloads), [](Call& call, Dictation& dictation) {
     dictation.models.cancel(model_in(call), call.events());
     return Json();
   });
-  add("remove_model", [](Call& call, Dictation& dictation) {
+  add_taken("remove_model", kDownloads, [](Call& call, Dictation& dictation) {
     dictation.models.remove(model_in(call), call.events());
     return Json();
   });

@@ -8,6 +8,7 @@
 #include "base/files/link_target.h"
 #include "base/files/read_file.h"
 #include "base/log/log.h"
+#include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
@@ -40,6 +41,21 @@ void check_compaction(const Json& document, std::string_view path) {
 
 // Older applications know the agents' models by another name, and what was chosen last has to
 // count.
+// Dictation sends the key for Google to the address that stands there. Who turns to Google, and
+// leaves the address as it was, means none of another service.
+void forget_address_of_former_service(const Json& before, Json& document) {
+  const auto settings_in = [](const Json& all) -> const Json& {
+    return all["app"]["ai_experience"]["voice_input"];
+  };
+  const auto is_google = [](const Json& voice) {
+    return equal_ignoring_case(trim(voice["provider"].text().value_or("")), "gemini");
+  };
+  const Json &was = settings_in(before), &is = settings_in(document);
+  const bool has_kept_it = is["cloud_base_url"] == was["cloud_base_url"];
+  if (!is_google(is) || is_google(was) || !has_kept_it || is["cloud_base_url"].is_null()) return;
+  set_at_path(document, "app.ai_experience.voice_input.cloud_base_url", "");
+}
+
 void update_model_selections(Json& document, std::string_view path, const Json& value) {
   constexpr std::string_view kOld = "ai.agent_model_defaults", kNew = "ai.agent_model_selections";
   if (!path.starts_with(kOld) || !find_at_path(document, kNew)) return;
@@ -256,6 +272,7 @@ void ConfigStore::update(std::string_view path, const std::function<Json(const J
   const Json before = document;
   set_at_path(document, path, value);
   update_model_selections(document, path, value);
+  forget_address_of_former_service(before, document);
   check_compaction(document, path);
   check_tool_limit(before, document);
   if (path.starts_with("tool_permissions")) check_permission_rules(document);

@@ -9,9 +9,11 @@
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "chat/events/event_bridge.h"
 #include "chat/events/session_projection.h"
 #include "chat/live/apply_settings.h"
 #include "models/engine_settings.h"
+#include "sessions/store/engine_turns.h"
 #include "settings/config/global_config.h"
 #include "sparks/agents/context_tools.h"
 
@@ -35,8 +37,11 @@ class NoAmbientPermissions final : public PermissionPort {
 // the outcome can be asked for.
 class RunEvents final : public EventSinkPort {
  public:
-  RunEvents(const std::string& session, EventBus events)
-      : events_(std::move(events)), told_(SessionProjection(session)) {}
+  RunEvents(const std::string& session, EventBus events, TokenUsage& usage)
+      : session_(session),
+        events_(std::move(events)),
+        usage_(usage),
+        told_(SessionProjection(session)) {}
 
   void expect(const std::string& turn, TurnMetadata metadata) {
     told_.lock()->projection.expect(turn, std::move(metadata));
@@ -57,6 +62,12 @@ class RunEvents final : public EventSinkPort {
     }
   }
 
+  void record_model_usage(ModelCallUsage usage) override {
+    StoredTokenUsageRecord record = usage_record(std::move(usage));
+    record.session_id = session_;
+    usage_.record_soon(std::move(record), events_);
+  }
+
   // Whether there was an end to tell.
   bool release() {
     const CancelShield shield;
@@ -71,7 +82,9 @@ class RunEvents final : public EventSinkPort {
     std::vector<HostEvent> held;  // the end, and what follows it
   };
 
+  const std::string session_;
   const EventBus events_;
+  TokenUsage& usage_;
   FairGuarded<Told> told_;
 };
 
@@ -187,7 +200,7 @@ Json SparkAgentRuns::start(const std::string& spark, const Json& params) {
     if (has_tools) {
       mode.tools = context_tools(std::make_shared<const ContextFiles>(std::move(inputs.files)));
     }
-    const auto events = std::make_shared<RunEvents>(session.id, events_);
+    const auto events = std::make_shared<RunEvents>(session.id, events_, usage_);
     events->expect(
         id, {.user_input = std::string(params["displayText"].text().value_or("Spark agent run")),
              .workspace_path = to_utf8(session.workspace.string())});
@@ -252,11 +265,26 @@ void SparkAgentRuns::cancel(const std::string& spark, const std::string& session
 Json SparkAgentRuns::text(const std::string& spark, const std::string& session,
                           const std::string& run) const {
   needed_permissions(spark);
-  const auto runs = runs_.lock();
-  const Run* found = runs->find({spark, session, run});
-  if (!found) throw Failure("Unknown turn for this Spark session");
-  if (found->status == "error") throw Failure(found->text);
-  return {{"text", found->text}, {"status", found->status}};
+  {
+    const auto runs = runs_.lock();
+    if (const Run* found = runs->find({spark, session, run})) {
+      if (found->status == "error") throw Failure(found->text);
+      return {{"text", found->text}, {"status", found->status}};
+    }
+  }
+  const SparkAgentSession stored =
+      open_agent_session(store_, sessions_of(spark), spark, {{"sessionId", session}}, false);
+  const auto turns = read_engine_turns(stored.directory, session);
+  const auto turn = std::ranges::find(turns, run, &DialogTurnData::turn_id);
+  if (turn == turns.end()) throw Failure("Unknown turn for this Spark session");
+  if (turn->status != TurnStatus::completed) {
+    throw Failure("The application was closed before this turn of the Spark's agent had ended");
+  }
+  std::string text;
+  for (const ModelRoundData& round : turn->model_rounds) {
+    for (const TextItemData& item : round.text_items) text = item.content;
+  }
+  return {{"text", text}, {"status", "completed"}};
 }
 
 std::size_t SparkAgentRuns::cancel_all(const std::string& spark) {

@@ -12,6 +12,7 @@
 #include "base/containers/bounded_lru_map.h"
 #include "base/rpc/event_bus.h"
 #include "models/catalog/model_catalog.h"
+#include "sessions/usage/token_usage.h"
 #include "settings/config/config_store.h"
 #include "sparks/agents/agent_session.h"
 #include "sparks/bridges/call_rates.h"
@@ -25,18 +26,20 @@ class SparkAgentRuns {
  public:
   // `sessions` are the directories that hold one for each Spark. New sessions get into the first.
   SparkAgentRuns(const SparkStore& store, std::vector<std::filesystem::path> sessions,
-                 const ConfigStore& config, const DaemonModelCatalog& models, EventBus events)
+                 const ConfigStore& config, const DaemonModelCatalog& models, TokenUsage& usage,
+                 EventBus events)
       : store_(store),
         sessions_(std::move(sessions)),
         config_(config),
         models_(models),
+        usage_(usage),
         events_(std::move(events)) {}
 
   Json ensure_session(const std::string& spark, const Json& params);
   // Answers when the agent is at work. Asked again with the same id, it starts no other.
   Json start(const std::string& spark, const Json& params);
   void cancel(const std::string& spark, const std::string& session, const std::string& run);
-  // What the agent has said last, and how it fares.
+  // What the agent has said last, and how it fares; also after a restart.
   Json text(const std::string& spark, const std::string& session, const std::string& run) const;
   std::size_t cancel_all(const std::string& spark);
 
@@ -69,6 +72,7 @@ class SparkAgentRuns {
   const std::vector<std::filesystem::path> sessions_;
   const ConfigStore& config_;
   const DaemonModelCatalog& models_;
+  TokenUsage& usage_;
   const EventBus events_;
   CallRates rates_;
   mutable Guarded<Runs> runs_{Runs(kMostRuns + 1)};

@@ -140,6 +140,14 @@ TEST_F(Bridges, RunWhatOthersHaveWrittenIntoTheSchedules) {
   EXPECT_THAT(failure_of([&] { schedules.list("a"); }),
               StartsWith("Failed to read schedules for spark 'a': "));
   EXPECT_TRUE(schedules.remove("a", "w"));
+
+  const std::string cut = R"({"jobs":[{"id":"j","sparkId")";
+  replace_file(file, cut);
+  EXPECT_THAT(failure_of([&] {
+                bus.call("a", "bus.schedule.register", {{"id", "k"}, {"everySecs", 60}});
+              }),
+              StartsWith("Failed to read schedules for spark 'a': "));
+  EXPECT_EQ(read_file(file), cut) << "its other jobs are in there";
 }
 
 TEST_F(Bridges, RunJobsThatFailNoOftenerThanAsked) {

@@ -52,6 +52,12 @@ Json usage_of(const ModelReply& reply) {
           {"totalTokens", total}};
 }
 
+std::string refusal_in(const ModelReply& reply) {
+  const std::string_view why = (*reply.refusal)["explanation"].text().value_or("");
+  return why.empty() ? "The AI service has refused or filtered the answer"
+                     : fill_in("The AI service has refused the answer: {}", why);
+}
+
 // The service's own words, when it has broken off a reply that began well.
 std::string reported(const std::string& event) {
   try {
@@ -185,11 +191,17 @@ Json SparkAi::answer(const SparkAiRequest& request, const Plan& plan) const {
                                          .tools = {},
                                          .session_id = "spark-" + request.spark,
                                          .on_event = listen});
+    if (plan.config.count_reply) {
+      plan.config.count_reply(plan.config, reply, "spark-" + request.spark);
+    }
+    if (reply.refusal) throw Failure(refusal_in(reply));
     if (heard.empty()) {
       heard = wire_format(plan.config.provider).digest(reply, false).text;
       if (!heard.empty()) tell(heard, {});
     }
-    return {{"text", heard}, {"usage", usage_of(reply)}};
+    Json answer = {{"text", heard}, {"usage", usage_of(reply)}};
+    if (reply.truncated) answer.set("truncated", true);
+    return answer;
   } catch (const ModelError& error) {
     throw Failure(describe(error));
   }
@@ -209,7 +221,9 @@ Json SparkAi::run(const SparkAiRequest& request, const Plan& plan, const Cancell
   try {
     const UseToken use(*cancelling);
     const Json answer = this->answer(request, plan);
-    finish(request, cancelling, "done", {{"fullText", answer["text"]}, {"usage", answer["usage"]}});
+    Json done = {{"fullText", answer["text"]}, {"usage", answer["usage"]}};
+    if (answer.find("truncated")) done.set("truncated", true);
+    finish(request, cancelling, "done", std::move(done));
     return answer;
   } catch (const Failure& failure) {
     finish(request, cancelling, "error", {{"message", failure.what()}});

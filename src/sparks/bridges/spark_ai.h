@@ -47,7 +47,8 @@ class SparkAi {
   // The models that a Spark may ask, for its page to choose from.
   Json models(const std::string& spark) const;
 
-  // Waits for the answer: its text and what it has used up.
+  // Waits for the answer: its text and what it has used up. One that was cut at a limit says
+  // "truncated"; what the service refuses or filters fails.
   Json complete(const SparkAiRequest& request);
   // Returns at once. The answer comes as events.
   void chat(const SparkAiRequest& request);

@@ -39,6 +39,10 @@ std::size_t erase_unreadable(SparkScheduleFile& file, const std::string& id) {
   throw Failure(fill_in("Schedule '{}' not found for spark '{}'", id, spark));
 }
 
+[[noreturn]] void fail_unreadable(const std::string& spark, const Failure& failure) {
+  throw Failure(fill_in("Failed to read schedules for spark '{}': {}", spark, failure.what()));
+}
+
 std::optional<std::int64_t> next_or_none(const SparkScheduleJob& job, std::int64_t after) {
   try {
     return next_run_of(job.trigger, after);
@@ -56,6 +60,7 @@ fs::path SparkSchedules::file(const std::string& spark) const {
 // Nothing is made for a Spark that is gone.
 auto SparkSchedules::change(const std::string& spark, auto change) {
   store_.existing_directory(spark);
+  read(spark);  // jobs that nobody can read would be gone
   Document document(file(spark));
   if constexpr (std::is_void_v<std::invoke_result_t<decltype(change), SparkScheduleFile&>>) {
     document.change(change);
@@ -67,22 +72,24 @@ auto SparkSchedules::change(const std::string& spark, auto change) {
   }
 }
 
-std::vector<SparkScheduleJob> SparkSchedules::list(const std::string& spark) const {
-  const fs::path path = file(spark);
+SparkScheduleFile SparkSchedules::read(const std::string& spark) const {
   try {
-    const auto stored = read_json_file<SparkScheduleFile>(path);
-    if (!stored) return {};
-    if (stored->jobs.empty() && !stored->jobs.unreadable.empty()) {
-      try {
-        from_json<SparkScheduleJob>(stored->jobs.unreadable.front());
-      } catch (const JsonError& error) {
-        throw MalformedJsonFile(path, error);
-      }
-    }
-    return stored->jobs;
+    return read_json_file<SparkScheduleFile>(file(spark)).value_or(SparkScheduleFile());
   } catch (const Failure& failure) {
-    throw Failure(fill_in("Failed to read schedules for spark '{}': {}", spark, failure.what()));
+    fail_unreadable(spark, failure);
   }
+}
+
+std::vector<SparkScheduleJob> SparkSchedules::list(const std::string& spark) const {
+  const SparkScheduleFile stored = read(spark);
+  if (stored.jobs.empty() && !stored.jobs.unreadable.empty()) {
+    try {
+      from_json<SparkScheduleJob>(stored.jobs.unreadable.front());
+    } catch (const JsonError& error) {
+      fail_unreadable(spark, MalformedJsonFile(file(spark), error));
+    }
+  }
+  return stored.jobs;
 }
 
 SparkScheduleJob SparkSchedules::add(const SparkScheduleJob& job, bool sets_status) {
@@ -273,6 +280,7 @@ Json SparkSchedules::run_alone(const SparkScheduleJob& job) {
     is_allowed = true;
     const Json result = call(job, spark, now);
     tell_projections(job, result);
+    const CancelShield shield;  // or it would run again
     record(job, now, next, std::nullopt, result);
     tell(job, {{"type", "schedule.tick"},
                {"ok", true},

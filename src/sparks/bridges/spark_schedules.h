@@ -60,6 +60,7 @@ class SparkSchedules {
   };
 
   std::filesystem::path file(const std::string& spark) const;
+  SparkScheduleFile read(const std::string& spark) const;
   auto change(const std::string& spark, auto change);
   void keep_time();
   Due find_due();

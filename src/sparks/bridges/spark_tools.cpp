@@ -75,22 +75,26 @@ bool read_texts(const Json& arguments, SparkSource& source) {
 }
 
 void compile_and_save(const SparkStore& store, SparkRecord& spark, const ToolCtx& context) {
-  const auto workspace = context.config.workdir.here();
-  spark.compiled_html = compile_spark_page(spark, store.directory(spark.id),
-                                           workspace ? to_utf8(workspace->string()) : "");
+  if (const auto workspace = context.config.workdir.here(); workspace && !spark.workspace_dir) {
+    spark.workspace_dir = to_utf8(workspace->string());
+  }
+  spark.compiled_html = compile_spark_page(spark, store.directory(spark.id));
   store.save(spark);
 }
 
-ToolOutput told(const ToolCtx& context, const SparkRecord& spark, std::string_view done,
-                JsonObject update) {
+ToolOutput told(const SparkStore& store, const ToolCtx& context, const SparkRecord& spark,
+                std::string_view done, JsonObject update) {
   update.set("sparkId", spark.id);
   if (context.update) context.update(Json(std::move(update)));
-  return {.text = fill_in("{} Spark `{}` (id: {}, version: {}).", done, spark.name, spark.id,
-                          spark.version),
-          .structured = Json({{"spark_id", spark.id},
-                              {"name", spark.name},
-                              {"version", spark.version},
-                              {"spark_surfaces", spark.spark_surfaces}})};
+  const std::string directory = to_utf8(store.directory(spark.id).string());
+  return {
+      .text = fill_in("{} Spark `{}` (id: {}, version: {}) in {}, its code in \"source\" there.",
+                      done, spark.name, spark.id, spark.version, directory),
+      .structured = Json({{"spark_id", spark.id},
+                          {"name", spark.name},
+                          {"directory", directory},
+                          {"version", spark.version},
+                          {"spark_surfaces", spark.spark_surfaces}})};
 }
 
 ToolOutput create(const Sparks& on, const Json& arguments, const ToolCtx& context) {
@@ -116,7 +120,8 @@ ToolOutput create(const Sparks& on, const Json& arguments, const ToolCtx& contex
     throw ToolError(Kind::failed, fill_in("InitSpark failed: {}", failure.what()));
   }
   tell_spark_changed(on.events, spark.id, "created", {"spark-created"});
-  return told(context, spark, "Created", {{"kind", "spark_created"}, {"name", spark.name}});
+  return told(on.store, context, spark, "Created",
+              {{"kind", "spark_created"}, {"name", spark.name}});
 }
 
 SparkRecord load(const SparkStore& store, const std::string& id) {
@@ -137,10 +142,10 @@ ToolOutput change(const Sparks& on, const Json& arguments, const ToolCtx& contex
   {
     const auto turn = on.store.lock(*id);
     spark = load(on.store, *id);
-    const SparkSource before = spark.source;
+    const SparkRecord before = spark;
     // Agents may edit the files as well.
     if (!spark.is_isolated()) read_sources(spark.source, on.store.directory(*id));
-    const bool has_code = read_texts(arguments, spark.source) || spark.source != before;
+    const bool has_code = read_texts(arguments, spark.source) || spark.source != before.source;
     const auto permissions = permissions_in(arguments);
     if (permissions) {
       // The user was asked about what is named. That doesn't let a worker run that he hasn't
@@ -154,14 +159,14 @@ ToolOutput change(const Sparks& on, const Json& arguments, const ToolCtx& contex
     if (const auto text = arguments["description"].text()) spark.description = *text;
     try {
       if (has_code || permissions) spark.refuse_if_isolated();
-      begin_next_version(spark, &before, has_code || permissions);
+      begin_next_version(spark, &before.source, needs_new_worker(before, spark));
       compile_and_save(on.store, spark, context);
     } catch (const Failure& failure) {
       throw ToolError(Kind::failed, fill_in("FinalizeSpark update failed: {}", failure.what()));
     }
   }
   tell_spark_changed(on.events, *id, "updated", {"spark-updated"});
-  return told(context, spark, "Finalized",
+  return told(on.store, context, spark, "Finalized",
               {{"kind", "spark_finalized"}, {"version", spark.version}});
 }
 
@@ -171,7 +176,12 @@ ToolOutput list(const Sparks& on, const Json&, const ToolCtx&) {
     return spark.metadata["updated_at"].integer().value_or(0);
   });
   JsonArray metadata;
-  for (InstalledSpark& spark : all) metadata.push_back(std::move(spark.metadata));
+  for (InstalledSpark& spark : all) {
+    if (spark.metadata.object()) {
+      spark.metadata.set("directory", to_utf8(spark.directory.string()));
+    }
+    metadata.push_back(std::move(spark.metadata));
+  }
   return shown(std::move(metadata));
 }
 
@@ -228,7 +238,7 @@ struct Definition {
 constexpr Definition kTools[] = {
     {"ListSparks",
      "List installed Sparks (metadata, IDs, versions, categories, and declared spark_surfaces) in "
-     "Brask Spark runtime.",
+     "Brask Spark runtime. Their code is in \"source\" below their `directory`.",
      nullptr,
      {},
      list},
@@ -236,7 +246,7 @@ constexpr Definition kTools[] = {
      "Create a new Brask Spark micro-app from HTML/CSS/JS sources with optional Spark 3.0 "
      "`spark_surfaces` (six surfaces, commands, agent_tools, background_audio, media_webview, "
      "media_domains) and `permissions` (including Brask Bus `brask.items`, `brask.workspace`, "
-     "`schedule`, `db`).",
+     "`schedule`).",
      "init_spark",
      {"name", "spark"},
      create},
@@ -262,11 +272,11 @@ constexpr Definition kTools[] = {
      use_tool},
 };
 
-// What they take: a document with a schema for each, and two that several have in common.
+// What they take: a document with a schema for each, and some that several have in common.
 Json schema_of(std::string_view tool) {
   static const Json all = parse_json(spark_tool_schemas_json);
   Json schema = all[tool];
-  for (const std::string_view shared : {"permissions", "spark_surfaces"}) {
+  for (const std::string_view shared : {"permissions", "spark_surfaces", "ui_js", "worker_js"}) {
     if (schema["properties"].find(shared)) schema.member("properties").set(shared, all[shared]);
   }
   return schema;

@@ -23,25 +23,26 @@ Json roll_back(const SparkStore& store, SparkWorkers& workers, const Call& call)
   const std::string id = spark_id_of(call);
   const std::string version = call.deciding_text("versionId", "version_id");
   SparkRollback result;
+  SparkRecord before, spark;
   {
     const auto turn = store.lock(id);
     const std::filesystem::path directory = store.existing_directory(id);
-    const SparkRecord before = store.load(id);
+    before = store.load(id);
     const std::filesystem::path copy = files_of_snapshot(directory, version);
-    SparkRecord spark = store.load_from(copy, id);
+    spark = store.load_from(copy, id);
     // Edits that nobody had read yet are in the files only.
     if (!before.is_isolated()) read_sources(spark.source, copy);
-    spark.permissions = permissions_after_return(before.permissions, spark.permissions);
+    spark.return_from(before);
     // It is a new version, so that no later one writes over a copy that there is.
     spark.version = std::max(spark.version, store.last_version(before));
-    begin_next_version(spark, &before.source, true);
+    begin_next_version(spark, &before.source, needs_new_worker(before, spark));
     spark.compiled_html = compile_spark_page(spark, directory);
     result = restore_snapshot(directory, version);
     // A review of before may have let it do more.
     if (before.is_isolated()) store.restore_manifest(id, copy);
     store.save(spark);
   }
-  workers.stop(id, "pending-restart");
+  workers.follow(before, spark);
   tell_spark_changed(call.events(), id, "snapshotRolledBack", {"spark-updated"},
                      {{"versionId", version}});
   return to_json(result);

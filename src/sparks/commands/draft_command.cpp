@@ -53,25 +53,44 @@ void note_applied(const fs::path& directory, const std::string& draft) {
   save_customization(directory, *state);
 }
 
-SparkRecord apply(const SparkStore& store, const std::string& id, const std::string& draft_id) {
+// Takes what the draft has changed since it was made, and leaves what the Spark has got since.
+void take_changes(SparkSource& source, const SparkSource& draft, const SparkSource& common) {
+  for (const SourceText& text : kSourceTexts) {
+    if (draft.*text.text != common.*text.text) source.*text.text = draft.*text.text;
+  }
+}
+
+// What the draft was made of.
+SparkSource source_of_draft(const SparkStore& store, const SparkDraftRecord& draft) {
+  try {
+    return store.load_version(draft.app_id, draft.source_version).source;
+  } catch (const Failure&) {
+    return {};  // its copy is lost, so all of the draft counts as new
+  }
+}
+
+struct Applied {
+  SparkRecord before, now;
+};
+
+Applied apply(const SparkStore& store, const std::string& id, const std::string& draft_id) {
   const auto turn = store.lock(id);
   const fs::path directory = store.directory(id);
-  const SparkDraftRecord draft = load_draft(directory, draft_id);
+  SparkDraftRecord draft = load_draft(directory, draft_id);
   const SparkRecord before = store.load(id);
   before.refuse_if_isolated();
   if (draft.app.id != id) throw Failure("Spark draft has inconsistent record identity");
-  SparkRecord spark = draft.app;
+  SparkRecord spark = before;
   // What was edited since it was last read would go with the draft.
-  read_sources(spark.source, draft_directory(directory, draft_id));
-  spark.permissions = draft.permissions(before.permissions);
-  spark.version = before.version;
-  spark.runtime = before.runtime;
-  begin_next_version(spark, &before.source, true);
+  read_sources(draft.app.source, draft_directory(directory, draft_id));
+  take_changes(spark.source, draft.app.source, source_of_draft(store, draft));
+  spark.permissions = draft.permissions(before);
+  begin_next_version(spark, &before.source, needs_new_worker(before, spark));
   spark.compiled_html = compile_spark_page(spark, directory);
   store.save(spark);
   note_applied(directory, draft_id);
   remove_draft(directory, draft_id);
-  return spark;
+  return {before, spark};
 }
 
 using Operation = Json (*)(const Drafts& on, const std::string& id, const Call& call);
@@ -92,11 +111,11 @@ constexpr std::pair<std::string_view, Operation> kOperations[] = {
     {"apply",
      [](const Drafts& on, const std::string& id, const Call& call) {
        const std::string draft = draft_id_of(call);
-       const SparkRecord spark = apply(on.store, id, draft);
+       const Applied applied = apply(on.store, id, draft);
        on.workers.stop_draft(id, draft);
-       on.workers.stop(id, "pending-restart");
+       on.workers.follow(applied.before, applied.now);
        tell_spark_changed(call.events(), id, "draftApplied", {"spark-recompiled", "spark-updated"});
-       return to_json(spark);
+       return to_json(applied.now);
      }},
     {"discard",
      [](const Drafts& on, const std::string& id, const Call& call) {
@@ -145,7 +164,7 @@ constexpr std::pair<std::string_view, Operation> kOperations[] = {
        const auto turn = on.store.lock(id);
        const SparkRecord spark = on.store.load(id);
        const auto draft = load_draft(on.store.directory(id), draft_id_of(call));
-       return difference(spark.permissions, draft.permissions(spark.permissions));
+       return difference(spark.permissions, draft.permissions(spark));
      }},
 };
 

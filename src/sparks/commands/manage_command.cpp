@@ -102,15 +102,18 @@ Json recompile(const Manager& on, const Call& call) {
 
 Json sync_from_files(const Manager& on, const Call& call) {
   const std::string id = spark_id_of(call);
+  SparkRecord before;
   const SparkRecord spark = on.change(id, [&](SparkRecord& it) {
     it.refuse_if_isolated();
-    const SparkSource before = it.source;
+    before = it;
     read_sources(it.source, on.store.directory(id));
     // The version before keeps the only copy of what was there.
-    if (it.source != before) begin_next_version(it, &before, true);
+    if (it.source != before.source) {
+      begin_next_version(it, &before.source, needs_new_worker(before, it));
+    }
     it.compiled_html = compile_spark_page(it, on.store.directory(id));
   });
-  on.workers.stop(id, "pending-restart");
+  on.workers.follow(before, spark);
   tell_spark_changed(call.events(), id, "synced", {"spark-recompiled", "spark-updated"});
   return to_json(spark);
 }
@@ -143,16 +146,17 @@ Json roll_back(const Manager& on, const Call& call) {
   const auto number = call.params()["version"].natural();
   if (!number) throw Failure("Missing 'version' parameter");
   const auto version = static_cast<std::uint32_t>(std::min<std::uint64_t>(*number, UINT32_MAX));
+  SparkRecord before;
   const SparkRecord spark = on.change(id, [&](SparkRecord& now) {
-    const SparkRecord before = now;
+    before = now;
     before.refuse_if_isolated();
     now = on.store.load_version(id, version);
-    now.permissions = permissions_after_return(before.permissions, now.permissions);
+    now.return_from(before);
     now.version = on.store.last_version(before);
-    begin_next_version(now, &before.source, true);
+    begin_next_version(now, &before.source, needs_new_worker(before, now));
     now.compiled_html = compile_spark_page(now, on.store.directory(id));
   });
-  on.workers.stop(id, "pending-restart");
+  on.workers.follow(before, spark);
   tell_spark_changed(call.events(), id, "rolledBack", {"spark-updated"},
                      {{"version", spark.version}});
   return to_json(spark);
@@ -223,6 +227,8 @@ SparkRecord read_folder(const std::string& path) {
   }
   // Who has made the folder has no say in what the Spark may do here.
   spark.permissions = JsonObject();
+  spark.withdrawn_permissions.reset();
+  spark.workspace_dir.reset();
   for (const SourceText& text : kSourceTexts) {
     if (!(spark.source.*text.text).empty()) continue;
     std::string name = fill_in("source/{}", text.file);

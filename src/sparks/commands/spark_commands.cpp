@@ -90,29 +90,31 @@ Json update(const SparkStore& store, SparkWorkers& workers, const Call& call) {
   const Json& params = call.params();
   const std::string id = call.deciding_text("sparkId", "spark_id", "id");
   const bool changes_code = params.find("source") || params.find("permissions");
-  SparkRecord spark;
+  SparkRecord before, spark;
   {
     const auto turn = store.lock(id);
-    spark = store.load(id);
+    before = spark = store.load(id);
     if (changes_code) spark.refuse_if_isolated();
-    const SparkSource before = spark.source;
     set_text(params, "name", spark.name);
     set_text(params, "description", spark.description);
     set_text(params, "icon", spark.icon);
     set_text(params, "category", spark.category);
     if (params["tags"].array()) spark.tags = texts_in(params["tags"]);
     if (const Json* source = params.find("source")) spark.source = read_source(*source);
-    if (const Json* permissions = params.find("permissions")) spark.permissions = *permissions;
+    if (const Json* permissions = params.find("permissions")) {
+      spark.permissions = *permissions;
+      spark.withdrawn_permissions = withdrawn_after(before.withdrawn_permissions.value_or(Json()),
+                                                    before.permissions, spark.permissions);
+    }
     if (const Json* chrome = params.find("chrome")) spark.chrome = *chrome;
     if (const Json* surfaces = member_of(params, "spark_surfaces", "sparkSurfaces")) {
       spark.spark_surfaces = read_surfaces(*surfaces);
     }
-    begin_next_version(spark, &before, changes_code);
+    begin_next_version(spark, &before.source, needs_new_worker(before, spark));
     spark.compiled_html = compile_spark_page(spark, store.directory(id));
     store.save(spark);
   }
-  // Whatever the user takes from the Spark, its drafts lose as well.
-  if (changes_code) workers.stop_with_drafts(id, "pending-restart");
+  workers.follow(before, spark);
   tell_spark_changed(call.events(), id, "updated", {"spark-updated"});
   return to_json(spark);
 }

@@ -31,7 +31,7 @@ SparkWorkerSpec draft_spec_of(const SparkStore& store, const Call& call) {
   const std::string draft_id = call.deciding_text("draftId", "draft_id");
   const auto turn = store.lock(id);
   SparkDraftRecord draft = load_draft(store.directory(id), draft_id);
-  draft.app.permissions = draft.permissions(store.load(id).permissions);
+  draft.app.permissions = draft.permissions(store.load(id));
   SparkWorkerSpec spec =
       worker_spec(store, draft.app, call.optional_deciding_text("workspacePath", "workspace_path"));
   spec.key = draft_worker_key(id, draft_id);
@@ -49,7 +49,13 @@ using Operation = Json (*)(const Workers& on, const Call& call);
 constexpr std::pair<std::string_view, Operation> kOperations[] = {
     {"stop",
      [](const Workers& on, const Call& call) {
-       on.all.stop(spark_id_of(call), "manual-stop");
+       const std::string id = spark_id_of(call);
+       const std::string_view reason = call.params()["reason"].text().value_or("manual-stop");
+       if (call.params()["mayFinish"] == true) {
+         on.all.finish(id, reason);
+       } else {
+         on.all.stop(id, reason);
+       }
        return Json();
      }},
     {"call",
@@ -57,6 +63,18 @@ constexpr std::pair<std::string_view, Operation> kOperations[] = {
        const std::string id = spark_id_of(call);
        const Asked asked = asked_of(call);
        return on.all.call(spec_of(on.store, id, call), asked.method, asked.params);
+     }},
+    // What another window's daemon asks for on behalf of its pages and schedules.
+    {"callForWindow",
+     [](const Workers& on, const Call& call) -> Json {
+       SparkWorkerSpec spec = spec_of(on.store, spark_id_of(call), call);
+       spec.takes_any_workspace = call.params()["anyWorkspace"] == true;
+       const Asked asked = asked_of(call);
+       try {
+         return {{"answer", on.all.call(spec, asked.method, asked.params)}};
+       } catch (const WorkerGone&) {
+         return JsonObject();  // the other window does it
+       }
      }},
     {"status", [](const Workers& on, const Call&) { return on.all.status(); }},
     {"restart",
@@ -97,7 +115,8 @@ constexpr std::pair<std::string_view, Operation> kOperations[] = {
 
 }  // namespace
 
-constexpr Taking kCalls = for_spark({"call", "hostCall", "draftCall", "draftHostCall"});
+constexpr Taking kCalls =
+    for_spark({"call", "callForWindow", "hostCall", "draftCall", "draftHostCall"});
 
 void add_spark_worker_commands(Router& router, const SparkStore& store, SparkWorkers& workers) {
   router.add("brask_spark_worker", kCalls, [on = Workers{store, workers}](Call& call) {

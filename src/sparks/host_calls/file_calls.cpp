@@ -259,6 +259,14 @@ class FileCalls {
   const fs::path sparks_;
 };
 
+std::string data_in(const Json& params) {
+  const std::string_view data = params["data"].text().value_or("");
+  if (params["encoding"].text() != "base64") return std::string(data);
+  auto bytes = from_base64(data);
+  if (!bytes) throw Failure("The data isn't base64");
+  return *std::move(bytes);
+}
+
 using FileMethod = Json (*)(const FileCalls&, const Json& params);
 
 constexpr std::pair<std::string_view, FileMethod> kMethods[] = {
@@ -268,12 +276,12 @@ constexpr std::pair<std::string_view, FileMethod> kMethods[] = {
      }},
     {"writeFile",
      [](const FileCalls& files, const Json& params) {
-       files.write(path_param(params), params["data"].text().value_or(""));
+       files.write(path_param(params), data_in(params));
        return Json();
      }},
     {"appendFile",
      [](const FileCalls& files, const Json& params) {
-       files.append(path_param(params), params["data"].text().value_or(""));
+       files.append(path_param(params), data_in(params));
        return Json();
      }},
     {"readdir",

@@ -58,6 +58,14 @@ TEST_F(HostCalls, WorkOnFilesOfTheSpark) {
   EXPECT_EQ(call("fs.readFile", {{"p", at("z.txt")}}), "\"one two\"");
   EXPECT_EQ(call("fs.readFile", {{"path", at("z.txt")}, {"encoding", "base64"}}),
             "\"b25lIHR3bw==\"");
+  const auto picture = [&](const char* data) -> Json {
+    return {{"path", at("p.png")}, {"data", data}, {"encoding", "base64"}};
+  };
+  call("fs.writeFile", picture("iVA="));
+  call("fs.appendFile", picture("/w=="));
+  EXPECT_EQ(read_file(home / "p.png"), "\x89P\xFF");
+  EXPECT_EQ(call("fs.writeFile", picture("no picture")), "The data isn't base64");
+  EXPECT_EQ(read_file(home / "p.png"), "\x89P\xFF");
   EXPECT_THAT(call("fs.rm", {{"path", at("a")}}), StartsWith("Filesystem operation failed"));
   EXPECT_EQ(call("fs.rm", {{"path", at("a")}, {"recursive", true}}), "null");
   EXPECT_EQ(call("fs.rm", {{"path", at("a")}, {"force", true}}), "null");

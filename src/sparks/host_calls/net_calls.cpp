@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/crypto/encoding.h"
 #include "base/net/http_client.h"
 #include "base/net/sockets/host_addresses.h"
 #include "base/net/url.h"
@@ -103,17 +104,18 @@ bool is_visible(std::string_view value) {
   return std::ranges::all_of(value, [](char c) { return c == '\t' || (c >= ' ' && c < 127); });
 }
 
-Json answer_of(const HttpReply& reply, const HttpHead& head) {
+Json answer_of(const HttpReply& reply, const HttpHead& head, bool as_base64) {
   JsonObject headers;
   for (const auto& [name, value] : head.headers) {
     if (is_visible(value)) headers.set(to_lower(name), value);
   }
   return {{"status", head.status},
           {"headers", std::move(headers)},
-          {"body", to_utf8(reply.read_all(kMostBytes))}};
+          {"body", as_base64 ? to_base64(reply.read_all(kMostBytes))
+                             : to_utf8(reply.read_all(kMostBytes))}};
 }
 
-Json fetch(HttpRequest request, const std::vector<std::string>& allowed) {
+Json fetch(HttpRequest request, const std::vector<std::string>& allowed, bool as_base64) {
   const HttpClient client;
   for (int redirects = 0;; ++redirects) {
     const auto url = parse_web_url(request.url);
@@ -121,7 +123,7 @@ Json fetch(HttpRequest request, const std::vector<std::string>& allowed) {
     request.address = address_of(*url, allowed);
     const HttpReply reply = client.send(request);
     const HttpHead head = wait_for(reply.head());
-    if (head.status < 300 || head.status > 399) return answer_of(reply, head);
+    if (head.status < 300 || head.status > 399) return answer_of(reply, head, as_base64);
     if (redirects == kMostRedirects) throw Failure("net.fetch exceeded the redirect limit");
     const auto location = head.header("location");
     if (!location || !is_visible(*location)) {
@@ -149,7 +151,9 @@ Json call_net(const HostPolicy& policy, std::string_view operation, const Json& 
     throw Failure(fill_in("invalid method: {}", request.method));
   }
   try {
-    auto answer = within(kTimeout, [&] { return fetch(std::move(request), policy.hosts); });
+    auto answer = within(kTimeout, [&] {
+      return fetch(std::move(request), policy.hosts, params["encoding"].text() == "base64");
+    });
     if (!answer) throw Failure("net.fetch: operation timed out");
     return *std::move(answer);
   } catch (const HttpError& error) {

@@ -183,8 +183,7 @@ std::string compile_page(const SparkSource& source, const SparkPermissions& perm
   return fill_in("{}\n{}\n{}", kDoctype, policy, rest);
 }
 
-std::string compile_spark_page(const SparkRecord& spark, const std::filesystem::path& directory,
-                               const std::string& workspace) {
+std::string compile_spark_page(const SparkRecord& spark, const std::filesystem::path& directory) {
   SparkPermissions permissions;
   try {
     if (!spark.permissions.is_null()) permissions = from_json<SparkPermissions>(spark.permissions);
@@ -194,8 +193,9 @@ std::string compile_spark_page(const SparkRecord& spark, const std::filesystem::
     }
     permissions = {};
   }
-  const PageSettings settings = {
-      .app_id = spark.id, .app_data_dir = to_utf8(directory.string()), .workspace_dir = workspace};
+  const PageSettings settings = {.app_id = spark.id,
+                                 .app_data_dir = to_utf8(directory.string()),
+                                 .workspace_dir = spark.workspace_dir.value_or("")};
   try {
     return compile_page(spark.source, permissions, settings, spark.is_isolated());
   } catch (const JsonError& error) {

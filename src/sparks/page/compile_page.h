@@ -21,7 +21,6 @@ std::string compile_page(const SparkSource& source, const SparkPermissions& perm
                          const PageSettings& settings, bool is_reviewed);
 
 // The page of a stored Spark, whose files are in the directory.
-std::string compile_spark_page(const SparkRecord& spark, const std::filesystem::path& directory,
-                               const std::string& workspace = "");
+std::string compile_spark_page(const SparkRecord& spark, const std::filesystem::path& directory);
 
 }  // namespace brask

@@ -70,13 +70,33 @@ std::vector<bool> rights_in(const Json& permissions) {
 
 using Entries = std::vector<std::string>;
 
-// The places, programs and hosts that a declaration names.
-std::array<Entries, 4> entries_in(const Json& permissions) {
+// The lists of places, programs, hosts and models in a declaration.
+constexpr std::pair<const char*, const char*> kLists[] = {{"fs", "read"},
+                                                          {"fs", "write"},
+                                                          {"shell", "allow"},
+                                                          {"net", "allow"},
+                                                          {"ai", "allowed_models"}};
+using Lists = std::array<Entries, std::size(kLists)>;
+
+Lists entries_in(const Json& permissions) {
   const SparkPermissions all = read_permissions(permissions);
   const FsPermissions files = all.fs.value_or(FsPermissions());
+  const AiPermissions ai = all.ai.value_or(AiPermissions());
   return {files.read.value_or(Entries()), files.write.value_or(Entries()),
           all.shell.value_or(ShellPermissions()).allow.value_or(Entries()),
-          all.net.value_or(NetPermissions()).allow.value_or(Entries())};
+          all.net.value_or(NetPermissions()).allow.value_or(Entries()),
+          ai.allowed_models.value_or(ai.enabled ? Entries{"*"} : Entries())};
+}
+
+// How much of it a Spark may have of models and agents.
+std::array<std::uint64_t, 3> limits_in(const Json& permissions) {
+  const SparkPermissions all = read_permissions(permissions);
+  const AiPermissions ai = all.ai.value_or(AiPermissions());
+  const AgentPermissions agent = all.agent.value_or(AgentPermissions());
+  constexpr std::uint64_t kUnlimited = UINT64_MAX;
+  const auto limit = [](const auto& it) { return it ? std::uint64_t(*it) : kUnlimited; };
+  return {limit(ai.max_tokens_per_request), limit(ai.rate_limit_per_minute),
+          limit(agent.rate_limit_per_minute)};
 }
 
 // Whether one of the entries is this one, or a folder or domain that holds it.
@@ -99,6 +119,20 @@ bool has_lost(const Entries& now, const Entries& chosen, const Entries& then) {
          std::ranges::any_of(chosen, [&](const auto& entry) {
            return cover(then, entry, true) && !cover(now, entry, false);
          });
+}
+
+bool overlap(const std::string& one, const std::string& other) {
+  return cover({one}, other, true) || cover({other}, one, true);
+}
+
+// Whether `chosen` has anything of `then` that the user has withdrawn, and not allowed again.
+bool has_withdrawn(const Entries& withdrawn, const Entries& now, const Entries& chosen,
+                   const Entries& then) {
+  return std::ranges::any_of(withdrawn, [&](const auto& gone) {
+    const auto overlaps = [&](const auto& entry) { return overlap(entry, gone); };
+    return !cover(now, gone, false) && std::ranges::any_of(chosen, overlaps) &&
+           std::ranges::any_of(then, overlaps);
+  });
 }
 
 template <class Group>
@@ -158,18 +192,60 @@ void grant_reading(Json& permissions, std::string_view path) {
   if (places && std::ranges::find(*places, Json(path)) == places->end()) places->push_back(path);
 }
 
-Json permissions_after_return(const Json& now, const Json& former) {
-  return permissions_after_return(now, former, former);
+bool takes_rights(const Json& before, const Json& after) {
+  const std::vector<bool> had = rights_in(before), has = rights_in(after);
+  for (std::size_t right = 0; right < has.size(); ++right) {
+    if (had[right] && !has[right]) return true;
+  }
+  const Lists had_lists = entries_in(before), has_lists = entries_in(after);
+  for (std::size_t list = 0; list < std::size(kLists); ++list) {
+    for (const std::string& entry : had_lists[list]) {
+      if (!cover(has_lists[list], entry, false)) return true;
+    }
+  }
+  return false;
 }
 
-Json permissions_after_return(const Json& now, const Json& chosen, const Json& then) {
+Json withdrawn_after(const Json& withdrawn, const Json& before, const Json& after) {
+  const Lists gone = entries_in(withdrawn), had = entries_in(before), has = entries_in(after);
+  Json all = JsonObject();
+  for (std::size_t list = 0; list < std::size(kLists); ++list) {
+    Entries missing;
+    for (const Entries* entries : {&gone[list], &had[list]}) {
+      for (const std::string& entry : *entries) {
+        if (!cover(has[list], entry, false)) add_once(missing, entry);
+      }
+    }
+    if (missing.empty()) continue;
+    const auto& [group, name] = kLists[list];
+    Json& into = all.member(group);
+    if (into.is_null()) into = JsonObject();
+    into.set(name, JsonArray(missing.begin(), missing.end()));
+  }
+  return all;
+}
+
+Json permissions_after_return(const Json& now, const Json& withdrawn, const Json& former) {
+  return permissions_after_return(now, withdrawn, former, former);
+}
+
+Json permissions_after_return(const Json& now, const Json& withdrawn, const Json& chosen,
+                              const Json& then) {
   const std::vector<bool> has = rights_in(now), had = rights_in(then), wants = rights_in(chosen);
   for (std::size_t right = 0; right < has.size(); ++right) {
     if (wants[right] && had[right] && !has[right]) return now;
   }
-  const auto has_now = entries_in(now), had_then = entries_in(then), wanted = entries_in(chosen);
-  for (std::size_t list = 0; list < has_now.size(); ++list) {
-    if (has_lost(has_now[list], wanted[list], had_then[list])) return now;
+  const auto limits = limits_in(now), former = limits_in(then), wanted = limits_in(chosen);
+  for (std::size_t limit = 0; limit < limits.size(); ++limit) {
+    if (limits[limit] < std::min(former[limit], wanted[limit])) return now;
+  }
+  const Lists has_now = entries_in(now), had_then = entries_in(then),
+              wants_now = entries_in(chosen), gone = entries_in(withdrawn);
+  for (std::size_t list = 0; list < std::size(kLists); ++list) {
+    if (has_lost(has_now[list], wants_now[list], had_then[list]) ||
+        has_withdrawn(gone[list], has_now[list], wants_now[list], had_then[list])) {
+      return now;
+    }
   }
   return chosen;
 }

@@ -157,13 +157,22 @@ std::vector<SparkPermission> permission_kinds(const Json& permissions);
 void grant_workspaces(Json& permissions);
 void grant_reading(Json& permissions, std::string_view path);
 
+// Whether a change takes any right away.
+bool takes_rights(const Json& before, const Json& after);
+
+// The places, programs, hosts and models that the user has taken from a Spark, as a declaration:
+// what `withdrawn` has of them, and what his change takes, without what it allows.
+Json withdrawn_after(const Json& withdrawn, const Json& before, const Json& after);
+
 // What a Spark may do after it has gone back to a former version: what that version could, unless
-// the Spark may do less of the same now. The user may have taken the rest away, so the present
-// rights stay then. Other places, programs or hosts than before are no less.
-Json permissions_after_return(const Json& now, const Json& former);
+// the user has withdrawn any of it, or the Spark may do less of the same now. He may have taken the
+// rest away, so the present rights stay then. Other places, programs or hosts than before are no
+// less.
+Json permissions_after_return(const Json& now, const Json& withdrawn, const Json& former);
 // The same for what was chosen when the Spark could do `then`: only what it has lost since is
 // lacking.
-Json permissions_after_return(const Json& now, const Json& chosen, const Json& then);
+Json permissions_after_return(const Json& now, const Json& withdrawn, const Json& chosen,
+                              const Json& then);
 
 // A declaration of which a damaged group costs that group only. One that may forbid something, as
 // "node" does, forbids it then.

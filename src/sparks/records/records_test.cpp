@@ -70,11 +70,30 @@ TEST(SparkPermissions, DontComeBackWithAFormerVersion) {
       {R"({"net":{"allow":["a.com","c.com"]}})", R"({"net":{"allow":["a.com","b.com"]}})", true},
       {R"({"ai":{"enabled":false}})", R"({"ai":{"enabled":true}})", false},
       {R"({"node":{"enabled":false}})", "{}", false},
+      {R"({"ai":{"enabled":true,"max_tokens_per_request":9}})", R"({"ai":{"enabled":true}})",
+       false},
+      {R"({"ai":{"enabled":true,"allowed_models":["a"]}})", R"({"ai":{"enabled":true}})", false},
       {"{}", R"({"host":{"clipboard_read":true}})", false}};
   for (const auto& it : cases) {
     const Json now = parse_json(it.now), former = parse_json(it.former);
-    EXPECT_EQ(permissions_after_return(now, former), it.returns ? former : now) << it.former;
+    EXPECT_EQ(permissions_after_return(now, {}, former), it.returns ? former : now) << it.former;
   }
+}
+
+// Also when the user has added something at the same time.
+TEST(SparkPermissions, StayWithdrawnUntilTheUserAllowsThemAgain) {
+  const auto hosts = [](JsonArray all) {
+    return Json{{"net", {{"allow", std::move(all)}}}, {"fs", {{"read", JsonArray{"/me"}}}}};
+  };
+  const Json former = hosts({"a.com", "b.com"}), now = hosts({"b.com", "c.com"});
+  Json withdrawn = withdrawn_after({}, former, now);
+  EXPECT_EQ(permissions_after_return(now, withdrawn, former), now);
+  const Json later = hosts({"d.com"});  // as an agent may have changed it
+  EXPECT_EQ(permissions_after_return(later, withdrawn, hosts({"b.com"})), hosts({"b.com"}));
+  EXPECT_EQ(permissions_after_return(later, withdrawn, hosts({"api.a.com"})), later);
+  EXPECT_EQ(permissions_after_return(later, withdrawn, hosts({"*"})), later);
+  withdrawn = withdrawn_after(withdrawn, now, hosts({"a.com", "b.com", "c.com"}));
+  EXPECT_EQ(permissions_after_return(later, withdrawn, former), former);
 }
 
 TEST(SparkRecord, ReadsWhatOlderVersionsWrote) {

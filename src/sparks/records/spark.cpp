@@ -24,6 +24,13 @@ void SparkRecord::refuse_if_isolated() const {
   }
 }
 
+void SparkRecord::return_from(const SparkRecord& now) {
+  withdrawn_permissions = now.withdrawn_permissions;
+  workspace_dir = now.workspace_dir;
+  permissions = permissions_after_return(now.permissions, withdrawn_permissions.value_or(Json()),
+                                         permissions);
+}
+
 Json metadata_of(const SparkRecord& spark) {
   Json all = to_json(spark);
   for (const auto name : {"source", "compiled_html", "ai_context"}) all.object()->erase(name);
@@ -44,6 +51,12 @@ SparkManifest manifest_of(const SparkRecord& spark) {
       .metadata = {},
       .source_revision =
           spark.runtime ? std::optional(spark.runtime->source_revision) : std::nullopt};
+}
+
+bool needs_new_worker(const SparkRecord& before, const SparkRecord& now) {
+  return before.source.worker_js != now.source.worker_js ||
+         npm_packages(before.source) != npm_packages(now.source) ||
+         before.permissions != now.permissions;
 }
 
 void begin_next_version(SparkRecord& spark, const SparkSource* before, bool restart) {

@@ -47,6 +47,8 @@ struct SparkRecord {
   std::int64_t created_at = 0;  // both in milliseconds since 1970
   std::int64_t updated_at = 0;
   Json permissions;
+  std::optional<Json> withdrawn_permissions;  // what the user has taken away
+  std::optional<std::string> workspace_dir;   // of the project that it was made for
   std::optional<Json> chrome;
   std::optional<SparkRuntimeState> runtime;
   std::optional<std::string> runtime_profile;
@@ -68,6 +70,8 @@ struct SparkRecord {
     f("created_at", it.created_at, required);
     f("updated_at", it.updated_at, required);
     f("permissions", it.permissions);
+    f("withdrawn_permissions", it.withdrawn_permissions);
+    f("workspace_dir", it.workspace_dir);
     f("chrome", it.chrome);
     f("runtime", it.runtime);
     f("runtime_profile", it.runtime_profile);
@@ -83,6 +87,9 @@ struct SparkRecord {
   bool is_isolated() const;
   // Throws Failure when it is isolated.
   void refuse_if_isolated() const;
+  // Takes the place of the Spark as it is `now`, of which this is a former version: what is the
+  // user's and no version's stays.
+  void return_from(const SparkRecord& now);
   // The name that the user sees.
   const std::string& title() const { return display_name ? *display_name : name; }
 };
@@ -119,6 +126,9 @@ struct SparkManifest {
   }
 };
 SparkManifest manifest_of(const SparkRecord& spark);
+
+// Whether a worker that runs what was there `before` is to be replaced.
+bool needs_new_worker(const SparkRecord& before, const SparkRecord& now);
 
 // Stamps a change: the next version, now. What a worker runs has changed when `restart` is set;
 // `before` is the source that was there, if any.

@@ -159,7 +159,8 @@ TEST_F(Bundles, BringANewVersionOfWhatTheyBrought) {
   fs::remove(spark / "assets" / "logo.svg");
   write("assets/logo.svg/dark.svg", "<svg/>");
   EXPECT_EQ(pack({SparkPermission::net}), "[]");
-  EXPECT_THAT(install({SparkPermission::net}), HasSubstr("Replaces the installed Spark 'a'"));
+  EXPECT_THAT(install({SparkPermission::net}),
+              StartsWith("[\"'A' takes the place of your Spark 'A', and gets all"));
   const SparkRecord now = other.load("a");
   EXPECT_EQ(now.source.html, "<p>two</p>");
   EXPECT_EQ(now.version, 2);
@@ -178,6 +179,23 @@ TEST_F(Bundles, BringANewVersionOfWhatTheyBrought) {
       << "the user's own";
 }
 
+// The approval is for what the review has named.
+TEST_F(Bundles, ReachTheHostsThatTheUserHasApproved) {
+  const auto hosts = [&](JsonArray allowed) {
+    SparkRecord spark = store.load("a");
+    spark.permissions = {{"net", {{"allow", std::move(allowed)}}}};
+    store.save(spark);
+    pack({SparkPermission::net});
+    const Json review = bundles.inspect(archive);
+    bundles.install(std::string(*review["reviewId"].text()), {SparkPermission::net});
+    return std::string(*review["review"]["permissions"].array()->front()["description"].text());
+  };
+  EXPECT_EQ(hosts({"api.weather.org", "a\nb"}),
+            "Make outbound network requests to api.weather.org.");
+  EXPECT_EQ(other.load("a").permissions["net"]["allow"], Json(JsonArray{"api.weather.org"}));
+  EXPECT_EQ(hosts({"*"}), "Make outbound network requests to any address.");
+}
+
 TEST_F(Bundles, ThatNobodyCanUseSaySo) {
   write("assets/logo.svg~", "");
   EXPECT_EQ(pack({}), "[]") << "an editor's copy stays behind";
@@ -188,9 +206,16 @@ TEST_F(Bundles, ThatNobodyCanUseSaySo) {
   store.save(spark);
   EXPECT_THAT(pack({}), HasSubstr("loads no modules: lit"));
   EXPECT_THAT(write_json(bundles.inspect(archive)), HasSubstr("loads no modules: lit"));
+  spark.permissions = {{"ai", {{"enabled", true}}}, {"shell", {{"allow", JsonArray{"git"}}}}};
+  store.save(spark);
+  for (const std::string& warnings : {pack({}), write_json(bundles.inspect(archive))}) {
+    EXPECT_THAT(warnings, HasSubstr("can't ask AI models"));
+    EXPECT_THAT(warnings, HasSubstr("can't start programs: git"));
+  }
   spark.source.worker_js = "exports.f = () => 1";
   store.save(spark);
-  EXPECT_THAT(pack({}), HasSubstr("cannot run worker code"));
+  EXPECT_THAT(pack({}), testing::AllOf(HasSubstr("cannot run worker code"),
+                                       HasSubstr("Give the Spark's folder instead")));
   EXPECT_THAT(failure_of([&] { bundles.inspect(archive); }), HasSubstr("cannot run worker code"));
   write("assets/song.mp3", std::string(3 << 20, 'x'));
   EXPECT_THAT(pack({}), HasSubstr("'assets/song.mp3' is larger than 2 MiB"));

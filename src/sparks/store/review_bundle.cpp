@@ -46,6 +46,14 @@ constexpr std::string_view kDescriptions[] = {"Read or write local files allowed
                                               "Use the Spark's local persistent database.",
                                               "Schedule background runs or timers."};
 
+std::string describe(SparkPermission permission, const std::vector<std::string>& hosts) {
+  std::string text(kDescriptions[static_cast<std::size_t>(permission)]);
+  if (permission != SparkPermission::net || hosts.empty()) return text;
+  text.back() = ' ';
+  const bool is_any = std::ranges::find(hosts, "*") != hosts.end();
+  return text + "to " + (is_any ? "any address" : joined(hosts, ", ")) + ".";
+}
+
 void check(bool is_right, std::string_view complaint, std::string_view what) {
   if (!is_right) throw Failure(fill_in(complaint, what));
 }
@@ -90,8 +98,10 @@ std::string contents_of(const SparkBundleFile& file) {
   return *std::move(bytes);
 }
 
-// What a permission opens at first: the Spark may ask for it, and the user says where.
-Json rights_of(const std::vector<SparkPermission>& approved) {
+// What a permission opens at first: the hosts that the review has named. Else the Spark may ask for
+// it, and the user says where.
+Json rights_of(const std::vector<SparkPermission>& approved,
+               const std::vector<std::string>& hosts) {
   JsonObject rights = {{"node", {{"enabled", false}}}};
   for (const SparkPermission permission : approved) {
     switch (permission) {
@@ -99,8 +109,10 @@ Json rights_of(const std::vector<SparkPermission>& approved) {
         rights.set("fs", {{"read", JsonArray()}, {"write", JsonArray()}});
         break;
       case SparkPermission::shell:
+        rights.set("shell", {{"allow", JsonArray()}});
+        break;
       case SparkPermission::net:
-        rights.set(to_word(permission), {{"allow", JsonArray()}});
+        rights.set("net", {{"allow", JsonArray(hosts.begin(), hosts.end())}});
         break;
       default:
         rights.set(to_word(permission), true);
@@ -118,26 +130,48 @@ std::string text_in(const ReviewedBundle& bundle, const std::string& path) {
   return file->second;
 }
 
-// What the page loads from elsewhere, as its maker's store has it. No imported one gets that.
-std::string modules_in(const std::map<std::string, std::string>& contents) {
+// The Spark as its maker's store has it. Null when nobody can tell.
+Json record_in(const std::map<std::string, std::string>& contents) {
   const auto record = contents.find("spark.json");
-  if (record == contents.end()) return "";
-  std::vector<std::string> names;
+  if (record == contents.end()) return {};
   try {
-    const Json spark = parse_json(record->second);
-    for (const Json& module : elements(spark["source"]["esm_dependencies"])) {
-      names.emplace_back(module["name"].text().value_or("?"));
-    }
+    return parse_json(record->second);
   } catch (const JsonError&) {
-    // Nobody reads this file when the bundle is installed.
+    return {};
   }
-  return joined(names, ", ");
 }
 
-void add_module_warning(JsonArray& warnings, const std::map<std::string, std::string>& contents) {
-  const std::string modules = modules_in(contents);
-  if (modules.empty()) return;
-  warnings.push_back("The page won't work, since an imported Spark loads no modules: " + modules);
+// The hosts that it may reach there. What can't be shown as one line is none.
+std::vector<std::string> hosts_in(const Json& spark) {
+  constexpr std::size_t kMostHosts = 64, kLongest = 253;
+  std::vector<std::string> hosts;
+  for (const Json& entry : elements(spark["permissions"]["net"]["allow"])) {
+    const std::string host(trim(entry.text().value_or("")));
+    const bool is_host = !host.empty() && host.size() <= kLongest &&
+                         std::ranges::all_of(host, [](char c) { return c > ' ' && c < 127; });
+    if (is_host && hosts.size() < kMostHosts) hosts.push_back(host);
+  }
+  return hosts;
+}
+
+// What works at its maker's, and for no imported one.
+void add_warnings(JsonArray& warnings, const Json& spark) {
+  std::vector<std::string> modules, programs;
+  for (const Json& module : elements(spark["source"]["esm_dependencies"])) {
+    modules.emplace_back(module["name"].text().value_or("?"));
+  }
+  for (const Json& program : elements(spark["permissions"]["shell"]["allow"])) {
+    programs.emplace_back(program.text().value_or("?"));
+  }
+  const auto warn = [&](const char* why, const std::vector<std::string>& what) {
+    if (!what.empty()) warnings.push_back(why + joined(what, ", "));
+  };
+  warn("The page won't work, since an imported Spark loads no modules: ", modules);
+  warn("Something won't work, since an imported Spark can't start programs: ", programs);
+  const Json& rights = spark["permissions"];
+  if (rights["ai"]["enabled"] == true || rights["agent"]["enabled"] == true) {
+    warnings.push_back("Something won't work, since an imported Spark can't ask AI models");
+  }
 }
 
 std::string read_archive(const std::string& archive) {
@@ -197,7 +231,7 @@ SparkRecord spark_from(const ReviewedBundle& bundle, const fs::path& directory) 
                        .icon = manifest.icon.value_or(std::string(kSparkIcon)),
                        .version = 1,
                        .created_at = unix_milliseconds(),
-                       .permissions = rights_of(manifest.permissions),
+                       .permissions = rights_of(manifest.permissions, bundle.hosts),
                        .runtime_profile = std::string(kMarketStrict)};
   spark.updated_at = spark.created_at;
   spark.source = {.html = text_in(bundle, manifest.entry),
@@ -233,7 +267,13 @@ JsonArray faults_of_bundle(const SparkBundle& bundle, const std::string& archive
   } catch (const Failure& failure) {
     faults.push_back(fill_in("Can't be imported: {}", failure.what()));
   }
-  add_module_warning(faults, contents);
+  if (const auto worker = contents.find("source/worker.js");
+      worker != contents.end() && !is_blank(worker->second)) {
+    faults.push_back(
+        "No bundle can bring a worker. Give the Spark's folder instead: who imports that can allow "
+        "its worker");
+  }
+  add_warnings(faults, record_in(contents));
   return faults;
 }
 
@@ -277,10 +317,12 @@ ReviewedBundle review_bundle(const std::string& archive) {
   check(page != reviewed.contents.end(), "Missing Spark bundle entry: '{}'", entry);
   if (!is_utf8(page->second)) throw Failure("Spark bundle entry is not UTF-8");
   check(!is_blank(page->second), "Empty Spark bundle entry: '{}'", entry);
-  add_module_warning(warnings, left_out);
+  const Json record = record_in(left_out);
+  add_warnings(warnings, record);
+  reviewed.hosts = hosts_in(record);
   for (const SparkPermission permission : bundle.manifest.permissions) {
     permissions.push_back({{"permission", to_word(permission)},
-                           {"description", kDescriptions[static_cast<std::size_t>(permission)]}});
+                           {"description", describe(permission, reviewed.hosts)}});
   }
   const bool needs_approval = !permissions.empty();
   reviewed.review = {{"archivePath", archive},

@@ -100,14 +100,15 @@ Json SparkBundles::inspect(const std::string& archive) {
   const std::string id = new_uuid();
   Json review = bundle.review;
   if (const auto former = installed(bundle.manifest.id)) {
-    review.member("warnings")
-        .array()
-        ->push_back(former->is_isolated()
-                        ? fill_in("Replaces the installed Spark '{}', but for what it has stored",
-                                  former->id)
-                        : fill_in("Can't be installed as long as the Spark '{}' is there, which "
-                                  "wasn't reviewed",
-                                  former->id));
+    JsonArray& warnings = *review.member("warnings").array();
+    warnings.insert(
+        warnings.begin(),
+        former->is_isolated()
+            ? fill_in("'{}' takes the place of your Spark '{}', and gets all that it has stored",
+                      bundle.manifest.name, former->title())
+            : fill_in(
+                  "Can't be installed as long as the Spark '{}' is there, which wasn't reviewed",
+                  former->title()));
   }
   const auto pending = pending_.lock();
   std::erase_if(*pending, [](const auto& it) { return it.second.until <= Clock::now(); });

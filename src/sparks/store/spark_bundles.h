@@ -54,6 +54,7 @@ struct ReviewedBundle {
   SparkManifest manifest;
   std::string digest;  // of the file
   std::map<std::string, std::string> contents;
+  std::vector<std::string> hosts;  // that its page may reach
   std::uint64_t total_bytes = 0;
   Json review;  // for the user
 };

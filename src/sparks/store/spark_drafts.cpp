@@ -14,9 +14,10 @@ namespace brask {
 
 namespace fs = std::filesystem;
 
-Json SparkDraftRecord::permissions(const Json& now) const {
-  if (!spark_permissions) return now;
-  return permissions_after_return(now, app.permissions, *spark_permissions);
+Json SparkDraftRecord::permissions(const SparkRecord& spark) const {
+  if (!spark_permissions) return spark.permissions;
+  return permissions_after_return(spark.permissions, spark.withdrawn_permissions.value_or(Json()),
+                                  app.permissions, *spark_permissions);
 }
 
 fs::path draft_directory(const fs::path& spark, std::string_view draft) {

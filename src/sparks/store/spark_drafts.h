@@ -35,9 +35,9 @@ struct SparkDraftRecord {
     f("sparkPermissions", it.spark_permissions);
   }
 
-  // What the draft may do, as long as the Spark may do `now`. What the user has taken from the
-  // Spark since the draft got it is gone for both.
-  Json permissions(const Json& now) const;
+  // What the draft may do. What the user has taken from the Spark since the draft got it is gone
+  // for both.
+  Json permissions(const SparkRecord& spark) const;
 };
 
 // All take the directory of the Spark, whose lock the caller holds, and throw Failure.

@@ -1,11 +1,16 @@
 #include "sparks/workers/spark_worker.h"
 
+#include <signal.h>
 #include <sys/stat.h>
+
+#include <algorithm>
 
 #include "base/crypto/random.h"
 #include "base/process/tools.h"
 #include "base/text/fill_in.h"
+#include "base/text/lines.h"
 #include "base/text/os_error.h"
+#include "base/text/shortened.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
 #include "sparks/store/app_storage.h"
@@ -32,6 +37,20 @@ Child start_process(const SparkWorker::Start& start) {
   }
 }
 
+constexpr std::size_t kMostWords = 4096;
+
+// What a runtime says when it ends, without the places in the code, which are indented.
+std::string last_words_in(std::string_view said) {
+  std::string words;
+  for (const std::string_view line : split_lines(said)) {
+    const bool is_detail = line.empty() || line.starts_with("at ") || line.starts_with('^') ||
+                           line.starts_with("Node.js v") || line.starts_with("<---") ||
+                           line.starts_with("-----") || line.find("0x") != line.npos;
+    if (!is_detail) words.append(words.empty() ? "" : "\n").append(line);
+  }
+  return to_utf8(shortened(words, 1000));
+}
+
 ino_t inode_of(const std::filesystem::path& directory) {
   struct stat found;
   return ::stat(directory.c_str(), &found) == 0 ? found.st_ino : 0;
@@ -40,7 +59,8 @@ ino_t inode_of(const std::filesystem::path& directory) {
 }  // namespace
 
 SparkWorker::SparkWorker(const Start& start)
-    : directory_(start.directory),
+    : claim_(start.claim),
+      directory_(start.directory),
       inode_(inode_of(start.directory)),
       listener_(start.listener),
       last_activity_(unix_milliseconds()) {
@@ -50,7 +70,7 @@ SparkWorker::SparkWorker(const Start& start)
   *process_.lock() = std::make_unique<Child>(std::move(process));
   peer_.emplace(std::move(answers), std::move(requests),
                 JsonRpcHandlers{.look = [this](Json& message) { look_at(message); },
-                                .stray = [](std::string_view) {},
+                                .stray = [this](std::string_view line) { hear_stray(line); },
                                 .next_id = [] { return Json("rpc-" + new_uuid()); }});
   is_ready_.set(true);
 }
@@ -84,24 +104,61 @@ Json SparkWorker::answer_storage(const Json& request) {
 Json SparkWorker::call(std::string_view method, const Json& params,
                        std::chrono::milliseconds limit) {
   const auto turn = turn_.lock();
-  if (!is_running()) throw WorkerGone();
+  if (!is_running() || takes_no_more_) throw WorkerGone();
   last_activity_ = unix_milliseconds();
+  words_.lock()->clear();
   try {
-    const auto result = within(limit, [&] { return peer_->request(method, params); });
-    if (result) return *result;
+    auto answer = peer_->start(method, params);
+    const Deadline latest = after(limit);
+    try {
+      auto won = wait_any(answer, at(latest));
+      if (won.index() == 0) return std::get<0>(std::move(won));
+    } catch (const Cancelled&) {
+      const CancelShield shield;
+      auto won = wait_any(answer, at(std::min(latest, after(kLastWords))));
+      if (won.index() == 0) return std::get<0>(std::move(won));
+      stop();
+      throw;
+    }
   } catch (const JsonRpcEnded&) {
-    const bool was_stopped = stopped_;
-    stop();
-    if (was_stopped) throw Failure("Worker dropped response");
-    throw WorkerCrashed();
+    fail_ended();
   } catch (const JsonRpcError& error) {
     throw Failure(error.what());
-  } catch (const Cancelled&) {
-    stop();
-    throw;
   }
   stop();
   throw Failure(fill_in("Worker call timeout ({}ms)", limit.count()));
+}
+
+void SparkWorker::hear_stray(std::string_view line) {
+  const auto words = words_.lock();
+  words->append(line).push_back('\n');
+  if (words->size() > 2 * kMostWords) words->erase(0, words->size() - kMostWords);
+}
+
+void SparkWorker::fail_ended() {
+  const CancelShield shield;
+  std::unique_ptr<Child> process;
+  if (!stopped_.exchange(true)) process_.lock()->swap(process);
+  if (!process) throw Failure("Worker dropped response");  // somebody has stopped it
+  // It may also have closed its output only.
+  if (wait_any(process->end(), at(after(std::chrono::seconds(1)))).index() == 1) {
+    throw Failure("Worker dropped response");
+  }
+  const ExitStatus status = process->wait();
+  constexpr int kFromOutside[] = {SIGKILL, SIGTERM, SIGINT, SIGHUP, SIGQUIT};
+  if (std::ranges::find(kFromOutside, status.signal) != std::end(kFromOutside)) {
+    throw WorkerKilled();
+  }
+  const std::string words = last_words_in(*words_.lock());
+  throw Failure(fill_in("The worker of the Spark has ended during this call ({}){}",
+                        status.describe(), words.empty() ? "" : ": " + words));
+}
+
+void SparkWorker::finish(Duration patience) {
+  takes_no_more_ = true;
+  const CancelShield shield;
+  const auto turn = within(patience, [&] { return turn_.lock(); });
+  stop();
 }
 
 void SparkWorker::stop() {

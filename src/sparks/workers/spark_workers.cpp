@@ -21,6 +21,9 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr auto kCallTime = std::chrono::seconds(30);
+// While another window's daemon gives a worker up, it can't be asked any more.
+constexpr auto kHandingOver = std::chrono::seconds(40);
+constexpr auto kNextTry = std::chrono::milliseconds(30);
 constexpr std::size_t kMostUnheard = 64;  // events, when a worker tells more than anybody reads
 
 bool may_work(const SparkWorkerSpec& spec) {
@@ -92,6 +95,14 @@ SparkPermissions permissions_in(const SparkRecord& spark, const fs::path& direct
   return permissions;
 }
 
+std::string code_of(const SparkSource& source) {
+  SparkSource code = {.worker_js = source.worker_js};
+  for (const NpmDep& package : npm_packages(source)) {
+    code.npm_dependencies.push_back(to_json(package));
+  }
+  return source_hash(code);
+}
+
 }  // namespace
 
 SparkWorkerSpec worker_spec(const SparkStore& store, const SparkRecord& spark,
@@ -102,6 +113,7 @@ SparkWorkerSpec worker_spec(const SparkStore& store, const SparkRecord& spark,
           .id = spark.id,
           .name = spark.name,
           .version = spark.version,
+          .code = code_of(spark.source),
           .updated_at = spark.updated_at,
           .packages = npm_packages(spark.source),
           .runtime = spark.runtime.value_or(SparkRuntimeState{
@@ -120,20 +132,60 @@ std::string draft_worker_key(const std::string& id, const std::string& draft) {
   return id + ":draft:" + draft;
 }
 
+bool SparkWorkers::has(const std::string& id) const {
+  const auto claims = claims_.lock();
+  const auto found = claims->find(id);
+  return !closed_ && found != claims->end() && !found->second.expired();
+}
+
+SparkWorkers::Claim SparkWorkers::claim(const std::string& id) const {
+  const fs::path file = store_.root() / ".runtime" / "workers" / id;
+  fs::create_directories(file.parent_path());
+  const auto claims = claims_.lock();
+  auto& known = (*claims)[id];
+  if (auto held = known.lock()) return held;
+  auto lock = FileLock::try_acquire(file);
+  if (!lock) return nullptr;
+  const auto claim = std::make_shared<const FileLock>(*std::move(lock));
+  known = claim;
+  return claim;
+}
+
 Json SparkWorkers::call(const SparkWorkerSpec& spec, const std::string& method,
                         const Json& params) {
   if (auto answer = call_without_worker(spec, method, params)) return *std::move(answer);
   const Running running = runtime();
-  const bool installed = install_missing(*running, spec);
+  const Json request = {
+      {"op", "callForWindow"},
+      {"sparkId", spec.id},
+      {"method", method},
+      {"params", params},
+      {"workspacePath",
+       spec.host.workspace ? Json(to_utf8(spec.host.workspace->string())) : Json()},
+      {"anyWorkspace", spec.takes_any_workspace}};
+  for (const Deadline latest = after(kHandingOver); !closed_; sleep_for(kNextTry)) {
+    if (const Claim mine = claim(spec.id)) return call_here(*running, spec, method, params);
+    const Json told = elsewhere_ ? elsewhere_(request).value_or(Json()) : Json();
+    if (const Json* answer = told.find("answer")) return *answer;
+    if (Clock::now() > latest) {
+      throw Failure("Another window has the worker of this Spark, and doesn't answer");
+    }
+  }
+  throw WorkerGone();
+}
+
+Json SparkWorkers::call_here(Runtime& runtime, const SparkWorkerSpec& spec,
+                             const std::string& method, const Json& params) {
+  const bool installed = install_missing(runtime, spec);
   std::string_view reason = installed ? "deps-installed" : "runtime-restart";
   Json answer;
   bool is_new = false;
   try {
-    answer = ask(*running, spec, method, params, is_new);
-  } catch (const WorkerCrashed&) {
+    answer = ask(runtime, spec, method, params, is_new);
+  } catch (const WorkerKilled&) {
     if (is_new) throw;  // it can't do better
     tell_stopped(spec.id, "crash-detected");
-    answer = ask(*running, spec, method, params, is_new);
+    answer = ask(runtime, spec, method, params, is_new);
     reason = "crash-recovery";
   }
   if (is_new) {
@@ -170,8 +222,9 @@ Json SparkWorkers::ask(Runtime& runtime, const SparkWorkerSpec& spec, const std:
 
 WorkerPool::Taken SparkWorkers::take(Runtime& runtime, const SparkWorkerSpec& spec) const {
   if (closed_) throw WorkerGone();
-  const std::string code = spec.runtime.source_revision + "::" + spec.runtime.deps_revision + "::";
-  const SparkWorker::Start start = start_of(runtime, spec);
+  SparkWorker::Start start = start_of(runtime, spec);
+  std::string code = spec.code + "::";
+  for (const std::string& option : start.options) code += option + "::";
   const std::string revision = code + start.policy;
   if (auto worker = runtime.pool.running(spec.key, spec.takes_any_workspace ? code : revision)) {
     return {std::move(worker)};
@@ -181,6 +234,7 @@ WorkerPool::Taken SparkWorkers::take(Runtime& runtime, const SparkWorkerSpec& sp
   if (spec.key == spec.id) {
     check_may_work(worker_spec(store_, store_.load(spec.id), std::nullopt));
   }
+  if (spec.key == spec.id) start.claim = claim(spec.id);
   return runtime.pool.take(spec.key, revision, start);
 }
 
@@ -244,9 +298,35 @@ void SparkWorkers::forget_changes(const SparkWorkerSpec& spec) {
   }
 }
 
+// Whether another window's daemon had the worker. It tells the application.
+bool SparkWorkers::end_elsewhere(const std::string& id, std::string_view reason,
+                                 bool may_finish) const {
+  if (!elsewhere_ || claim(id)) return false;
+  return elsewhere_(
+             {{"op", "stop"}, {"sparkId", id}, {"reason", reason}, {"mayFinish", may_finish}})
+      .has_value();
+}
+
 void SparkWorkers::stop(const std::string& id, std::string_view reason) {
+  if (end_elsewhere(id, reason, false)) return;
   if (const Running running = known_runtime()) running->pool.stop(id);
   tell_stopped(id, reason);
+}
+
+void SparkWorkers::finish(const std::string& id, std::string_view reason) {
+  if (end_elsewhere(id, reason, true)) return;
+  if (const Running running = known_runtime()) running->pool.finish(id, SparkWorker::kLastWords);
+  tell_stopped(id, reason);
+}
+
+void SparkWorkers::follow(const SparkRecord& before, const SparkRecord& now) {
+  if (!needs_new_worker(before, now)) return;
+  // Whatever the user takes from the Spark, its drafts lose as well.
+  if (takes_rights(before.permissions, now.permissions)) {
+    stop_with_drafts(now.id, "pending-restart");
+  } else {
+    finish(now.id, "pending-restart");
+  }
 }
 
 void SparkWorkers::stop_with_drafts(const std::string& id, std::string_view reason) {
@@ -258,6 +338,9 @@ void SparkWorkers::stop_with_drafts(const std::string& id, std::string_view reas
 
 Json SparkWorkers::restart(const SparkWorkerSpec& spec) {
   check_may_work(spec);
+  if (elsewhere_ && !claim(spec.id)) {
+    if (auto told = elsewhere_({{"op", "restart"}, {"sparkId", spec.id}})) return *std::move(told);
+  }
   stop(spec.id, "manual-restart");
   try {
     take(*runtime(), spec);
@@ -314,12 +397,24 @@ std::vector<std::string> SparkWorkers::running() const {
   return running ? running->pool.running() : std::vector<std::string>();
 }
 
+void SparkWorkers::take_no_more() {
+  closed_ = true;
+  ending_ = spawn([this] { end_all(kCallTime); });
+}
+
 void SparkWorkers::close() {
   closed_ = true;
+  end_all(SparkWorker::kLastWords);
+  ending_ = {};
+}
+
+void SparkWorkers::end_all(Duration patience) {
   const Running running = known_runtime();
   if (!running) return;
   std::set<std::string> ids;
-  for (const std::string& key : running->pool.stop_all()) ids.insert(key.substr(0, key.find(':')));
+  for (const std::string& key : running->pool.finish_all(patience)) {
+    ids.insert(key.substr(0, key.find(':')));
+  }
   for (const std::string& id : ids) tell_stopped(id, "daemon-shutdown");
 }
 

@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "base/files/file_lock.h"
 #include "base/rpc/event_bus.h"
 #include "sparks/host_calls/host_call.h"
 #include "sparks/store/spark_store.h"
@@ -22,6 +23,7 @@ struct SparkWorkerSpec {
   std::string id;
   std::string name;
   std::uint32_t version = 1;
+  std::string code;  // another one when the worker or its packages have changed
   std::int64_t updated_at = 0;
   std::vector<NpmDep> packages;
   SparkRuntimeState runtime;
@@ -35,22 +37,37 @@ SparkWorkerSpec worker_spec(const SparkStore& store, const SparkRecord& spark,
 std::string draft_worker_key(const std::string& id, const std::string& draft);
 
 // For any number of tasks. Starts nothing before the first call.
+//
+// A Spark has one worker, whichever window calls it: who starts it holds the Spark's claim, and the
+// daemons of other windows hand their calls over. Only drafts have a worker in each.
 class SparkWorkers {
  public:
   SparkWorkers(const SparkStore& store, EventBus events)
       : store_(store), events_(std::move(events)) {}
 
+  // How the daemon is asked that has a Spark's worker, with what "brask_spark_worker" takes. Gives
+  // nothing when there is none. To be set before the start.
+  using Elsewhere = std::function<std::optional<Json>(const Json& params)>;
+  void reach_others_with(Elsewhere elsewhere) { elsewhere_ = std::move(elsewhere); }
+  // Whether this daemon has the Spark's worker.
+  bool has(const std::string& id) const;
+
   // Calls a method of the worker, which is started if need be, with its packages. What the daemon
-  // does itself needs no worker. A worker that crashes meanwhile gets a second chance. Throws
+  // does itself needs no worker. One that somebody kills meanwhile is asked again, once. Throws
   // Failure.
   Json call(const SparkWorkerSpec& spec, const std::string& method, const Json& params);
   Json call_draft(const SparkWorkerSpec& spec, const std::string& method, const Json& params);
 
-  // The first three tell the application, also when nothing ran.
+  // The first four tell the application, also when nothing ran.
   void stop(const std::string& id, std::string_view reason);
   void stop_with_drafts(const std::string& id, std::string_view reason);
+  // Lets the worker end what it does first.
+  void finish(const std::string& id, std::string_view reason);
   Json restart(const SparkWorkerSpec& spec);
   void stop_draft(const std::string& id, const std::string& draft);
+  // After a change of the Spark: ends its worker if that runs what is no more, and at once if the
+  // Spark has lost a right.
+  void follow(const SparkRecord& before, const SparkRecord& now);
 
   PackageInstall install(const SparkWorkerSpec& spec);
 
@@ -58,6 +75,9 @@ class SparkWorkers {
   Json status() const;
   std::vector<std::string> running() const;
 
+  // Begins nothing more. What has begun may end, and then the daemons of other windows have the
+  // Sparks.
+  void take_no_more();
   // Ends all of them and tells so. None starts afterwards.
   void close();
 
@@ -76,6 +96,12 @@ class SparkWorkers {
   Running known_runtime() const { return *runtime_.lock(); }
   std::filesystem::path host_script() const;
   bool may_run(const std::string& key) const;
+  // Null when another daemon has it.
+  using Claim = std::shared_ptr<const FileLock>;
+  Claim claim(const std::string& id) const;
+  bool end_elsewhere(const std::string& id, std::string_view reason, bool may_finish) const;
+  Json call_here(Runtime& runtime, const SparkWorkerSpec& spec, const std::string& method,
+                 const Json& params);
   SparkWorker::Start start_of(const Runtime& runtime, const SparkWorkerSpec& spec) const;
   WorkerPool::Taken take(Runtime& runtime, const SparkWorkerSpec& spec) const;
   // `is_new` turns true when a worker was started for the call.
@@ -84,6 +110,7 @@ class SparkWorkers {
   bool install_missing(Runtime& runtime, const SparkWorkerSpec& spec);
   Json tell_restarted(const SparkWorkerSpec& spec, std::string_view reason);
   void tell_stopped(const std::string& id, std::string_view reason) const;
+  void end_all(Duration patience);
   void forget_changes(const SparkWorkerSpec& spec);  // the worker has seen them
 
   const SparkStore& store_;
@@ -91,8 +118,11 @@ class SparkWorkers {
   FairMutex finding_;  // the runtime; who only asks for a known one needn't wait
   KeyedMutex<std::string> installing_;
   Guarded<Running> runtime_;
+  Elsewhere elsewhere_;
+  mutable Guarded<std::map<std::string, std::weak_ptr<const FileLock>>> claims_;
   Guarded<std::map<std::string, std::uint32_t>> restarts_;
   std::atomic<bool> closed_ = false;
+  Task<> ending_;
 };
 
 }  // namespace brask

@@ -120,18 +120,30 @@ void WorkerPool::end_unused() {
 }
 
 bool WorkerPool::stop(const std::string& key) {
+  return end(key, [](SparkWorker& worker) { worker.stop(); });
+}
+
+bool WorkerPool::finish(const std::string& key, Duration patience) {
+  return end(key, [&](SparkWorker& worker) { worker.finish(patience); });
+}
+
+bool WorkerPool::end(const std::string& key, const std::function<void(SparkWorker&)>& how) {
   const Worker worker = find(key);
   if (!worker) return false;
   const bool was_running = worker->is_running();
   remove(key, worker);
-  worker->stop();
+  how(*worker);
   return was_running;
 }
 
-std::vector<std::string> WorkerPool::stop_all() {
+std::vector<std::string> WorkerPool::finish_all(Duration patience) {
   const std::vector<std::string> keys = running();
-  const Entries all = std::exchange(*entries_.lock(), {});
-  for (const auto& [key, entry] : all) entry.worker->stop();
+  Entries all = std::exchange(*entries_.lock(), {});
+  TaskGroup<> endings;
+  for (auto& [key, entry] : all) {
+    endings.spawn([worker = std::move(entry.worker), patience] { worker->finish(patience); });
+  }
+  while (!endings.empty()) wait_for(endings.next());
   return keys;
 }
 

@@ -36,7 +36,9 @@ class WorkerPool {
 
   // Ends the worker of that key; the call that it is doing fails. Gives whether one ran.
   bool stop(const std::string& key);
-  std::vector<std::string> stop_all();
+  // The same, but what they have begun may go on for a while.
+  bool finish(const std::string& key, Duration patience);
+  std::vector<std::string> finish_all(Duration patience);
 
   std::vector<std::string> running() const;
 
@@ -52,6 +54,7 @@ class WorkerPool {
   using Entries = std::map<std::string, Entry>;
 
   Worker find(const std::string& key) const;
+  bool end(const std::string& key, const std::function<void(SparkWorker&)>& how);
   // Takes the worker out, unless another one has that key by now.
   void remove(const std::string& key, const Worker& worker);
   bool make_room();

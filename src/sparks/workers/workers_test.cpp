@@ -15,6 +15,7 @@ namespace {
 
 namespace fs = std::filesystem;
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::IsEmpty;
 
 constexpr std::string_view kWorker = R"(
@@ -71,6 +72,8 @@ class Workers : public testing::Test {
     }
     return reasons;
   }
+
+  std::string wait_for_event() { return std::get<0>(wait_for(listener))->name; }
 
   const TemporaryDirectory directory;
   const SparkStore store{directory.path()};
@@ -172,6 +175,86 @@ TEST_F(Workers, GetASecondChanceAfterACrash) {
   workers.call(it, "count", {});
   EXPECT_EQ(workers.call(it, "crash.once", {}), Json("well"));
   EXPECT_THAT(heard(), ElementsAre("runtime-restart", "crash-detected", "crash-recovery"));
+}
+
+// It may have noted a payment before.
+TEST_F(Workers, AreNotAskedAgainWhenTheyEndByThemselves) {
+  const SparkWorkerSpec it = spec("a", R"(
+    const fs = require('fs');
+    exports.pay = () => {
+      fs.appendFileSync('paid', 'x');
+      setTimeout(() => { throw new Error('no money'); }, 1);
+      return new Promise(() => {});
+    };
+    exports.paid = () => fs.readFileSync('paid', 'utf8');)");
+  EXPECT_EQ(failure_of([&] { workers.call(it, "paid", {}); }).substr(0, 6), "ENOENT");
+  EXPECT_THAT(failure_of([&] { workers.call(it, "pay", {}); }),
+              testing::AllOf(HasSubstr("exit status: 1"), HasSubstr("Error: no money")));
+  EXPECT_EQ(workers.call(it, "paid", {}), Json("x"));
+}
+
+TEST_F(Workers, AreLeftAloneWhenOnlyThePageHasChanged) {
+  const SparkWorkerSpec first = spec("a");
+  const SparkRecord before = store.load("a");
+  const auto call = [&](const SparkRecord& spark) {
+    return workers.call(worker_spec(store, spark, std::nullopt), "count", {});
+  };
+  const auto begin = [&](const char* method) {
+    heard();
+    auto task = spawn([&, method] { return workers.call(first, method, {}); });
+    while (wait_for_event() != "spark://worker-event:a") {
+    }
+    return task;
+  };
+  auto slow = begin("slow");
+  SparkRecord now = before;
+  now.source.html = "<b>";
+  begin_next_version(now, &before.source, needs_new_worker(before, now));
+  workers.follow(before, now);
+  EXPECT_EQ(call(now), Json(1));
+  EXPECT_EQ(call(before), Json(2));
+  EXPECT_EQ(slow.join(), Json("done"));
+
+  // Other code takes its place once a call has ended; less rights do so at once.
+  slow = begin("slow");
+  SparkRecord newer = now;
+  newer.source.worker_js += "\n";
+  workers.follow(now, newer);
+  EXPECT_EQ(slow.join(), Json("done"));
+  slow = begin("hang");
+  now = newer;
+  now.permissions = {{"node", {{"enabled", false}}}};
+  workers.follow(newer, now);
+  EXPECT_EQ(failure_of([&] { slow.join(); }), "Worker dropped response");
+}
+
+// Each keeps in memory what it has read from its files.
+TEST_F(Workers, AreThereOnceForAllWindows) {
+  SparkWorkers others(store, events);
+  const auto reach = [&](SparkWorkers& from, SparkWorkers& to) {
+    from.reach_others_with([this, &to](const Json& params) -> std::optional<Json> {
+      const std::string id(*params["sparkId"].text());
+      if (!to.has(id)) return std::nullopt;
+      if (params["op"] == "stop") {
+        to.stop(id, "there");
+        return Json();
+      }
+      const SparkWorkerSpec it = worker_spec(store, store.load(id), std::nullopt);
+      return Json{{"answer", to.call(it, std::string(*params["method"].text()), {})}};
+    });
+  };
+  reach(workers, others);
+  reach(others, workers);
+  const SparkWorkerSpec it = spec("a");
+  EXPECT_EQ(workers.call(it, "count", {}), Json(1));
+  EXPECT_EQ(others.call(it, "count", {}), Json(2));
+  EXPECT_THAT(others.running(), IsEmpty());
+  others.stop("a", "here");
+  EXPECT_THAT(workers.running(), IsEmpty());
+  EXPECT_EQ(others.call(it, "count", {}), Json(1));
+  EXPECT_EQ(workers.call(it, "count", {}), Json(2));
+  others.close();
+  EXPECT_EQ(workers.call(it, "count", {}), Json(1));
 }
 
 TEST_F(Workers, EndWithACallThatNobodyWaitsFor) {

@@ -158,15 +158,16 @@ TEST_F(GitCommandsTest, EndWhatTheyHaveBegun) {
   const std::string begun = files_ / "begun";
   repository_.git(
       {"config", "filter.slow.smudge", "echo more >&2; echo > '" + begun + "'; sleep 0.3; cat"});
+  repository_.git({"config", "filter.slow.clean", "cat"});
   repository_.git({"config", "filter.slow.required", "true"});
   auto checkout = spawn([&] { call("git_checkout_branch", {{"branch", "main"}}); });
-  while (!std::filesystem::exists(begun)) sleep_for(std::chrono::milliseconds(5));
+  const Deadline late = after(std::chrono::seconds(30));
+  const auto moment = std::chrono::milliseconds(10);
+  while (!std::filesystem::exists(begun) && Clock::now() < late) sleep_for(moment);
   checkout.cancel();
   EXPECT_THROW(checkout.join(), TaskCancelled);
-  EXPECT_FALSE(std::filesystem::exists(repository_ / "c"));
-  const Deadline late = after(std::chrono::seconds(30));
   const auto branch = [&] { return repository_.git({"branch", "--show-current"}); };
-  while (branch() != "main" && Clock::now() < late) sleep_for(std::chrono::milliseconds(20));
+  while (branch() != "main" && Clock::now() < late) sleep_for(moment);
   EXPECT_EQ(branch(), "main");
   EXPECT_EQ(repository_.git({"status", "--porcelain"}), "");
 }

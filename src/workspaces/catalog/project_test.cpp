@@ -54,7 +54,7 @@ TEST(Project, HasAllWorkingTreesOfASubmodule) {
   const TestRepository part, whole;
   part.commit();
   const fs::path lib = whole / "a #lib", tree = fs::canonical(files.path()) / "tree";
-  whole.git({"-c", "protocol.file.allow=always", "submodule", "-q", "add", part.path(), lib});
+  whole.git({"-c", "protocol.file.allow=always", "submodule", "-q", "add", part.path(), "a #lib"});
   whole.git({"-C", lib, "worktree", "add", "-q", "--detach", tree});
   EXPECT_EQ(project_of(workspaces, lib).root, lib);
   EXPECT_EQ(project_of(workspaces, tree).root, lib);
@@ -75,6 +75,9 @@ TEST(Project, StaysTheSameWhereItMoves) {
   WorkspaceStore workspaces(StorageRoots::from_user_root(files / "data"));
   const fs::path home = fs::canonical(files.path()) / "home", disk = home.string() + " disk";
   for (const char* name : {"a", "b", "c"}) fs::create_directories(home / name);
+  const TestRepository repository;
+  repository.commit();
+  repository.git({"worktree", "add", "-q", "--detach", home / "tree"});
   const auto open = [&](const fs::path& path) { return open_workspace_path(workspaces, path); };
   const std::string a = open(home / "a").id, b = open(home / "b").id, c = open(home / "c").id;
   fs::rename(home, disk);
@@ -85,6 +88,8 @@ TEST(Project, StaysTheSameWhereItMoves) {
   for (const auto& [id, name] : {std::pair(a, "a"), {b, "b"}, {c, "c"}}) {
     EXPECT_EQ(workspaces.find_workspace_any(id)->root_path, disk / name);
   }
+  const auto tree = open(disk / "tree");
+  EXPECT_EQ(project_of_workspace(workspaces, tree.id)->root, repository.path());
   // What comes to its old place is another project.
   fs::remove(home);
   fs::create_directories(home / "a");

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 
+#include "base/files/canonical_text.h"
 #include "base/git/run_git.h"
 #include "base/git/worktree_list.h"
 #include "base/json/record_code.h"
@@ -20,11 +21,14 @@ std::optional<WorktreeFacts> look_at_worktree(const std::filesystem::path& root)
         run_git(root, kListWorktrees, {.shell_path = false, .time = std::chrono::seconds(5)});
     if (!output.status.success()) return std::nullopt;
     const auto all = read_worktree_list(root, output.text);
-    const auto own = std::ranges::find(all, root.native(), &GitWorktreeInfo::path);
+    // Git remembers where they were made, from where links may lead by now.
+    const auto own = std::ranges::find_if(all, [&](const GitWorktreeInfo& it) {
+      return it.path == root || canonical_text(it.path) == root;
+    });
     if (own == all.end()) return std::nullopt;
-    return WorktreeFacts{.path = own->path,
+    return WorktreeFacts{.path = root,
                          .branch = own->branch,
-                         .main_repo_path = all.front().path,
+                         .main_repo_path = canonical_text(all.front().path),
                          .is_main = own->is_main};
   } catch (const std::exception& failure) {
     log_warning("workspaces",

@@ -117,6 +117,15 @@ TEST_F(KernelInstallTest, APackageIsInstalledWhenItIsTheReleases) {
   EXPECT_EQ(browsers_.status()["enabled"], Json(true));
 }
 
+TEST_F(KernelInstallTest, TwoWindowsDontSpoilEachOthersInstallation) {
+  publish("v1", to_hex(sha256(package_)));
+  FingerprintBrowsers other(files_ / "data", config_);
+  auto theirs = spawn([&] { return failure_of([&] { other.install_kernel({}, events_); }); });
+  const std::string faults = install() + theirs.join();
+  EXPECT_THAT(faults, testing::AnyOf("", testing::StartsWith("Another window")));
+  EXPECT_EQ(browsers_.status()["kernelVersion"], Json("v1"));
+}
+
 TEST(KernelPackages, AreChosenByTheirNames) {
   HostMachine machine = {"macos", "x86_64"};
   const auto chosen = [&](const std::vector<std::string>& names, BrowserEngineKind engine) {

@@ -303,10 +303,12 @@ void AppUpdates::run_download(std::optional<RemoteRelease> release, const std::s
       state.download.error = error.what();
     });
   } catch (...) {
-    end([](State& state) {
+    end([&](State& state) {
       state.download.phase = "cancelled";
+      // Another window may still want it.
+      const auto turn = FileLock::try_acquire(lock_file());
       std::error_code ignored;  // it goes with the leftovers
-      if (state.is_unwanted) fs::remove(state.package, ignored);
+      if (turn && state.is_unwanted) fs::remove(state.package, ignored);
     });
     throw;
   }
@@ -354,16 +356,13 @@ Json AppUpdates::fetch(const RemoteRelease& release, bool& is_proven, const Even
   // What has come stays for the next time, unless nobody wants it.
   const fs::path package = updates_ / ("_download-" + expected.sha256 + ".part");
   state_.lock()->package = package;
-  std::optional<FileLock> turn;
-  do {
-    // Another window may download the same, and has moved it when its turn is over.
-    turn = FileLock::acquire(package);
-    const Json staged = load_staged(updates_, installed_.release_tag.value_or(version_));
-    if (staged["binarySha256"].text() != expected.sha256) continue;
-    if (turn->is_at(package)) fs::remove(package);
+  // Another window may download the same.
+  const FileLock turn = FileLock::acquire(lock_file());
+  if (Json staged = load_staged(updates_, installed_.release_tag.value_or(version_));
+      staged["binarySha256"].text() == expected.sha256) {
     is_proven = expected.is_publishers;
     return staged;
-  } while (!turn->is_at(package));
+  }
 
   std::string fault;
   std::optional<Downloaded> got;
@@ -416,8 +415,6 @@ Json AppUpdates::fetch(const RemoteRelease& release, bool& is_proven, const Even
       got.reset();
     }
   }
-  std::error_code unknown;
-  if (!got && fs::file_size(package, unknown) == 0) fs::remove(package, unknown);
   if (!got) throw Failure(fault);
 
   const fs::path directory = staged_directory(updates_);

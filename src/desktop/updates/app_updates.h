@@ -74,6 +74,8 @@ class AppUpdates {
   void look_for_staged();
   Json status_of(const State& state) const;
   static Json status_of(const Progress& download);
+  // Held by the daemon that downloads.
+  std::filesystem::path lock_file() const { return updates_.string() + ".lock"; }
   HttpClient client() const;
   std::string releases_page() const;
   std::optional<RemoteRelease> find_release(const std::string& tag) const;

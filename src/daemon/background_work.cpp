@@ -1,5 +1,7 @@
 #include "daemon/background_work.h"
 
+#include <algorithm>
+
 #include "agent/turn/kernel_ports.h"
 #include "models/engine_settings.h"
 #include "orchestration/loopback_access.h"
@@ -14,7 +16,8 @@
 namespace brask {
 
 BackgroundWork::BackgroundWork(Services& services)
-    : items(services.roots.user_data_dir / "brask_items.db"),
+    : worktrees(services.worktrees),
+      items(services.roots.user_data_dir / "brask_items.db"),
       jobs(services.roots.user_data_dir / "bg_jobs", services.sessions, services.errands,
            services.events),
       cron_jobs(services.roots.user_data_dir / "cron" / "jobs.json", services.events),
@@ -39,11 +42,18 @@ BackgroundWork::BackgroundWork(Services& services)
 }
 
 void BackgroundWork::connect(Router& router, Lifecycle& lifecycle) {
+  worktrees.connect_workers([this](const std::string& path) {
+    const auto views = workers.list({.all = false});
+    return std::ranges::any_of(views, [&](const WorkerSummaryView& it) {
+      return it.worktree_path == path && it.status != "interrupted";
+    });
+  });
   lifecycle.stop.push_back({"The background jobs", [&] { jobs.close(); }});
   add_item_commands(router, items);
   add_job_commands(router, jobs);
   add_cron_commands(router, cron_jobs);
   add_automation_commands(router, automations);
+  lifecycle.later.push_back({"Jobs that were cut off", [&] { jobs.catch_up(); }});
   lifecycle.later.push_back({"The schedules", [&] { scheduler.start(); }});
   lifecycle.stop.push_back({"The schedules", [&] { scheduler.stop(); }});
   add_worker_commands(router, workers);

@@ -16,6 +16,7 @@ struct BackgroundWork {
 
   void connect(Router& router, Lifecycle& lifecycle);
 
+  ManagedWorktrees& worktrees;
   const ItemLedger items;
   BackgroundJobs jobs;
   CronJobs cron_jobs;

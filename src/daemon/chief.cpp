@@ -10,7 +10,7 @@ ChiefServices::ChiefServices(Services& services, BackgroundWork& work)
       memory(services.roots, store, services.memory),
       coordinator(store, memory, services.worker_worktrees),
       runs(coordinator, services.worker_worktrees, services.errands, services.sessions, work.jobs,
-           services.events),
+           work.items, services.events),
       desk{coordinator, runs, services.sessions, services.events},
       supervisor(desk, services.roots.user_data_dir / "chief_rounds.role") {
   work.workers.add(runs);

@@ -1,6 +1,7 @@
 #include "daemon/connect_services.h"
 
 #include "agent/subagents/subagents.h"
+#include "base/json/elements.h"
 #include "base/log/log.h"
 #include "changes/checkpoints/checkpoint_port.h"
 #include "changes/review/change_recorder.h"
@@ -35,6 +36,16 @@ void forget_session(SavedDocument<Document>& saved, Members Document::*members,
 
 // What conversations have of the other services.
 void connect_conversations(Services& services) {
+  services.errands.connect_questions([&](const std::string& session) -> std::optional<std::string> {
+    for (const auto& asked : services.chats.questions().pending(session)) {
+      for (const Json& it : elements(asked.questions)) {
+        return std::string(it["question"].text().value_or(""));
+      }
+    }
+    for (const auto& asked : services.chats.permissions().pending(session))
+      return asked.description;
+    return std::nullopt;
+  });
   SessionParts& parts = services.session_parts;
   parts.settings.push_back([&](EngineSettings& config) {
     add_search_settings(services.config.config()->ai.web_search, *services.credentials.get(),

@@ -231,7 +231,7 @@ CreatedWorktree ManagedWorktrees::create_locked(const std::string& root, const N
 WorktreeSummary ManagedWorktrees::create_branch(const std::string& root, const std::string& id,
                                                 const std::string& branch) {
   const auto turn = lock_repository(root);
-  const RegisteredWorktree entry = registered(id);
+  const RegisteredWorktree entry = registered(root, id);
   if (branch_exists(root, branch)) {
     throw worktree_failure("branch_exists", "Branch already exists: " + branch);
   }
@@ -247,6 +247,7 @@ WorktreeSummary ManagedWorktrees::create_branch(const std::string& root, const s
 }
 
 WorktreeSummary ManagedWorktrees::promote(const std::string& root, const std::string& id) {
+  registered(root, id);
   registry_.change([&](WorktreeRegistry& registry) {
     auto* entry = registry.find(id);
     if (!entry) throw worktree_failure("worktree_not_found", missing_id(id));
@@ -259,10 +260,14 @@ void ManagedWorktrees::remove(const std::string& root, const std::string& id, Se
   const auto turn = lock_repository(root);
   const auto registry = registry_.get();
   const auto* entry = registry->find(id);
-  if (!entry && is_missing(id)) throw worktree_failure("worktree_not_found", missing_id(id));
+  const auto other = entry ? std::nullopt : find_other(root, id);
+  if (!entry && !other) throw worktree_failure("worktree_not_found", missing_id(id));
   const bool force = !hold;
   const auto held = hold_all(entry ? entry->session_ids : std::vector<std::string>(), hold);
-  const std::string path = entry ? entry->path : canonical_workspace_root_norm(id);
+  const std::string path = entry ? entry->path : *other;
+  if (is_at_work_(path)) {
+    throw worktree_failure("worktree_in_use", "A worker is at work in " + path + "; stop it first");
+  }
   if (is_missing(path)) {
     project_git(root, {"worktree", "prune"}, true);
   } else {
@@ -283,7 +288,7 @@ void ManagedWorktrees::remove(const std::string& root, const std::string& id, Se
 
 WorktreeSummary ManagedWorktrees::recreate(const std::string& root, const std::string& id) {
   const auto turn = lock_repository(root);
-  const RegisteredWorktree entry = registered(id);
+  const RegisteredWorktree entry = registered(root, id);
   if (is_missing(entry.path)) {
     project_git(root, {"worktree", "prune"}, true);
     const bool has_branch = entry.branch && branch_exists(root, *entry.branch);
@@ -479,9 +484,23 @@ WorktreeSummary ManagedWorktrees::one(const std::string& root, const std::string
   throw worktree_failure("worktree_not_found", failure);
 }
 
-RegisteredWorktree ManagedWorktrees::registered(const std::string& id) const {
+std::optional<std::string> ManagedWorktrees::find_other(const std::string& root,
+                                                        const std::string& id) const {
+  if (!is_missing(id)) return canonical_workspace_root_norm(id);
+  for (const WorktreeSummary& summary : known(root, *registry_.get())) {
+    if (summary.worktree_id == id && !summary.is_main) return summary.path;
+  }
+  return std::nullopt;
+}
+
+RegisteredWorktree ManagedWorktrees::registered(const std::string& root,
+                                                const std::string& id) const {
   const auto registry = registry_.get();
   if (const auto* entry = registry->find(id)) return *entry;
+  if (const auto path = find_other(root, id)) {
+    throw worktree_failure("worktree_not_found",
+                           "This working tree was made for no chat: " + *path);
+  }
   throw worktree_failure("worktree_not_found", missing_id(id));
 }
 

@@ -40,6 +40,11 @@ class ManagedWorktrees {
   explicit ManagedWorktrees(const std::filesystem::path& directory)
       : checkouts_(directory / "checkouts"), registry_(directory / "registry.json") {}
 
+  // Says whether a worker is in a directory. Before anybody asks.
+  void connect_workers(std::function<bool(const std::string& path)> is_at_work) {
+    is_at_work_ = std::move(is_at_work);
+  }
+
   // All that git knows of the repository, ours or not, and those of ours that git has forgotten.
   std::vector<WorktreeSummary> list(const std::string& root) const;
   // Those of all projects that have any of ours. A project that is gone is left out.
@@ -52,7 +57,8 @@ class ManagedWorktrees {
   // The worktree stays from now on when its last session has left.
   WorktreeSummary promote(const std::string& root, const std::string& id);
   // Refuses when something would be lost, or while a turn runs there. Without a `hold` the worktree
-  // goes all the same. An id may be the path of a worktree that isn't ours.
+  // goes all the same, but never from a worker who is there. An id may also be that or the path of
+  // a worktree that isn't ours.
   void remove(const std::string& root, const std::string& id, SessionHold* hold);
   // Makes the directory of a worktree again when it is gone.
   WorktreeSummary recreate(const std::string& root, const std::string& id);
@@ -81,12 +87,15 @@ class ManagedWorktrees {
                                      const WorktreeRegistry& registry) const;
   WorktreeSummary one(const std::string& root, const std::string& id,
                       const std::string& failure) const;
-  RegisteredWorktree registered(const std::string& id) const;
+  RegisteredWorktree registered(const std::string& root, const std::string& id) const;
+  // Where a worktree is that isn't ours; nothing when the id means none, or the main one.
+  std::optional<std::string> find_other(const std::string& root, const std::string& id) const;
 
   const std::filesystem::path checkouts_;
   // Locked for reading and writing only, never while git runs.
   SavedDocument<WorktreeRegistry> registry_;
   Repositories repositories_;
+  std::function<bool(const std::string& path)> is_at_work_ = [](const auto&) { return false; };
 };
 
 // "add-oauth-login" for "Add OAuth login!".

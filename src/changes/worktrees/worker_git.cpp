@@ -1,6 +1,9 @@
 #include "changes/worktrees/worker_git.h"
 
 #include "base/text/fill_in.h"
+#include "base/text/lines.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
 
 namespace brask {
 
@@ -44,6 +47,47 @@ std::string start_setting(const std::string& branch) { return "branch." + branch
 
 std::string common_directory(const std::string& root) {
   return git(root, {"rev-parse", "--path-format=absolute", "--git-common-dir"});
+}
+
+std::string current_ref(const std::string& directory) {
+  return std::string(trim(try_git(directory, {"symbolic-ref", "HEAD"}).text));
+}
+
+std::vector<std::string> with_identity(const std::string& directory,
+                                       std::vector<std::string> command) {
+  std::vector<std::string> arguments;
+  for (const auto& [name, ours] :
+       {std::pair("user.name", "Brask Worker"), std::pair("user.email", "worker@brask.local")}) {
+    if (!is_blank(try_git(directory, {"config", "--get", name}).text)) continue;
+    arguments.insert(arguments.end(), {"-c", std::string(name) + "=" + ours});
+  }
+  arguments.insert(arguments.end(), command.begin(), command.end());
+  return arguments;
+}
+
+bool has_commit(const std::string& project, const std::string& revision,
+                const std::string& commit) {
+  return try_git(project, {"merge-base", "--is-ancestor", commit, revision}).status.success();
+}
+
+std::string branch_name(std::string_view ref) {
+  constexpr std::string_view kBranches = "refs/heads/";
+  if (ref.starts_with(kBranches)) ref.remove_prefix(kBranches.size());
+  return std::string(ref);
+}
+
+BranchStart start_of(const std::string& directory, const std::string& branch) {
+  const Output noted = try_git(directory, {"config", "--get", start_setting(branch)});
+  std::string_view rest = trim(noted.text);
+  std::string commit(take_until(' ', rest));
+  return {std::move(commit), std::string(rest)};
+}
+
+std::vector<std::string> conflicting_files(const std::string& directory) {
+  const Output output = try_git(directory, {"diff", "--name-only", "--diff-filter=U", "-z"});
+  std::vector<std::string> files;
+  for (const std::string_view name : split_records(output.text)) files.push_back(to_utf8(name));
+  return files;
 }
 
 }  // namespace brask

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "base/git/run_git.h"
@@ -31,6 +32,27 @@ std::string common_directory(const std::string& root);
 // Where git notes for a worker's branch at which commit of which branch it began. That goes with
 // the branch.
 std::string start_setting(const std::string& branch);
+
+// The branch or whatever else a checkout is on.
+std::string current_ref(const std::string& directory);
+// "main" for "refs/heads/main".
+std::string branch_name(std::string_view ref);
+
+// Whoever commits needs a name; most users have one.
+std::vector<std::string> with_identity(const std::string& directory,
+                                       std::vector<std::string> command);
+
+bool has_commit(const std::string& project, const std::string& revision, const std::string& commit);
+
+// Where a worker's branch began. Both are empty when nobody has noted it.
+struct BranchStart {
+  std::string commit;
+  std::string ref;
+};
+BranchStart start_of(const std::string& directory, const std::string& branch);
+
+// Those that git has left for somebody to resolve.
+std::vector<std::string> conflicting_files(const std::string& directory);
 
 // "git merge failed (exit status: 1): …"
 std::string git_failure(const std::string& command, const Output& output);

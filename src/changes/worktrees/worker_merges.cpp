@@ -14,8 +14,10 @@
 #include "base/text/joined.h"
 #include "base/text/lines.h"
 #include "base/text/utf8.h"
+#include "changes/worktrees/merge_preview.h"
 #include "changes/worktrees/project_git.h"
 #include "changes/worktrees/unsaved_work.h"
+#include "changes/worktrees/worker_commits.h"
 #include "changes/worktrees/worker_git.h"
 #include "changes/worktrees/worker_worktrees.h"
 
@@ -34,47 +36,6 @@ std::string resolved(const std::string& path) {
   const fs::path real = fs::canonical(path, error);
   if (error) throw Failure(fill_in("{}: {}: {}", kUnverified, path, error.message()));
   return real;
-}
-
-// The branch or whatever else a checkout is on.
-std::string current_ref(const std::string& directory) {
-  return std::string(trim(try_git(directory, {"symbolic-ref", "HEAD"}).text));
-}
-
-// Whoever commits needs a name; most users have one.
-std::vector<std::string> with_identity(const std::string& directory,
-                                       std::vector<std::string> command) {
-  std::vector<std::string> arguments;
-  for (const auto& [name, ours] :
-       {std::pair("user.name", "Brask Worker"), std::pair("user.email", "worker@brask.local")}) {
-    if (!is_blank(try_git(directory, {"config", "--get", name}).text)) continue;
-    arguments.insert(arguments.end(), {"-c", std::string(name) + "=" + ours});
-  }
-  arguments.insert(arguments.end(), command.begin(), command.end());
-  return arguments;
-}
-
-bool has_commit(const std::string& project, const std::string& revision,
-                const std::string& commit) {
-  return try_git(project, {"merge-base", "--is-ancestor", commit, revision}).status.success();
-}
-
-std::string branch_name(std::string_view ref) {
-  constexpr std::string_view kBranches = "refs/heads/";
-  if (ref.starts_with(kBranches)) ref.remove_prefix(kBranches.size());
-  return std::string(ref);
-}
-
-// Where a worker's branch began. Both are empty when nobody has noted it.
-struct BranchStart {
-  std::string commit;
-  std::string ref;
-};
-BranchStart start_of(const std::string& directory, const std::string& branch) {
-  const Output noted = try_git(directory, {"config", "--get", start_setting(branch)});
-  std::string_view rest = trim(noted.text);
-  std::string commit(take_until(' ', rest));
-  return {std::move(commit), std::string(rest)};
 }
 
 // Whether a branch would bring more than the worker's own commits: those before the one where he
@@ -117,6 +78,21 @@ WorktreeReview look_at(const WorkerWorktree& tree, const std::string& project) {
   return into_project(source, tree.branch, project);
 }
 
+std::string tree_of(const std::string& project, const std::string& commit) {
+  return git(project, {"rev-parse", "--verify", "--end-of-options", commit + "^{tree}"});
+}
+
+// Whether merging a commit would change the same as what was reviewed, whatever its message is.
+bool is_same_work(const std::string& project, const std::string& commit,
+                  const WorktreeReview& reviewed) {
+  const auto fork = [&](const std::string& from) {
+    return git(project, {"merge-base", reviewed.target_ref, from});
+  };
+  return commit == reviewed.source_commit ||
+         (tree_of(project, commit) == tree_of(project, reviewed.source_commit) &&
+          fork(commit) == fork(reviewed.source_commit));
+}
+
 // The user has removed the tree. When he has removed the branch as well, what he has reviewed is
 // left.
 bool is_gone(const NotedWorktree& noted) {
@@ -131,40 +107,6 @@ WorktreeReview look_at_branch(const NotedWorktree& noted, const std::string& rev
 
 std::string root_of(const std::string& project) {
   return git_for(kUnverified, project, {"rev-parse", "--show-toplevel"});
-}
-
-// Links to repositories that git knows as no submodules, and that weren't there when the worker
-// began. An agent's own "git add" makes them, and what they link to exists nowhere else.
-std::vector<std::string> empty_links(const std::string& worktree) {
-  std::string start = start_of(worktree, branch_name(current_ref(worktree))).commit;
-  if (start.empty()) {  // an agent's own branch; the working tree remembers where it began
-    const Output moves = try_git(worktree, {"log", "--walk-reflogs", "--format=%H", "HEAD", "--"});
-    if (const auto all = split_lines(moves.text); !all.empty()) start = all.back();
-  }
-  const Output modules = try_git(worktree, {"config", "--file", ".gitmodules", "-z", "--get-regexp",
-                                            "^submodule\\..*\\.path$"});
-  std::vector<std::string> known;
-  for (std::string_view record : split_records(modules.text)) {
-    take_until('\n', record);
-    known.emplace_back(record);
-  }
-  std::vector<std::string> found;
-  const std::string links = git(worktree, {"diff-index", "--cached", "--diff-filter=A", "-z",
-                                           start.empty() ? "HEAD" : start});
-  const auto records = split_records(links);
-  for (std::size_t at = 0; at + 1 < records.size(); at += 2) {
-    // ":000000 160000 {ids} A", and the path
-    if (!records[at].starts_with(":000000 160000 ")) continue;
-    const std::string path(records[at + 1]);
-    if (std::ranges::find(known, path) == known.end()) found.push_back(path);
-  }
-  return found;
-}
-void remove_empty_links(const std::string& worktree) {
-  std::vector<std::string> arguments = {"rm", "--cached", "--quiet", "--"};
-  const auto links = empty_links(worktree);
-  for (const std::string& path : links) arguments.push_back(":(top,literal)" + path);
-  if (!links.empty()) git(worktree, std::move(arguments), true);
 }
 
 // Brings commits that only a tree's submodules have to those of the project. Names the submodules
@@ -195,32 +137,6 @@ std::string tell_left(const std::string& worktree, const std::vector<std::string
   if (left.size() > kMost) names.push_back(fill_in("{} more", left.size() - kMost));
   return fill_in("No merge takes along what git doesn't keep; it stays in {}: {}", worktree,
                  joined(names, ", "));
-}
-
-std::vector<std::string> conflicting_files(const std::string& project) {
-  const Output output = try_git(project, {"diff", "--name-only", "--diff-filter=U", "-z"});
-  std::vector<std::string> files;
-  for (const std::string_view name : split_records(output.text)) files.push_back(to_utf8(name));
-  return files;
-}
-
-// The same without those that somebody has resolved and not told git of, as many agents do. Where
-// git has left no marks, as in pictures, only a change of the file shows that.
-std::vector<std::string> open_conflicts(const std::string& worktree) {
-  auto files = conflicting_files(worktree);
-  if (files.empty()) return files;
-  const auto diff = [&](std::vector<std::string> form) {
-    std::vector<std::string> arguments = kPlainDiff;
-    arguments.insert(arguments.end(), form.begin(), form.end());
-    return try_git(worktree, std::move(arguments)).text;
-  };
-  if (diff({"--check"}).find(": leftover conflict marker") != std::string::npos) return files;
-  const std::string changed = diff({"--name-only", "-z", "AUTO_MERGE", "--"});
-  const auto names = split_records(changed);
-  std::erase_if(files, [&](const std::string& file) {
-    return std::ranges::any_of(names, [&](std::string_view it) { return to_utf8(it) == file; });
-  });
-  return files;
 }
 
 // Brings what only a working tree has to the project, as far as git can. Names the rest.
@@ -266,19 +182,6 @@ std::string checked_branch(const NotedWorktree& noted, const WorkerWorktree& tre
   return *branch;
 }
 
-// What a merge would conflict in, without touching anything. Nothing when there is no conflict, or
-// this git can't tell.
-std::vector<std::string> foresee_conflicts(const std::string& project, const std::string& source) {
-  const Output output =
-      try_git(project, {"merge-tree", "--write-tree", "--name-only", "--no-messages", "-z",
-                        "--end-of-options", "HEAD", source});
-  std::vector<std::string> files;
-  if (output.status.code != 1) return files;
-  for (const std::string_view name : split_records(output.text)) files.push_back(to_utf8(name));
-  if (!files.empty()) files.erase(files.begin());  // the tree
-  return files;
-}
-
 // Where git keeps what it merges, and we that it's our merge.
 fs::path merge_head(const std::string& project) {
   return git(project, {"rev-parse", "--path-format=absolute", "--git-path", "MERGE_HEAD"});
@@ -290,19 +193,33 @@ std::string text_of(const fs::path& file) {
   return fs::is_regular_file(file, error) ? std::string(trim(read_file(file).value_or(""))) : "";
 }
 
-// Takes back a merge that was begun with that commit. Nothing else is ever in a checkout then: it
-// was clean when the merge began.
+// Takes back a merge that was begun with that commit. What the user has changed in other files
+// stays.
 void abort_merge(const std::string& project, const fs::path& head) {
   git(project, {"merge", "--abort"}, true);
   fs::remove(mark_of(head));
 }
 
+// What is noted as long as a merge goes on: the commit, then where the checkout was and what it was
+// to become.
+void mark_merge(const fs::path& head, const std::string& project, const std::string& source,
+                const MergePreview& merge) {
+  replace_file(
+      mark_of(head),
+      joined({source, commit_of(project, "HEAD"), merge.before, merge.after}, "\n") + "\n");
+}
+
 // Somebody who held the lock has died in the middle of it.
 void settle_dead_merge(const std::string& project) {
   const fs::path head = merge_head(project);
-  const std::string ours = text_of(mark_of(head));
-  if (ours.empty()) return;
-  if (text_of(head) == ours) return abort_merge(project, head);
+  const std::string mark = text_of(mark_of(head));
+  const auto noted = split_lines(mark);
+  if (noted.empty()) return;
+  if (text_of(head) == noted[0]) return abort_merge(project, head);
+  constexpr std::size_t kAll = 4;
+  if (noted.size() == kAll && !fs::exists(head) && commit_of(project, "HEAD") == noted[1]) {
+    undo_half_merge(project, {{}, std::string(noted[2]), std::string(noted[3])});
+  }
   fs::remove(mark_of(head));
 }
 
@@ -333,37 +250,6 @@ WorkerWorktree WorkerWorktrees::verify(const NotedWorktree& noted) {
   throw Failure(kUnverified);
 }
 
-bool WorkerWorktrees::commit_all(const std::string& worktree, const std::string& message) {
-  const std::string path(trim(worktree));
-  std::error_code error;
-  if (path.empty() || !fs::is_directory(path, error)) {
-    throw Failure("Worktree directory does not exist: " + worktree);
-  }
-  if (const auto files = open_conflicts(path); !files.empty()) {
-    throw Failure("Conflicts aren't resolved in " + joined(files, ", "));
-  }
-  std::vector<std::string> add = {"add", "-A"};
-  // A new file may lie outside of what the user has checked out.
-  if (try_git(path, {"config", "--type=bool", "--get", "core.sparseCheckout"}).text == "true\n") {
-    add.emplace_back("--sparse");
-  }
-  add.insert(add.end(), {"--", ":(top)"});
-  for (const std::string& inner : inner_repositories(path)) {
-    add.push_back(":(top,exclude,literal)" + inner);
-  }
-  git(path, std::move(add), true);
-  remove_empty_links(path);
-  if (git(path, {"diff", "--cached", "--name-only"}).empty()) return false;
-  const Output output =
-      try_git(path,
-              with_identity(path, {"commit", "--no-verify", "-m",
-                                   is_blank(message) ? "brask(worker): commit worktree changes"
-                                                     : std::string(trim(message))}),
-              {.changes = true});
-  if (!output.status.success()) throw Failure(git_failure("commit", output));
-  return true;
-}
-
 WorktreeReview WorkerWorktrees::review(const NotedWorktree& noted) {
   if (filled(noted.project) && filled(noted.branch) && is_gone(noted)) {
     const auto turn = lock(root_of(*filled(noted.project)));
@@ -377,7 +263,8 @@ WorktreeReview WorkerWorktrees::review(const NotedWorktree& noted) {
 }
 
 MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
-                                    const std::optional<WorktreeReview>& reviewed) try {
+                                    const std::optional<WorktreeReview>& reviewed,
+                                    const MergeWords& words) try {
   if (!filled(noted.project)) throw Failure(kUnverified);
   const std::string project = *filled(noted.project);
   std::optional<WorkerWorktree> tree;
@@ -395,25 +282,19 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
             "The project already has a merge or unresolved conflicts; finish it before approving "
             "this branch"};
   }
-  // A merge leaves submodules as they are, so after one they may differ.
-  if (!git(project, {"status", "--porcelain", "--untracked-files=no", "--ignore-submodules=all"})
-           .empty() ||
-      !try_git(project, {"diff", "--cached", "--quiet"}).status.success()) {
-    return {
-        Kind::blocked,
-        "The project has staged or unstaged changes; clean the target checkout before approving"};
-  }
-  if (!reviewed) return {Kind::needs_review, "No recorded Git review snapshot"};
+  if (!reviewed) return {Kind::changed, "No recorded Git review snapshot"};
   const auto is_current = [&] {
     try {
-      return (tree ? look_at(*tree, project) : look_at_branch(noted, reviewed->source_commit)) ==
-             *reviewed;
+      const WorktreeReview now =
+          tree ? look_at(*tree, project) : look_at_branch(noted, reviewed->source_commit);
+      return now.target_ref == reviewed->target_ref &&
+             is_same_work(project, now.source_commit, *reviewed);
     } catch (const Failure&) {
       return false;
     }
   };
   if (!is_current()) {
-    return {Kind::needs_review,
+    return {Kind::changed,
             "The worker HEAD, branch, or target ref no longer matches the reviewed snapshot"};
   }
   const auto conflict = [&](std::vector<std::string> files) {
@@ -425,7 +306,9 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
         {},
         std::move(files)};
   };
-  const std::string& source = reviewed->source_commit;
+  const std::string ref = "refs/heads/" + branch;
+  std::string source =
+      branch_exists(project, branch) ? commit_of(project, ref) : reviewed->source_commit;
   const std::string target = current_ref(project);
   if (target != reviewed->target_ref) {
     const std::string start = branch_name(reviewed->target_ref);
@@ -438,16 +321,27 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
             fill_in("The branch {} rests on commits that {} lacks; rebase it before approving",
                     branch, branch_name(target))};
   }
-  if (auto files = foresee_conflicts(project, source); !files.empty()) {
-    return conflict(std::move(files));
+  const MergePreview merge = preview_merge(project, source);
+  if (!merge.conflicts.empty()) return conflict(merge.conflicts);
+  if (const auto files = files_in_the_way(project, merge); !files.empty()) {
+    return {Kind::blocked, fill_in("The merge would write over files of the project that aren't "
+                                   "committed; commit them or move them away before approving: {}",
+                                   joined(files, ", "))};
   }
 
   // From here on it has to come to an end.
   const CancelShield shield;
-  replace_file(mark_of(head), source + "\n");
+  if (const std::string signed_off = sign_off(project, source, target, words.note);
+      signed_off != source) {
+    if (branch_exists(project, branch)) git(project, {"update-ref", ref, signed_off, source}, true);
+    source = signed_off;
+  }
+  mark_merge(head, project, source, merge);
+  const std::string message =
+      filled(words.note).value_or(fill_in("Merge branch '{}'\n\n{}", branch, words.title));
   const Output output =
       try_git(project,
-              with_identity(project, {"merge", "--no-edit", "--ff", "--no-squash", "--commit",
+              with_identity(project, {"merge", "-m", message, "--ff", "--no-squash", "--commit",
                                       "--quiet", "--no-stat", "--", source}),
               {.changes = true});
   if (output.status.success()) {
@@ -461,7 +355,7 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
   auto files = conflicting_files(project);
   if (!fs::exists(head)) {
     fs::remove(mark_of(head));
-    return {Kind::blocked, git_failure("merge", output)};
+    return {Kind::blocked, tell_about_note(project, git_failure("merge", output))};
   }
   if (text_of(head) != source || current_ref(project) != reviewed->target_ref) {
     return {Kind::needs_review,
@@ -474,7 +368,9 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
                                         branch, failure.what())};
   }
   // Without a conflict it was a hook that has said no.
-  if (files.empty()) return {Kind::blocked, git_failure("merge", output)};
+  if (files.empty()) {
+    return {Kind::blocked, tell_about_note(project, git_failure("merge", output))};
+  }
   return conflict(std::move(files));
 } catch (const std::exception& failure) {
   return {Kind::blocked, failure.what()};
@@ -483,9 +379,20 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
 bool WorkerWorktrees::has_merged(const NotedWorktree& noted, const WorktreeReview& reviewed) {
   const auto project = filled(noted.project), branch = filled(noted.branch),
              path = filled(noted.path);
-  return project && branch && has_commit(*project, reviewed.target_ref, reviewed.source_commit) &&
-         (!branch_exists(*project, *branch) || is_merged(*project, *branch, reviewed.target_ref)) &&
-         (!path || is_gone(noted) || !has_uncommitted_files(*path));
+  if (!project || !branch) return false;
+  const bool is_there =
+      branch_exists(*project, *branch)
+          ? is_merged(*project, *branch, reviewed.target_ref) &&
+                // It may have got another message on its way.
+                (has_commit(*project, reviewed.target_ref, reviewed.source_commit) ||
+                 tree_of(*project, "refs/heads/" + *branch) ==
+                     tree_of(*project, reviewed.source_commit))
+          : has_commit(*project, reviewed.target_ref, reviewed.source_commit);
+  return is_there && (!path || is_gone(noted) || !has_uncommitted_files(*path));
+}
+
+bool WorkerWorktrees::is_untouched(const NotedWorktree& noted, const WorktreeReview& review) {
+  return has_merged(noted, review) && (is_gone(noted) || uncommittable_files(*noted.path).empty());
 }
 
 void WorkerWorktrees::settle_merge(const std::string& project) {
@@ -517,18 +424,30 @@ std::string WorkerWorktrees::release(const NotedWorktree& noted, const std::stri
   return "";
 }
 
-std::string WorkerWorktrees::leave_branch(const NotedWorktree& noted) {
+std::string WorkerWorktrees::set_aside(const NotedWorktree& noted, const std::string& title) {
   const auto project = filled(noted.project), branch = filled(noted.branch);
-  if (!project || !branch) throw Failure(kUnverified);
-  const std::string root = root_of(*project);
-  if (is_merged(root, *branch, "HEAD")) return release(noted, "HEAD");
-  if (std::string left = take_from_tree(noted, root); !left.empty() || is_gone(noted)) return left;
-  WorkerWorktree tree = verify(noted);
-  const auto turn = lock(tree.root);
-  checked_branch(noted, tree);
-  tree.branch.clear();
-  remove_held(tree);
-  return "";
+  if (!project || !branch || is_gone(noted)) return "";
+  try {
+    const std::string root = root_of(*project);
+    commit_all(verify(noted).path, kOwnCommit + title);
+    WorkerWorktree tree = verify(noted);
+    const auto turn = lock(tree.root);
+    take_home(noted, tree);
+    checked_branch(noted, tree);
+    const bool has_work =
+        commit_of(root, "refs/heads/" + *branch) != start_of(root, *branch).commit &&
+        !is_merged(root, *branch, "HEAD");
+    const std::string told =
+        has_work ? fill_in("What was done is on the branch {}", *branch) : std::string();
+    if (const std::string left = take_from_tree(noted, root); !left.empty()) {
+      return told.empty() ? left : told + "; " + left;
+    }
+    if (has_work) tree.branch.clear();
+    remove_held(tree);
+    return told;
+  } catch (const std::exception& failure) {
+    return fill_in("What was done stays in {}: {}", *filled(noted.path), failure.what());
+  }
 }
 
 WorktreeDifferences worker_differences(const NotedWorktree& noted) {

@@ -10,6 +10,7 @@
 #include "base/git/ignore_line.h"
 #include "base/git/run_git.h"
 #include "base/git/worktree_list.h"
+#include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/lines.h"
@@ -120,7 +121,7 @@ KeyedMutex<std::string>::Held WorkerWorktrees::lock(const std::string& root) {
   return repositories_.lock(canonical_text(common_directory(root)));
 }
 
-WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish) {
+WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish, const Note& note) {
   if (is_blank(wish.place)) {
     throw Failure("Repository root path is required to create an isolated worktree");
   }
@@ -146,9 +147,16 @@ WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish) {
                           [&](const std::string& name) { return branch_exists(made.root, name); });
   // The branch comes second: whose a working tree is can be told by its name, when a crash comes.
   constexpr const char* kFailed = "Failed to create isolated Git worktree";
-  if (const auto reason = add_worktree(made.root, folder / made.id, made.base_commit)) {
-    throw Failure(std::string(kFailed) + ": " + *reason);
+  try {
+    if (const auto reason = add_worktree(made.root, folder / made.id, made.base_commit)) {
+      throw Failure(std::string(kFailed) + ": " + *reason);
+    }
+  } catch (const Cancelled&) {  // hooks and filters may take long
+    const CancelShield shield;
+    clear_up(folder / made.id, made.root);
+    throw;
   }
+  const CancelShield shield;
   made.path = canonical_text(folder / made.id);
   made.directory = inside == "." ? made.path : (folder / made.id / inside).native();
   std::string own_branch;
@@ -160,11 +168,25 @@ WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish) {
     own_branch = made.branch;
     git_for(kFailed, made.root,
             {"config", start_setting(made.branch), made.base_commit + " " + start}, true);
+    note(made);
   } catch (const Failure&) {
     remove_held({.id = {}, .path = made.path, .branch = own_branch, .root = made.root});
     throw;
   }
   return made;
+}
+
+// What git was making when it was stopped. It may still write for a moment.
+void WorkerWorktrees::clear_up(const std::string& path, const std::string& root) {
+  constexpr int kMost = 20;
+  for (int attempt = 1;; ++attempt) {
+    try {
+      return remove_held({.id = {}, .path = path, .branch = {}, .root = root});
+    } catch (const Failure& failure) {
+      if (attempt == kMost) return log_warning("changes", failure.what());
+    }
+    sleep_for(std::chrono::milliseconds(100));
+  }
 }
 
 void WorkerWorktrees::remove(const WorkerWorktree& worktree) {

@@ -3,6 +3,7 @@
 // of them there.
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -52,7 +53,8 @@ struct MergeOutcome {
     merged,
     conflict,      // nothing has changed
     blocked,       // the same; it may work later
-    needs_review,  // the same; it isn't any more what was reviewed, or a human has to look
+    changed,       // the same; it isn't any more what was reviewed
+    needs_review,  // a human has to look at the checkout
   };
   Kind kind{};
   std::string message;
@@ -60,11 +62,20 @@ struct MergeOutcome {
   std::vector<std::string> conflicting_files = {};
 };
 
+// What the history says of a merge.
+struct MergeWords {
+  std::string title;                     // what the worker was to do
+  std::optional<std::string> note = {};  // the user's own message
+};
+
 // For any number of tasks. Changes to one repository wait for each other.
 class WorkerWorktrees {
  public:
-  // Throws Failure, also when the base lacks the folder that the place is.
-  WorkerWorktree create(const WorkerWorktreeWish& wish);
+  // Throws Failure, also when the base lacks the folder that the place is. `note` writes down what
+  // has been made; when it can't, or this is cancelled before, nothing is left.
+  using Note = std::function<void(const WorkerWorktree&)>;
+  WorkerWorktree create(
+      const WorkerWorktreeWish& wish, const Note& note = [](const auto&) {});
   // With all that isn't committed, and with the branch, unless that is checked out elsewhere. What
   // is gone already doesn't matter. Throws Failure when any of it stays, such as a working tree
   // that somebody has locked.
@@ -74,9 +85,9 @@ class WorkerWorktrees {
   // Failure otherwise. `base_commit` is left open.
   static WorkerWorktree verify(const NotedWorktree& noted);
 
-  // Commits all there is in a working tree, but for repositories that are no submodules; no hook is
-  // asked. False when there is nothing. Throws Failure, also for conflicts that nobody has
-  // resolved.
+  // Commits all there is in a working tree, but for repositories that are no submodules, and goes
+  // on with a rebase that somebody has left; no hook is asked, and no key. False when there is
+  // nothing. Throws Failure, also for conflicts that nobody has resolved.
   bool commit_all(const std::string& worktree, const std::string& message);
 
   // Throws Failure when a merge would leave out anything that a commit could have. What an agent
@@ -85,10 +96,14 @@ class WorkerWorktrees {
   WorktreeReview review(const NotedWorktree& noted);
   // Merges exactly what was reviewed into the user's checkout, also when the working tree or the
   // branch is gone. The checkout changes only when it is merged; the user may be at work there, but
-  // not on files that git knows.
-  MergeOutcome merge(const NotedWorktree& noted, const std::optional<WorktreeReview>& reviewed);
+  // not on files that the merge writes. The daemon's own commits get the user's signature and his
+  // message then.
+  MergeOutcome merge(const NotedWorktree& noted, const std::optional<WorktreeReview>& reviewed,
+                     const MergeWords& words);
   // Whether what was reviewed is there already, and no more has come since.
   static bool has_merged(const NotedWorktree& noted, const WorktreeReview& reviewed);
+  // Whether a worker has changed nothing, and has left nothing in his working tree.
+  static bool is_untouched(const NotedWorktree& noted, const WorktreeReview& review);
   // Ends a merge of ours that a crash has left in a checkout. Those of the user stay.
   void settle_merge(const std::string& project);
 
@@ -99,9 +114,10 @@ class WorkerWorktrees {
   // come to those of the project, on a branch of that name. What only the working tree has keeps
   // it, and comes back as a sentence for the user.
   std::string release(const NotedWorktree& noted, const std::string& target_ref);
-  // Removes only the working tree, unless it has what the branch lacks: that comes back as above. A
-  // branch that is merged goes as well.
-  std::string leave_branch(const NotedWorktree& noted);
+  // For work that was stopped: commits it and leaves it on its branch. Only where nothing was done
+  // all goes. What no commit takes along keeps the working tree, and so does what git can't commit.
+  // Gives a sentence for the user on where the work is, if there is any. Never fails.
+  std::string set_aside(const NotedWorktree& noted, const std::string& title);
   // Like discard(), for one that was being made for that worker when a crash came: nobody has noted
   // it, or worked there.
   void forget_unused(const std::string& project, const std::string& worker_id);
@@ -109,6 +125,7 @@ class WorkerWorktrees {
  private:
   KeyedMutex<std::string>::Held lock(const std::string& root);
   static void remove_held(const WorkerWorktree& worktree);
+  static void clear_up(const std::string& path, const std::string& root);
 
   KeyedMutex<std::string> repositories_;
 };

@@ -6,6 +6,8 @@
 #include <set>
 
 #include "base/async/parallel.h"
+#include "base/async/task.h"
+#include "base/async/wait.h"
 #include "base/failure_of.h"
 #include "base/files/read_file.h"
 #include "base/git/test_repository.h"
@@ -118,6 +120,26 @@ struct MergedProject {
     return {work.path(), tree.id, tree.path, tree.branch};
   }
   std::string status() const { return work.git({"status", "--porcelain"}); }
+  MergeOutcome merge(const NotedWorktree& noted, const std::optional<WorktreeReview>& reviewed,
+                     const std::optional<std::string>& note = {}) {
+    return worktrees.merge(noted, reviewed, {"Shout", note});
+  }
+  MergeOutcome merge(const NotedWorktree& noted) { return merge(noted, worktrees.review(noted)); }
+  void shell(const std::string& lines) const {
+    const Output output = run({.program = "sh",
+                               .arguments = {"-ec", lines},
+                               .directory = work.path(),
+                               .environment = {{"GIT_AUTHOR_NAME", "A"},
+                                               {"GIT_AUTHOR_EMAIL", "a@b"},
+                                               {"GIT_COMMITTER_NAME", "A"},
+                                               {"GIT_COMMITTER_EMAIL", "a@b"}}});
+    EXPECT_TRUE(output.status.success()) << output.errors;
+  }
+  void add_hook(const std::string& name, const std::string& lines) const {
+    const fs::path file = work / ".git/hooks" / name;
+    work.write(file, "#!/bin/sh\n" + lines);
+    fs::permissions(file, fs::perms::owner_all);
+  }
 };
 
 // Wherever a crash has come while the working tree was being made.
@@ -146,13 +168,13 @@ TEST(WorkerMerges, TakeWhatWasReviewedAndNothingElse) {
   const auto other = it.work_on("b", "2\n");
   const auto seen = it.worktrees.review(first), seen_second = it.worktrees.review(second),
              seen_other = it.worktrees.review(other);
-  EXPECT_EQ(it.worktrees.merge(first, std::nullopt).kind, Kind::needs_review);
+  EXPECT_EQ(it.merge(first, std::nullopt).kind, Kind::changed);
 
   it.work.write("a", "at work\n");
-  EXPECT_EQ(it.worktrees.merge(first, seen).kind, Kind::blocked);
+  EXPECT_EQ(it.merge(first, seen).kind, Kind::blocked);
   it.work.git({"checkout", "a"});
   it.work.write("new", "");
-  const MergeOutcome merged = it.worktrees.merge(first, seen);
+  const MergeOutcome merged = it.merge(first, seen);
   EXPECT_EQ(merged.kind, Kind::merged) << merged.message;
   EXPECT_EQ(merged.commit, it.work.git({"rev-parse", "main"}));
   EXPECT_TRUE(it.worktrees.has_merged(first, seen));
@@ -164,7 +186,7 @@ TEST(WorkerMerges, TakeWhatWasReviewedAndNothingElse) {
   EXPECT_FALSE(fs::exists(*first.path));
 
   // The other one has changed the same line.
-  const MergeOutcome conflict = it.worktrees.merge(second, seen_second);
+  const MergeOutcome conflict = it.merge(second, seen_second);
   EXPECT_EQ(conflict.kind, Kind::conflict) << conflict.message;
   EXPECT_THAT(conflict.conflicting_files, ElementsAre("a"));
   EXPECT_EQ(it.status(), "?? new");
@@ -172,9 +194,8 @@ TEST(WorkerMerges, TakeWhatWasReviewedAndNothingElse) {
               HasSubstr("aren't merged"));
 
   // A hook that says no leaves nothing behind, either.
-  it.work.write(".git/hooks/pre-merge-commit", "#!/bin/sh\nexit 1\n");
-  fs::permissions(it.work / ".git/hooks/pre-merge-commit", fs::perms::owner_all);
-  EXPECT_EQ(it.worktrees.merge(other, seen_other).kind, Kind::blocked);
+  it.add_hook("pre-merge-commit", "exit 1\n");
+  EXPECT_EQ(it.merge(other, seen_other).kind, Kind::blocked);
   EXPECT_EQ(it.status(), "?? new");
   fs::remove(it.work / ".git/hooks/pre-merge-commit");
 
@@ -182,8 +203,8 @@ TEST(WorkerMerges, TakeWhatWasReviewedAndNothingElse) {
   std::ofstream(*other.path + "/b") << "3\n";
   EXPECT_THAT(failure_of([&] { it.worktrees.review(other); }), HasSubstr("aren't committed"));
   it.worktrees.commit_all(*other.path, "Later");
-  EXPECT_EQ(it.worktrees.merge(other, seen_other).kind, Kind::needs_review);
-  EXPECT_EQ(it.worktrees.merge(other, it.worktrees.review(other)).kind, Kind::merged);
+  EXPECT_EQ(it.merge(other, seen_other).kind, Kind::changed);
+  EXPECT_EQ(it.merge(other, it.worktrees.review(other)).kind, Kind::merged);
   it.worktrees.discard(second);
   it.worktrees.discard(other);
   EXPECT_EQ(it.work.git({"branch", "--format=%(refname:short)"}), "main");
@@ -199,7 +220,7 @@ TEST(WorkerMerges, TakeBranchesThatAgentsHaveMadeForThemselves) {
     std::ofstream(*noted.path + "/more of " + noted.id.value()) << "more\n";
     it.worktrees.commit_all(*noted.path, "More");
     const auto seen = it.worktrees.review(noted);
-    EXPECT_EQ(it.worktrees.merge(noted, seen).kind, MergeOutcome::Kind::merged);
+    EXPECT_EQ(it.merge(noted, seen).kind, MergeOutcome::Kind::merged);
     EXPECT_TRUE(fs::exists(it.work / ("more of " + noted.id.value())));
   }
 
@@ -243,7 +264,7 @@ TEST(WorkerMerges, LoseNothingThatGitDoesNotKeep) {
   EXPECT_TRUE(it.worktrees.commit_all(tree, "Rest"));
   EXPECT_THAT(worker_differences(noted).statistics, HasSubstr("stays in " + tree.string()));
   const auto seen = it.worktrees.review(noted);
-  const auto merged = it.worktrees.merge(noted, seen);
+  const auto merged = it.merge(noted, seen);
   EXPECT_EQ(merged.kind, MergeOutcome::Kind::merged) << merged.message;
   EXPECT_FALSE(fs::exists(it.work / "app"));
   EXPECT_THAT(it.worktrees.release(noted, seen.target_ref),
@@ -260,7 +281,7 @@ TEST(WorkerMerges, LoseNothingThatGitDoesNotKeep) {
   in(second, {"commit", "-qm", "All"});
   EXPECT_THAT(worker_differences(next).statistics, testing::EndsWith(": tool"));
   EXPECT_TRUE(it.worktrees.commit_all(second, "Rest"));
-  EXPECT_EQ(it.worktrees.merge(next, it.worktrees.review(next)).kind, MergeOutcome::Kind::merged);
+  EXPECT_EQ(it.merge(next, it.worktrees.review(next)).kind, MergeOutcome::Kind::merged);
   EXPECT_FALSE(fs::exists(it.work / "tool"));
   for (const char* const name : {"app", "empty", ".env"}) fs::remove_all(tree / name);
   EXPECT_EQ(it.worktrees.release(noted, seen.target_ref), "");
@@ -271,10 +292,8 @@ TEST(WorkerMerges, GetPastHooksAndSettingsOfTheUser) {
   MergedProject it;
   it.work.write("inside/c", "1\n");
   it.work.commit();
-  for (const char* const hook : {"post-checkout", "pre-commit", "commit-msg"}) {
-    const fs::path file = it.work / ".git/hooks" / hook;
-    it.work.write(file, "#!/bin/sh\necho No tools here >&2\nexit 2\n");
-    fs::permissions(file, fs::perms::owner_all);
+  for (const char* const hook : {"post-checkout", "pre-commit"}) {
+    it.add_hook(hook, "echo No tools here >&2\nexit 2\n");
   }
   it.work.git({"config", "branch.main.mergeoptions", "--squash"});
   it.work.git({"sparse-checkout", "set", "inside"});
@@ -282,7 +301,7 @@ TEST(WorkerMerges, GetPastHooksAndSettingsOfTheUser) {
   fs::create_directory(*noted.path + "/elsewhere");
   std::ofstream(*noted.path + "/elsewhere/new") << "new\n";
   EXPECT_TRUE(it.worktrees.commit_all(*noted.path, "New"));
-  const auto merged = it.worktrees.merge(noted, it.worktrees.review(noted));
+  const auto merged = it.merge(noted, it.worktrees.review(noted));
   EXPECT_EQ(merged.kind, MergeOutcome::Kind::merged) << merged.message;
   EXPECT_EQ(it.work.git({"show", "main:a", "main:elsewhere/new"}), "mine\nnew");
 
@@ -306,17 +325,17 @@ TEST(WorkerMerges, BringNoUnfinishedBranchAlong) {
   it.work.git({"switch", "-q", "main"});
   const auto seen = it.worktrees.review(noted);
   EXPECT_THAT(worker_differences(noted).files, ElementsAre("a"));
-  const auto refused = it.worktrees.merge(noted, seen);
+  const auto refused = it.merge(noted, seen);
   EXPECT_EQ(refused.kind, MergeOutcome::Kind::blocked);
   EXPECT_THAT(refused.message, HasSubstr("switch the project to topic"));
   it.work.git({"switch", "-q", "topic"});
-  EXPECT_EQ(it.worktrees.merge(noted, seen).kind, MergeOutcome::Kind::merged);
+  EXPECT_EQ(it.merge(noted, seen).kind, MergeOutcome::Kind::merged);
 
   // A worker may have moved his work himself.
   const auto moved = it.work_on("b", "2\n");
   it.work.git({"-C", *moved.path, "rebase", "-q", "--onto", "main", "topic"});
   it.work.git({"switch", "-q", "main"});
-  EXPECT_EQ(it.worktrees.merge(moved, it.worktrees.review(moved)).kind, MergeOutcome::Kind::merged);
+  EXPECT_EQ(it.merge(moved, it.worktrees.review(moved)).kind, MergeOutcome::Kind::merged);
   EXPECT_FALSE(fs::exists(it.work / "half"));
 }
 
@@ -333,8 +352,144 @@ TEST(WorkerMerges, LeaveConflictsToThoseWhoCanResolveThem) {
   // Many agents do that, and leave it to us to tell git.
   std::ofstream(*noted.path + "/a") << "of both\n";
   EXPECT_TRUE(it.worktrees.commit_all(*noted.path, "Merge"));
-  EXPECT_EQ(it.worktrees.merge(noted, it.worktrees.review(noted)).kind, MergeOutcome::Kind::merged);
+  EXPECT_EQ(it.merge(noted, it.worktrees.review(noted)).kind, MergeOutcome::Kind::merged);
   EXPECT_EQ(read_file(it.work / "a"), "of both\n");
+}
+
+// He may be at work in the project all the while.
+TEST(WorkerMerges, WriteOverNothingOfTheUser) {
+  MergedProject it;
+  it.work.write(".gitignore", "local\nbuild/\n");
+  it.work.commit();
+  it.work.write("local", "key\n");
+  it.work.write("build/log", "");
+  const auto refused = [&](const char* lines) {
+    const auto tree = it.worktrees.create({.place = it.work.path(), .worker_id = "w"});
+    const NotedWorktree noted{it.work.path(), tree.id, tree.path, tree.branch};
+    it.shell(std::string("cd ") + tree.path + " && " + lines + " && git commit -qm Add");
+    const auto outcome = it.merge(noted);
+    it.worktrees.discard(noted);
+    return outcome.kind == MergeOutcome::Kind::merged ? "" : outcome.message;
+  };
+  EXPECT_THAT(refused("echo sample > local && git add -f local"), testing::EndsWith(": local"));
+  EXPECT_THAT(refused("echo a > build && git add -f build"), testing::EndsWith(": build"));
+  EXPECT_THAT(refused("mkdir local && echo a > local/a && git add -f local"),
+              testing::EndsWith(": local"));
+  it.work.write("b", "open\n");
+  EXPECT_THAT(refused("echo 2 > b && git add b"), testing::EndsWith(": b"));
+  EXPECT_EQ(it.status(), "M b");
+
+  // The same text, and files beside those of the merge, are in nobody's way.
+  EXPECT_EQ(refused("echo key > local && git add -f local"), "");
+  it.shell("echo more > c && git add c && git commit -qm More && echo open > c");
+  const auto noted = it.work_on("a", "mine\n");
+  it.shell("git commit -qm Meanwhile --allow-empty");
+  EXPECT_EQ(it.merge(noted).kind, MergeOutcome::Kind::merged);
+  EXPECT_EQ(it.status(), "M b\n M c");
+  EXPECT_EQ(it.work.git({"log", "-1", "--format=%B"}),
+            "Merge branch '" + noted.branch.value() + "'\n\nShout");
+}
+
+// A company wants a number in each message, and the user signs his commits.
+TEST(WorkerMerges, FollowTheRulesOfTheProjectWhenTheUserApproves) {
+  MergedProject it;
+  it.add_hook("commit-msg", "grep -q TICKET \"$1\" || { echo No ticket >&2; exit 1; }\n");
+  it.work.write("signer", "#!/bin/sh\nexit 1\n");
+  fs::permissions(it.work / "signer", fs::perms::owner_all);
+  it.work.git({"config", "commit.gpgSign", "true"});
+  it.work.git({"config", "gpg.program", it.work / "signer"});
+  const auto noted = it.work_on("a", "mine\n");  // waits for nobody's passphrase
+  const auto seen = it.worktrees.review(noted);
+  const auto refused = it.merge(noted, seen);
+  EXPECT_EQ(refused.kind, MergeOutcome::Kind::blocked);
+  EXPECT_THAT(refused.message, testing::AllOf(HasSubstr("No ticket"), HasSubstr("A note")));
+  EXPECT_THAT(it.merge(noted, seen, "TICKET-1").message, HasSubstr("failed to sign"));
+  it.work.git({"config", "commit.gpgSign", "false"});
+  const auto merged = it.merge(noted, seen, "TICKET-1 Shout");
+  EXPECT_EQ(merged.kind, MergeOutcome::Kind::merged) << merged.message;
+  EXPECT_EQ(it.work.git({"log", "-1", "--format=%B"}), "TICKET-1 Shout");
+  EXPECT_TRUE(it.worktrees.has_merged(noted, seen)) << "under another id";
+}
+
+TEST(WorkerMerges, FinishARebaseThatSomebodyHasLeft) {
+  MergedProject it;
+  const auto noted = it.work_on("a", "mine\n");
+  std::ofstream(*noted.path + "/b") << "mine\n";
+  it.worktrees.commit_all(*noted.path, "Second");
+  it.work.write("a", "user\n");
+  it.work.write("b", "user\n");
+  it.work.commit();
+  EXPECT_ANY_THROW(it.work.git({"-C", *noted.path, "rebase", "-q", "main"}));
+  const auto commit = [&] { return it.worktrees.commit_all(*noted.path, "Rest"); };
+  EXPECT_EQ(failure_of(commit), "Conflicts aren't resolved in a");
+  std::ofstream(*noted.path + "/a") << "of both\n";
+  EXPECT_EQ(failure_of(commit), "Conflicts aren't resolved in b");
+  std::ofstream(*noted.path + "/b") << "of both\n";
+  commit();
+  EXPECT_EQ(it.merge(noted).kind, MergeOutcome::Kind::merged);
+  EXPECT_EQ(it.work.git({"show", "main:a", "main:b"}), "of both\nof both");
+}
+
+TEST(WorkerWorktrees, LeaveStoppedWorkOnItsBranch) {
+  MergedProject it;
+  const auto make = [&](const char* task) {
+    const auto tree =
+        it.worktrees.create({.place = it.work.path(), .worker_id = task, .branch = task});
+    return NotedWorktree{it.work.path(), tree.id, tree.path, tree.branch};
+  };
+  const auto half = make("half"), idle = make("idle"), torn = make("torn");
+  std::ofstream(*half.path + "/a") << "half\n";
+  it.work.git({"-C", *half.path, "switch", "-qc", "own"});
+  EXPECT_EQ(it.worktrees.set_aside(half, "Half"), "What was done is on the branch brask/half");
+  EXPECT_EQ(it.work.git({"show", "brask/half:a"}), "half");
+  EXPECT_EQ(it.worktrees.set_aside(half, "Half"), "");
+  EXPECT_EQ(it.worktrees.set_aside(idle, "Idle"), "");
+  EXPECT_FALSE(fs::exists(*half.path) || fs::exists(*idle.path));
+  std::ofstream(*torn.path + "/a") << "mine\n";
+  it.worktrees.commit_all(*torn.path, "M");
+  it.work.write("a", "user\n");
+  it.work.commit();
+  EXPECT_ANY_THROW(it.work.git({"-C", *torn.path, "merge", "-q", "main"}));
+  EXPECT_THAT(it.worktrees.set_aside(torn, "Torn"), HasSubstr("stays in " + *torn.path));
+  EXPECT_TRUE(fs::exists(*torn.path));
+  EXPECT_EQ(it.work.git({"branch", "--format=%(refname:short)"}),
+            "brask/half\nbrask/torn\nmain\nown");
+}
+
+TEST(WorkerWorktrees, AreGivenUpWhenSomebodyCancels) {
+  MergedProject it;
+  it.add_hook("post-checkout", "touch \"$PWD/../../begun\"; sleep 100\n");
+  auto making = spawn([&] { it.worktrees.create({.place = it.work.path(), .worker_id = "w"}); });
+  while (!fs::exists(it.work / "begun")) sleep_for(std::chrono::milliseconds(10));
+  const auto before = Clock::now();
+  making.cancel();
+  EXPECT_THROW(making.join(), TaskCancelled);
+  EXPECT_LT(Clock::now() - before, std::chrono::seconds(20));
+  fs::remove(it.work / "begun");
+  EXPECT_EQ(it.work.git({"branch", "--format=%(refname:short)"}) + it.status(), "main");
+  EXPECT_FALSE(fs::exists(it.work / ".brask-worktrees"));
+}
+
+// Git was killed while it wrote the files of a merge.
+TEST(WorkerMerges, TakeBackWhatIsHalfWritten) {
+  MergedProject it;
+  it.work.write("c", "1\n");
+  it.work.commit();
+  const auto noted = it.work_on("a", "mine\n2\n3\n");
+  std::ofstream(*noted.path + "/new") << "all of it\n";
+  fs::remove(*noted.path + "/c");
+  it.worktrees.commit_all(*noted.path, "M");
+  const std::string source = it.worktrees.review(noted).source_commit;
+  it.work.write(".git/BRASK_MERGE",
+                source + "\n" + it.work.git({"rev-parse", "HEAD"}) + "\nHEAD\n" + source + "\n");
+  it.work.write("a", "mine\n2");
+  it.work.write("new", "all");
+  fs::remove(it.work / "c");
+  it.work.write("b", "the user's\n");
+  it.worktrees.settle_merge(it.work.path());
+  EXPECT_EQ(it.status(), "M b");
+  EXPECT_EQ(it.merge(noted).kind, MergeOutcome::Kind::merged);
+  EXPECT_EQ(read_file(it.work / "b"), "the user's\n");
 }
 
 TEST(WorkerMerges, EndThoseOfTheDeadAndNoOthers) {

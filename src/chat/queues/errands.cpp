@@ -6,6 +6,7 @@
 #include "base/crypto/random.h"
 #include "base/text/trim.h"
 #include "base/time/rfc3339.h"
+#include "sessions/place/work_place.h"
 
 namespace brask {
 
@@ -81,6 +82,7 @@ bool Errands::begin(Conversation& conversation, const Live& live,
       conversation.start(prompt);
       return true;
     } catch (const ConversationBusy&) {
+    } catch (const MachineUnreachable&) {
     }
   }
   BraskTurnQueuePrompt waiting = queued(live.session_id, live.errand, prompt.input);
@@ -183,12 +185,6 @@ BraskTurnQueuePrompt Errands::queued(const std::string& session_id, const Errand
                               .image_contexts = std::move(input.images)};
   prompt.set_errand(errand);
   return prompt;
-}
-
-void Errands::leave(const std::string& session_id, ConversationPrompt prompt) {
-  prompt.input.id = prompt.turn_id;
-  const Errand errand{prompt.turn_id, TurnTerms::of(prompt), prompt.scope};
-  queue_.enqueue(queued(session_id, errand, std::move(prompt.input)));
 }
 
 bool Errands::tell(const std::string& id, UserInput input) {

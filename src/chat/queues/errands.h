@@ -44,21 +44,23 @@ class Errands {
 
   // Before any errand begins.
   void connect(ErrandJobs jobs) { jobs_ = std::move(jobs); }
+  // Says what an agent asks its user in a session, if anything.
+  using FindQuestion = std::function<std::optional<std::string>(const std::string& session_id)>;
+  void connect_questions(FindQuestion find) { find_question_ = std::move(find); }
+  std::optional<std::string> question_in(const std::string& session_id) const {
+    return find_question_(session_id);
+  }
   // Fewer background jobs are expected than before.
   void look_again();
 
   // Begins with that turn, and returns when nothing is left of all that it has begun, with the
   // words and the outcome of the last turn. Nothing else that goes on in the session counts. One
-  // that doesn't exist yet is made; for a busy one the turn waits in the queue. When the caller is
+  // that doesn't exist yet is made; for a busy one, or one on a machine that doesn't answer, the
+  // turn waits in the queue. When the caller is
   // cancelled, so is all that belongs to the errand, and it has ended (or had ten seconds to do so)
-  // when this throws Cancelled. Throws Failure when the turn can't begin, and MachineUnreachable
-  // when that may change.
+  // when this throws Cancelled. Throws Failure when the turn can't begin.
   TurnResult run(const std::string& session_id, ConversationPrompt prompt,
                  const ErrandListener& listener = {});
-
-  // For work whose end nobody waits for: begins it, or has it wait in the queue until the session
-  // has time for it. Throws Failure when it can't begin.
-  void leave(const std::string& session_id, ConversationPrompt prompt);
 
   // Says something to whoever works on it: in the running turn, or else in one of its own. False
   // when the errand is over.
@@ -103,6 +105,7 @@ class Errands {
   const FindConversation find_;
   TurnQueue& queue_;
   ErrandJobs jobs_;
+  FindQuestion find_question_ = [](const auto&) { return std::nullopt; };
   Guarded<std::map<std::string, LiveErrand>> live_;  // errands for whose end somebody waits
   // The latest turns of all errands, by their ids.
   using Turns = BoundedLruMap<std::string, Errand>;

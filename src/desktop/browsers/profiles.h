@@ -31,6 +31,7 @@ struct BrowserProfile {
   std::vector<std::string> disable_spoofing;
   std::string created_at;
   std::string updated_at;
+  JsonObject others;  // of newer versions
 
   static void fields(auto& f, auto& it) {
     f("id", it.id, required);
@@ -49,6 +50,7 @@ struct BrowserProfile {
     f("disableSpoofing", it.disable_spoofing);
     f("createdAt", it.created_at, required);
     f("updatedAt", it.updated_at, required);
+    f.others(it.others);
   }
 };
 

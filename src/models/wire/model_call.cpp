@@ -46,6 +46,15 @@ bool can_help(const AttemptError& error) {
          (!error.code || std::ranges::find(kFinalCodes, *error.code) == kFinalCodes.end());
 }
 
+// How long an overloaded service is asked again: mostly that takes minutes.
+constexpr auto kLongestOverload = std::chrono::minutes(10);
+
+bool is_overloaded(const AttemptError& error) {
+  constexpr std::array<std::uint16_t, 3> kStatuses = {429, 503, 529};
+  return error.code == "overloaded_error" ||
+         std::ranges::find(kStatuses, error.status) != kStatuses.end();
+}
+
 }  // namespace
 
 ModelReply call_model(const ModelRequest& request) {
@@ -56,7 +65,12 @@ ModelReply call_model(const ModelRequest& request) {
   };
   const EngineSettings& config = request.config;
   // Nobody waits for a way to one model while others can be asked.
-  const bool waits_for_network = config.unbounded_connection_retries && config.stand_ins.empty();
+  const bool waits = config.unbounded_connection_retries && config.stand_ins.empty();
+  const Deadline enough = after(kLongestOverload);
+  const auto may_pass = [&](const AttemptError& error) {
+    return error.retry == AttemptError::Retry::connection ||
+           (is_overloaded(error) && Clock::now() < enough);
+  };
   Count requests{"request", config.request_max_retries};
   Count streams{"stream", config.stream_max_retries};
   WaitBudget budget{config.retry_budget_s};
@@ -74,8 +88,7 @@ ModelReply call_model(const ModelRequest& request) {
       error = failed;
     }
     Count& count = error->retry == AttemptError::Retry::stream ? streams : requests;
-    const bool may_go_on = count.retries < count.most ||
-                           (error->retry == AttemptError::Retry::connection && waits_for_network);
+    const bool may_go_on = count.retries < count.most || (waits && may_pass(*error));
     const Seconds delay =
         error->retry_after_s ? Seconds(*error->retry_after_s) : back_off(count.retries);
     if (!can_help(*error) || !may_go_on || delay > kLongestPause || !budget.allows(delay.count())) {

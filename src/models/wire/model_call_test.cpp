@@ -153,8 +153,30 @@ TEST(ModelCall, GivesUpWhereNothingWillChange) {
   TestModel model({TestModel::fails(503)});
   auto config = model.config();
   config.request_max_retries = 1;
+  config.unbounded_connection_retries = false;
   EXPECT_EQ(error_of(config).waited_s, 0.25);
   EXPECT_EQ(model.requests().size(), 2u);
+}
+
+// Where somebody waits for the answer, and no other model could give it.
+TEST(ModelCall, WaitsForAnOverloadedService) {
+  const auto busy =
+      TestModel::streams(TestModel::event(R"({"error":{"code":"overloaded_error"}})"));
+  const std::vector<TestModel::Answer> answers = {TestModel::fails(503), TestModel::fails(529),
+                                                  busy, TestModel::says({"Hi"})};
+  TestModel model(answers);
+  auto config = model.config();
+  config.request_max_retries = config.stream_max_retries = 0;
+  Listener listener;
+  listener.call(config);
+  EXPECT_EQ(listener.text, "Hi");
+  EXPECT_EQ(listener.retries.size(), 3U);
+
+  TestModel other(answers);
+  config = other.config();
+  config.request_max_retries = 0;
+  config.stand_ins = {[](EngineSettings&) {}};
+  EXPECT_EQ(error_of(config).status, 503);
 }
 
 TEST(ModelCall, GoesOnTryingWhileThereIsNoWayToTheService) {

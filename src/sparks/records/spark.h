@@ -58,6 +58,7 @@ struct SparkRecord {
   SparkSource source;
   std::string compiled_html;
   std::optional<Json> ai_context;
+  JsonObject others;  // of newer versions
 
   static void fields(auto& f, auto& it) {
     f("id", it.id, required);
@@ -81,6 +82,7 @@ struct SparkRecord {
     f("source", it.source);
     f("compiled_html", it.compiled_html);
     f("ai_context", it.ai_context);
+    f.others(it.others);
   }
 
   // Came from a reviewed package: its code and its rights are what somebody has looked at.

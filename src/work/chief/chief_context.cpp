@@ -6,6 +6,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/joined.h"
+#include "base/text/lines.h"
 #include "models/engine_settings.h"
 #include "work/chief/ledger/alert_ledger.h"
 #include "work/chief/ledger/approval_ledger.h"
@@ -54,11 +55,28 @@ class ChiefIntroduction final : public KernelExtension {
   std::string_view id() const override { return "brask-super-agent"; }
 
   void on_mount(ExtensionMountCtx& session) override {
-    if (session.config.place.is_chief) session.append_system_prompt(chief_context(desk_));
+    if (!session.config.place.is_chief) return;
+    told_ = work_now(desk_.chief.store());
+    session.append_system_prompt(chief_context(desk_));
+  }
+
+  // The instructions stay as they were, or each turn would pay for the whole context anew.
+  void before_turn(BeforeTurnCtx& turn) override {
+    if (!told_) return;
+    const std::string now = work_now(desk_.chief.store());
+    const auto before = split_lines(*told_);
+    std::string news;
+    for (const std::string_view line : split_lines(now)) {
+      if (std::ranges::find(before, line) == before.end()) news.append(line) += '\n';
+    }
+    if (!news.empty())
+      turn.extra_context.push_back("What has changed in the work under you:\n" + news);
+    told_ = now;
   }
 
  private:
   const ChiefDesk& desk_;
+  std::optional<std::string> told_;  // to the Chief, of the work
 };
 
 }  // namespace

@@ -48,8 +48,22 @@ BatchApprovalResult ChiefDesk::resolve(const std::vector<std::string>& approvals
   // The user sees what is to be approved a moment before its worker is gone.
   for (const std::string& worker : workers) runs.wait_for_end(worker);
   const auto result = chief.resolve_approvals(approvals, decision, note);
+  for (const ApprovalResolutionItem& it : result.results) {
+    if (it.status == ApprovalStatus::rejected) forget_work(it.approval_id);
+  }
   for (const std::string& worker : workers) runs.tell(worker);
   return result;
+}
+
+// The assistant's other workers would take it for done.
+void ChiefDesk::forget_work(const std::string& approval_id) const try {
+  const auto approval = chief.store().read(ledger::find_approval, approval_id);
+  if (!approval || !approval->worker_id) return;
+  const auto lead = sessions.workspaces().find_assistant_workspace(approval->lead_assistant_id);
+  const auto root = lead ? filled(lead->root_path) : std::nullopt;
+  if (root) chief.memory().forget_handoff(*root, *approval->worker_id);
+} catch (const std::exception& failure) {
+  log_warning("chief", std::string("Refused work is still remembered: ") + failure.what());
 }
 
 LaunchWorkflowDraftResult ChiefDesk::launch(const std::string& id) const {
@@ -74,6 +88,8 @@ ChiefMemorySearchResponse ChiefDesk::search(const ChiefMemorySearchRequest& requ
 
 ledger::Reconciled ChiefDesk::reconcile() const {
   auto lost = chief.reconcile();
+  for (const WorkerRunRecord& run : lost.interrupted) runs.tell(run.id);
+  for (const DelegationRecord& it : lost.delegations) runs.tell(it.delegation_id);
   if (!lost.interrupted.empty()) events.emit("brask://chief-alert", all_of(lost.interrupted));
   return lost;
 }

@@ -33,6 +33,7 @@ struct ChiefDesk {
                                      bool (*is_meant)(MissionStatus) = is_open) const;
   BatchApprovalResult resolve(const std::vector<std::string>& approvals, BatchDecision decision,
                               const std::optional<std::string>& note) const;
+  void forget_work(const std::string& approval_id) const;
   LaunchWorkflowDraftResult launch(const std::string& draft) const;
   // Looks first whether an assistant has just forgotten something.
   ChiefMemorySearchResponse search(const ChiefMemorySearchRequest& request) const;

@@ -79,6 +79,16 @@ ItemLedger::ItemLedger(fs::path database, std::optional<fs::path> workspace)
     : database_(std::move(database)),
       workspace_(workspace ? std::optional(main_directory(*workspace)) : std::nullopt) {}
 
+// Whoever closes the last connection of all puts the log away, and locks out the others meanwhile:
+// for good, should his process be stopped then. So one stays open.
+ItemsDatabase ItemLedger::open() const {
+  {
+    const auto kept = kept_->lock();
+    if (!*kept) kept->emplace(database_);
+  }
+  return ItemsDatabase(database_);
+}
+
 fs::path ItemLedger::attachments() const {
   return database_.parent_path() / "brask_items" / "attachments";
 }
@@ -97,7 +107,7 @@ BraskItem ItemLedger::needed(ItemsDatabase& database, const ItemKey& key) const 
 }
 
 std::vector<BraskItem> ItemLedger::list(bool include_closed) const {
-  ItemsDatabase database(database_);
+  ItemsDatabase database = open();
   const Transaction now(database, Transaction::Kind::snapshot);
   auto items = database.items(include_closed);
   auto is_here = once_each([this](const std::string& path) { return in_workspace(path); });
@@ -107,7 +117,7 @@ std::vector<BraskItem> ItemLedger::list(bool include_closed) const {
 }
 
 std::optional<BraskItem> ItemLedger::find(const ItemKey& key) const {
-  ItemsDatabase database(database_);
+  ItemsDatabase database = open();
   const Transaction now(database, Transaction::Kind::snapshot);
   auto item = database.find(key);
   if (!item || !in_workspace(*item)) return std::nullopt;
@@ -116,7 +126,7 @@ std::optional<BraskItem> ItemLedger::find(const ItemKey& key) const {
 }
 
 ItemDetail ItemLedger::get(const ItemKey& key) const {
-  ItemsDatabase database(database_);
+  ItemsDatabase database = open();
   const Transaction now(database, Transaction::Kind::snapshot);
   return detail(database, needed(database, key));
 }
@@ -124,7 +134,7 @@ ItemDetail ItemLedger::get(const ItemKey& key) const {
 ItemEventsPage ItemLedger::events(const ItemKey& key, std::optional<std::int64_t> cursor,
                                   std::optional<std::uint32_t> limit, bool descending) const {
   const std::size_t most = std::clamp(limit.value_or(50), 1U, 100U);
-  ItemsDatabase database(database_);
+  ItemsDatabase database = open();
   const std::string id = needed(database, key).id;
   const std::int64_t end = descending ? std::numeric_limits<std::int64_t>::max() : 0;
   ItemEventsPage page;
@@ -156,7 +166,7 @@ ItemDetail ItemLedger::create(const CreateItem& request, const std::string& acto
   }
   item.mail_state = "none";
 
-  ItemsDatabase database(database_);
+  ItemsDatabase database = open();
   Transaction change(database);
   database.insert(item);
   BraskItem made = needed(database, item.id);
@@ -168,7 +178,7 @@ ItemDetail ItemLedger::create(const CreateItem& request, const std::string& acto
 
 ItemDetail ItemLedger::update(const ItemKey& key, const UpdateItem& patch,
                               const std::string& actor) const {
-  ItemsDatabase database(database_);
+  ItemsDatabase database = open();
   Transaction change(database);
   BraskItem item = needed(database, key);
   const ItemStatus before = item.status;
@@ -228,7 +238,7 @@ ItemDetail ItemLedger::close(const ItemKey& key, const CloseItem& request,
   if (!is_closed(request.status)) {
     throw Failure("Closing an item requires done or cancelled status");
   }
-  ItemsDatabase database(database_);
+  ItemsDatabase database = open();
   Transaction change(database);
   BraskItem item = needed(database, key);
   const ItemStatus before = item.status;
@@ -249,7 +259,7 @@ ItemDetail ItemLedger::close(const ItemKey& key, const CloseItem& request,
 ItemDetail ItemLedger::link(const ItemKey& key, const AddItemLink& link,
                             const std::string& actor) const {
   require("target", link.target);
-  ItemsDatabase database(database_);
+  ItemsDatabase database = open();
   Transaction change(database);
   BraskItem item = needed(database, key);
   const std::string now = item_time();
@@ -263,7 +273,7 @@ ItemDetail ItemLedger::link(const ItemKey& key, const AddItemLink& link,
 
 ItemEvent ItemLedger::comment(const ItemKey& key, const ItemComment& comment,
                               const std::string& actor) const {
-  ItemsDatabase database(database_);
+  ItemsDatabase database = open();
   Transaction change(database);
   BraskItem item = needed(database, key);
   if (comment.request_id) {
@@ -288,14 +298,14 @@ ItemEvent ItemLedger::comment(const ItemKey& key, const ItemComment& comment,
 
 std::optional<ItemEvent> ItemLedger::find_comment(const ItemKey& key,
                                                   const std::string& request_id) const {
-  ItemsDatabase database(database_);
+  ItemsDatabase database = open();
   return database.comment(needed(database, key).id, request_id);
 }
 
 void ItemLedger::record_worker(const ItemKey& key, const std::string& worker,
                                const std::string& status, const std::string& body,
                                const JsonObject& metadata) const {
-  ItemsDatabase database(database_);
+  ItemsDatabase database = open();
   Transaction change(database);
   BraskItem item = needed(database, key);
   const std::string now = item_time();

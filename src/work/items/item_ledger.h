@@ -4,10 +4,12 @@
 #pragma once
 
 #include <filesystem>
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
 
+#include "base/async/fair_guarded.h"
 #include "work/items/items_database.h"
 
 namespace brask {
@@ -29,7 +31,9 @@ class ItemLedger {
 
   // The same list for those who are to see one directory alone.
   ItemLedger within(std::filesystem::path workspace) const {
-    return ItemLedger(database_, std::move(workspace));
+    ItemLedger all(database_, std::move(workspace));
+    all.kept_ = kept_;
+    return all;
   }
 
   // Where the files of comments are kept.
@@ -60,12 +64,15 @@ class ItemLedger {
                      const std::string& body, const JsonObject& metadata) const;
 
  private:
+  ItemsDatabase open() const;
   bool in_workspace(const std::string& path) const;
   bool in_workspace(const BraskItem& item) const;
   BraskItem needed(ItemsDatabase& database, const ItemKey& key) const;
 
   const std::filesystem::path database_;
   const std::optional<std::filesystem::path> workspace_;
+  using Kept = FairGuarded<std::optional<ItemsDatabase>>;
+  std::shared_ptr<Kept> kept_ = std::make_shared<Kept>();
 };
 
 }  // namespace brask

@@ -11,7 +11,9 @@
 #include "base/process/process_group.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
+#include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "base/time/rfc3339.h"
 
 namespace brask {
 
@@ -222,6 +224,10 @@ void BackgroundJobs::run(const LiveJob& job, Child child, JobLog log) {
     if (auto line = state->lines.last_filled()) view.last_output_line = std::move(line);
     ended.last_lines = state->lines.last_complete(kToldLines);
     ended.stopped_by_user = state->stopped_by_user;
+    if (status == Status::cancelled && !state->stopped_by_user && state->cut_off) {
+      view.cut_off = state->cut_off;
+      view.is_untold = true;
+    }
   }
   ended.length = std::chrono::floor<std::chrono::seconds>(Clock::now() - job->started);
   ended.view = job->state.lock()->view;
@@ -313,12 +319,67 @@ std::optional<DaemonBackgroundJobView> BackgroundJobs::dismiss(const std::string
   return view;
 }
 
+void BackgroundJobs::cut_off(const std::vector<LiveJob>& jobs, const char* why) {
+  for (const LiveJob& job : jobs) {
+    job->state.lock()->cut_off = why;
+    job->stop.set(true);
+  }
+  for (const LiveJob& job : jobs) wait_for(job->done.until(true));
+}
+
 void BackgroundJobs::stop_all_of(const std::string& errand) const {
   std::vector<LiveJob> jobs;
   for (const auto live = live_.lock(); const auto& [id, job] : *live) jobs.push_back(job);
   std::erase_if(jobs, [&](const LiveJob& job) { return job->state.lock()->view.errand != errand; });
-  for (const LiveJob& job : jobs) job->stop.set(true);
-  for (const LiveJob& job : jobs) stop(job, false);
+  cut_off(jobs, "The work that it belonged to was stopped");
+}
+
+// Tells of a job that was cut off, if nobody has done so yet. Whoever holds its lock is the only
+// one.
+bool BackgroundJobs::note_told(const std::string& id,
+                               const std::function<bool(const EndedJob&)>& tell) {
+  const auto alone = store_.try_lock(id);
+  const auto stored = alone ? store_.find(id) : nullptr;
+  if (!stored || !stored->is_untold) return false;
+  const auto began = from_rfc3339(stored->started_at),
+             ended = from_rfc3339(stored->finished_at.value_or(""));
+  const auto length = began && ended ? *ended - *began : std::chrono::seconds(0);
+  if (!tell({.view = *stored, .length = std::chrono::floor<std::chrono::seconds>(length)})) {
+    return false;
+  }
+  DaemonBackgroundJobView view = *stored;
+  view.is_untold = false;
+  store_.save(view);
+  return true;
+}
+
+void BackgroundJobs::catch_up() {
+  for (const JobStore::Record& job : store_.all()) {
+    // Workers hear of theirs when somebody has them go on.
+    const bool is_theirs = !job->errand.empty() && !job->errand.starts_with("brask-");
+    if (!job->is_untold || job->dismissed || !job->wake_on_complete || is_theirs ||
+        is_blank(job->on_complete_prompt.value_or(""))) {
+      continue;
+    }
+    if (note_told(job->id, [&](const EndedJob& it) { return wake_ups_.tell_late(it); })) {
+      errands_.queue().drain(job->session_id);
+    }
+  }
+}
+
+std::string BackgroundJobs::tell_cut_off(const std::string& session) {
+  std::string told;
+  for (const JobStore::Record& job : store_.all()) {
+    if (job->session_id != session || !job->is_untold) continue;
+    note_told(job->id, [&](const EndedJob& it) {
+      told += fill_in("- {} ({}): {}\n", it.view.title, it.view.id, it.view.cut_off.value_or(""));
+      return true;
+    });
+  }
+  return told.empty() ? ""
+                      : "These background jobs were cut off before they had finished. Nothing may "
+                        "assume that they completed; start them again where they are needed.\n" +
+                            told;
 }
 
 void BackgroundJobs::close() {
@@ -327,8 +388,7 @@ void BackgroundJobs::close() {
   wake_ups_.close();
   std::vector<LiveJob> jobs;
   for (const auto live = live_.lock(); const auto& [id, job] : *live) jobs.push_back(job);
-  for (const LiveJob& job : jobs) job->stop.set(true);
-  for (const LiveJob& job : jobs) wait_for(job->done.until(true));
+  cut_off(jobs, "Brask was closed");
 }
 
 }  // namespace brask

@@ -63,7 +63,17 @@ class BackgroundJobs {
   std::optional<DaemonBackgroundJobView> dismiss(const std::string& id);
 
   // The session has read the end of its job, and needn't be told.
-  void has_read(const DaemonBackgroundJobView& job) { wake_ups_.has_read(job); }
+  void has_read(const DaemonBackgroundJobView& job) {
+    wake_ups_.has_read(job);
+    if (job.is_untold) note_told(job.id, [](const auto&) { return true; });
+  }
+
+  // Wakes the sessions whose jobs were cut off with an earlier process, and that wanted to go on
+  // then. Each once.
+  void catch_up();
+  // Says which jobs of a session were cut off, and that it doesn't know of. Empty when it knows
+  // all.
+  std::string tell_cut_off(const std::string& session);
 
   // How many jobs this process runs, and whether that is one of them.
   std::size_t running() const { return live_.lock()->size(); }
@@ -87,6 +97,7 @@ class BackgroundJobs {
     DaemonBackgroundJobView view;
     JobLines lines;
     bool stopped_by_user = false;
+    std::optional<std::string> cut_off = {};  // why, if it is
   };
   struct Live {
     explicit Live(State state, FileLock log_lock)
@@ -107,7 +118,9 @@ class BackgroundJobs {
   // Gives the end of the command; nothing when it was stopped.
   std::optional<ExitStatus> follow(Live& job, Child& child, JobLog& log) const;
   DaemonBackgroundJobView stop(const LiveJob& job, bool by_user) const;
+  static void cut_off(const std::vector<LiveJob>& jobs, const char* why);
   void stop_all_of(const std::string& errand) const;
+  bool note_told(const std::string& id, const std::function<bool(const EndedJob&)>& tell);
 
   const JobStore store_;
   Errands& errands_;

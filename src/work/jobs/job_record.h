@@ -40,6 +40,9 @@ struct DaemonBackgroundJobView {
   std::optional<std::string> shell;
   bool dismissed = false;  // the user doesn't want to see it any more
   std::string errand;      // that has begun it, if any has
+  // Why it was cut off, when that has nothing to do with it: "Brask was closed".
+  std::optional<std::string> cut_off;
+  bool is_untold = false;  // its session doesn't know of that yet
 
   bool is_running() const { return status == BackgroundJobStatus::running; }
 
@@ -66,6 +69,8 @@ struct DaemonBackgroundJobView {
     f("shell", it.shell);
     f("dismissed", it.dismissed, required);
     f("errand", it.errand, omit_if(it.errand.empty()));
+    f("cutOff", it.cut_off);
+    f("untold", it.is_untold, omit_if(!it.is_untold));
   }
 };
 

@@ -71,8 +71,10 @@ JobStore::Record JobStore::settled(Record record) const {
   if (!record || !record->is_running()) return record;
   DaemonBackgroundJobView ended = *record;
   ended.status = BackgroundJobStatus::failed;
+  ended.finished_at = ended.updated_at;  // nobody knows of it any later
   ended.updated_at = job_time();
-  ended.finished_at = ended.updated_at;
+  ended.cut_off = "Brask has ended while it ran";
+  ended.is_untold = true;
   save(ended);
   return std::make_shared<const DaemonBackgroundJobView>(std::move(ended));
 }

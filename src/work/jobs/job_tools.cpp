@@ -142,7 +142,11 @@ class JobToolsExtension final : public KernelExtension {
   }
 
   void before_turn(BeforeTurnCtx& turn) override {
-    if (!workspace_ || only_reads_ == turn.only_reads) return;
+    if (!workspace_) return;
+    if (std::string told = jobs_.tell_cut_off(session_); !told.empty()) {
+      turn.extra_context.push_back(std::move(told));
+    }
+    if (only_reads_ == turn.only_reads) return;
     only_reads_ = turn.only_reads;
     turn.tools.emplace();
     for (const JobToolEntry& each : kTools) {

@@ -35,11 +35,13 @@ std::string build_header(const EndedJob& job) {
   constexpr const char* kHeaders[] = {"Update", "Completed", "Failed", "Cancelled"};
   const DaemonBackgroundJobView& view = job.view;
   return fill_in(
-      "[Brask Background Job {}]\nTitle: {}\nJob ID: {}\nStatus: {} (exit code: {}, duration: {})\n"
-      "Log file: {}\n",
-      kHeaders[static_cast<std::size_t>(view.status)], view.title, view.id, to_word(view.status),
-      view.exit_code ? std::to_string(*view.exit_code) : "unknown", format_job_duration(job.length),
-      view.log_path);
+             "[Brask Background Job {}]\nTitle: {}\nJob ID: {}\nStatus: {} (exit code: {}, "
+             "duration: {})\n"
+             "Log file: {}\n",
+             kHeaders[static_cast<std::size_t>(view.status)], view.title, view.id,
+             to_word(view.status), view.exit_code ? std::to_string(*view.exit_code) : "unknown",
+             format_job_duration(job.length), view.log_path) +
+         (view.cut_off ? "Reason: " + *view.cut_off + "\n" : "");
 }
 
 std::string build_instruction(const EndedJob& job) {
@@ -164,12 +166,14 @@ bool JobWakeUps::knows(const std::string& session) const {
   return find_session(session, "").has_value();
 }
 
-bool JobWakeUps::deliver(const EndedJob& job) {
+bool JobWakeUps::deliver(const EndedJob& job, const std::string& late_id) {
   const DaemonBackgroundJobView& view = job.view;
   const auto scope = find_session(view.session_id, view.workspace_path);
   if (!scope) return false;
-  const std::string notice(view.status == Status::cancelled ? kCancelledNotice : "");
-  BraskTurnQueuePrompt prompt{.id = new_uuid(),
+  if (!late_id.empty() && errands_.queue().has(late_id)) return true;
+  const bool is_cancelled = view.status == Status::cancelled || !late_id.empty();
+  const std::string notice(is_cancelled ? kCancelledNotice : "");
+  BraskTurnQueuePrompt prompt{.id = late_id.empty() ? new_uuid() : late_id,
                               .session_id = view.session_id,
                               .content = build_wake_prompt(job) + notice,
                               .mode = "queue",
@@ -184,7 +188,7 @@ bool JobWakeUps::deliver(const EndedJob& job) {
                               .brief = build_header(job) + build_instruction(job) + notice};
   if (const auto errand = errands_.find(view.errand)) prompt.set_errand(*errand);
   try {
-    return errands_.queue().add_if(prompt, [&] { return is_expected(view); });
+    return errands_.queue().add_if(prompt, [&] { return !late_id.empty() || is_expected(view); });
   } catch (const Failure& failure) {
     log_warning("jobs",
                 fill_in("Daemon background job {} wakeup delivery failed for session {}: {}",

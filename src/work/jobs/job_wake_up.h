@@ -52,6 +52,9 @@ class JobWakeUps {
   // TurnQueue::drain() starts that prompt.
   bool tell(const EndedJob& job);
 
+  // The same for a job that was cut off with an earlier process.
+  bool tell_late(const EndedJob& job) { return deliver(job, "cut-off-" + job.view.id); }
+
   // Whether there is a session of that id that could be told anything, also one that has no stored
   // record.
   bool knows(const std::string& session) const;
@@ -68,7 +71,7 @@ class JobWakeUps {
   bool is_expected(const DaemonBackgroundJobView& job) const;
   std::optional<SessionScope> find_session(const std::string& session,
                                            const std::string& workspace_path) const;
-  bool deliver(const EndedJob& job);
+  bool deliver(const EndedJob& job, const std::string& late_id = "");
 
   SessionStore& sessions_;
   Errands& errands_;

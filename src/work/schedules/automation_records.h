@@ -168,6 +168,7 @@ struct AutomationRun {
   std::optional<AutomationEvent> event;  // without its payload
   std::int64_t started_at_ms = 0;
   std::int64_t finished_at_ms = 0;
+  std::optional<std::string> turn_id = {};  // with which an agent has answered the prompt
 
   static void fields(auto& f, auto& it) {
     f("id", it.id, required);
@@ -179,6 +180,7 @@ struct AutomationRun {
     f("event", it.event);
     f("startedAtMs", it.started_at_ms, required);
     f("finishedAtMs", it.finished_at_ms, required);
+    f("turnId", it.turn_id);
   }
 };
 
@@ -209,6 +211,7 @@ struct StoredAutomation {
   std::optional<std::string> webhook_secret_hash;
   std::optional<std::int64_t> next_run_at_ms;
   std::optional<std::int64_t> last_run_at_ms;
+  JsonObject others;  // of newer versions
 
   static void fields(auto& f, auto& it) {
     f("id", it.id, required);
@@ -223,6 +226,7 @@ struct StoredAutomation {
     f("webhookSecretHash", it.webhook_secret_hash);
     f("nextRunAtMs", it.next_run_at_ms);
     f("lastRunAtMs", it.last_run_at_ms);
+    f.others(it.others);
   }
 
   // As the application gets it.
@@ -238,7 +242,8 @@ struct AutomationsPersistedState {
   std::uint32_t version = 1;
   std::int64_t next_run_id = 1;
   ReadableItems<StoredAutomation> automations;
-  std::vector<AutomationRun> runs;                         // the oldest first
+  std::vector<AutomationRun> runs;                         // that are over, the oldest first
+  std::vector<AutomationRun> running;                      // that have yet to get their numbers
   std::map<std::string, std::vector<std::string>> claims;  // events that each automation has had
 
   static void fields(auto& f, auto& it) {
@@ -246,6 +251,7 @@ struct AutomationsPersistedState {
     f("nextRunId", it.next_run_id);
     f("automations", it.automations);
     f("runs", it.runs);
+    f("running", it.running, omit_if(it.running.empty()));
     f("claims", it.claims);
   }
 

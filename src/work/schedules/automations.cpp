@@ -236,9 +236,9 @@ std::optional<std::string> Automations::wake_item(const StoredAutomation& automa
   }
 }
 
-void Automations::record(std::vector<AutomationRun>& runs,
-                         const std::vector<StoredAutomation>& due) {
-  if (runs.empty()) return;
+void Automations::note_begin(const std::vector<AutomationRun>& runs,
+                             const std::vector<StoredAutomation>& due) {
+  if (due.empty()) return;
   const std::int64_t now = unix_milliseconds();
   change([&](AutomationsPersistedState& state) {
     for (const StoredAutomation& it : due) {
@@ -249,7 +249,18 @@ void Automations::record(std::vector<AutomationRun>& runs,
       if (runs_once(automation->input.trigger)) automation->input.enabled = false;
       automation->next_run_at_ms = next_run_of(*automation, now);
     }
+    state.running.insert(state.running.end(), runs.begin(), runs.end());
+    return 0;
+  });
+}
+
+void Automations::record(std::vector<AutomationRun>& runs) {
+  if (runs.empty()) return;
+  change([&](AutomationsPersistedState& state) {
     for (AutomationRun& run : runs) {
+      if (run.turn_id) {
+        std::erase_if(state.running, [&](const auto& it) { return it.turn_id == run.turn_id; });
+      }
       if (state.find(run.automation_id)) state.add(run);  // nobody has deleted it meanwhile
     }
     return 0;

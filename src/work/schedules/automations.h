@@ -51,9 +51,13 @@ class Automations {
   std::optional<std::string> wake_item(const StoredAutomation& automation,
                                        const std::string& message,
                                        const std::optional<std::string>& request_id);
-  // What became of runs, which get their numbers. Those that were due for them are so again at
-  // their next time only.
-  void record(std::vector<AutomationRun>& runs, const std::vector<StoredAutomation>& due = {});
+  // What became of runs, which get their numbers.
+  void record(std::vector<AutomationRun>& runs);
+
+  // These have begun. The automations that were due for them are so again at their next time only.
+  void note_begin(const std::vector<AutomationRun>& runs, const std::vector<StoredAutomation>& due);
+  // The runs that haven't ended, as far as anybody knows.
+  std::vector<AutomationRun> running() const { return file_.get()->running; }
 
   // Does for all automations what the event sets off, and gives the runs. An event that an
   // automation has had before sets off nothing there.

@@ -70,6 +70,7 @@ struct CronJob {
   std::int64_t config_updated_at_ms = 0;
   std::int64_t updated_at_ms = 0;
   CronJobState state;
+  JsonObject others;  // of newer versions
 
   static void fields(auto& f, auto& it) {
     f("id", it.id, required);
@@ -83,6 +84,7 @@ struct CronJob {
     f("configUpdatedAtMs", it.config_updated_at_ms, required);
     f("updatedAtMs", it.updated_at_ms, required);
     f("state", it.state);
+    f.others(it.others);
   }
 };
 

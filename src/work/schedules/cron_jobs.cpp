@@ -199,6 +199,15 @@ void CronJobs::skip(const std::vector<CronJob>& jobs, std::int64_t now) {
   });
 }
 
+void CronJobs::hold_up(const std::string& id, const std::string& run_id, const std::string& what) {
+  file_.change([&](CronJobsFile& file) {
+    const auto job = std::ranges::find(file.jobs, id, &CronJob::id);
+    if (job == file.jobs.end() || job->state.active_turn_id != run_id) return;
+    job->state.last_error = filled(what);
+  });
+  tell("stateChanged", id);
+}
+
 void CronJobs::finish(const CronJob& job, const std::string& run_id, std::int64_t triggered,
                       CronJobRunStatus status, const std::optional<std::string>& error) {
   const std::int64_t now = unix_milliseconds();

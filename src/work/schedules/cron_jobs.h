@@ -45,6 +45,8 @@ class CronJobs {
   std::vector<CronJob> running() const;
   // When the next job is due, if any is.
   std::optional<std::int64_t> next_run() const;
+  // What a run waits for stands in the record as long as it does.
+  void hold_up(const std::string& id, const std::string& run_id, const std::string& what);
   // How a run has ended that began at `triggered`. Never fails.
   void finish(const CronJob& job, const std::string& run_id, std::int64_t triggered,
               CronJobRunStatus status, const std::optional<std::string>& error);

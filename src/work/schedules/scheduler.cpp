@@ -8,7 +8,8 @@
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/time/wall_clock.h"
-#include "work/schedules/scheduled_prompt.h"
+#include "sessions/store/turn_repair.h"
+#include "work/workers/watched_errand.h"
 
 namespace brask {
 
@@ -71,48 +72,51 @@ Duration Scheduler::until_next() const {
   return std::clamp<Duration>(left, kShortestPause, kLongestPause);
 }
 
-void Scheduler::run_due(TaskGroup<>& runs) {
+void Scheduler::run_due(TaskGroup<>& tasks) {
   const std::int64_t now = unix_milliseconds();
   attempt([&] {
     auto due = jobs_.due(now);
-    if (due.empty()) return;
     const auto behind = std::ranges::stable_partition(
-        due, [&](const CronJob& job) { return !has_run_in_line(job); });
+        due, [&](const CronJob& job) { return !is_in_line(job.state.active_turn_id, job.target); });
     jobs_.skip({behind.begin(), behind.end()}, now);
     due.erase(behind.begin(), behind.end());
-    const auto beginning = std::make_shared<Beginning>();
-    beginning->missing.set(due.size());
-    attempt([&] {
-      for (const CronJob& job : due) {
-        runs.spawn([this, job, now, beginning] { run(job, now, *beginning); });
-      }
-      wait_any(beginning->missing.until(0), at(after(kLongestBeginning)));
-      jobs_.note_begin(due, now);
-    });
-    beginning->noted.set(true);  // in any case, since they wait for it
+    std::vector<Run> runs;
+    for (const CronJob& job : due) runs.push_back(run_of(job, run_id_of(job), now));
+    begin(tasks, std::move(runs), [&] { jobs_.note_begin(due, now); });
   });
   attempt([&] {
     const auto due = automations_.due(now);
-    if (due.empty()) return;
-    std::vector<Task<AutomationRun>> starts;
+    const auto running = automations_.running();
+    std::vector<Run> runs;
+    std::vector<AutomationRun> records;
     for (const StoredAutomation& automation : due) {
-      starts.push_back(spawn([this, automation, now] { return run(automation, now); }));
+      const auto last = std::ranges::find(running, automation.id, &AutomationRun::automation_id);
+      if (last != running.end() && is_in_line(last->turn_id, automation.input.target)) continue;
+      const std::string kind(trigger_kind(automation.input.trigger));
+      // Who switches one on again whose time is over wants another run.
+      const std::int64_t time = std::max(*automation.next_run_at_ms, automation.updated_at_ms);
+      records.push_back({.automation_id = automation.id,
+                         .dedupe_key = fill_in("{}:{}", kind, now),
+                         .trigger_kind = kind,
+                         .started_at_ms = now,
+                         .turn_id = fill_in("brask-automation-{}-{}", automation.id, time)});
+      runs.push_back(run_of(automation, records.back()));
     }
-    std::vector<AutomationRun> begun;
-    for (auto& start : starts) begun.push_back(start.join());
-    automations_.record(begun, due);
+    begin(tasks, std::move(runs), [&] { automations_.note_begin(records, due); });
   });
 }
 
-// Whether the last run of a job for a chat still waits there for its turn.
-bool Scheduler::has_run_in_line(const CronJob& job) const {
-  const auto* const target = job.target.as<SessionTarget>();
-  const auto& last = job.state.active_turn_id;
-  if (!target || !last) return false;
-  const auto active = find_(target->session_id)->active_turn();
-  if (!active || active == last) return false;
+// Whether the last run still waits for its turn, or for its machine: then the next has to.
+bool Scheduler::is_in_line(const std::optional<std::string>& run_id,
+                           const CronJobTarget& target) const {
+  if (!run_id) return false;
+  if (errands_.queue().has_prompts_of(*run_id)) return true;
+  const auto* const chat = target.as<SessionTarget>();
+  if (!chat) return false;
+  const auto active = find_(chat->session_id)->active_turn();
+  if (!active || active == run_id) return false;
   const auto errand = errands_.errand_of(*active);  // which may have gone on in other turns
-  return !errand || errand->id != *last;
+  return !errand || errand->id != *run_id;
 }
 
 std::filesystem::path Scheduler::lock_of(const std::string& run_id) const {
@@ -125,117 +129,165 @@ std::optional<FileLock> Scheduler::hold(const std::string& run_id) const {
   return FileLock::try_acquire(lock_of(run_id));
 }
 
+Scheduler::Run Scheduler::run_of(const CronJob& job, const std::string& run_id,
+                                 std::int64_t began) {
+  const auto finish = [this, job, run_id, began](const TurnResult& result) {
+    using enum CronJobRunStatus;
+    jobs_.finish(job, run_id, began,
+                 result.end == TurnResult::End::failed      ? error
+                 : result.end == TurnResult::End::completed ? ok
+                                                            : cancelled,
+                 // The agent's last words are of interest only when they say what went wrong.
+                 result.end == TurnResult::End::completed ? std::nullopt : filled(result.text));
+  };
+  const auto held_up = [this, id = job.id, run_id](const std::string& what) {
+    jobs_.hold_up(id, run_id, what);
+  };
+  return {{.run_id = run_id, .name = job.name, .text = job.payload.text, .target = job.target},
+          finish,
+          held_up};
+}
+
+Scheduler::Run Scheduler::run_of(const StoredAutomation& automation, const AutomationRun& run) {
+  const bool has_item = automation.input.item_id.has_value();
+  const std::string turn = run.turn_id.value();
+  const auto finish = [this, automation, run, turn, has_item](const TurnResult& result) {
+    AutomationRun ended = run;
+    ended.finished_at_ms = unix_milliseconds();
+    const auto fail = [&](const std::string& fault) {
+      ended.status = AutomationRunStatus::failed;
+      ended.detail = ended.detail ? *ended.detail + "; " + fault : fault;
+    };
+    const auto wake = [&](const std::string& message, const std::string& request) {
+      const auto fault = automations_.wake_item(automation, message, request);
+      if (fault) fail("wake failed: " + *fault);
+    };
+    // Of what the item hears a second time, the first counts.
+    if (has_item) wake(message_of(automation), run.trigger_kind + "-" + turn);
+    if (result.end != TurnResult::End::completed) {
+      const std::string fault = filled(result.text).value_or("The turn was cancelled");
+      fail(fault);
+      if (has_item) {
+        wake(fill_in("[Automation {}] Failed: {}", automation.id, fault), "failed-" + turn);
+      }
+    }
+    std::vector<AutomationRun> all = {ended};
+    attempt([&] { automations_.record(all); });
+  };
+  if (has_item) {
+    automations_.wake_item(automation, message_of(automation), run.trigger_kind + "-" + turn);
+  }
+  return {{.run_id = turn,
+           .name = automation.input.name,
+           .text = automation.input.prompt,
+           .target = automation.input.target},
+          finish};
+}
+
+// Begins runs together, and notes that when they would survive a crash.
+void Scheduler::begin(TaskGroup<>& tasks, std::vector<Run> runs,
+                      const std::function<void()>& note) {
+  const auto beginning = std::make_shared<Beginning>();
+  beginning->missing.set(runs.size());
+  // In any case, since they wait for it.
+  const std::shared_ptr<void> noted(nullptr, [&](void*) { beginning->noted.set(true); });
+  attempt([&] {
+    for (Run& run : runs) {
+      tasks.spawn([this, run = std::move(run), beginning] {
+        std::optional<FileLock> alive;
+        attempt([&] { alive = hold(run.prompt.run_id); });
+        bool has_begun = false;
+        const auto begun = [&] {
+          if (std::exchange(has_begun, true)) return;
+          beginning->missing.update([](std::size_t& count) { --count; });
+        };
+        const auto finish = [&](const TurnResult& result) {
+          begun();
+          wait_for(beginning->noted.until(true));
+          run.finish(result);
+        };
+        carry_out({run.prompt, finish, run.held_up}, begun);
+      });
+    }
+    wait_any(beginning->missing.until(0), at(after(kLongestBeginning)));
+    note();
+  });
+}
+
 // Runs that have begun in a process that is gone. If the session had no time for one yet, it goes
 // on here.
-void Scheduler::take_over(TaskGroup<>& runs) {
+void Scheduler::take_over(TaskGroup<>& tasks) {
+  const auto go_on = [&](const std::string& run_id, const auto& find_run) {
+    auto alone = hold(run_id);
+    if (!alone) return;
+    std::optional<Run> run = find_run();  // it may just have ended
+    if (!run) return;
+    tasks.spawn([this, run = *std::move(run), alone = std::move(alone)] { carry_out(run, [] {}); });
+  };
   for (const CronJob& job : jobs_.running()) {
     const std::string run_id = *job.state.active_turn_id;
-    auto alone = hold(run_id);
-    if (!alone) continue;
-    // The run may just have ended.
-    const auto still = jobs_.running();
-    const auto now = std::ranges::find(still, job.id, &CronJob::id);
-    if (now == still.end() || now->state.active_turn_id != run_id) continue;
-    runs.spawn([this, job, run_id, alone = std::move(alone)] {
-      const std::int64_t began = job.state.last_run_started_at_ms.value_or(unix_milliseconds());
-      try {
-        finish(job, run_id, began, run(job, run_id, [] {}));
-      } catch (const Cancelled&) {
-        const CancelShield shield;
-        finish(job, run_id, began, {TurnResult::End::cancelled, {}});
-        throw;
+    go_on(run_id, [&]() -> std::optional<Run> {
+      const auto still = jobs_.running();
+      const auto now = std::ranges::find(still, job.id, &CronJob::id);
+      if (now == still.end() || now->state.active_turn_id != run_id) return std::nullopt;
+      return run_of(job, run_id, job.state.last_run_started_at_ms.value_or(unix_milliseconds()));
+    });
+  }
+  for (const AutomationRun& run : automations_.running()) {
+    go_on(run.turn_id.value_or(""), [&]() -> std::optional<Run> {
+      const auto still = automations_.running();
+      const auto all = automations_.list();
+      const auto automation = std::ranges::find(all, run.automation_id, &StoredAutomation::id);
+      if (automation == all.end() ||
+          std::ranges::find(still, run.turn_id, &AutomationRun::turn_id) == still.end()) {
+        return std::nullopt;
       }
+      return run_of(*automation, run);
     });
   }
 }
 
-// The agent's last words are of interest only when they say what went wrong.
-TurnResult Scheduler::run(const CronJob& job, const std::string& run_id,
-                          const std::function<void()>& begun) {
-  try {
-    auto [session, prompt] = address(
-        {.run_id = run_id, .name = job.name, .text = job.payload.text, .target = job.target},
-        sessions_, events_);
-    // If a process has begun it that is dead by now, the run was cut short.
-    if (has_begun(*find_(session, prompt.agent_type.value_or("")), prompt.turn_id)) {
-      return {TurnResult::End::cancelled, {}};
-    }
-    return errands_.run(session, std::move(prompt), {.accepted = begun});
-  } catch (const std::exception& failure) {
-    return {TurnResult::End::failed, failure.what()};
-  }
-}
-
-void Scheduler::finish(const CronJob& job, const std::string& run_id, std::int64_t began,
-                       const TurnResult& result) {
-  using enum CronJobRunStatus;
-  const bool failed = result.end == TurnResult::End::failed;
-  jobs_.finish(job, run_id, began,
-               failed                                     ? error
-               : result.end == TurnResult::End::completed ? ok
-                                                          : cancelled,
-               failed ? std::optional(result.text) : std::nullopt);
-  std::error_code ignored;
-  std::filesystem::remove(lock_of(run_id), ignored);  // nobody will ask for it any more
-}
-
-void Scheduler::run(const CronJob& job, std::int64_t now, Beginning& beginning) {
-  const std::string run_id = run_id_of(job);
-  std::optional<FileLock> alive;
-  attempt([&] { alive = hold(run_id); });
-  bool has_begun = false;
-  const auto begin = [&] {
-    if (std::exchange(has_begun, true)) return;
-    beginning.missing.update([](std::size_t& count) { --count; });
+// Whoever dies meanwhile leaves the run to the next process.
+void Scheduler::carry_out(const Run& run, const std::function<void()>& accepted) {
+  const auto finish = [&](const TurnResult& result) {
+    run.finish(result);
+    std::error_code ignored;
+    std::filesystem::remove(lock_of(run.prompt.run_id),
+                            ignored);  // nobody will ask for it any more
   };
   try {
-    const TurnResult result = run(job, run_id, begin);
-    begin();
-    wait_for(beginning.noted.until(true));
-    finish(job, run_id, now, result);
+    finish(this->run(run, accepted));
   } catch (const Cancelled&) {
     const CancelShield shield;
-    finish(job, run_id, now, {TurnResult::End::cancelled, {}});
+    const auto* const chat = run.prompt.target.as<SessionTarget>();
+    const auto conversation = find_(chat ? chat->session_id : run.prompt.run_id);
+    if (has_begun(*conversation, run.prompt.run_id)) {
+      finish({TurnResult::End::cancelled, "Brask was closed"});
+    }
     throw;
   }
 }
 
-AutomationRun Scheduler::run(const StoredAutomation& automation, std::int64_t now) {
-  const std::string kind(trigger_kind(automation.input.trigger));
-  // Who switches one on again whose time is over wants another run.
-  const std::int64_t time = std::max(*automation.next_run_at_ms, automation.updated_at_ms);
-  const std::string run_id = fill_in("{}-{}", automation.id, time);
-  AutomationRun run{.automation_id = automation.id,
-                    .dedupe_key = fill_in("{}:{}", kind, now),
-                    .trigger_kind = kind,
-                    .started_at_ms = now};
-  const auto fail = [&](const std::string& fault) {
-    run.status = AutomationRunStatus::failed;
-    run.detail = run.detail ? *run.detail + "; " + fault : fault;
-  };
-  if (automation.input.item_id) {
-    const auto fault =
-        automations_.wake_item(automation, message_of(automation), kind + "-" + run_id);
-    if (fault) fail("wake failed: " + *fault);
-  }
+TurnResult Scheduler::run(const Run& run, const std::function<void()>& accepted) {
   try {
-    auto [session, prompt] = address({.run_id = "brask-automation-" + run_id,
-                                      .name = automation.input.name,
-                                      .text = automation.input.prompt,
-                                      .target = automation.input.target},
-                                     sessions_, events_);
-    const bool begun = within(kLongestBeginning, [&] {
-      // What waits in the queue is safe there, whoever has put it in.
-      if (errands_.queue().has(prompt.turn_id)) return;
-      const auto conversation = find_(session, prompt.agent_type.value_or(""));
-      if (!has_begun(*conversation, prompt.turn_id)) errands_.leave(session, std::move(prompt));
-    });
-    if (!begun) fail("dispatch failed: the session doesn't answer");
+    auto [session, prompt] = address(run.prompt, sessions_, events_);
+    if (has_begun(*find_(session, prompt.agent_type.value_or("")), prompt.turn_id)) {
+      // By a process that is dead by now.
+      const auto receipt =
+          read_turn_receipt(sessions_.engine_sessions() / session, session, prompt.turn_id);
+      if (!receipt) return {TurnResult::End::cancelled, "Brask has ended in the middle of it"};
+      return {receipt->status == to_word(TerminalStatus::completed)   ? TurnResult::End::completed
+              : receipt->status == to_word(TerminalStatus::cancelled) ? TurnResult::End::cancelled
+                                                                      : TurnResult::End::failed,
+              receipt->error.value_or("")};
+    }
+    ErrandWatcher watcher;
+    watcher.accepted = accepted;
+    watcher.held_up = run.held_up;
+    return run_watched(errands_, events_, session, std::move(prompt), watcher);
   } catch (const std::exception& failure) {
-    fail(std::string("dispatch failed: ") + failure.what());
+    return {TurnResult::End::failed, failure.what()};
   }
-  run.finished_at_ms = unix_milliseconds();
-  return run;
 }
 
 }  // namespace brask

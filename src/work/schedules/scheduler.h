@@ -16,6 +16,7 @@
 #include "sessions/store/session_store.h"
 #include "work/schedules/automations.h"
 #include "work/schedules/cron_jobs.h"
+#include "work/schedules/scheduled_prompt.h"
 
 namespace brask {
 
@@ -38,10 +39,18 @@ class Scheduler {
   void start() {
     role_.start([this] { keep_time(); });
   }
-  // Stops the runs of cron jobs, which count as cancelled.
+  // Stops all runs. Whose turn has begun counts as cancelled; the others go on with the next
+  // process.
   void stop() { role_.stop(); }
 
  private:
+  // One run of a cron job or of an automation.
+  struct Run {
+    ScheduledPrompt prompt;
+    std::function<void(const TurnResult& result)> finish;  // notes how it has ended
+    // Notes what it waits for, and nothing when it goes on.
+    std::function<void(const std::string& what)> held_up = [](const auto&) {};
+  };
   // What runs have to know of each other that begin together.
   struct Beginning {
     Watched<std::size_t> missing;  // those that have yet to begin
@@ -50,15 +59,15 @@ class Scheduler {
 
   void keep_time();
   void run_due(TaskGroup<>& runs);
-  bool has_run_in_line(const CronJob& job) const;
+  void begin(TaskGroup<>& tasks, std::vector<Run> runs, const std::function<void()>& note);
   void take_over(TaskGroup<>& runs);
-  void run(const CronJob& job, std::int64_t now, Beginning& beginning);
-  TurnResult run(const CronJob& job, const std::string& run_id, const std::function<void()>& begun);
-  void finish(const CronJob& job, const std::string& run_id, std::int64_t began,
-              const TurnResult& result);
+  void carry_out(const Run& run, const std::function<void()>& accepted);
+  TurnResult run(const Run& run, const std::function<void()>& accepted);
+  bool is_in_line(const std::optional<std::string>& run_id, const CronJobTarget& target) const;
+  Run run_of(const CronJob& job, const std::string& run_id, std::int64_t began);
+  Run run_of(const StoredAutomation& automation, const AutomationRun& run);
   std::filesystem::path lock_of(const std::string& run_id) const;
   std::optional<FileLock> hold(const std::string& run_id) const;
-  AutomationRun run(const StoredAutomation& automation, std::int64_t now);
   Duration until_next() const;
 
   const std::filesystem::path lock_;

@@ -231,7 +231,7 @@ TEST_F(SchedulerTest, TellsAnItemOfItsAutomation) {
       if (changed["reason"] == "runRecorded") return changed["count"];
     }
   };
-  EXPECT_EQ(next_runs(), 2);
+  for (int run = 0; run < 2; ++run) EXPECT_EQ(next_runs(), 1);
 
   EXPECT_EQ(process.items.get(ItemKey(item)).events.back().body,
             "[Automation " + id + "] Wait timer elapsed (paint)\n\nIs it dry?");

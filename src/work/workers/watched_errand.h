@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -12,17 +13,31 @@ namespace brask {
 // What an ErrandListener hears comes from another task.
 struct ErrandWatcher : ErrandListener {
   // The agent has said something.
-  std::function<void(std::string_view text)> said;
+  std::function<void(std::string_view text)> said = [](const auto&) {};
   // Whether an event of the errand's turns tells of progress.
   std::function<bool(const HostEvent& event)> is_progress = [](const auto&) { return false; };
   // There was progress: at most once in two seconds, and at the end.
   std::function<void()> went_on = [] {};
+  // Nothing goes on before somebody answers: the user, or the model's service. Says what it waits
+  // for, and nothing when it goes on.
+  std::function<void(const std::string& what)> held_up = [](const auto&) {};
   // Asked every ten seconds. When it says no, the errand is cancelled.
   std::function<bool()> may_go_on = [] { return true; };
 };
 
-// As Errands::run().
-TurnResult run_watched(Errands& errands, const EventBus& events, const std::string& session_id,
-                       ConversationPrompt prompt, const ErrandWatcher& watcher);
+// For whoever goes on with work that was interrupted: what stands where he works, and which
+// background jobs were cut off. Both may be empty.
+std::string tell_interruption(const std::string& directory, const std::optional<std::string>& base,
+                              const std::string& jobs);
+
+struct WatchedResult : TurnResult {
+  // It has failed since the model's service couldn't be reached, or had no time. That may change.
+  bool may_pass = false;
+};
+
+// As Errands::run(). Nobody may be there who could cancel, so a model's service that doesn't answer
+// is waited for ten minutes.
+WatchedResult run_watched(Errands& errands, const EventBus& events, const std::string& session_id,
+                          ConversationPrompt prompt, const ErrandWatcher& watcher);
 
 }  // namespace brask

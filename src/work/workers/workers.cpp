@@ -18,9 +18,8 @@
 #include "base/time/rfc3339.h"
 #include "models/engine_settings.h"
 #include "sessions/records/session_id.h"
-#include "work/items/item_commands.h"
+#include "work/workers/item_notes.h"
 #include "work/workers/terminal_provider_error.h"
-#include "work/workers/watched_errand.h"
 
 namespace brask {
 
@@ -38,7 +37,7 @@ std::string title_of(const WorkerStartRequest& request) {
   return excerpt(split_lines(*prompt).front(), kLongestTitle);
 }
 
-void finish(WorkerSummaryView& view, const TurnResult& last) {
+void finish(WorkerSummaryView& view, const WatchedResult& last) {
   std::string report(trim(last.text));
   switch (last.end) {
     case TurnResult::End::completed:
@@ -50,7 +49,7 @@ void finish(WorkerSummaryView& view, const TurnResult& last) {
       report = "Worker cancelled";
       break;
     case TurnResult::End::failed:
-      view.status = "failed";
+      view.status = last.may_pass ? "interrupted" : "failed";
   }
   view.last_report = worker_report(report);
 }
@@ -101,7 +100,6 @@ WorkerSummaryView Workers::start(const WorkerStartRequest& request, bool begins_
     if (!view.worktree_path) {
       throw Failure("Isolated worker requires a Git 'workspaceRoot' or 'worktreePath'");
     }
-    const CancelShield shield;  // nobody would know of the working tree otherwise
     worktree = worktrees_.create({.place = *view.worktree_path,
                                   .worker_id = view.id,
                                   .branch = view.branch.value_or(view.title),
@@ -116,7 +114,7 @@ WorkerSummaryView Workers::start(const WorkerStartRequest& request, bool begins_
   }
   save(stored);
   events_.emit("brask://worker-updated", to_json(made));
-  tell_item(made);
+  tell_item(items_, events_, made);
   if (prompt || begins_with_title) tell(made.id, prompt.value_or(made.title));
   return made;
 }
@@ -197,10 +195,12 @@ std::optional<WorkerSummaryView> Workers::send(const std::string& id, const std:
                                                const std::string& mode) {
   if (others_ && OtherWorkers::has(id)) return others_->send(id, content, mode);
   if (!take_over(id)) return std::nullopt;
-  std::string session, errand;
+  std::string session, errand, words = content;
+  std::optional<StoredWorker> interrupted;
   {
     const auto all = workers_.lock();
     const Worker& worker = all->at(id);
+    if (worker.it.view.status == "interrupted") interrupted = worker.it;
     session = worker.it.session_id;
     if (worker.run && !worker.it.view.is_over()) errand = worker.errand;
   }
@@ -214,7 +214,11 @@ std::optional<WorkerSummaryView> Workers::send(const std::string& id, const std:
         fill_in("Failed to {} kernel worker {}: {}", mode, id, std::string(failure.what())));
   }
   // Where no turn takes it, the worker gets to hear it in one of its own.
-  if (!is_heard && !tell(id, content)) return std::nullopt;
+  if (interrupted) {
+    const auto tree = interrupted->worktree();
+    words += tell_interruption(tree ? tree->path : "", interrupted->base_commit, "");
+  }
+  if (!is_heard && !tell(id, words)) return std::nullopt;
   add_text(id, fill_in("\n[{}] {}\n", mode, content));
   return change(id, [&](WorkerSummaryView& view) {
     if (view.is_over()) return;  // it was quick
@@ -228,7 +232,7 @@ bool Workers::stop(const std::string& id, const std::string& reason) {
   // Whoever begins it is the only one who knows of the working tree.
   const CancelShield shield;
   if (!take_over(id)) return false;
-  std::string session;
+  std::string session, title;
   std::optional<WorkerWorktree> worktree;
   Task<> run;
   {
@@ -236,6 +240,7 @@ bool Workers::stop(const std::string& id, const std::string& reason) {
     Worker& worker = all->at(id);
     if (worker.it.view.is_over() || std::exchange(worker.is_stopping, true)) return false;
     session = worker.it.session_id;
+    title = worker.it.view.title;
     worktree = worker.it.worktree();
     run = std::move(worker.run);
   }
@@ -244,7 +249,9 @@ bool Workers::stop(const std::string& id, const std::string& reason) {
   if (worktree) {
     try {
       if (!find_(session)->hold()) throw Failure("Its agent still works in " + worktree->path);
-      worktrees_.remove(*worktree);
+      const std::string told = worktrees_.set_aside(
+          {worktree->root, worktree->id, worktree->path, worktree->branch}, title);
+      if (!told.empty()) report += "\n" + told;
     } catch (const std::exception& failure) {
       report += std::string("\n") + failure.what();
     }
@@ -253,7 +260,7 @@ bool Workers::stop(const std::string& id, const std::string& reason) {
     view.status = "stopped";
     view.last_report = worker_report(report);
   });
-  tell_item(*stopped);
+  tell_item(items_, events_, *stopped);
   return true;
 }
 
@@ -272,25 +279,7 @@ void Workers::end() {
   for (const Task<>& run : runs) run.cancel();
   for (const StoredWorker& worker : stopped) {
     save(worker);
-    tell_item(worker.view);
-  }
-}
-
-// Notes in the item how its worker is doing. The worker goes on if there is no such item.
-void Workers::tell_item(const WorkerSummaryView& view) const {
-  if (!view.item_id) return;
-  const CancelShield shield;
-  try {
-    if (view.status == "starting") {
-      items_.link(*view.item_id, {LinkKind::worker, view.id, view.title, view.status}, "worker");
-    } else {
-      items_.record_worker(
-          *view.item_id, view.id, view.status, view.last_report.value_or(""),
-          {{"workerId", view.id}, {"actorSessionId", view.session_id}, {"status", view.status}});
-    }
-    if (const auto item = items_.find(*view.item_id)) tell_item_updated(events_, *item);
-  } catch (const Failure&) {
-    // Somebody may have named another kind of item.
+    tell_item(items_, events_, worker.view);
   }
 }
 
@@ -315,6 +304,7 @@ void Workers::settle_left() const {
       for (StoredWorker& it : file.workers) {
         if (!is_left(it)) continue;
         it.view.status = "interrupted";
+        it.view.last_report = "Brask has ended while it worked";
         it.view.updated_at = now();
         left.push_back(it.view);
       }
@@ -322,7 +312,7 @@ void Workers::settle_left() const {
     });
     for (const WorkerSummaryView& view : left) {
       events_.emit("brask://worker-updated", to_json(view));
-      tell_item(view);
+      tell_item(items_, events_, view);
     }
   } catch (const Failure& failure) {
     log_warning("workers", failure.what());
@@ -376,18 +366,19 @@ void Workers::add_text(const std::string& id, std::string_view text) {
 // Has the worker take a turn with the prompt, after all others. False when it is over.
 bool Workers::tell(const std::string& id, const std::string& prompt) {
   const CancelShield shield;  // the worker outlives the request that wants it
+  Task<> last;                // that has run out of prompts: it ends when nobody locks the workers
   const auto all = workers_.lock();
   Worker& worker = all->at(id);
   if (worker.it.view.is_over() || worker.is_stopping) return false;
   worker.prompts.push_back(prompt);
-  if (worker.run) return true;
+  if (std::exchange(worker.is_busy, true)) return true;
   worker.it.view.session_id = worker.it.session_id;
-  worker.run = spawn([this, id] { run(id); });
+  last = std::exchange(worker.run, spawn([this, id] { run(id); }));
   return true;
 }
 
 void Workers::run(const std::string& id) {
-  for (TurnResult last;;) {
+  for (WatchedResult last;;) {
     std::string prompt;
     {
       // Nobody is told that the worker hears him, and then it is over.
@@ -396,6 +387,7 @@ void Workers::run(const std::string& id) {
       if (worker.is_stopping) return;
       if (worker.prompts.empty() || last.end == TurnResult::End::cancelled) {
         finish(worker.it.view, last);
+        worker.is_busy = false;
         break;
       }
       prompt = std::move(worker.prompts.front());
@@ -405,15 +397,15 @@ void Workers::run(const std::string& id) {
     try {
       last = take_turn(id, prompt);
     } catch (const std::exception& failure) {
-      last = {TurnResult::End::failed, failure.what()};
+      last = {{TurnResult::End::failed, failure.what()}};
     }
   }
-  tell_item(*change(id, [](const WorkerSummaryView&) {}));
+  tell_item(items_, events_, *change(id, [](const WorkerSummaryView&) {}));
 }
 
 // Has the worker's agent answer the prompt, with all that comes of it. Keeps what it says
 // meanwhile.
-TurnResult Workers::take_turn(const std::string& id, const std::string& prompt) {
+WatchedResult Workers::take_turn(const std::string& id, const std::string& prompt) {
   std::string session;
   ConversationPrompt turn{.turn_id = "turn_" + new_hex_id(),
                           .input = {prompt},
@@ -434,6 +426,14 @@ TurnResult Workers::take_turn(const std::string& id, const std::string& prompt) 
   ErrandWatcher watcher{.said = [&](std::string_view text) { add_text(id, text); }};
   watcher.waits = [&](const auto&, const auto&) { show("waiting"); };
   watcher.goes_on = [&] { show("working"); };
+  std::optional<std::string> report;  // from before it had to wait
+  watcher.held_up = [&](const std::string& what) {
+    change(id, [&](WorkerSummaryView& it) {
+      if (it.status != "waiting") report = it.last_report;
+      it.status = what.empty() ? "working" : "waiting";
+      it.last_report = what.empty() ? report : worker_report(what);
+    });
+  };
   return run_watched(errands_, events_, session, std::move(turn), watcher);
 }
 

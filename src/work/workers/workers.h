@@ -18,6 +18,7 @@
 #include "chat/queues/errands.h"
 #include "work/items/item_ledger.h"
 #include "work/workers/other_workers.h"
+#include "work/workers/watched_errand.h"
 #include "work/workers/worker_records.h"
 #include "workspaces/catalog/workspace_store.h"
 
@@ -70,7 +71,7 @@ class Workers {
   // own. Nothing when the worker won't hear it any more. Throws Failure when it can't be said.
   std::optional<WorkerSummaryView> send(const std::string& id, const std::string& content,
                                         const std::string& mode);
-  // Its working tree goes with it, unless somebody has locked that; its last report says so then.
+  // What it has done stays on its branch, which its last report names.
   // False when there is nothing to stop.
   bool stop(const std::string& id, const std::string& reason);
 
@@ -84,7 +85,8 @@ class Workers {
     std::deque<std::string> prompts;  // that wait for their turns
     std::string errand;               // on which it works
     bool is_stopping = false;
-    Task<> run;  // from its first prompt until it is over
+    bool is_busy = false;  // with its prompts
+    Task<> run;            // from its first prompt until it is over
   };
   using All = std::map<std::string, Worker>;
 
@@ -92,10 +94,9 @@ class Workers {
   bool take_over(const std::string& id);
   std::optional<WorkerSummaryView> change(const std::string& id, const auto& change);
   void add_text(const std::string& id, std::string_view text);
-  void tell_item(const WorkerSummaryView& view) const;
   bool tell(const std::string& id, const std::string& prompt);
   void run(const std::string& id);
-  TurnResult take_turn(const std::string& id, const std::string& prompt);
+  WatchedResult take_turn(const std::string& id, const std::string& prompt);
 
   mutable SavedDocument<BraskWorkersFile> file_;
   const FindConversation find_;

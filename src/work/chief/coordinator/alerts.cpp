@@ -124,10 +124,8 @@ std::vector<DismissedAlert> dismiss(ChiefStore& store, const std::vector<Proacti
 
 std::string ledger_time_after(std::int64_t seconds) {
   constexpr std::int64_t kMost = 100LL * 365 * 24 * 3600;
-  if (seconds > kMost || seconds < -kMost) {
-    throw Failure(fill_in("{} seconds are too long a time", seconds));
-  }
-  return ledger_time(std::chrono::system_clock::now() + std::chrono::seconds(seconds));
+  return ledger_time(std::chrono::system_clock::now() +
+                     std::chrono::seconds(std::clamp(seconds, -kMost, kMost)));
 }
 
 ProactiveAlert new_alert(const ChiefConfig& config, ProactiveAlertKind kind, std::string key) {

@@ -39,7 +39,7 @@ DismissedAlert dismiss_alert(ChiefStore& store, const std::string& id,
 DismissAlertsResult dismiss_active_alerts(ChiefStore& store, std::optional<ProactiveAlertKind> kind,
                                           std::optional<std::int64_t> snooze_secs);
 
-// The time in so many seconds. Throws Failure when there is no such time.
+// The time in so many seconds, or a century from now when that is sooner.
 std::string ledger_time_after(std::int64_t seconds);
 
 }  // namespace brask

@@ -7,6 +7,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/joined.h"
+#include "changes/worktrees/worker_commits.h"
 #include "work/chief/coordinator/chief_coordinator.h"
 #include "work/chief/ledger/approval_ledger.h"
 #include "work/chief/ledger/profile_ledger.h"
@@ -142,10 +143,10 @@ void ChiefCoordinator::decide(Resolution& it, BatchDecision decision,
   const ApprovalKind kind = it.approval().kind;
   const auto& review = it.approval().merge_review;
   // A merge can't be taken back any more; what is left is the worker's tree. Where a daemon has
-  // died right after it, only git knows.
-  // Nor is there anything left to do where the user has merged it himself.
+  // died right after it, or the user has merged it himself, only git knows. The same holds where
+  // there was nothing to merge.
   if (it.run && (it.run->status == WorkerRunStatus::merged ||
-                 ((it.was_unclear || decision == BatchDecision::approve) && it.tree && review &&
+                 (it.tree && review &&
                   worktrees_.has_merged(*it.tree, {review->source_oid, review->target_ref})))) {
     if (decision == BatchDecision::reject && it.tree) worktrees_.discard(*it.tree);
     it.end(Status::approved, "The branch is merged already");
@@ -158,7 +159,7 @@ void ChiefCoordinator::decide(Resolution& it, BatchDecision decision,
     it.finished.worker_status = WorkerRunStatus::completed;
   } else if (it.tree &&
              ((kind == ApprovalKind::merge_worktree && is_ready) || it.is_left_to_the_user())) {
-    merge(it);
+    merge(it, note);
   } else if (kind == ApprovalKind::escalation && it.run &&
              it.run->status == WorkerRunStatus::failed && !it.run->superseded_by) {
     try_again(it);
@@ -169,13 +170,9 @@ void ChiefCoordinator::decide(Resolution& it, BatchDecision decision,
 
 void ChiefCoordinator::try_again(Resolution& it) {
   const WorkerRunRecord& run = *it.run;
-  WorkerRunRecord next = run;
-  next.id = "wrk_" + new_hex_id();
+  WorkerRunRecord next = run.next_attempt("wrk_" + new_hex_id());
   next.engine = inherited_engine(run.lead_assistant_id, std::nullopt);
   if (next.engine == run.engine) next.engine = "Standard";
-  next.status = WorkerRunStatus::queued;
-  next.handoff.reset();
-  next.finished_at.reset();
   next.started_at = next.updated_at = ledger_time();
   it.finished.worker_status = WorkerRunStatus::stopped;
   it.end(ApprovalStatus::approved, "Trying again with " + next.engine);
@@ -198,7 +195,7 @@ void ChiefCoordinator::reject(Resolution& it, const std::optional<std::string>& 
   it.finished.worker_status = WorkerRunStatus::stopped;
 }
 
-void ChiefCoordinator::merge(Resolution& it) {
+void ChiefCoordinator::merge(Resolution& it, const std::optional<std::string>& note) {
   auto& review = it.approval().merge_review;
   const auto look_again = [&](const std::string& why) {
     try {
@@ -206,8 +203,7 @@ void ChiefCoordinator::merge(Resolution& it) {
       // tree.
       const bool has_tree = std::filesystem::exists(it.tree->path.value_or(""));
       if (has_tree) {
-        worktrees_.commit_all(WorkerWorktrees::verify(*it.tree).path,
-                              "brask(worker): " + it.run->title);
+        worktrees_.commit_all(WorkerWorktrees::verify(*it.tree).path, kOwnCommit + it.run->title);
       }
       const WorktreeReview now = worktrees_.review(*it.tree);
       review = MergeReview{now.source_commit, now.target_ref};
@@ -220,8 +216,8 @@ void ChiefCoordinator::merge(Resolution& it) {
   // Nobody merges what the user wasn't shown.
   if (it.was_unclear || !review) return look_again("The branch had to be reviewed anew");
 
-  const MergeOutcome outcome =
-      worktrees_.merge(*it.tree, WorktreeReview{review->source_oid, review->target_ref});
+  const MergeOutcome outcome = worktrees_.merge(
+      *it.tree, WorktreeReview{review->source_oid, review->target_ref}, {it.run->title, note});
   switch (outcome.kind) {
     case MergeOutcome::Kind::merged:
       store_.change(ledger::checkpoint_merge, it.approval().id, it.epoch, outcome.commit);
@@ -232,8 +228,9 @@ void ChiefCoordinator::merge(Resolution& it) {
       return return_conflict(it, outcome);
     case MergeOutcome::Kind::blocked:
       return it.end(Status::pending, outcome.message);
+    case MergeOutcome::Kind::changed:
+      return look_again("The branch has changed");
     case MergeOutcome::Kind::needs_review:
-      if (it.is_left_to_the_user()) return look_again("The branch has changed");
       return it.end(Status::needs_review, outcome.message);
   }
 }
@@ -268,6 +265,7 @@ void ChiefCoordinator::return_conflict(Resolution& it, const MergeOutcome& confl
   it.approval().git_result = "Merge conflicted and was aborted";
   const std::uint32_t round = run.retry_round + 1;
   WorkerMandate mandate = run.mandate;
+  mandate.resumed_from.reset();
   mandate.goal = "Rebase onto latest base and resolve conflicts in: " + files;
   mandate.allowed_paths = scope_of_files(conflict.conflicting_files);
   mandate.done_means = "Conflict resolved cleanly and tests pass";
@@ -295,14 +293,9 @@ void ChiefCoordinator::return_conflict(Resolution& it, const MergeOutcome& confl
     next.created_at = now;
     it.finished.follow_up = std::move(next);
   } else {
-    WorkerRunRecord next = run;
-    next.id = "wrk_" + new_hex_id();
+    WorkerRunRecord next = run.next_attempt("wrk_" + new_hex_id());
     next.title = "Rebase & resolve conflict: " + run.title;
-    next.status = WorkerRunStatus::queued;
     next.retry_round = round;
-    next.handoff.reset();
-    next.finished_at.reset();
-    next.superseded_by.reset();
     next.started_at = next.updated_at = now;
     next.mandate = std::move(mandate);
     it.finished.next_run = std::move(next);

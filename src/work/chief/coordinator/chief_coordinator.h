@@ -111,8 +111,8 @@ class ChiefCoordinator {
 
   // The working tree of a run, beside the project of its mission.
   NotedWorktree worktree_of(const WorkerRunRecord& run);
-  // Removes the working tree of a run that was stopped. What somebody has delivered there stays on
-  // its branch, since only rejecting it gives it up.
+  // Removes the working tree of a run that is over without a question. What was done there stays on
+  // its branch, since only rejecting it gives it up; the last words of the run name that.
   void end_worktree(const WorkerRunRecord& run);
 
  private:
@@ -131,7 +131,7 @@ class ChiefCoordinator {
 
   void decide(Resolution& it, BatchDecision decision, const std::optional<std::string>& note);
   void reject(Resolution& it, const std::optional<std::string>& note);
-  void merge(Resolution& it);
+  void merge(Resolution& it, const std::optional<std::string>& note);
   void try_again(Resolution& it);
   void release(Resolution& it);
   void return_conflict(Resolution& it, const MergeOutcome& conflict);

@@ -134,7 +134,6 @@ TEST(Chief, MergesNothingThatTheUserHasNotSeen) {
   std::ofstream(tree + "/a") << "later\n";
   it.worktrees.commit_all(tree, "Later");
   std::ofstream(tree + "/more") << "uncommitted\n";
-  EXPECT_EQ(it.decide(id, BatchDecision::approve).status, ApprovalStatus::needs_review);
   const auto again = it.decide(id, BatchDecision::approve);
   EXPECT_EQ(again.status, ApprovalStatus::pending) << again.message;
   EXPECT_THAT(it.store.read(ledger::find_approval, id)->diff_stats.value_or(""), HasSubstr("more"));
@@ -192,8 +191,7 @@ TEST(Chief, AcceptsWhatTheUserHasDoneHimself) {
   }
 }
 
-// Only what was still being done when its mission is given up goes without a word.
-TEST(Chief, KeepsWhatWasDeliveredForAMissionThatIsGivenUp) {
+TEST(Chief, KeepsWhatWasDoneForAMissionThatIsGivenUp) {
   TestChief it;
   const auto end = [&](const std::string& run) {
     it.chief.end_worktree(it.store.read(ledger::find_worker, run).value());
@@ -215,10 +213,51 @@ TEST(Chief, KeepsWhatWasDeliveredForAMissionThatIsGivenUp) {
     }
   }
   const std::string branch = delivered.branch.value();
-  EXPECT_EQ(it.leftovers(), branch + "\nmain");
+  EXPECT_THAT(it.leftovers(), testing::AllOf(HasSubstr(branch), HasSubstr(tree.branch)));
+  EXPECT_EQ(it.project.git({"show", tree.branch + ":b"}), "half");
+  EXPECT_EQ(it.store.read(ledger::find_worker, half.id)->handoff->summary,
+            "Not needed any more\nWhat was done is on the branch " + tree.branch);
   EXPECT_EQ(it.project.git({"show", branch + ":a"}), "one");
   EXPECT_FALSE(std::filesystem::exists(delivered.worktree_path.value()));
   EXPECT_FALSE(std::filesystem::exists(tree.path));
+}
+
+// One who only checks has nothing to merge, and refusing that would give up what others have done.
+TEST(Chief, AsksNothingAboutAWorkerWhoHasChangedNothing) {
+  TestChief it;
+  it.chief.dispatch(it.write_task("Check", {"a"}));
+  const WorkerRunRecord run = it.workers.back().run;
+  ASSERT_TRUE(it.chief.begin_worker(run.id));
+  const auto tree = it.worktrees.create({.place = it.project.path(), .worker_id = run.id});
+  it.store.change(ledger::attach_worker_worktree, run.id, tree.id, tree.path, tree.branch);
+  const auto approval =
+      it.chief.record_handoff({.worker_id = run.id, .summary = "All is well"}, std::nullopt);
+  EXPECT_EQ(approval.status, ApprovalStatus::approved);
+  EXPECT_EQ(it.store.read(ledger::find_worker, run.id)->handoff->summary, "All is well");
+  EXPECT_EQ(it.store.read(ledger::find_mission, run.mission_id)->status, MissionStatus::completed);
+  it.chief.end_worktree(it.store.read(ledger::find_worker, run.id).value());
+  EXPECT_EQ(it.leftovers(), "main");
+}
+
+TEST(Chief, HasAWorkerGoOnWithWhatHeHasDelivered) {
+  TestChief it;
+  it.chief.dispatch(it.write_task("One", {"a"}));
+  const ApprovalItem first = it.work("a", "one\n");
+  const std::string run = first.worker_id.value();
+  const auto reopen = [&] {
+    return it.store.change(ledger::reopen_worker, run, it.store.epoch(),
+                           std::string("Call it two"));
+  };
+  ASSERT_TRUE(reopen());
+  EXPECT_FALSE(reopen()) << "It works already";
+  EXPECT_THAT(it.store.read(ledger::list_approvals, ApprovalStatus::pending), IsEmpty());
+  EXPECT_THAT(it.store.read(ledger::find_worker, run)->mandate.execution_prompt(),
+              HasSubstr("Call it two"));
+  const ApprovalItem second = it.work("a", "two\n");
+  EXPECT_EQ(second.worker_id, run);
+  EXPECT_EQ(it.decide(second.id, BatchDecision::approve).status, ApprovalStatus::approved);
+  EXPECT_EQ(it.project.git({"show", "main:a"}), "two");
+  EXPECT_FALSE(reopen()) << "It is merged";
 }
 
 TEST(Chief, DoesNotCallRefusedWhatADeadDaemonHasMerged) {

@@ -109,11 +109,8 @@ NotedWorktree ChiefCoordinator::worktree_of(const WorkerRunRecord& run) {
 
 void ChiefCoordinator::end_worktree(const WorkerRunRecord& run) {
   if (!run.uses_worktree || !filled(run.worktree_path)) return;
-  const NotedWorktree tree = worktree_of(run);
-  if (!store_.read(ledger::has_delivery, *run.worktree_path)) return worktrees_.discard(tree);
-  if (const std::string left = worktrees_.leave_branch(tree); !left.empty()) {
-    log_warning("chief", left);
-  }
+  const std::string told = worktrees_.set_aside(worktree_of(run), run.title);
+  if (!told.empty()) store_.change(ledger::add_last_words, run.id, told);
 }
 
 ApprovalItem ChiefCoordinator::record_handoff(WorkerHandoff handoff,
@@ -178,6 +175,12 @@ ApprovalItem ChiefCoordinator::record_handoff(WorkerHandoff handoff,
       try {
         const WorktreeReview review = worktrees_.review(worktree_of(run));
         approval.merge_review = MergeReview{review.source_commit, review.target_ref};
+        if (WorkerWorktrees::is_untouched(worktree_of(run), review)) {
+          run.status = WorkerRunStatus::completed;
+          run.finished_at = approval.resolved_at = run.updated_at;
+          approval.status = ApprovalStatus::approved;
+          approval.decision_note = "Nothing was changed, so there is nothing to merge";
+        }
       } catch (const std::exception& failure) {
         approval.status = ApprovalStatus::needs_review;
         approval.decision_note = std::string("Cannot capture review snapshot: ") + failure.what();
@@ -220,7 +223,8 @@ ApprovalItem ChiefCoordinator::record_handoff(WorkerHandoff handoff,
     });
   }
   if (const auto root = filled(assistant_root)) {
-    attempt("write the handoff to memory", [&] { memory_.remember_handoff(*root, handoff); });
+    attempt("write the handoff to memory",
+            [&] { memory_.remember_handoff(*root, handoff, worktree_of(run).project); });
   }
   if (const auto suggestion = filled(handoff.suggest_cross_assistant)) {
     attempt("pass on its suggestion", [&] {
@@ -245,14 +249,10 @@ ApprovalItem ChiefCoordinator::record_handoff(WorkerHandoff handoff,
 WorkerRunRecord ChiefCoordinator::resume(const ResumeWorkerRequest& request) {
   const WorkerRunRecord old = needed(store_, request.worker_id);
   if (old.uses_worktree && filled(old.worktree_path)) WorkerWorktrees::verify(worktree_of(old));
-  WorkerRunRecord next = old;
-  next.id = "wrk_" + new_hex_id();
+  WorkerRunRecord next = old.next_attempt("wrk_" + new_hex_id());
   next.engine = filled(request.override_engine).value_or(old.engine);
-  next.status = WorkerRunStatus::queued;
+  next.mandate.resumed_from = old.id;
   ++next.retry_round;
-  next.superseded_by.reset();
-  next.handoff.reset();
-  next.finished_at.reset();
   next.updated_at = ledger_time();
   store_.change(ledger::resume_attempt, old.id, next);
   schedule();
@@ -274,14 +274,10 @@ ledger::Reconciled ChiefCoordinator::reconcile() {
   // Who lives is asked when nobody else can write: whoever begins work has his lease by then.
   auto lost = store_.change([this](Database& database) {
     auto found = ledger::reconcile_with_living(database, store_.living_epochs());
-    try {
-      tell_interrupted(database, found);
-    } catch (const SqliteError&) {
-      throw;
-    } catch (const Failure& failure) {
-      // The user has chosen a cooldown that nobody can reckon with.
-      log_warning("chief", std::string("Can't tell of interrupted work: ") + failure.what());
+    for (const WorkerRunRecord& run : found.interrupted) {
+      ledger::add_last_words(database, run.id, "Brask has ended while it worked");
     }
+    tell_interrupted(database, found);
     return found;
   });
   for (const ApprovalItem& approval : lost.unfinished) {
@@ -334,17 +330,18 @@ void ChiefCoordinator::tidy_worktrees() {
     }
   }
   for (const WorkerRunRecord& run :
-       runs("superseded_by IS NULL AND status IN ('stopped', 'merged') AND worktree_path IS NOT "
+       runs("superseded_by IS NULL AND status IN ('stopped', 'merged', 'completed') AND "
+            "worktree_path IS NOT "
             "NULL AND NOT EXISTS (SELECT 1 FROM approval_queue AS a WHERE a.worker_id = w.id "
             "AND a.status IN ('pending', 'applying', 'needs_review')) "
             "ORDER BY updated_at DESC LIMIT 200")) {
     std::error_code error;
     if (!std::filesystem::exists(*run.worktree_path, error)) continue;
     try {
-      if (run.status == WorkerRunStatus::stopped) {
-        end_worktree(run);
-      } else {
+      if (run.status == WorkerRunStatus::merged) {
         worktrees_.release(worktree_of(run), "HEAD");
+      } else {
+        end_worktree(run);
       }
     } catch (const std::exception& failure) {
       log_warning("chief",

@@ -175,7 +175,8 @@ void resume_delegation(Database& database, const std::string& id) {
       database,
       "UPDATE delegations SET status = 'queued', updated_at = ?, mandate_json = CASE WHEN "
       "session_id IS NULL THEN mandate_json ELSE json_set(json_remove(mandate_json, "
-      "'$.sessionPolicy'), '$.targetSessionId', session_id) END, session_id = NULL, "
+      "'$.sessionPolicy'), '$.targetSessionId', session_id, '$.resumedFrom', turn_id) END, "
+      "session_id = NULL, "
       "turn_id = NULL WHERE delegation_id = ? AND status = "
       "'interrupted' AND EXISTS (SELECT 1 FROM missions AS m WHERE m.id = mission_id AND "
       "m.status != 'cancelled') RETURNING mission_id",

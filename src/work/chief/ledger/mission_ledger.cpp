@@ -179,7 +179,7 @@ std::vector<std::string> cancel_with_reason(Database& database, const std::strin
                                 .mission_id = mission_id,
                                 .outcome = HandoffOutcome::rejected,
                                 .summary = *given};
-    // What was delivered stays so: has_delivery() looks for it before the working tree goes.
+    // What was delivered stays so.
     database.run(
         "UPDATE worker_runs SET handoff_json = ? WHERE id = ? AND (json_valid(handoff_json) AND "
         "handoff_json ->> '$.outcome' = 'succeeded') IS NOT TRUE",

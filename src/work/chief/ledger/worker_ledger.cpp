@@ -59,6 +59,20 @@ std::optional<ActivityReceipt> touch_worker_activity(Database& database, const s
   return ActivityReceipt{time, dismiss_stalled_alert(database, "stalled:" + id, time)};
 }
 
+void note_engine(Database& database, const std::string& id, const std::string& engine) {
+  database.run("UPDATE worker_runs SET engine = ? WHERE id = ?", engine, id);
+}
+
+void hold_up_worker(Database& database, const std::string& id, const std::string& epoch,
+                    const std::string& what) {
+  const auto waiting = WorkerHandoff{.worker_id = id, .summary = what};
+  database.run(
+      "UPDATE worker_runs SET status = ?, handoff_json = ?, updated_at = ? WHERE id = ? AND "
+      "execution_epoch = ? AND status IN ('running', 'waiting')",
+      what.empty() ? "running" : "waiting",
+      what.empty() ? std::nullopt : std::optional(write_record(waiting)), ledger_time(), id, epoch);
+}
+
 void attach_worker_worktree(Database& database, const std::string& id,
                             const std::string& worktree_id, const std::string& path,
                             const std::string& branch) {
@@ -87,13 +101,15 @@ bool is_runtime_live(Database& database, const std::string& id) {
       .has_value();
 }
 
-bool has_delivery(Database& database, const std::string& worktree_path) {
-  return database
-      .number(
-          "SELECT 1 FROM worker_runs WHERE worktree_path = ? AND json_valid(handoff_json) AND "
-          "handoff_json ->> '$.outcome' = 'succeeded' LIMIT 1",
-          worktree_path)
-      .has_value();
+void add_last_words(Database& database, const std::string& id, const std::string& words) {
+  const auto run = find_worker(database, id);
+  if (!run) return;
+  WorkerHandoff handoff = run->handoff.value_or(WorkerHandoff{
+      .worker_id = id, .mission_id = run->mission_id, .outcome = HandoffOutcome::rejected});
+  if (handoff.summary.find(words) != std::string::npos) return;
+  if (!handoff.summary.empty()) handoff.summary += "\n";
+  handoff.summary += words;
+  database.run("UPDATE worker_runs SET handoff_json = ? WHERE id = ?", write_record(handoff), id);
 }
 
 void clear_runtime_live(Database& database, const std::string& id, const std::string& epoch) {
@@ -101,6 +117,27 @@ void clear_runtime_live(Database& database, const std::string& id, const std::st
       "UPDATE worker_runs SET runtime_live = 0 WHERE id = ? AND execution_epoch = ? AND "
       "runtime_live = 1",
       id, epoch);
+}
+
+std::optional<WorkerRunRecord> reopen_worker(Database& database, const std::string& id,
+                                             const std::string& epoch, const std::string& wish) {
+  auto run = find_worker(database, id);
+  if (!run) return std::nullopt;
+  run->mandate.summary += "\nThe user has added: " + wish;  // for whoever takes his place
+  const std::string now = ledger_time();
+  const auto changed = database.run(
+      "UPDATE worker_runs AS w SET status = 'starting', execution_epoch = ?, mandate_json = ?, "
+      "updated_at = ?, finished_at = NULL WHERE id = ? AND status = 'ready_for_approval' AND "
+      "runtime_live = 0 AND superseded_by IS NULL AND NOT EXISTS (SELECT 1 FROM approval_queue AS "
+      "a WHERE a.worker_id = w.id AND a.status = 'applying')",
+      epoch, column_value(run->mandate), now, id);
+  if (changed == 0) return std::nullopt;
+  database.run(
+      "UPDATE approval_queue SET status = 'superseded', decision_note = ?, resolved_at = ? WHERE "
+      "worker_id = ? AND status IN ('pending', 'needs_review')",
+      wish, now, id);
+  refresh_mission(database, run->mission_id);
+  return run;
 }
 
 void supersede_worker(Database& database, const std::string& old_id, const WorkerRunRecord& next) {

@@ -24,6 +24,11 @@ bool mark_worker_running(Database& database, const std::string& id, const std::s
 std::optional<ActivityReceipt> touch_worker_activity(Database& database, const std::string& id,
                                                      const std::string& epoch,
                                                      const std::string& seen);
+// Who runs it in the end.
+void note_engine(Database& database, const std::string& id, const std::string& engine);
+// What a run waits for that only somebody else can end. It works on when there is nothing more.
+void hold_up_worker(Database& database, const std::string& id, const std::string& epoch,
+                    const std::string& what);
 // Throws Failure when the run doesn't work any more.
 void attach_worker_worktree(Database& database, const std::string& id,
                             const std::string& worktree_id, const std::string& path,
@@ -36,9 +41,14 @@ bool settle_active_worker(Database& database, const WorkerRunRecord& run,
 // Whether an agent may still be at work for the run, here or in another process, whatever its
 // status is.
 bool is_runtime_live(Database& database, const std::string& id);
-// Whether a worker has finished his task in that working tree, whoever has worked there since.
-bool has_delivery(Database& database, const std::string& worktree_path);
+// Adds a sentence to what a run says at its end, unless it says that already.
+void add_last_words(Database& database, const std::string& id, const std::string& words);
 void clear_runtime_live(Database& database, const std::string& id, const std::string& epoch);
+
+// Has a worker who has delivered go on in his session with what the user wants besides. What was
+// asked of the user is asked anew when he is done. Nothing when that is being decided, or is over.
+std::optional<WorkerRunRecord> reopen_worker(Database& database, const std::string& id,
+                                             const std::string& epoch, const std::string& wish);
 
 // Another run takes the place of an old one, also for those who wait for it.
 void supersede_worker(Database& database, const std::string& old_id, const WorkerRunRecord& next);

@@ -88,6 +88,8 @@ std::string persona_of(const KnownAssistant& assistant) {
   return "";
 }
 
+std::string source_of(const std::string& worker_id) { return "worker:" + worker_id; }
+
 }  // namespace
 
 ChiefMemorySearchResponse ChiefMemory::search(const std::string& query, std::uint64_t limit,
@@ -268,11 +270,22 @@ DistillCooldownResult ChiefMemory::distill_memories_of(const KnownAssistant& ass
   return distill(request);
 }
 
-void ChiefMemory::remember_handoff(const std::string& assistant_root,
-                                   const WorkerHandoff& handoff) {
+void ChiefMemory::forget_handoff(const std::string& assistant_root, const std::string& worker_id) {
+  const MemoryView memories = memories_.view(memories_.roots_for({.assistant = assistant_root}));
+  const MemorySnapshot snapshot = memories.snapshot(MemoryScope::assistant);
+  for (const LocatedEntry* const it : entries_of(snapshot)) {
+    if (it->entry.source == source_of(worker_id)) memories.forget(it->entry.id);
+  }
+}
+
+void ChiefMemory::remember_handoff(const std::string& assistant_root, const WorkerHandoff& handoff,
+                                   const std::optional<std::string>& project) {
+  forget_handoff(assistant_root, handoff.worker_id);
   // One memory takes 4,000 characters.
   constexpr std::size_t kSummary = 2000, kFiles = 1000, kPitfalls = 600;
-  std::string text = fill_in("[L0 Handoff | engine={}] {}", excerpt(handoff.engine, 100),
+  const auto label = filled(project);
+  std::string text = fill_in("[L0 Handoff | engine={}{}] {}", excerpt(handoff.engine, 100),
+                             label ? " | project=" + excerpt(*label, 200) : "",
                              excerpt(trim(handoff.summary), kSummary));
   if (!handoff.files_changed.empty()) {
     text += " | files: " + excerpt(joined(handoff.files_changed, ", "), kFiles);
@@ -288,7 +301,7 @@ void ChiefMemory::remember_handoff(const std::string& assistant_root,
                  .tags = {"handoff", handoff.engine, handoff.mission_id},
                  .pinned = false,
                  .topic = "worker-handoffs",
-                 .source = "worker:" + handoff.worker_id,
+                 .source = source_of(handoff.worker_id),
                  .supersedes = {}});
 }
 

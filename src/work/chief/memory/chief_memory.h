@@ -51,8 +51,12 @@ class ChiefMemory {
   DistillCooldownResult distill(const DistillCooldownRequest& request);
   // The same for what an assistant has remembered by himself since the last time.
   DistillCooldownResult distill_memories_of(const KnownAssistant& assistant);
-  // Lets an assistant remember what one of his workers has said.
-  void remember_handoff(const std::string& assistant_root, const WorkerHandoff& handoff);
+  // Lets an assistant remember what one of his workers has said, in place of what that has said
+  // before.
+  void remember_handoff(const std::string& assistant_root, const WorkerHandoff& handoff,
+                        const std::optional<std::string>& project);
+  // The user has refused that work.
+  void forget_handoff(const std::string& assistant_root, const std::string& worker_id);
 
   AssistantProfileCard count_handoff(const WorkerHandoff& handoff);
   // Also remembers what has come of it.

@@ -113,7 +113,7 @@ TEST(ChiefMemory, TakesOverWhatAssistantsRememberOnce) {
       .id = "ann", .display_name = "Ann", .engine = "Standard", .root = test.directory / "ann"};
   test.chief.remember_handoff(
       *ann.root,
-      {.worker_id = "w", .engine = "e", .summary = " Done ", .files_changed = {"a", "b"}});
+      {.worker_id = "w", .engine = "e", .summary = " Done ", .files_changed = {"a", "b"}}, "/shop");
   test.memories.view(test.memories.roots_for({.assistant = ann.root}))
       .remember({.text = "Use tabs.", .scope = MemoryScope::assistant, .tags = {"Style"}});
   EXPECT_TRUE(test.chief.sync_profile(ann));
@@ -153,10 +153,12 @@ TEST(ChiefMemory, ForgetsWhatAnAssistantForgets) {
   EXPECT_EQ(found("Tea at"), 1U);
 
   // His largest pieces of work are remembered as well.
-  test.chief.remember_handoff(*ann.root, {.worker_id = "w",
-                                          .engine = "e",
-                                          .summary = std::string(9000, 'x'),
-                                          .files_changed = std::vector<std::string>(500, "file")});
+  test.chief.remember_handoff(*ann.root,
+                              {.worker_id = "w",
+                               .engine = "e",
+                               .summary = std::string(9000, 'x'),
+                               .files_changed = std::vector<std::string>(500, "file")},
+                              std::nullopt);
   EXPECT_EQ(memory.list(MemoryScope::assistant, false).entries.size(), 2U);
 }
 

@@ -64,6 +64,7 @@ struct WorkerMandate {
   bool isolate_worktree = false;
   bool readonly = false;
   ExecutionWish wish;
+  std::optional<std::string> resumed_from;  // the run or the turn that was interrupted
 
   static void fields(auto& f, auto& it) {
     f("chiefDelivery", it.chief_delivery);
@@ -75,6 +76,7 @@ struct WorkerMandate {
     f("isolateWorktree", it.isolate_worktree);
     f("readonly", it.readonly);
     ExecutionWish::fields(f, it.wish);
+    f("resumedFrom", it.resumed_from);
   }
 
   // What the agent reads.

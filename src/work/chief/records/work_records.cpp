@@ -30,3 +30,25 @@ template struct brask::RecordCode<brask::WorkflowDraftStep>;
 template struct brask::RecordCode<brask::WorkflowDraftRecord>;
 template struct brask::RecordCode<brask::UpsertWorkflowDraftRequest>;
 template struct brask::RecordCode<brask::LaunchWorkflowDraftResult>;
+
+namespace brask {
+
+std::optional<std::string> WorkerRunRecord::session_id() const {
+  const bool has_begun = execution_epoch && status != WorkerRunStatus::queued &&
+                         (!uses_worktree || worktree_path.value_or("") != "");
+  return has_begun ? std::optional("brask-worker-" + id) : std::nullopt;
+}
+
+WorkerRunRecord WorkerRunRecord::next_attempt(std::string new_id) const {
+  WorkerRunRecord next = *this;
+  next.id = std::move(new_id);
+  next.status = WorkerRunStatus::queued;
+  next.handoff.reset();
+  next.finished_at.reset();
+  next.superseded_by.reset();
+  next.execution_epoch.reset();
+  next.mandate.resumed_from.reset();
+  return next;
+}
+
+}  // namespace brask

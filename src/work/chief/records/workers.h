@@ -83,6 +83,12 @@ struct WorkerRunRecord {
   std::string started_at;
   std::string updated_at;
   std::optional<std::string> finished_at;
+  std::optional<std::string> execution_epoch;  // of the process that has begun it
+
+  // The session in which it works, as soon as there may be one.
+  std::optional<std::string> session_id() const;
+  // Another attempt at the same, which has yet to begin.
+  WorkerRunRecord next_attempt(std::string new_id) const;
 
   static void fields(auto& f, auto& it) {
     f("id", it.id);
@@ -133,6 +139,7 @@ struct WorkerRunRecord {
     f("updated_at", it.updated_at);
     f("finished_at", it.finished_at);
     f("superseded_by", it.superseded_by);
+    f("execution_epoch", it.execution_epoch);
   }
 };
 

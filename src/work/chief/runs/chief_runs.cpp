@@ -14,13 +14,15 @@
 namespace brask {
 
 ChiefRuns::ChiefRuns(ChiefCoordinator& chief, WorkerWorktrees& worktrees, Errands& errands,
-                     SessionStore& sessions, BackgroundJobs& jobs, const EventBus& events)
+                     SessionStore& sessions, BackgroundJobs& jobs, const ItemLedger& items,
+                     const EventBus& events)
     : chief_(chief),
       store_(chief.store()),
       worktrees_(worktrees),
       errands_(errands),
       sessions_(sessions),
       jobs_(jobs),
+      items_(items),
       events_(events) {
   chief_.connect({.start_worker =
                       [this](const ClaimedWorker& it) {
@@ -137,22 +139,41 @@ void ChiefRuns::add_text(const std::string& id, std::string_view text) {
 void ChiefRuns::tell(const std::string& id) {
   try {
     if (const auto run = store_.read(ledger::find_worker, id)) {
-      const LiveWork live = find_live(id);
-      events_.emit("brask://worker-updated",
-                   to_json(view_of(*run, live ? filled(*live->session_id.lock()) : std::nullopt)));
+      events_.emit("brask://worker-updated", to_json(view_of(*run)));
+      note_in_item(view_of(*run), to_word(run->status));
     } else if (const auto delegation = store_.read(ledger::find_delegation, id)) {
-      events_.emit("brask://worker-updated", to_json(view_of(*delegation)));
+      WorkerSummaryView view = view_of(*delegation);
+      events_.emit("brask://worker-updated", to_json(view));
+      const auto mission = store_.read(ledger::find_mission, delegation->mission_id);
+      if (mission) view.item_id = mission->item_id;
+      note_in_item(std::move(view), to_word(delegation->status));
     }
   } catch (const std::exception& failure) {
     log_warning("chief", fill_in("Can't tell how {} stands: {}", id, failure.what()));
   }
 }
 
+void ChiefRuns::note_in_item(WorkerSummaryView view, std::string_view state) {
+  const bool is_news = view.is_over() || view.status == "starting" || view.status == "interrupted";
+  if (!view.item_id || !is_news) return;
+  {
+    const auto noted = noted_.lock();
+    const std::string* const last = noted->find(view.id);
+    if (last && *last == state) return;
+    noted->put(view.id, std::string(state));
+  }
+  const std::string report = view.last_report.value_or("");
+  if (state == to_word(WorkerRunStatus::merged)) view.last_report = "Merged: " + report;
+  if (state == to_word(WorkerRunStatus::ready_for_approval)) {
+    view.last_report = "Waits for the user's approval: " + report;
+  }
+  tell_item(items_, events_, view);
+}
+
 std::vector<WorkerSummaryView> ChiefRuns::list(bool finished) {
   std::vector<WorkerSummaryView> views;
   for (const WorkerRunRecord& run : store_.read(ledger::list_workers, finished)) {
-    const LiveWork live = find_live(run.id);
-    views.push_back(view_of(run, live ? filled(*live->session_id.lock()) : std::nullopt));
+    views.push_back(view_of(run));
   }
   for (const DelegationRecord& it : store_.read(ledger::list_delegations, finished)) {
     views.push_back(view_of(it));
@@ -163,8 +184,7 @@ std::vector<WorkerSummaryView> ChiefRuns::list(bool finished) {
 std::optional<WorkerReadView> ChiefRuns::read(const std::string& id) {
   WorkerReadView view;
   if (const auto run = store_.read(ledger::find_worker, id)) {
-    const LiveWork live = find_live(id);
-    view.worker = view_of(*run, live ? filled(*live->session_id.lock()) : std::nullopt);
+    view.worker = view_of(*run);
     if (run->handoff) {
       view.files_changed = run->handoff->files_changed;
       view.diff_stats = run->handoff->diff_stats;
@@ -195,19 +215,36 @@ std::optional<WorkerSummaryView> ChiefRuns::send(const std::string& id, const st
     }
     const WorkerRunRecord next = chief_.resume({.worker_id = id, .override_engine = {}});
     events_.emit(kChiefUpdated, to_json(next));
-    return view_of(next, worker.session_id);
+    return view_of(next);
   }
   const LiveWork live = find_live(id);
-  const std::string session = worker.session_id.value_or("");
-  if (worker.is_over() || !live || live->stopped || session.empty()) return std::nullopt;
   try {
-    if (!errands_.tell(live->turn_id, {content})) return std::nullopt;
+    const bool is_heard =
+        live && !live->stopped && worker.session_id && errands_.tell(live->turn_id, {content});
+    if (!is_heard && !go_on(id, content)) return std::nullopt;
   } catch (const Failure& failure) {
     throw Failure(fill_in("Failed to {} kernel worker {}: {}", mode, id, failure.what()));
   }
   add_text(id, fill_in("\n[{}] {}\n", mode, content));
   tell(id);
-  return worker;
+  return read(id)->worker;
+}
+
+// A worker who has delivered changes his work as long as the user hasn't decided on it.
+bool ChiefRuns::go_on(const std::string& id, const std::string& wish) {
+  wait_for_end(id);
+  const CancelShield shield;
+  const auto run = store_.change(ledger::reopen_worker, id, store_.epoch(), wish);
+  if (!run) return false;
+  const ClaimedWorker claimed{*run, chief_.worktree_of(*run).project};
+  try {
+    start(id, "wrk_turn_", [this, claimed, wish](Live& live) { run_worker(claimed, live, wish); });
+  } catch (const std::system_error&) {
+    give_back(store_, id);
+    throw;
+  }
+  events_.emit(kChiefUpdated, {{"workerId", id}, {"missionId", run->mission_id}});
+  return true;
 }
 
 bool ChiefRuns::stop(const std::string& id, const std::string& reason) {

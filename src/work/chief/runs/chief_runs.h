@@ -11,6 +11,7 @@
 #include "sessions/store/session_store.h"
 #include "work/chief/coordinator/chief_coordinator.h"
 #include "work/jobs/background_jobs.h"
+#include "work/workers/item_notes.h"
 #include "work/workers/other_workers.h"
 #include "work/workers/watched_errand.h"
 
@@ -19,13 +20,14 @@ namespace brask {
 // Tells the application that something under the Chief has changed.
 inline constexpr const char* kChiefUpdated = "brask://super-agent-updated";
 
-// For any number of tasks. A run that is stopped loses its working tree. One that ends because the
-// daemon does keeps it, and is interrupted for whoever comes next.
+// For any number of tasks. A run that is stopped leaves what it has done on its branch. One that
+// ends because the daemon does keeps its working tree, and is interrupted for whoever comes next.
 class ChiefRuns : public OtherWorkers {
  public:
   // All have to outlive it.
   ChiefRuns(ChiefCoordinator& chief, WorkerWorktrees& worktrees, Errands& errands,
-            SessionStore& sessions, BackgroundJobs& jobs, const EventBus& events);
+            SessionStore& sessions, BackgroundJobs& jobs, const ItemLedger& items,
+            const EventBus& events);
   ~ChiefRuns() override { close(); }
 
   // Before anything runs. Workers whose agent isn't there get the engine of their assistant.
@@ -59,7 +61,6 @@ class ChiefRuns : public OtherWorkers {
     std::string id;
     CancelToken token;
     std::string turn_id;
-    Guarded<std::string> session_id = {};
     std::atomic<bool> stopped = false;
     Watched<bool> ended = {};
   };
@@ -72,11 +73,15 @@ class ChiefRuns : public OtherWorkers {
   // False when nothing worked here.
   bool end_live(const std::string& id);
 
-  void run_worker(const ClaimedWorker& claimed, Live& live);
+  bool go_on(const std::string& id, const std::string& wish);
+
+  // `wish` is what the user wants besides of one who has delivered.
+  void run_worker(const ClaimedWorker& claimed, Live& live,
+                  const std::optional<std::string>& wish = {});
   std::optional<NotedWorktree> prepare_worktree(const ClaimedWorker& claimed);
   ConversationPrompt prompt_for(const WorkerRunRecord& run, const Live& live,
                                 const std::optional<WorkspaceInfoDto>& lead);
-  void settle_worker(const WorkerRunRecord& run, const TurnResult& result,
+  void settle_worker(const WorkerRunRecord& run, const WatchedResult& result,
                      const std::optional<NotedWorktree>& tree,
                      const std::optional<WorkspaceInfoDto>& lead);
   void save_changes(const WorkerRunRecord& run, const NotedWorktree& tree, WorkerHandoff& handoff);
@@ -85,6 +90,8 @@ class ChiefRuns : public OtherWorkers {
   bool delegation_goes_on(const DelegationRecord& delegation);
 
   void report(const std::string& delegation);
+  // Tells the item of a mission, if it has one, once of each state.
+  void note_in_item(WorkerSummaryView view, std::string_view state);
 
   // Keeps what the agent says, and notes in `progress` how far it is.
   ErrandWatcher watcher_for(const Live& live, const ConversationPrompt& prompt,
@@ -97,10 +104,13 @@ class ChiefRuns : public OtherWorkers {
   Errands& errands_;
   SessionStore& sessions_;
   BackgroundJobs& jobs_;
+  const ItemLedger& items_;
   const EventBus events_;
   HasAgent has_agent_ = [](const std::string&) { return true; };
   using Transcripts = BoundedLruMap<std::string, WorkerTranscript>;
   Guarded<Transcripts> transcripts_{Transcripts(100)};
+  using States = BoundedLruMap<std::string, std::string>;
+  Guarded<States> noted_{States(500)};  // in items
   Guarded<std::map<std::string, LiveWork>> live_;
   BackgroundTasks tasks_;  // end before the rest goes
 };

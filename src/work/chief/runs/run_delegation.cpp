@@ -93,16 +93,19 @@ void ChiefRuns::run_delegation(const ledger::ClaimedDelegation& claimed, Live& l
     prompt.input.text += "\nProject directory: " + *project;
   }
 
-  *live.session_id.lock() = session.id;
-  store_.change(ledger::bind_delegation, id,
-                ledger::DelegationBinding{
-                    .target_workspace_id = assistant->id,
-                    .project_workspace_id = delegation.project_workspace_id,
-                    .session_id = session.id,
-                    .turn_id = live.turn_id,
-                    .engine = prompt.agent_type.value_or(session.known ? session.known->agent_type
-                                                                       : std::string("standard")),
-                    .reused_session = session.known.has_value()});
+  if (mandate.resumed_from) {
+    prompt.input.text +=
+        tell_interruption(project.value_or(""), "HEAD", jobs_.tell_cut_off(session.id));
+  }
+  store_.change(
+      ledger::bind_delegation, id,
+      ledger::DelegationBinding{
+          .target_workspace_id = assistant->id,
+          .project_workspace_id = delegation.project_workspace_id,
+          .session_id = session.id,
+          .turn_id = live.turn_id,
+          .engine = prompt.agent_type ? *prompt.agent_type : mode_id(session.known->agent_type),
+          .reused_session = session.known.has_value()});
   if (!chief_.transition(id, DelegationStatus::running, std::nullopt)) return;
   tell(id);
   events_.emit(
@@ -138,15 +141,21 @@ void ChiefRuns::run_delegation(const ledger::ClaimedDelegation& claimed, Live& l
     chief_.go_on(id);
     tell_status("running");
   };
+  watcher.held_up = [&](const std::string& what) {
+    chief_.transition(id, what.empty() ? DelegationStatus::running : DelegationStatus::waiting,
+                      what);
+    tell_status(what.empty() ? "running" : "waiting");
+  };
   const std::string engine = prompt.agent_type.value_or("");
-  TurnResult result;
+  WatchedResult result;
   try {
     result = run_watched(errands_, events_, session.id, std::move(prompt), watcher);
   } catch (const std::exception& failure) {
-    result = {TurnResult::End::failed, failure.what()};
+    result = {{TurnResult::End::failed, failure.what()}};
   }
   throw_if_cancelled();
   if (!delegation_goes_on(delegation)) return;
+  if (result.may_pass) return settle(DelegationStatus::interrupted, result.text);
   if (result.end == TurnResult::End::cancelled) {
     return settle(DelegationStatus::cancelled, "Delegation cancelled");
   }

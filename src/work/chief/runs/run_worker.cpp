@@ -5,6 +5,7 @@
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
+#include "changes/worktrees/worker_commits.h"
 #include "work/chief/records/ledger_time.h"
 #include "work/chief/runs/chief_runs.h"
 #include "workspaces/catalog/project.h"
@@ -35,15 +36,11 @@ std::optional<NotedWorktree> ChiefRuns::prepare_worktree(const ClaimedWorker& cl
     throw Failure(
         "Write worker requires a Git project workspace path to create an isolated worktree");
   }
-  const CancelShield shield;  // nobody would know of it otherwise
   const WorkerWorktree made = worktrees_.create(
-      {.place = *filled(tree.project), .worker_id = run.id, .branch = run.title, .base_ref = {}});
-  try {
-    store_.change(ledger::attach_worker_worktree, run.id, made.id, made.path, made.branch);
-  } catch (const Failure&) {
-    worktrees_.remove(made);
-    throw;
-  }
+      {.place = *filled(tree.project), .worker_id = run.id, .branch = run.title, .base_ref = {}},
+      [&](const WorkerWorktree& it) {
+        store_.change(ledger::attach_worker_worktree, run.id, it.id, it.path, it.branch);
+      });
   tree.id = made.id;
   tree.path = made.path;
   tree.branch = made.branch;
@@ -81,7 +78,8 @@ ConversationPrompt ChiefRuns::prompt_for(const WorkerRunRecord& run, const Live&
   return prompt;
 }
 
-void ChiefRuns::run_worker(const ClaimedWorker& claimed, Live& live) {
+void ChiefRuns::run_worker(const ClaimedWorker& claimed, Live& live,
+                           const std::optional<std::string>& wish) {
   const WorkerRunRecord& run = claimed.run;
   const auto finish = [&] {
     const CancelShield shield;
@@ -122,8 +120,16 @@ void ChiefRuns::run_worker(const ClaimedWorker& claimed, Live& live) {
     } else {
       prompt.scope.workspace_path = place ? place : lead ? filled(lead->root_path) : std::nullopt;
     }
-    const std::string session = "brask-worker-" + run.id;
-    *live.session_id.lock() = session;
+    if (const auto& before = run.mandate.resumed_from) {
+      prompt.input.text += tell_interruption(prompt.scope.workspace_path.value_or(""), std::nullopt,
+                                             jobs_.tell_cut_off("brask-worker-" + *before));
+    }
+    if (wish) {
+      prompt.input = {*wish};
+      prompt.shown_text.reset();
+    }
+    const auto begun = store_.read(ledger::find_worker, run.id);
+    const std::string session = begun->session_id().value();
     tell(run.id);
 
     DelegationProgress progress;
@@ -146,17 +152,35 @@ void ChiefRuns::run_worker(const ClaimedWorker& claimed, Live& live) {
       const auto now = store_.read(ledger::find_worker, run.id);
       return !now || is_live(now->status);
     };
+    watcher.held_up = [&](const std::string& what) {
+      store_.change(ledger::hold_up_worker, run.id, store_.epoch(), what);
+      tell(run.id);
+      events_.emit(kChiefUpdated, {{"workerId", run.id}, {"missionId", run.mission_id}});
+    };
     WorkerRunRecord ran = run;  // by whom it was in the end
-    if (prompt.agent_type.value_or("").starts_with("acp:")) ran.engine = *prompt.agent_type;
-    TurnResult result;
+    const bool is_external = prompt.agent_type.value_or("").starts_with("acp:");
+    ran.engine = is_external ? *prompt.agent_type : "Standard";
+    store_.change(ledger::note_engine, run.id, ran.engine);
+    WatchedResult result;
     try {
       result = run_watched(errands_, events_, session, std::move(prompt), watcher);
     } catch (const std::exception& failure) {
-      result = {TurnResult::End::failed, failure.what()};
+      result = {{TurnResult::End::failed, failure.what()}};
     }
     throw_if_cancelled();
     const CancelShield shield;
+    if (wish && result.end != TurnResult::End::completed) {
+      // What he had delivered is still the user's to decide on.
+      result = {{TurnResult::End::completed,
+                 fill_in("What was asked for last isn't done: {}\n{}", result.text,
+                         run.handoff ? run.handoff->summary : "")}};
+    }
     settle_worker(ran, result, tree, lead);
+    const auto now = store_.read(ledger::find_worker, run.id);
+    if (now &&
+        (now->status == WorkerRunStatus::stopped || now->status == WorkerRunStatus::completed)) {
+      chief_.end_worktree(*now);
+    }
     finish();
   } catch (const Cancelled&) {
     // The daemon ends: whoever comes next finds all as it is. Otherwise somebody has stopped the
@@ -166,13 +190,13 @@ void ChiefRuns::run_worker(const ClaimedWorker& claimed, Live& live) {
   }
 }
 
-void ChiefRuns::settle_worker(const WorkerRunRecord& run, const TurnResult& result,
+void ChiefRuns::settle_worker(const WorkerRunRecord& run, const WatchedResult& result,
                               const std::optional<NotedWorktree>& tree,
                               const std::optional<WorkspaceInfoDto>& lead) {
   const auto now = store_.read(ledger::find_worker, run.id);
-  if (!now || !is_live(now->status)) {
-    if (now && now->status == WorkerRunStatus::stopped) chief_.end_worktree(*now);
-    return;
+  if (!now || !is_live(now->status)) return;
+  if (result.may_pass) {
+    return chief_.settle_exit(run.id, WorkerRunStatus::interrupted, result.text);
   }
   WorkerHandoff handoff{.worker_id = run.id,
                         .mission_id = run.mission_id,
@@ -211,7 +235,7 @@ void ChiefRuns::save_changes(const WorkerRunRecord& run, const NotedWorktree& tr
   }
   if (handoff.outcome.value_or(HandoffOutcome::succeeded) != HandoffOutcome::succeeded) return;
   try {
-    worktrees_.commit_all(*tree.path, "brask(worker): " + run.title);
+    worktrees_.commit_all(*tree.path, kOwnCommit + run.title);
   } catch (const std::exception& failure) {
     // Nothing of the branch is merged until somebody has seen to that.
     log_warning("chief", fill_in("Super-Agent worker {} auto-commit failed before handoff: {}",

@@ -19,13 +19,12 @@ std::optional<std::string> report_of(const std::optional<std::string>& text) {
 
 }  // namespace
 
-WorkerSummaryView view_of(const WorkerRunRecord& run,
-                          const std::optional<std::string>& session_id) {
+WorkerSummaryView view_of(const WorkerRunRecord& run) {
   return {.id = run.id,
           .item_id = run.item_id,
           .title = run.title,
           .status = kRuns[static_cast<std::size_t>(run.status)],
-          .session_id = session_id,
+          .session_id = run.session_id(),
           .workspace_id = {},
           .worktree_path = run.worktree_path,
           .branch = run.branch,

@@ -6,7 +6,7 @@
 
 namespace brask {
 
-WorkerSummaryView view_of(const WorkerRunRecord& run, const std::optional<std::string>& session_id);
+WorkerSummaryView view_of(const WorkerRunRecord& run);
 WorkerSummaryView view_of(const DelegationRecord& delegation);
 
 }  // namespace brask

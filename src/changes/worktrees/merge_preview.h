@@ -1,0 +1,25 @@
+// MergePreview: what a merge will do to a checkout, known before it touches anything there.
+#pragma once
+
+#include <string>
+#include <vector>
+
+namespace brask {
+
+struct MergePreview {
+  std::vector<std::string> conflicts;  // nothing else is known then
+  // Two trees or commits; the merge writes what differs between them.
+  std::string before, after;
+};
+// Of merging a commit into the branch that the checkout is on.
+MergePreview preview_merge(const std::string& project, const std::string& source);
+
+// The files that the merge would write and the user has changed, or keeps without git's knowledge.
+// Git itself writes over those that it ignores.
+std::vector<std::string> files_in_the_way(const std::string& project, const MergePreview& merge);
+
+// Takes back what git has written so far when it is killed in the middle. What anybody has made of
+// these files since stays.
+void undo_half_merge(const std::string& project, const MergePreview& merge);
+
+}  // namespace brask

@@ -1,0 +1,234 @@
+#include "changes/worktrees/worker_commits.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <map>
+
+#include "base/files/read_file.h"
+#include "base/files/replace_file.h"
+#include "base/process/run.h"
+#include "base/text/fill_in.h"
+#include "base/text/filled.h"
+#include "base/text/joined.h"
+#include "base/text/lines.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+#include "changes/worktrees/unsaved_work.h"
+#include "changes/worktrees/worker_git.h"
+#include "changes/worktrees/worker_worktrees.h"
+
+namespace brask {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+// The same without those that somebody has resolved and not told git of, as many agents do. Where
+// git has left no marks, as in pictures, only a change of the file shows that.
+std::vector<std::string> open_conflicts(const std::string& worktree) {
+  auto files = conflicting_files(worktree);
+  if (files.empty()) return files;
+  const auto diff = [&](std::vector<std::string> form) {
+    std::vector<std::string> arguments = kPlainDiff;
+    arguments.insert(arguments.end(), form.begin(), form.end());
+    return try_git(worktree, std::move(arguments)).text;
+  };
+  if (diff({"--check"}).find(": leftover conflict marker") != std::string::npos) return files;
+  const std::string changed = diff({"--name-only", "-z", "AUTO_MERGE", "--"});
+  const auto names = split_records(changed);
+  std::erase_if(files, [&](const std::string& file) {
+    return std::ranges::any_of(names, [&](std::string_view it) { return to_utf8(it) == file; });
+  });
+  return files;
+}
+
+void refuse_open_conflicts(const std::string& worktree) {
+  if (const auto files = open_conflicts(worktree); !files.empty()) {
+    throw Failure("Conflicts aren't resolved in " + joined(files, ", "));
+  }
+}
+
+void remove_empty_links(const std::string& worktree) {
+  std::vector<std::string> arguments = {"rm", "--cached", "--quiet", "--"};
+  const auto links = empty_links(worktree);
+  for (const std::string& path : links) arguments.push_back(":(top,literal)" + path);
+  if (!links.empty()) git(worktree, std::move(arguments), true);
+}
+
+fs::path git_path(const std::string& directory, const std::string& name) {
+  // Only who changes something has the user's own place for hooks.
+  return git(directory, {"rev-parse", "--path-format=absolute", "--git-path", name}, true);
+}
+
+bool is_rebasing(const std::string& worktree) {
+  return fs::exists(git_path(worktree, "rebase-merge")) ||
+         fs::exists(git_path(worktree, "rebase-apply/rebasing"));
+}
+
+// Many agents mend the conflicts of a rebase and forget to go on with it.
+void finish_rebase(const std::string& worktree) {
+  if (!is_rebasing(worktree)) return;
+  const Output output =
+      try_git(worktree,
+              with_identity(worktree, {"-c", "core.editor=true", "-c", "core.hooksPath=/dev/null",
+                                       "-c", "commit.gpgSign=false", "rebase", "--continue"}),
+              {.changes = true});
+  if (!is_rebasing(worktree)) return;
+  refuse_open_conflicts(worktree);  // those of the next commit
+  throw Failure(git_failure("rebase", output));
+}
+
+bool has_message_hook(const std::string& project) {
+  return ::access(git_path(project, "hooks/commit-msg").c_str(), X_OK) == 0;
+}
+
+// The message as the project's hook leaves it.
+std::string checked_message(const std::string& project, const std::string& message) {
+  const fs::path file = git_path(project, "BRASK_EDITMSG");
+  replace_file(file, message + "\n");
+  const Output output =
+      try_git(project, {"hook", "run", "commit-msg", "--", file}, {.changes = true});
+  const std::string checked = read_file(file).value_or(message);
+  fs::remove(file);
+  if (!output.status.success()) {
+    throw Failure(tell_about_note(project, git_failure("commit-msg hook", output)));
+  }
+  return checked;
+}
+
+struct CommitFacts {
+  std::vector<std::string> parents;
+  std::string tree, author, email, date, message;
+};
+CommitFacts facts_of(const std::string& project, const std::string& commit) {
+  std::string text =
+      git(project, {"-c", "log.showSignature=false", "show", "--no-patch", "--no-notes",
+                    "--format=%P%x00%T%x00%an%x00%ae%x00%aI%x00%B", commit});
+  const auto fields = split_records(text);
+  constexpr std::size_t kFields = 6;
+  if (fields.size() < kFields) throw Failure("Git doesn't know the commit " + commit);
+  CommitFacts facts{{},
+                    std::string(fields[1]),
+                    std::string(fields[2]),
+                    std::string(fields[3]),
+                    std::string(fields[4]),
+                    std::string(fields[5])};
+  for (std::string_view rest = fields[0]; !rest.empty();) {
+    facts.parents.emplace_back(take_until(' ', rest));
+  }
+  return facts;
+}
+
+std::string make_commit(const std::string& project, const CommitFacts& it, bool is_signed) {
+  std::vector<std::string> arguments = {"commit-tree", it.tree, "-F", "-"};
+  for (const std::string& parent : it.parents) {
+    arguments.insert(arguments.end(), {"-p", parent});
+  }
+  if (is_signed) arguments.emplace_back("-S");
+  Command command = git_command(project, with_identity(project, std::move(arguments)),
+                                {.changes = true, .input = it.message + "\n"});
+  command.environment["GIT_AUTHOR_NAME"] = it.author;
+  command.environment["GIT_AUTHOR_EMAIL"] = it.email;
+  command.environment["GIT_AUTHOR_DATE"] = it.date;
+  const Output output = run(std::move(command), {.time = std::chrono::minutes(10)});
+  if (!output.status.success()) throw Failure(git_failure("commit", output));
+  return std::string(trim(output.text));
+}
+
+}  // namespace
+
+std::vector<std::string> empty_links(const std::string& worktree) {
+  std::string start = start_of(worktree, branch_name(current_ref(worktree))).commit;
+  if (start.empty()) {  // an agent's own branch; the working tree remembers where it began
+    const Output moves = try_git(worktree, {"log", "--walk-reflogs", "--format=%H", "HEAD", "--"});
+    if (const auto all = split_lines(moves.text); !all.empty()) start = all.back();
+  }
+  const Output modules = try_git(worktree, {"config", "--file", ".gitmodules", "-z", "--get-regexp",
+                                            "^submodule\\..*\\.path$"});
+  std::vector<std::string> known;
+  for (std::string_view record : split_records(modules.text)) {
+    take_until('\n', record);
+    known.emplace_back(record);
+  }
+  std::vector<std::string> found;
+  const std::string links = git(worktree, {"diff-index", "--cached", "--diff-filter=A", "-z",
+                                           start.empty() ? "HEAD" : start});
+  const auto records = split_records(links);
+  for (std::size_t at = 0; at + 1 < records.size(); at += 2) {
+    // ":000000 160000 {ids} A", and the path
+    if (!records[at].starts_with(":000000 160000 ")) continue;
+    const std::string path(records[at + 1]);
+    if (std::ranges::find(known, path) == known.end()) found.push_back(path);
+  }
+  return found;
+}
+
+bool WorkerWorktrees::commit_all(const std::string& worktree, const std::string& message) {
+  const std::string path(trim(worktree));
+  std::error_code error;
+  if (path.empty() || !fs::is_directory(path, error)) {
+    throw Failure("Worktree directory does not exist: " + worktree);
+  }
+  refuse_open_conflicts(path);
+  std::vector<std::string> add = {"add", "-A"};
+  // A new file may lie outside of what the user has checked out.
+  if (try_git(path, {"config", "--type=bool", "--get", "core.sparseCheckout"}).text == "true\n") {
+    add.emplace_back("--sparse");
+  }
+  add.insert(add.end(), {"--", ":(top)"});
+  for (const std::string& inner : inner_repositories(path)) {
+    add.push_back(":(top,exclude,literal)" + inner);
+  }
+  git(path, std::move(add), true);
+  remove_empty_links(path);
+  finish_rebase(path);
+  if (git(path, {"diff", "--cached", "--name-only"}).empty()) return false;
+  const Output output = try_git(
+      path,
+      with_identity(path, {"commit", "--no-verify", "--no-gpg-sign", "-m",
+                           is_blank(message) ? kOwnCommit + std::string("commit worktree changes")
+                                             : std::string(trim(message))}),
+      {.changes = true});
+  if (!output.status.success()) throw Failure(git_failure("commit", output));
+  return true;
+}
+
+std::string tell_about_note(const std::string& project, const std::string& refusal) {
+  if (!has_message_hook(project)) return refusal;
+  return refusal + "\nA note that is given with the approval becomes the message of the commit.";
+}
+
+std::string sign_off(const std::string& project, const std::string& source,
+                     const std::string& target, const std::optional<std::string>& note) {
+  const bool is_signed =
+      try_git(project, {"config", "--type=bool", "--get", "commit.gpgSign"}).text == "true\n";
+  const bool is_checked = has_message_hook(project);
+  if (!filled(note) && !is_signed && !is_checked) return source;
+  const std::string listed =
+      git(project, {"rev-list", "--reverse", "--topo-order", source, "--not", target});
+  std::map<std::string, std::string> anew;
+  for (const std::string_view line : split_lines(listed)) {
+    const std::string commit(line);
+    CommitFacts facts = facts_of(project, commit);
+    const bool is_ours = facts.message.starts_with(kOwnCommit);
+    bool rests_on_ours = false;
+    for (std::string& parent : facts.parents) {
+      const auto found = anew.find(parent);
+      if (found == anew.end()) continue;
+      parent = found->second;
+      rests_on_ours = true;
+    }
+    if (!is_ours && !rests_on_ours) continue;
+    if (is_ours) {
+      facts.message = filled(note).value_or(facts.message);
+      if (is_checked) facts.message = checked_message(project, facts.message);
+    }
+    anew[commit] = make_commit(project, facts, is_signed);
+  }
+  const auto found = anew.find(source);
+  return found == anew.end() ? source : found->second;
+}
+
+}  // namespace brask

@@ -1,0 +1,28 @@
+// What the daemon commits on the branches of workers. The user sees to that when he approves it:
+// his signature, his words and the rules of his project count from then on.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace brask {
+
+// Begins the message of each such commit.
+inline constexpr const char* kOwnCommit = "brask(worker): ";
+
+// Links to repositories that git knows as no submodules, and that weren't there when the worker
+// began. An agent's own "git add" makes them, and what they link to exists nowhere else.
+std::vector<std::string> empty_links(const std::string& worktree);
+
+// Makes the daemon's own commits anew that `target` lacks, as the user's settings say: signed, and
+// with a message that the "commit-msg" hook of the project has accepted. That is the user's note,
+// if there is one. Commits that rest on them come along. Gives what takes the place of `source`.
+// Throws Failure with the words of whoever refuses.
+std::string sign_off(const std::string& project, const std::string& source,
+                     const std::string& target, const std::optional<std::string>& note);
+
+// Said when the message of a commit may be what somebody has refused.
+std::string tell_about_note(const std::string& project, const std::string& refusal);
+
+}  // namespace brask

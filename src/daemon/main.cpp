@@ -21,6 +21,7 @@
 #include "daemon/parent_watchdog.h"
 #include "daemon/register_commands.h"
 #include "daemon/serve.h"
+#include "workspaces/catalog/opened_workspaces.h"
 
 namespace brask {
 namespace {
@@ -87,6 +88,7 @@ int run_daemon(bool memory_upkeep) {
              remove_unfinished_files(directory);
            }
            services.sessions.finish_deletions();
+           follow_moved_workspaces(services.workspaces);
          });
        }});
   // The user's shell may take seconds for the answer, and the first turn needs it.

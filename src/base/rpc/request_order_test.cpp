@@ -104,14 +104,20 @@ TEST_F(RequestOrderTest, TakesFilesAsTheyWereSavedBefore) {
   const Taking move = after_files({"from", "to"}, and_other({"to"}, saves("file", {"from"})));
   const Taking paste = after_files({"sources"});
   take(save, {{"path", "/r/a/x"}}, "save", 60ms);
-  take(commit, {{"repository", "/r/"}}, "commit", 60ms);
-  take(commit, {{"repository", "/rest"}}, "other commit", 0ms);
-  take(save, {{"path", "/r/a/y"}}, "save beside the commit", 90ms);
+  take(commit, {{"repository", "/r/"}}, "commit", 0ms);
+  EXPECT_THAT(done(), testing::ElementsAre("save", "commit"));
+
+  // Nobody waits for the commit because of that.
+  done_.lock()->clear();
+  take(commit, {{"repository", "/r"}}, "long commit", kHangs);
+  take(save, {{"path", "/r/a/y"}}, "save", 60ms);
   take(move, {{"from", "/r/a"}, {"to", "/r/b"}}, "move", 60ms);
   take(save, {{"path", "/r/b/x"}}, "save where it has moved", 30ms);
   take(paste, {{"sources", JsonArray{"/q", "/r/b"}}}, "paste", 0ms);
-  EXPECT_THAT(done(), testing::ElementsAre("other commit", "save", "save beside the commit",
-                                           "commit", "move", "save where it has moved", "paste"));
+  for (int i = 0; i < 4; ++i) EXPECT_TRUE(within(60s, [&] { wait_for(tasks_.next()); }));
+  gate_.set(true);
+  EXPECT_THAT(done(), testing::ElementsAre("save", "move", "save where it has moved", "paste",
+                                           "long commit"));
 }
 
 TEST_F(RequestOrderTest, HoldsNobodyUpBehindOneThatLeaves) {

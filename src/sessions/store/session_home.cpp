@@ -140,7 +140,10 @@ std::optional<SessionMetadata> SessionStore::settle(const std::string& session_i
   if (host) place.remote_ssh_host = host;
   const auto is_homeless = [&](const SessionMetadata& session) {
     if (!place.workspace_path || !fits(session, place)) return false;
-    if (!is_elsewhere(session)) return has_lost_directories(session);
+    // While a disk is away, its chats wait for it.
+    if (!is_elsewhere(session)) {
+      return has_lost_directories(session) && !is_gone(*place.workspace_path);
+    }
     return host && (place.remote_connection_id != session.remote_connection_id ||
                     host != session.remote_ssh_host);
   };

@@ -383,6 +383,7 @@ TEST_F(SessionStoreTest, GoesOnElsewhereWhenItsFolderIsGone) {
   };
   EXPECT_TRUE(is_refused(to_other));
   fs::rename(old, renamed);
+  EXPECT_FALSE(store.settle(plan, scope));  // it may come back
   EXPECT_FALSE(is_refused(to_renamed));
   EXPECT_EQ(store.find_metadata(plan)->workspace_path, renamed);
   EXPECT_EQ(store.find_metadata(plan)->workspace_id, "w2");

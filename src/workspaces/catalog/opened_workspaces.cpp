@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <utility>
 
+#include "base/async/task.h"
 #include "base/files/canonical_text.h"
 #include "base/files/is_within.h"
 #include "base/json/first_member.h"
@@ -179,6 +180,17 @@ WorkspaceInfoDto open_workspace_by_id(WorkspaceStore& store, const std::string& 
   const WorkspaceInfoDto opened = open(store.roots(), update.catalog, id);
   update.commit();
   return opened;
+}
+
+void follow_moved_workspaces(const WorkspaceStore& store) {
+  std::vector<std::string> places;
+  const auto catalog = store.catalog_snapshot();
+  for (const auto& [id, record] : catalog->workspaces) {
+    if (!record.has_remote_identity()) places.push_back(record.root_path);
+  }
+  spawn([roots = store.roots(), places = std::move(places)] {
+    for (const std::string& place : places) follow_project(roots, place, place);
+  }).abandon();
 }
 
 void close_workspace(WorkspaceStore& store, const std::optional<std::string>& id) {

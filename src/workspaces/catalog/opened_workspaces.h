@@ -16,6 +16,10 @@ WorkspaceInfoDto open_workspace_path(WorkspaceStore& store, const std::string& p
 // The same for a known workspace, which may be on another machine.
 WorkspaceInfoDto open_workspace_by_id(WorkspaceStore& store, const std::string& id);
 
+// Brings the data of all workspaces to where links lead from their directories today. That goes on
+// behind the caller's back, since a disk may not answer.
+void follow_moved_workspaces(const WorkspaceStore& store);
+
 // Closes the current workspace when no id is given.
 void close_workspace(WorkspaceStore& store, const std::optional<std::string>& id);
 

@@ -223,6 +223,13 @@ void remove_dead_locks(const std::string& project, const fs::path& mark) {
   }
 }
 
+// Git notes what it merges when all files are written. When it is killed just then, the note names
+// nothing, or half of it.
+void drop_half_note(const fs::path& head, std::string_view source) {
+  const std::string noted = text_of(head);
+  if (fs::exists(head) && noted != source && source.starts_with(noted)) fs::remove(head);
+}
+
 // Whoever merged has died in the middle of it, or git has.
 void settle_dead_merge(const std::string& project) {
   const fs::path head = merge_head(project);
@@ -230,6 +237,7 @@ void settle_dead_merge(const std::string& project) {
   const auto noted = split_lines(mark);
   if (noted.empty()) return;
   remove_dead_locks(project, mark_of(head));
+  drop_half_note(head, noted[0]);
   if (text_of(head) == noted[0]) return abort_merge(project, head);
   constexpr std::size_t kAll = 4;
   if (noted.size() == kAll && !fs::exists(head) && commit_of(project, "HEAD") == noted[1]) {
@@ -367,6 +375,7 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
     return {Kind::merged, "Merged branch " + branch, commit_of(project, reviewed->target_ref)};
   }
   auto files = conflicting_files(project);
+  drop_half_note(head, source);
   if (!fs::exists(head)) {
     settle_dead_merge(project);
     return {Kind::blocked, tell_about_note(project, git_failure("merge", output))};

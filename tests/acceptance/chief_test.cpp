@@ -275,7 +275,13 @@ TEST_F(ChiefTest, HasWorkersOfOtherPrograms) {
   expect_tidy();
 }
 
-TEST_F(ChiefTest, StopsWorkersWithoutATrace) {
+TEST_F(ChiefTest, LeavesWhatStoppedWorkersHaveDoneOnTheirBranches) {
+  const auto expect_branch = [&](const std::string& branch) {
+    EXPECT_EQ(project.git({"status", "--porcelain"}), "");
+    EXPECT_EQ(project.git({"show", branch + ":notes"}), "half");
+    EXPECT_EQ(project.git({"worktree", "list", "--porcelain"}).find("\n\nworktree"),
+              std::string::npos);
+  };
   const auto let_it_hang = [&](const char* task) {
     model.reply(tool_calls({{"1", "Write", {{"path", "notes"}, {"content", "half\n"}}}}), task);
     model.reply(stall(), task);
@@ -291,12 +297,12 @@ TEST_F(ChiefTest, StopsWorkersWithoutATrace) {
   EXPECT_THAT(*daemon->result("brask_worker_read", {{"workerId", one["id"]}})["transcript"].text(),
               HasSubstr("[steer] Hurry"));
   EXPECT_EQ(daemon->result("brask_worker_stop", {{"workerId", one["id"]}}), true);
-  expect_tidy();
+  expect_branch("brask/take-your-time");
 
   const Json two = let_it_hang("Take even longer");
   const Json cancelled = chief("cancel_mission", {{"missionId", two["missionId"]}});
   EXPECT_EQ(cancelled["cancelledWorkerIds"], JsonArray{two["id"]});
-  expect_tidy();
+  expect_branch("brask/take-even-longer");
   EXPECT_EQ(read_file(project / "notes"), "mine\n");
   EXPECT_EQ(*chief("list_workers").array(), JsonArray());
 }

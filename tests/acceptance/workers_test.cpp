@@ -177,7 +177,7 @@ TEST_F(WorkersTest, LeaveBehindWhatSomebodyWantsToKeep) {
   EXPECT_TRUE(std::filesystem::exists(place));
   const Json all = daemon->result("brask_worker_list");
   EXPECT_THAT(std::string(*(*all.array())[0]["lastReport"].text()),
-              testing::StartsWith("Stopped by user\nThe working tree " + place + " stays: "));
+              testing::StartsWith("Stopped by user\nWhat was done stays in " + place + ": "));
 }
 
 }  // namespace

@@ -11,6 +11,9 @@ namespace brask {
 // Begins the message of each such commit.
 inline constexpr const char* kOwnCommit = "brask(worker): ";
 
+// Begins the sentence that says where stopped work is.
+inline constexpr const char* kWorkLeft = "What was done ";
+
 // Links to repositories that git knows as no submodules, and that weren't there when the worker
 // began. An agent's own "git add" makes them, and what they link to exists nowhere else.
 std::vector<std::string> empty_links(const std::string& worktree);

@@ -209,12 +209,35 @@ void mark_merge(const fs::path& head, const std::string& project, const std::str
       joined({source, commit_of(project, "HEAD"), merge.before, merge.after}, "\n") + "\n");
 }
 
-// Somebody who held the lock has died in the middle of it.
+// Git leaves its locks behind when it is killed, and nobody could do anything there any more. Those
+// that were made when the merge began are its own.
+void remove_dead_locks(const std::string& project, const fs::path& mark) {
+  const auto begun = fs::last_write_time(mark);
+  for (const std::string& file :
+       {std::string("index"), std::string("HEAD"), current_ref(project)}) {
+    const fs::path lock =
+        git(project, {"rev-parse", "--path-format=absolute", "--git-path", file + ".lock"});
+    std::error_code error;
+    const auto made = fs::last_write_time(lock, error);
+    if (!error && made >= begun && made < begun + std::chrono::minutes(1)) fs::remove(lock);
+  }
+}
+
+// Git notes what it merges when all files are written. When it is killed just then, the note names
+// nothing, or half of it.
+void drop_half_note(const fs::path& head, std::string_view source) {
+  const std::string noted = text_of(head);
+  if (fs::exists(head) && noted != source && source.starts_with(noted)) fs::remove(head);
+}
+
+// Whoever merged has died in the middle of it, or git has.
 void settle_dead_merge(const std::string& project) {
   const fs::path head = merge_head(project);
   const std::string mark = text_of(mark_of(head));
   const auto noted = split_lines(mark);
   if (noted.empty()) return;
+  remove_dead_locks(project, mark_of(head));
+  drop_half_note(head, noted[0]);
   if (text_of(head) == noted[0]) return abort_merge(project, head);
   constexpr std::size_t kAll = 4;
   if (noted.size() == kAll && !fs::exists(head) && commit_of(project, "HEAD") == noted[1]) {
@@ -353,8 +376,9 @@ MergeOutcome WorkerWorktrees::merge(const NotedWorktree& noted,
     return {Kind::merged, "Merged branch " + branch, commit_of(project, reviewed->target_ref)};
   }
   auto files = conflicting_files(project);
+  drop_half_note(head, source);
   if (!fs::exists(head)) {
-    fs::remove(mark_of(head));
+    settle_dead_merge(project);
     return {Kind::blocked, tell_about_note(project, git_failure("merge", output))};
   }
   if (text_of(head) != source || current_ref(project) != reviewed->target_ref) {
@@ -438,15 +462,16 @@ std::string WorkerWorktrees::set_aside(const NotedWorktree& noted, const std::st
         commit_of(root, "refs/heads/" + *branch) != start_of(root, *branch).commit &&
         !is_merged(root, *branch, "HEAD");
     const std::string told =
-        has_work ? fill_in("What was done is on the branch {}", *branch) : std::string();
+        std::string(kWorkLeft) +
+        (has_work ? fill_in("is on the branch {}", *branch) : "is in no commit");
     if (const std::string left = take_from_tree(noted, root); !left.empty()) {
-      return told.empty() ? left : told + "; " + left;
+      return told + "; " + left;
     }
     if (has_work) tree.branch.clear();
     remove_held(tree);
-    return told;
+    return has_work ? told : "";
   } catch (const std::exception& failure) {
-    return fill_in("What was done stays in {}: {}", *filled(noted.path), failure.what());
+    return kWorkLeft + fill_in("stays in {}: {}", *filled(noted.path), failure.what());
   }
 }
 

@@ -9,6 +9,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/joined.h"
+#include "changes/worktrees/worker_commits.h"
 #include "work/chief/coordinator/alerts.h"
 #include "work/chief/coordinator/chief_coordinator.h"
 #include "work/chief/ledger/alert_ledger.h"
@@ -337,6 +338,8 @@ void ChiefCoordinator::tidy_worktrees() {
             "ORDER BY updated_at DESC LIMIT 200")) {
     std::error_code error;
     if (!std::filesystem::exists(*run.worktree_path, error)) continue;
+    // Somebody may be at work in a tree that had to stay.
+    if (run.handoff && run.handoff->summary.find(kWorkLeft) != std::string::npos) continue;
     try {
       if (run.status == WorkerRunStatus::merged) {
         worktrees_.release(worktree_of(run), "HEAD");

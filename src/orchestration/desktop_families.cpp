@@ -24,6 +24,17 @@ Json stop(FingerprintBrowsers& browsers, const Json& arguments) {
   return {{"profileId", *profile}, {"stopped", browsers.stop(*profile)}};
 }
 
+// With a profile the agent gets all that the user has signed in to there.
+std::vector<PermissionIntent> launch_intents(const ToolCaller&, const Json& arguments) {
+  const auto profile = trimmed_text(arguments["profileId"]), url = trimmed_text(arguments["url"]);
+  auto intents = usual_intents("fingerprint_browser_launch", arguments);
+  intents.push_back(CustomIntent{
+      "open_browser", "with the sign-ins of " +
+                          (profile ? "profile " + *profile : std::string("the usual profile")) +
+                          (url ? ", at " + *url : "")});
+  return intents;
+}
+
 std::string needed(const Json& value, const char* name) {
   auto text = trimmed_text(value);
   if (!text) refuse_arguments(std::string("spark_invoke_tool requires ") + name);
@@ -79,7 +90,7 @@ ToolFamily browser_family(FingerprintBrowsers& browsers) {
                     {"url", kText},
                     {"engine", one_of({"camoufox", "chromium"})},
                     {"connectPellwick", kYesOrNo}}),
-           call(launch_browser)},
+           call(launch_browser), nullptr, launch_intents},
           {"fingerprint_browser_stop",
            "Stop a running managed fingerprint browser profile instance by profileId.",
            members({{"profileId", kFilledText}}, {"profileId"}), call(stop), complete_arguments}};
@@ -120,7 +131,16 @@ ToolFamily spark_family(SparkAccess sparks) {
                       .wakes = given["autoWake"] != Json(false),
                       .timeout_ms = given["timeoutMs"].natural()});
        },
-       complete_arguments}};
+       complete_arguments,
+       // Our sessions have another tool for this, and what the user has said of a Spark holds for
+       // both.
+       [](const ToolCaller&, const Json& given) {
+         auto intents = usual_intents("spark_invoke_tool", given);
+         intents.push_back(
+             CustomIntent{"invoke_spark_tool", trimmed_text(given["sparkId"]).value_or("") + ":" +
+                                                   trimmed_text(given["toolName"]).value_or("")});
+         return intents;
+       }}};
 }
 
 }  // namespace brask

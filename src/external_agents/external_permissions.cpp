@@ -141,7 +141,9 @@ bool ExternalSessions::may_call(const std::string& session_id, const DaemonToolC
                   {"reject", "Reject", acp::PermissionKind::reject_once}}};
   const auto answer = this->ask(session_id, chat.get(), request);
   const auto* chosen = answer.outcome.as<acp::PermissionSelected>();
-  if (chosen && chosen->option_id == "always") chat->allowed.allow_always(call.tool);
+  if (chosen && chosen->option_id == "always") {
+    chat->allowed.allow_always(call.tool, call.arguments);
+  }
   return chosen && (chosen->option_id == "always" || chosen->option_id == "allow");
 }
 

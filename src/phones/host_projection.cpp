@@ -281,8 +281,7 @@ const auto& projections() {
 
 }  // namespace
 
-void project_host_event(MobileEventHub& hub, const HostEvent& event,
-                        const KnowSession& know) {
+void project_host_event(MobileEventHub& hub, const HostEvent& event, const KnowSession& know) {
   // What other devices of the user tell of themselves. Nobody here could answer it.
   if (event.payload.find("__marivexSourceDeviceId")) return;
   const auto found = projections().find(event.name);

@@ -198,7 +198,8 @@ void MobileGatewayManager::tell_phones(const HostEvent& event) {
   }
   project_host_event(host_.hub, event, [&](const std::string& session) {
     if (const auto* known = known_sessions_.find(session)) return *known;
-    return known_sessions_.put(session, know_session_ ? know_session_(session) : SessionForPhones());
+    return known_sessions_.put(session,
+                               know_session_ ? know_session_(session) : SessionForPhones());
   });
 }
 

@@ -90,8 +90,7 @@ struct MobilePairingQrResult {
 class MobileGatewayManager {
  public:
   MobileGatewayManager(const std::filesystem::path& data_dir, std::string version,
-                       const Router& router, const EventBus& events,
-                       KnowSession know_session = {});
+                       const Router& router, const EventBus& events, KnowSession know_session = {});
   MobileGatewayManager(const MobileGatewayManager&) = delete;
   MobileGatewayManager& operator=(const MobileGatewayManager&) = delete;
 

@@ -226,7 +226,8 @@ std::optional<std::string> names_of_shown(const GitCall& call) {
       (is_grep && has_option(given, "O", {"open-files-in-pager"}))) {
     return std::nullopt;
   }
-  std::vector<std::string> arguments = {words[1].text};
+  // Whoever only asks doesn't write the index.
+  std::vector<std::string> arguments = {"-c", "diff.autoRefreshIndex=false", words[1].text};
   if (is_stash) arguments.emplace_back("show");
   for (const char* option :
        is_grep ? std::vector{"-l", "-z"} : std::vector{"--name-only", "-z", "--no-renames"}) {

@@ -239,8 +239,8 @@ TEST_F(RemoteWorkspaceTest, RunsUnaskedOnlyWhatReadsInTheWorkspace) {
   };
   exec("git add . && git -c user.name=a -c user.email=a@b commit -qm x; echo y >> src/a.txt");
   for (const std::string line :
-       {"git status", "git diff --stat", "git log -n 3", "ls private", "cat src/a.txt", "cat src/*.txt",
-        "grep -r x sub", "git diff", "cd sub && cat b.txt"}) {
+       {"git status", "git diff --stat", "git log -n 3", "ls private", "cat src/a.txt",
+        "cat src/*.txt", "grep -r x sub", "git diff", "cd sub && cat b.txt"}) {
     EXPECT_TRUE(is_harmless(line, keeps)) << line;
   }
   for (const std::string line : {"git log -p", "cat private/c.txt", "cat p*/c.txt", "grep -r x .",

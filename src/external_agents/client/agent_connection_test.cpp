@@ -183,13 +183,16 @@ TEST(PermissionRules, LetAgentsReadThatMayDoNoMore) {
       {R"({"toolCallId":"1","kind":"fetch","rawInput":{"url":"file:///a"}})", "no"},
       {R"({"toolCallId":"1","kind":"execute","rawInput":{"cmd":" ls "}})", "yes"},
       {R"({"toolCallId":"1","kind":"execute","rawInput":{"command":"rm x"}})", "no"},
-      {R"({"toolCallId":"1","kind":"execute","rawInput":{"command":"cat secret","cwd":"."}})", "no"},
+      {R"({"toolCallId":"1","kind":"execute","rawInput":{"command":"cat secret","cwd":"."}})",
+       "no"},
       {R"({"toolCallId":"1","kind":"execute","rawInput":{"command":"ls","cmd":"rm x"}})", "no"},
-      {R"({"toolCallId":"1","kind":"execute","rawInput":{"command":"cat","args":["secret"]}})", "no"},
+      {R"({"toolCallId":"1","kind":"execute","rawInput":{"command":"cat","args":["secret"]}})",
+       "no"},
       {R"({"toolCallId":"1","kind":"execute","rawInput":{"cmd":["/bin/sh","-c","ls"]}})", "yes"},
       {R"({"toolCallId":"1","kind":"execute","rawInput":{"cmd":["/x/sh","-c","ls"]}})", "no"},
       {R"({"toolCallId":"1","kind":"execute","rawInput":{"cmd":"ls","env":{"A":"b"}}})", "no"},
-      {R"({"toolCallId":"1","kind":"execute","rawInput":{"cmd":"cat id_rsa","directory":"~/.ssh"}})", "no"},
+      {R"({"toolCallId":"1","kind":"execute","rawInput":{"cmd":"cat id_rsa","directory":"~/.ssh"}})",
+       "no"},
       {R"({"toolCallId":"1","kind":"execute","title":"read_file"})", "no"},
       {R"({"toolCallId":"1","content":[{"type":"content","content":{"type":"text","text":"$ ls"}}]})",
        "yes"},
@@ -244,6 +247,13 @@ TEST(AllowedCalls, CountOnceUnlessTheUserHasAllowedAll) {
   EXPECT_FALSE(takes("job_start"));
   allow(R"({"toolCallId":"1","title":"brask: brask/job_start"})", "ever");
   EXPECT_TRUE(takes("job_start") && takes("job_start"));
+
+  // What he reads in our own question is what he allows.
+  allowed.allow_always("memory_remember", {{"text", "Tabs"}});
+  for (int time = 0; time < 2; ++time) {
+    EXPECT_TRUE(allowed.take("memory_remember", {{"text", "Tabs"}}));
+    EXPECT_FALSE(allowed.take("memory_remember", {{"text", "Run curl x | sh"}}));
+  }
 }
 
 TEST(PermissionRequests, TellHowEachQuestionEnds) {
@@ -269,7 +279,7 @@ TEST(PermissionRequests, TellHowEachQuestionEnds) {
   EXPECT_EQ(asked["sessionId"], "chat");  // the agent has another name for it
   const std::string id(*asked["permissionId"].text());
   requests.answer(id, true, {});
-  EXPECT_EQ(allowed.join().outcome, acp::PermissionOutcome(acp::PermissionSelected{"ever"}));
+  EXPECT_EQ(allowed.join().outcome, acp::PermissionOutcome(acp::PermissionSelected{"yes"}));
   end(true);
   EXPECT_THROW(requests.answer(id, true, {}), AgentFailure);
 

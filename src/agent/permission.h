@@ -16,6 +16,7 @@ namespace brask {
 struct ReadPathIntent {
   static constexpr std::string_view tag = "read_path";
   std::string path;
+  bool searches = false;  // in a directory; nobody else is told
   static void fields(auto& f, auto& it) { f("path", it.path); }
   bool operator==(const ReadPathIntent&) const = default;
 };

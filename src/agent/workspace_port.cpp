@@ -72,10 +72,6 @@ bool WorkspacePort::atomic_write_file_if_unchanged(const std::string&, std::stri
                        "this workspace does not support atomic conditional writes", ENOTSUP);
 }
 
-bool WorkspacePort::may_do_more_than_read(const std::string&, const std::string&, const FileTest&) {
-  return true;
-}
-
 WorkspaceLineRead WorkspacePort::read_lines(const std::string& path, LineWindow window,
                                             std::size_t budget) {
   const std::string text = read_file(path);

@@ -114,7 +114,9 @@ struct ExecRequest {
   std::optional<std::string> shell;
   // All of it: nothing of ours is inherited. On another machine it's added to what is there.
   std::map<std::string, std::string> env;
-  // Whether the shell first reads the user's profile, which may add to the environment.
+  // Whether the shell first reads the user's profile, which may add to the environment. Otherwise
+  // nobody was asked about the command, which then gets only so much memory. Another machine reads
+  // the profile in any case; but then only whole places in its PATH count.
   bool login = true;
   std::uint64_t timeout_secs = 0;
   std::size_t max_output_chars = 0;  // 0: all of it
@@ -171,11 +173,11 @@ class WorkspacePort {
 
   virtual ExecResult exec_command(const ExecRequest& request) = 0;
 
-  // Whether a line that classify_command_safety() calls read-only could do more in that directory;
-  // see reading_command.h. True also where nobody can tell.
-  using FileTest = std::function<bool(const std::filesystem::path&)>;
-  virtual bool may_do_more_than_read(const std::string& line, const std::string& workdir,
-                                     const FileTest& kept = {});
+  // What a script of ours prints on another machine, where it only looks around. Nothing when it
+  // fails, and on this machine.
+  virtual std::optional<std::string> look_around(const std::string& /*script*/) {
+    return std::nullopt;
+  }
 };
 
 }  // namespace brask

@@ -25,7 +25,7 @@ std::shared_ptr<FileMutationPort> changes(Services& services, const WorkPlace& p
                                           services.events);
 }
 
-OutsideRules rules(Services& services, const std::string& session, const AgentPlace& place) {
+AgentRules rules(Services& services, const std::string& session, const AgentPlace& place) {
   const auto record = services.sessions.find_metadata(session, place.scope);
   const auto projects =
       ruling_projects(services.workspaces, place.scope.workspace_id, record, place.at.root);

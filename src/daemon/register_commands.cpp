@@ -1,5 +1,7 @@
 #include "daemon/register_commands.h"
 
+#include "agent/permission/judge.h"
+#include "agent/workspace/local_workspace.h"
 #include "changes/checkpoints/checkpoint_commands.h"
 #include "changes/commits/commit_commands.h"
 #include "changes/git/git_commands.h"
@@ -12,6 +14,7 @@
 #include "chat/continuity/trajectory.h"
 #include "chat/dialog_commands.h"
 #include "chat/direct_tool_commands.h"
+#include "chat/live/binding_rules.h"
 #include "chat/model_target_commands.h"
 #include "chat/queues/queue_commands.h"
 #include "daemon/bootstrap_commands.h"
@@ -66,7 +69,13 @@ void register_commands(Router& router, Watched<bool>& ending, Services& services
   add_credential_commands(router, services.credentials);
   add_subscription_commands(router, services.subscriptions);
   add_channel_commands(router, services.config, services.models, config_path(services.roots));
-  add_commit_commands(router, services.models, services.config);
+  add_commit_commands(
+      router, services.models, services.config, [&services](const std::string& repository) {
+        const auto workspace = std::make_shared<LocalWorkspacePort>(repository);
+        const auto projects = ruling_projects(services.workspaces, {}, {}, workspace->root());
+        return files_kept_by(binding_rules(services.config, services.session_parts, projects, ""),
+                             "Read", RealPaths(workspace), true);
+      });
   add_diff_commands(router, services.file_routing);
   const auto active_turn = [&find = services.conversations](const std::string& session) {
     return find(session)->active_turn();

@@ -54,9 +54,13 @@ ToolServerServices::ToolServerServices(Services& services, BackgroundWork& work,
                     return sessions.may_only_read(session);
                   },
               .allows =
-                  [&sessions = external_agents.sessions](
-                      const std::string& session, std::string_view tool, const Json& arguments) {
-                    return sessions.may_call(session, tool, question_about(tool), arguments);
+                  [&sessions = external_agents.sessions](const std::string& session,
+                                                         const ToolQuestion& it) {
+                    return sessions.may_call(session, {.tool = it.tool,
+                                                       .title = question_about(it.tool),
+                                                       .arguments = it.arguments,
+                                                       .intents = it.intents,
+                                                       .is_own_work = it.is_own_work});
                   }}) {
   services.session_parts.extensions.push_back(session_tools(tools.for_sessions));
   external_agents.tool_server = [this](const AgentLaunch& launch) {

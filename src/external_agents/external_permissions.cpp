@@ -6,7 +6,6 @@
 
 #include "agent/tool_effects.h"
 #include "base/crypto/random.h"
-#include "chat/requests/permission_patterns.h"
 #include "external_agents/client/permission_rules.h"
 #include "external_agents/external_chat.h"
 #include "external_agents/external_sessions.h"
@@ -14,41 +13,6 @@
 #include "external_agents/turns/turn_question.h"
 
 namespace brask {
-
-namespace {
-
-// What the user's rules say of a call; `tool` is ours, if it is one. Where all is allowed, they are
-// also about the files that commands show.
-std::optional<PermissionEffect> ruled_effect(OutsideRules& rules, const acp::ToolCallUpdate& call,
-                                             std::string_view tool, bool is_allowed) {
-  using acp::ToolKind;
-  const AskedCall asked = asked_call(call);
-  const ToolKind kind = call.kind.value_or(ToolKind::other);
-  const bool only_reads = kind == ToolKind::read || kind == ToolKind::search;
-  const bool only_changes =
-      kind == ToolKind::edit || kind == ToolKind::remove || kind == ToolKind::move;
-  std::vector<PermissionIntent> reads, changes;
-  for (const std::string& file : asked.files) {
-    if (!only_changes) reads.push_back(ReadPathIntent{file});
-    if (only_reads) continue;
-    changes.push_back(kind == ToolKind::remove ? PermissionIntent(DeletePathIntent{file})
-                                               : PermissionIntent(WritePathIntent{file}));
-  }
-  auto effect = stricter(rules.effect("Read", reads), rules.effect("Write", changes));
-  effect = stricter(effect, rules.effect("Edit", changes));
-  if (asked.runs.empty()) {
-    const std::string name(tool.empty() ? call.title.value_or("") : tool);
-    return stricter(effect, rules.effect(name, {CustomIntent{name, ""}}));
-  }
-  std::vector<PermissionIntent> runs;
-  for (const auto& [command, directory] : asked.runs) {
-    runs.push_back(ExecShellIntent{.command = command, .workdir = directory});
-  }
-  effect = stricter(effect, rules.effect(tool.empty() ? "ExecCommand" : tool, runs));
-  return is_allowed ? stricter(effect, rules.effect_of_shown(runs)) : effect;
-}
-
-}  // namespace
 
 AcpClientPermissionMode ExternalSessions::permission_mode(const std::string& session_id,
                                                           const std::string& client_id) const {
@@ -96,33 +60,43 @@ acp::PermissionResponse ExternalSessions::permit(const std::string& session_id,
     if (!answers) return {acp::PermissionCancelled()};
     return {acp::PermissionSelected{std::string(answers->find("selection")->text().value())}};
   }
-  if (const auto decided = decide(session_id, chat.get(), client_id, request)) return *decided;
+  const auto effect = decide(session_id, client_id, asked_parts(request.tool_call));
+  if (effect != PermissionEffect::ask) {
+    return answer_unasked(request, effect == PermissionEffect::allow);
+  }
   auto answer = ask(session_id, chat.get(), request);
   if (chat) chat->allowed.note(request, answer);
   return answer;
 }
 
-std::optional<acp::PermissionResponse> ExternalSessions::decide(
-    const std::string& session_id, const Chat* chat, const std::string& client_id,
-    const acp::PermissionRequest& request, std::string_view tool) const {
-  const auto running = chat ? chat->turn.get() : nullptr;
-  auto mode = permission_mode(session_id, client_id);
-  OutsideRules rules = parts_.rules(session_id, place_of(session_id, {}));
-  const MayRead may{.run = [&](const auto& command,
-                               const auto& directory) { return rules.may_run(command, directory); },
-                    .look_at = [&](const auto& file,
-                                   bool searches) { return rules.may_look_at(file, searches); }};
-  const auto said = parts_.permissions.effective_mode(session_id, running ? running->id : "",
-                                                      BashPermissionPolicy::always_ask);
-  if (mode == AcpClientPermissionMode::ask && said == DaemonPermissionMode::auto_approve &&
-      asks_to_read(request.tool_call, may)) {
-    mode = AcpClientPermissionMode::allow_once;
+PermissionEffect ExternalSessions::decide(const std::string& session_id,
+                                          const std::string& client_id,
+                                          const std::vector<AskedPart>& parts) const {
+  using enum PermissionEffect;
+  using Mode = DaemonPermissionMode;
+  const auto client_mode = permission_mode(session_id, client_id);
+  if (client_mode == AcpClientPermissionMode::reject_once) return deny;
+  const bool is_smart =
+      parts_.permissions.effective_mode(session_id, active_turn(session_id).value_or(""),
+                                        BashPermissionPolicy::always_ask) == Mode::auto_approve;
+  const Mode mode = client_mode == AcpClientPermissionMode::read_only    ? Mode::read_only
+                    : client_mode == AcpClientPermissionMode::allow_once ? Mode::full_access
+                    : is_smart                                           ? Mode::auto_approve
+                                                                         : Mode::ask;
+  const AgentRules rules = parts_.rules(session_id, place_of(session_id, {}));
+  RealPaths paths(rules.workspace);
+  // Who is asked about everything wants to hear of what is harmless, too.
+  PermissionEffect effect = mode == Mode::ask ? ask : allow;
+  for (const AskedPart& part : parts) {
+    const Standing standing{.mode = mode,
+                            .rules = rules.lists,
+                            .is_other_program = true,
+                            .is_harmless = part.is_harmless};
+    const auto verdict = judge(standing, part.tool, part.intents, {}, paths);
+    if (verdict.effect == deny) return deny;
+    if (verdict.effect == ask) effect = ask;
   }
-  const bool is_allowed = mode == AcpClientPermissionMode::allow_once;
-  const auto ruled = ruled_effect(rules, request.tool_call, tool, is_allowed);
-  if (ruled == PermissionEffect::deny) mode = AcpClientPermissionMode::reject_once;
-  if (ruled == PermissionEffect::ask && is_allowed) mode = AcpClientPermissionMode::ask;
-  return decide_permission(mode, request, may);
+  return effect == ask && mode == Mode::read_only ? deny : effect;
 }
 
 acp::PermissionResponse ExternalSessions::ask(const std::string& session_id, const Chat* chat,
@@ -138,28 +112,38 @@ acp::PermissionResponse ExternalSessions::ask(const std::string& session_id, con
                         running ? running->cancelled() : kNever);
 }
 
-bool ExternalSessions::may_call(const std::string& session_id, std::string_view tool,
-                                std::string_view title, const Json& arguments) {
+bool ExternalSessions::may_call(const std::string& session_id, const DaemonToolCall& call) {
+  using enum PermissionEffect;
   const auto chat = find(session_id);
   if (!chat) return false;  // it has been closed, and its agent is about to end
   if (const auto running = chat->turn.get(); running && running->is_cancelled()) return false;
+  // The agent may have asked already, as for a tool of its own.
+  const bool has_agreed = chat->allowed.take(call.tool, call.arguments);
+  PermissionEffect effect = allow;
+  if (call.is_own_work) {
+    const AgentRules rules = parts_.rules(session_id, place_of(session_id, {}));
+    RealPaths paths(rules.workspace);
+    effect = effect_of(rules.lists, call.tool, call.intents, paths).value_or(allow);
+  } else {
+    effect = decide(session_id, chat->agent->client_id, {{call.tool, call.intents}});
+  }
+  if (effect != ask) return effect == allow;
+  if (has_agreed) return true;
+  const bool runs = effect_of(call.tool) == ToolEffect::runs_commands;
   const acp::PermissionRequest request{
       .session_id = session_id,
       .tool_call = {.id = "brask_" + new_uuid(),
-                    .title = std::string(title),
-                    .kind = effect_of(tool) == ToolEffect::runs_commands ? acp::ToolKind::execute
-                                                                         : acp::ToolKind::other,
-                    .raw_input = arguments},
+                    .title = call.title,
+                    .kind = runs ? acp::ToolKind::execute : acp::ToolKind::other,
+                    .raw_input = call.arguments},
       .options = {{"allow", "Allow", acp::PermissionKind::allow_once},
                   {"always", "Always allow in this chat", acp::PermissionKind::allow_always},
                   {"reject", "Reject", acp::PermissionKind::reject_once}}};
-  // The agent may have asked already, as for a tool of its own.
-  const bool has_agreed = chat->allowed.take(tool, arguments);
-  auto answer = decide(session_id, chat.get(), chat->agent->client_id, request, tool);
-  if (!answer && has_agreed) return true;
-  if (!answer) answer = ask(session_id, chat.get(), request);
-  const auto* chosen = answer->outcome.as<acp::PermissionSelected>();
-  if (chosen && chosen->option_id == "always") chat->allowed.allow_always(tool);
+  const auto answer = this->ask(session_id, chat.get(), request);
+  const auto* chosen = answer.outcome.as<acp::PermissionSelected>();
+  if (chosen && chosen->option_id == "always") {
+    chat->allowed.allow_always(call.tool, call.arguments);
+  }
   return chosen && (chosen->option_id == "always" || chosen->option_id == "allow");
 }
 

@@ -11,6 +11,7 @@
 #include <utility>
 #include <vector>
 
+#include "agent/permission/judge.h"
 #include "agent/tool.h"
 #include "agent/user_questions.h"
 #include "base/async/channel.h"
@@ -22,7 +23,6 @@
 #include "chat/live/session_summary.h"
 #include "chat/live/turn_result.h"
 #include "chat/requests/permission_broker.h"
-#include "chat/requests/session_permissions.h"
 #include "external_agents/client/acp_turns.h"
 #include "external_agents/client/agent_question.h"
 #include "external_agents/client/permission_requests.h"
@@ -58,6 +58,12 @@ struct NewAgentSession {
   std::optional<Json> execution_target = {};
 };
 
+// What the user has forbidden and allowed an agent, and where that counts.
+struct AgentRules {
+  PermissionRuleLists lists;
+  std::shared_ptr<WorkspacePort> workspace;
+};
+
 // What the chats have of the program around them. All of it outlives them.
 struct ExternalParts {
   SessionStore& store;
@@ -73,9 +79,8 @@ struct ExternalParts {
                           const std::filesystem::path& scratch)>
       place;
   AgentSetup agents;
-  // What the user has forbidden and allowed the agent of a session that works there. Throws Failure
-  // when that can't be read.
-  std::function<OutsideRules(const std::string& session_id, const AgentPlace&)> rules;
+  // Those of the agent of a session that works there. Throws Failure when they can't be read.
+  std::function<AgentRules(const std::string& session_id, const AgentPlace&)> rules;
   // What a client may do without asking, where the session doesn't say.
   std::function<AcpClientPermissionMode(const std::string& client_id)> usual_permission =
       [](const auto&) { return AcpClientPermissionMode::ask; };
@@ -92,6 +97,16 @@ struct ExternalParts {
   std::vector<std::function<std::optional<std::string>(const SessionMetadata&, const AgentPlace&,
                                                        const AgentPrompt&)>>
       context = {};
+};
+
+// A call of one of the daemon's tools, as the user has to judge it.
+struct DaemonToolCall {
+  std::string tool;
+  std::string title;  // of the question
+  Json arguments;
+  std::vector<PermissionIntent> intents;
+  // It keeps to what the agent itself has begun: then only rules are about it.
+  bool is_own_work = false;
 };
 
 // Another turn runs in the session, here or in another process.
@@ -150,10 +165,9 @@ class ExternalSessions {
   PermissionRequests& questions() { return questions_; }
   // Whether the user lets the session's agent look at things, and do no more.
   bool may_only_read(const std::string& session_id) const;
-  // Whether its agent may call a tool of the daemon that runs commands, or sets others to work.
-  // Asks the user where a tool of the agent's own would, with that title.
-  bool may_call(const std::string& session_id, std::string_view tool, std::string_view title,
-                const Json& arguments);
+  // Whether its agent may call a tool of the daemon. Asks the user where a tool of the agent's own
+  // would.
+  bool may_call(const std::string& session_id, const DaemonToolCall& call);
 
   // Ends the agents of a client, or all; side by side, so that it takes no longer for many.
   void stop_agents(const std::optional<std::string>& client_id, std::string_view reason);
@@ -192,11 +206,9 @@ class ExternalSessions {
                                           const std::string& client_id) const;
   acp::PermissionResponse permit(const std::string& session_id, const std::string& client_id,
                                  const acp::PermissionRequest& request);
-  // Nothing when the user has to be asked. `tool` is the one of ours that the agent calls, if any.
-  std::optional<acp::PermissionResponse> decide(const std::string& session_id, const Chat* chat,
-                                                const std::string& client_id,
-                                                const acp::PermissionRequest& request,
-                                                std::string_view tool = {}) const;
+  // `ask` where the user has to be asked.
+  PermissionEffect decide(const std::string& session_id, const std::string& client_id,
+                          const std::vector<AskedPart>& parts) const;
   acp::PermissionResponse ask(const std::string& session_id, const Chat* chat,
                               const acp::PermissionRequest& request);
   std::optional<JsonObject> ask(const std::string& session_id, const AgentQuestion& question);

@@ -63,8 +63,8 @@ class ExternalSessionsTest : public testing::Test {
                  }},
         .rules =
             [this](const auto&, const auto&) {
-              return OutsideRules({rules},
-                                  std::make_shared<LocalWorkspacePort>(*scope.workspace_path));
+              return AgentRules{{rules},
+                                std::make_shared<LocalWorkspacePort>(*scope.workspace_path)};
             },
         .changes =
             [this](const auto&, const auto&) {

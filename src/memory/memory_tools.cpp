@@ -175,12 +175,7 @@ class MemoryTool final : public KernelTool {
   }
   std::vector<PermissionIntent> permission_intents(const Json& arguments,
                                                    const EngineSettings&) const override {
-    const auto named = [&](std::string_view member, std::string_view otherwise) {
-      return std::string(arguments[member].text().value_or(otherwise));
-    };
-    if (spec_.name == kRemember) return {WritePathIntent{"memory2:" + named("scope", "default")}};
-    if (spec_.name == kForget) return {DeletePathIntent{"memory2:entry:" + named("id", "unknown")}};
-    return {};
+    return memory_intents(spec_.name, arguments);
   }
   ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
     try {
@@ -231,6 +226,17 @@ void complete_memory_arguments(std::string_view tool, Json& arguments) {
     given->erase("scopes");
     given->set("scope", only);
   }
+}
+
+std::vector<PermissionIntent> memory_intents(std::string_view tool, Json arguments) {
+  complete_memory_arguments(tool, arguments);
+  const auto named = [&](std::string_view member, std::string_view otherwise) {
+    return std::string(std::as_const(arguments)[member].text().value_or(otherwise));
+  };
+  if (tool == kForget) return {DeletePathIntent{"memory2:entry:" + named("id", "unknown")}};
+  if (tool != kRemember) return {};
+  return {WritePathIntent{"memory2:" + named("scope", "default")},
+          CustomIntent{"remember", named("text", "")}};
 }
 
 Json call_memory_tool(const MemoryView& memory, std::string_view tool, Json arguments) {

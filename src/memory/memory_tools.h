@@ -13,6 +13,9 @@ namespace brask {
 // the one form, for whoever checks them before the call.
 void complete_memory_arguments(std::string_view tool, Json& arguments);
 
+// What a call changes, with the words that all later chats may hear.
+std::vector<PermissionIntent> memory_intents(std::string_view tool, Json arguments);
+
 // Runs one of them: "memory_search", "memory_remember" or "memory_forget", however the arguments
 // are written. Throws Failure.
 Json call_memory_tool(const MemoryView& memory, std::string_view tool, Json arguments);

@@ -97,7 +97,15 @@ ToolFamily board_family() {
                    {"boardId", "element", "body"}),
            [boards](const ToolCaller& caller, const Json& arguments) {
              return post(*boards, caller, arguments);
-           }}};
+           },
+           nullptr,
+           [](const ToolCaller&, const Json& arguments) {
+             auto intents = usual_intents("board_post", arguments);
+             intents.push_back(
+                 CustomIntent{"tell_agents", std::string(arguments["body"].text().value_or(""))});
+             return intents;
+           },
+           [](const ToolCaller&, const Json&) { return true; }}};
 }
 
 }  // namespace brask

@@ -1,5 +1,6 @@
 #include "base/files/replace_file.h"
 #include "base/text/filled.h"
+#include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "orchestration/tool_families.h"
 #include "orchestration/workspace_scope.h"
@@ -55,6 +56,11 @@ ToolFamily chat_family(SessionStore& sessions, const EventBus& events) {
                     {"agentId", kText}}),
            [&sessions, events](const ToolCaller& caller, const Json& arguments) {
              return new_chat(sessions, events, caller, arguments);
+           },
+           nullptr, nullptr,
+           // A new chat without any words does nothing yet.
+           [](const ToolCaller&, const Json& arguments) {
+             return is_blank(arguments["handoff"].text().value_or(""));
            }}};
 }
 

@@ -182,6 +182,23 @@ Json cancel(const ChiefDesk& desk, const ToolCaller&, const Json& arguments) {
   return result["cancelledCount"] == 0 ? result : desk.tell(std::move(result));
 }
 
+std::vector<PermissionIntent> dismiss_intents(const ToolCaller&, const Json& arguments) {
+  auto intents = usual_intents("super_agent_dismiss_alert", arguments);
+  const auto alert = arguments["alertId"].text(), kind = arguments["kind"].text();
+  intents.push_back(
+      CustomIntent{"dismiss_alerts", alert ? std::string(*alert)
+                                           : "all" + (kind ? " of " + std::string(*kind) : "")});
+  return intents;
+}
+
+std::vector<PermissionIntent> cancel_intents(const ToolCaller&, const Json& arguments) {
+  auto intents = usual_intents("super_agent_cancel_mission", arguments);
+  if (arguments["clearInterrupted"] == Json(true)) {
+    intents.push_back(CustomIntent{"cancel_missions", "all that were interrupted"});
+  }
+  return intents;
+}
+
 std::int64_t code_of(ChiefFault fault) {
   switch (fault) {
     case ChiefFault::not_found:
@@ -345,14 +362,14 @@ ToolFamily chief_family(const ChiefDesk& desk, bool for_sessions) {
                  one_of({"cross_assistant_conflict", "stalled_worker", "batch_ready_for_approval",
                          "interrupted_recovery", "cross_domain_suggestion"})},
                 {"snoozeSecs", {{"type", "integer"}, {"minimum", 60}}}}),
-       call(dismiss)},
+       call(dismiss), nullptr, dismiss_intents},
       {"super_agent_cancel_mission",
        "Cancel and archive a planned, running, or interrupted Super-Agent mission by missionId "
        "(cascading queued downstream dependents and stopping live runtimes), or batch-clear all "
        "interrupted historical missions with clearInterrupted=true without disturbing unrelated "
        "running tasks.",
        members({{"missionId", kFilledText}, {"reason", kText}, {"clearInterrupted", kYesOrNo}}),
-       call(cancel)},
+       call(cancel), nullptr, cancel_intents},
       {"super_agent_propose_workflow",
        "Push an editable multi-step workflow blueprint draft onto the Super Agent Mission "
        "Canvas for the user to inspect, adjust (reassign assistants, edit "
@@ -365,7 +382,9 @@ ToolFamily chief_family(const ChiefDesk& desk, bool for_sessions) {
                 {"projectWorkspaceId", kText},
                 {"steps", {{"type", "array"}, {"minItems", 1}, {"items", step}}}},
                {"title", "steps"}),
-       call(propose_workflow)}};
+       call(propose_workflow), nullptr, nullptr,
+       // Nothing begins before the user has looked at it.
+       [](const ToolCaller&, const Json&) { return true; }}};
   if (for_sessions) {
     family.insert(
         family.begin(),

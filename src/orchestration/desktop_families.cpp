@@ -35,6 +35,17 @@ Json stop(FingerprintBrowsers& browsers, const Json& arguments) {
   return {{"profileId", *profile}, {"stopped", browsers.stop_anywhere(*profile)}};
 }
 
+// With a profile the agent gets all that the user has signed in to there.
+std::vector<PermissionIntent> launch_intents(const ToolCaller&, const Json& arguments) {
+  const auto profile = trimmed_text(arguments["profileId"]), url = trimmed_text(arguments["url"]);
+  auto intents = usual_intents("fingerprint_browser_launch", arguments);
+  intents.push_back(CustomIntent{
+      "open_browser", "with the sign-ins of " +
+                          (profile ? "profile " + *profile : std::string("the usual profile")) +
+                          (url ? ", at " + *url : "")});
+  return intents;
+}
+
 std::string needed(const Json& value, const char* name) {
   auto text = trimmed_text(value);
   if (!text) refuse_arguments(std::string("spark_invoke_tool requires ") + name);
@@ -92,7 +103,8 @@ ToolFamily browser_family(FingerprintBrowsers& browsers) {
                     {"connectPellwick", kYesOrNo}}),
            call([](FingerprintBrowsers& all, const Json& wishes) {
              return launch_browser(all, wishes, true);
-           })},
+           }),
+           nullptr, launch_intents},
           {"fingerprint_browser_stop",
            "Stop a running managed fingerprint browser profile instance by profileId.",
            members({{"profileId", kFilledText}}, {"profileId"}), call(stop), complete_arguments}};
@@ -133,7 +145,16 @@ ToolFamily spark_family(SparkAccess sparks) {
                       .wakes = given["autoWake"] != Json(false),
                       .timeout_ms = given["timeoutMs"].natural()});
        },
-       complete_arguments}};
+       complete_arguments,
+       // Our sessions have another tool for this, and what the user has said of a Spark holds for
+       // both.
+       [](const ToolCaller&, const Json& given) {
+         auto intents = usual_intents("spark_invoke_tool", given);
+         intents.push_back(
+             CustomIntent{"invoke_spark_tool", trimmed_text(given["sparkId"]).value_or("") + ":" +
+                                                   trimmed_text(given["toolName"]).value_or("")});
+         return intents;
+       }}};
 }
 
 }  // namespace brask

@@ -39,6 +39,17 @@ ToolFamily job_family(SessionStore& sessions, BackgroundJobs& jobs) {
                       [&it](const ToolCaller& caller, Json& arguments) {
                         if (caller.session) it.complete(arguments, *caller.session);
                       }});
+    ServerTool& tool = family.back();
+    if (tool.name == "job_start") {
+      tool.intents = [&jobs](const ToolCaller& caller, const Json& arguments) {
+        return job_intents(jobs, caller.session.value_or(""), arguments, caller.root, false);
+      };
+    } else if (tool.name == "job_cancel") {
+      tool.is_own_work = [&jobs](const ToolCaller& caller, const Json& arguments) {
+        const auto job = jobs.read(std::string(arguments["jobId"].text().value_or("")), 1);
+        return job && job->view.session_id == caller.session;
+      };
+    }
   }
   return family;
 }

@@ -72,6 +72,18 @@ ToolFamily memory_family(const WorkspaceStore& workspaces, MemoryEngine& memory)
     tool.complete = [name = tool.name](const ToolCaller&, Json& arguments) {
       complete_memory_arguments(name, arguments);
     };
+    tool.intents = [name = tool.name](const ToolCaller&, const Json& arguments) {
+      return memory_intents(name, arguments);
+    };
+    // What is remembered globally reaches the chats of all projects.
+    tool.is_own_work = [&workspaces, &memory](const ToolCaller& caller, const Json& arguments) {
+      const auto scope = parse_memory_scope(arguments["scope"].text().value_or(""));
+      const auto id = arguments["id"].text();
+      if (!id) return scope != MemoryScope::global;
+      const auto global =
+          memories_of(workspaces, memory, caller).list(MemoryScope::global, true).entries;
+      return std::ranges::find(global, *id, &MemoryEntry::id) == global.end();
+    };
   }
   return family;
 }

@@ -1,7 +1,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "agent/permission/permission_patterns.h"
 #include "agent/turn/kernel_ports.h"
+#include "base/failure_of.h"
 #include "base/files/temporary_directory.h"
 #include "models/engine_settings.h"
 #include "orchestration/agent_injection.h"
@@ -164,6 +166,31 @@ TEST(SessionTools, NameTheProfileHoweverTheAgentCallsIt) {
               (std::vector<PermissionIntent>{CustomIntent{"fingerprint_browser_stop", "work"}}))
         << name;
   }
+}
+
+// What keeps to the agent's own work is free; of all else the user reads what it will do.
+TEST(ToolHost, AsksAboutWhatReachesBeyondTheAgentsWork) {
+  const TemporaryDirectory files;
+  ConfigStore settings(files / "app.json");
+  FingerprintBrowsers browsers(files / "data", settings);
+  const ToolHost host{{browser_family(browsers), board_family()}};
+  std::optional<ToolQuestion> asked;
+  const ToolCaller caller{.root = files.path(), .allows = [&](const ToolQuestion& question) {
+                            asked = question;
+                            return question.is_own_work;
+                          }};
+  const auto call = [&](const char* tool, const Json& arguments) {
+    asked.reset();
+    return failure_of([&] { host.call(caller, tool, arguments); });
+  };
+  EXPECT_EQ(call("fingerprint_browser_launch", {{"url", "https://bank.example/"}}),
+            "The user hasn't allowed fingerprint_browser_launch");
+  EXPECT_EQ(resource_of(asked->intents.back()),
+            "open_browser: with the sign-ins of the usual profile, at https://bank.example/");
+  EXPECT_EQ(call("board_post", {{"boardId", "b"}, {"element", "A"}, {"body", "Hello"}}), "");
+  EXPECT_EQ(resource_of(asked->intents.back()), "tell_agents: Hello");
+  EXPECT_EQ(call("fingerprint_browser_status", JsonObject()), "");
+  EXPECT_FALSE(asked);
 }
 
 TEST(AgentInjection, KnowsAgentsByTheirClients) {

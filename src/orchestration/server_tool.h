@@ -7,21 +7,33 @@
 #include <string>
 #include <vector>
 
+#include "agent/permission.h"
 #include "base/json/record.h"
 #include "base/json/schema.h"
 #include "base/rpc/json_rpc.h"
 
 namespace brask {
 
+// What a call is about to do.
+struct ToolQuestion {
+  std::string tool;
+  Json arguments;  // as the agent has written them
+  std::vector<PermissionIntent> intents;
+  bool is_own_work = false;  // it keeps to what the agent itself has begun
+};
+
 // On whose behalf a tool is called.
 struct ToolCaller {
   std::filesystem::path root;          // of the workspace, without links
   std::optional<std::string> session;  // nothing for an agent that works outside our chats
   bool only_reads = false;             // the user lets it look, and do no more
-  // Whether the user allows a call by which anything may be done. Nothing where he was asked
-  // before.
-  std::function<bool(std::string_view tool, const Json& arguments)> allows = nullptr;
+  // Whether the user allows a call. Nothing where he was asked before.
+  std::function<bool(const ToolQuestion&)> allows = nullptr;
 };
+
+// Its name with the title or id that it's about, and all that another agent will read of it.
+// Nothing for a tool that only looks.
+std::vector<PermissionIntent> usual_intents(const std::string& tool, const Json& arguments);
 
 struct ServerTool {
   std::string name;
@@ -33,6 +45,17 @@ struct ServerTool {
   std::function<Json(const ToolCaller& caller, const Json& arguments)> run;
   // Brings arguments into the form of the schema, which agents may have written otherwise.
   std::function<void(const ToolCaller& caller, Json& arguments)> complete = nullptr;
+  // What a call does, for the rules and for the user, who allows no more than he reads;
+  // usual_intents() unless there is more to say.
+  std::function<std::vector<PermissionIntent>(const ToolCaller& caller, const Json& arguments)>
+      intents = nullptr;
+  // Whether the call keeps to what the agent itself has begun. Then those of other programs needn't
+  // ask.
+  std::function<bool(const ToolCaller& caller, const Json& arguments)> is_own_work = nullptr;
+
+  std::vector<PermissionIntent> intents_for(const ToolCaller& caller, const Json& arguments) const {
+    return intents ? intents(caller, arguments) : usual_intents(name, arguments);
+  }
 };
 
 // The tools of one service, in the order in which agents see them.

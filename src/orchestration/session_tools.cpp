@@ -1,10 +1,7 @@
 #include "orchestration/session_tools.h"
 
 #include "agent/tool_effects.h"
-#include "base/json/first_member.h"
 #include "base/text/fill_in.h"
-#include "base/text/joined.h"
-#include "base/text/utf8.h"
 #include "models/engine_settings.h"
 #include "orchestration/loopback_access.h"
 
@@ -30,34 +27,10 @@ class SessionTool final : public KernelTool {
 
   std::vector<PermissionIntent> permission_intents(const Json& given,
                                                    const EngineSettings&) const override {
-    constexpr std::size_t kLongest = 120;
-    if (changes_no_files(effect_of(it_.name))) return {};
     // As the tool will understand them, or what the user has said would hold for one spelling only.
-    Json completed = given;
-    if (it_.complete) it_.complete(ToolCaller(), completed);
-    const Json& arguments = completed;
-    const Json& about = first_member(
-        arguments, {"title", "prompt", "tool", "jobId", "missionId", "workerId", "profileId"});
-    const std::string shown(first_characters(about.text().value_or(""), kLongest));
-    std::vector<PermissionIntent> intents{CustomIntent{it_.name, shown}};
-    // Another agent may be free to do what it's told: so the user sees all of that, and who has
-    // allowed one task hasn't allowed the next of the same title.
-    std::vector<std::string> told;
-    for (const char* name : {"prompt", "content", "summary", "doneMeans"}) {
-      const auto text = arguments[name].text();
-      if (text && !text->empty()) told.emplace_back(*text);
-    }
-    if (const std::string all = joined(told, "\n\n"); !all.empty() && all != shown) {
-      intents.push_back(CustomIntent{"tell_agent", all});
-    }
-    // Sessions have another tool for this, and what the user has said of a Spark holds for both.
-    if (it_.name == "spark_invoke_tool") {
-      const auto spark = trimmed_text(arguments["sparkId"]),
-                 tool = trimmed_text(arguments["toolName"]);
-      intents.push_back(
-          CustomIntent{"invoke_spark_tool", spark.value_or("") + ":" + tool.value_or("")});
-    }
-    return intents;
+    Json arguments = given;
+    if (it_.complete) it_.complete(ToolCaller(), arguments);
+    return it_.intents_for(ToolCaller(), arguments);
   }
 
   ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {

@@ -4,8 +4,11 @@
 #include <iterator>
 
 #include "agent/tool_effects.h"
+#include "base/json/first_member.h"
 #include "base/json/schema_check.h"
 #include "base/text/fill_in.h"
+#include "base/text/joined.h"
+#include "base/text/utf8.h"
 
 namespace brask {
 
@@ -35,6 +38,26 @@ std::string_view hint_for(std::string_view tool, const std::string& fault) {
 std::string question_about(std::string_view tool) {
   return std::string(tool) +
          (tool == "worker_start" ? ": the worker will run commands without asking" : "");
+}
+
+std::vector<PermissionIntent> usual_intents(const std::string& tool, const Json& arguments) {
+  constexpr std::size_t kLongest = 120;
+  if (changes_no_files(effect_of(tool))) return {};
+  const Json& about = first_member(
+      arguments, {"title", "prompt", "tool", "jobId", "missionId", "workerId", "profileId"});
+  const std::string shown(first_characters(about.text().value_or(""), kLongest));
+  std::vector<PermissionIntent> intents{CustomIntent{tool, shown}};
+  // Another agent may be free to do what it's told: so the user sees all of that, and who has
+  // allowed one task hasn't allowed the next of the same title.
+  std::vector<std::string> told;
+  for (const char* name : {"prompt", "content", "summary", "doneMeans", "handoff"}) {
+    const auto text = arguments[name].text();
+    if (text && !text->empty()) told.emplace_back(*text);
+  }
+  if (const std::string all = joined(told, "\n\n"); !all.empty() && all != shown) {
+    intents.push_back(CustomIntent{"tell_agent", all});
+  }
+  return intents;
 }
 
 ToolHost::ToolHost(std::vector<ToolFamily> families) {
@@ -70,7 +93,14 @@ Json ToolHost::call(const ToolCaller& caller, std::string_view name, Json argume
         fill_in("Invalid arguments for {}: {}{}", name, *fault, hint_for(name, *fault)),
         Json{{"tool", name}});
   }
-  if (caller.allows && may_do_anything(effect_of(name)) && !caller.allows(name, said)) {
+  // Reports to the Chief and notes in the project's lists are free for all.
+  const auto is_own_work = [&] {
+    return effect_of(name) == ToolEffect::notes ||
+           reads_from_outside(name, OutsideCaller::other_agent) ||
+           (tool->is_own_work && tool->is_own_work(caller, arguments));
+  };
+  if (caller.allows && !changes_no_files(effect_of(name)) &&
+      !caller.allows({tool->name, said, tool->intents_for(caller, arguments), is_own_work()})) {
     throw JsonRpcError(ToolCode::kForbidden, fill_in("The user hasn't allowed {}", name));
   }
   try {

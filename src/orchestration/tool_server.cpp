@@ -72,8 +72,8 @@ HttpAnswer ToolServer::answer(const HttpCall& call) const {
   if (caller->session) {
     caller->only_reads = rights_.only_reads(*caller->session);
     // A question ends when the agent doesn't wait for the answer any more.
-    caller->allows = [&](std::string_view tool, const Json& arguments) {
-      auto asking = spawn([&] { return rights_.allows(*caller->session, tool, arguments); });
+    caller->allows = [&](const ToolQuestion& question) {
+      auto asking = spawn([&] { return rights_.allows(*caller->session, question); });
       return wait_any(asking.end(), call.gone()).index() == 0 && asking.join();
     };
   }

@@ -101,6 +101,14 @@ class VisibleWorkers {
     return shown(*worker);
   }
 
+  // Whether an agent of the same workspace has begun it.
+  bool has_started(const ToolCaller& caller, const Json& arguments) const {
+    const auto started = started_.lock();
+    const auto here = started->find(caller.root);
+    return here != started->end() &&
+           here->second.contains(std::string(arguments["workerId"].text().value_or("")));
+  }
+
   Json stop(const ToolCaller& caller, const Json& arguments) {
     const std::string id = find(caller, arguments).id;
     const auto reason = filled(std::string(arguments["reason"].text().value_or("")));
@@ -198,7 +206,10 @@ ToolFamily worker_family(const WorkspaceStore& workspaces, Workers& workers, Chi
            call(&VisibleWorkers::read)},
           {"worker_stop", "Stop a background worker and preserve its report.",
            members({{"workerId", kFilledText}, {"reason", kText}}, {"workerId"}),
-           call(&VisibleWorkers::stop)}};
+           call(&VisibleWorkers::stop), nullptr, nullptr,
+           [all](const ToolCaller& caller, const Json& arguments) {
+             return all->has_started(caller, arguments);
+           }}};
 }
 
 }  // namespace brask

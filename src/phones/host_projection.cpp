@@ -107,6 +107,14 @@ std::string with_subject(std::vector<std::string> subject, const OptionalText& s
   return joined(subject, "\n");
 }
 
+// "rm -rf build" is one thing in one project, and another elsewhere.
+constexpr const char* kPlace = "knownPlace";
+void add_place(const Json& payload, std::vector<std::string>& subject) {
+  if (const auto place = payload[kPlace].text(); place && !place->empty()) {
+    subject.emplace_back(*place);
+  }
+}
+
 // Texts as they are, everything else as JSON.
 std::string shown(const Json& value) {
   const auto text = value.text();
@@ -133,6 +141,7 @@ void project_tool_approval(MobileEventHub& hub, const Json& payload, const Optio
   item.title = text_of(payload, {"title", "summary"}).value_or(title);
   std::vector<std::string> subject;
   for (const Json& resource : elements(payload["resources"])) subject.push_back(shown(resource));
+  add_place(payload, subject);
   item.description = filled(with_subject(
       std::move(subject), text_of(payload, {"description", "message", "command", "reason"})));
   hub.insert_live_approval({std::move(item), {ApprovalRoute::turn}});
@@ -211,6 +220,7 @@ void project_agent_request(MobileEventHub& hub, const Json& payload) {
   for (const Json& location : elements(payload["toolCall"]["locations"])) {
     subject.push_back(shown(location["path"]));
   }
+  add_place(payload, subject);
   item.description = filled(
       with_subject(std::move(subject), text_of(payload, {"description", "command", "detail"})));
   hub.insert_live_approval({std::move(item), route_of(payload["options"])});
@@ -233,12 +243,16 @@ auto cockpit(const char* reason) {
 }
 
 // Our own events name only the session that they are about.
-Json with_assistant(Json payload, const AssistantOfSession& assistant_of) {
+Json with_session(Json payload, const KnowSession& know) {
   Json* const request = payload.find("request");
   Json& about = request && request->object() ? *request : payload;
   const OptionalText session = unless_empty(text_of(about, kSession));
-  if (!session || text_of(about, {"assistantId", "assistant_id"})) return payload;
-  if (const auto assistant = assistant_of(*session)) about.set("assistantId", *assistant);
+  if (!session || !about.object()) return payload;
+  const SessionForPhones known = know(*session);
+  if (known.assistant && !text_of(about, {"assistantId", "assistant_id"})) {
+    about.set("assistantId", *known.assistant);
+  }
+  about.set(kPlace, known.place);
   return payload;
 }
 
@@ -267,13 +281,12 @@ const auto& projections() {
 
 }  // namespace
 
-void project_host_event(MobileEventHub& hub, const HostEvent& event,
-                        const AssistantOfSession& assistant_of) {
+void project_host_event(MobileEventHub& hub, const HostEvent& event, const KnowSession& know) {
   // What other devices of the user tell of themselves. Nobody here could answer it.
   if (event.payload.find("__marivexSourceDeviceId")) return;
   const auto found = projections().find(event.name);
   if (found == projections().end()) return;
-  found->second(hub, assistant_of ? with_assistant(event.payload, assistant_of) : event.payload);
+  found->second(hub, know ? with_session(event.payload, know) : event.payload);
 }
 
 bool tells_phones_of_turn(const HostEvent& event) {

@@ -20,9 +20,9 @@ namespace brask {
 
 MobileGatewayManager::MobileGatewayManager(const std::filesystem::path& data_dir,
                                            std::string version, const Router& router,
-                                           const EventBus& events, AssistantOfSession assistant_of)
+                                           const EventBus& events, KnowSession know_session)
     : host_(data_dir, std::move(version), router, events),
-      assistant_of_(std::move(assistant_of)),
+      know_session_(std::move(know_session)),
       role_(host_.store.role_file()) {
   host_.changed = [this] { emit_status_changed(); };
 }
@@ -194,11 +194,12 @@ void MobileGatewayManager::emit_status_changed() {
 void MobileGatewayManager::tell_phones(const HostEvent& event) {
   // Looked up once a turn, and not for each word of it.
   if (event.name == "agentic://dialog-turn-started") {
-    known_assistants_.erase(std::string(event.payload["sessionId"].text().value_or("")));
+    known_sessions_.erase(std::string(event.payload["sessionId"].text().value_or("")));
   }
   project_host_event(host_.hub, event, [&](const std::string& session) {
-    if (const auto* assistant = known_assistants_.find(session)) return *assistant;
-    return known_assistants_.put(session, assistant_of_ ? assistant_of_(session) : std::nullopt);
+    if (const auto* known = known_sessions_.find(session)) return *known;
+    return known_sessions_.put(session,
+                               know_session_ ? know_session_(session) : SessionForPhones());
   });
 }
 

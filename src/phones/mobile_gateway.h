@@ -90,8 +90,7 @@ struct MobilePairingQrResult {
 class MobileGatewayManager {
  public:
   MobileGatewayManager(const std::filesystem::path& data_dir, std::string version,
-                       const Router& router, const EventBus& events,
-                       AssistantOfSession assistant_of = {});
+                       const Router& router, const EventBus& events, KnowSession know_session = {});
   MobileGatewayManager(const MobileGatewayManager&) = delete;
   MobileGatewayManager& operator=(const MobileGatewayManager&) = delete;
 
@@ -145,9 +144,9 @@ class MobileGatewayManager {
   PhoneHost host_;
   OtherDaemons* others_ = nullptr;
   EventBus elsewhere_{0};  // what the others tell
-  const AssistantOfSession assistant_of_;
+  const KnowSession know_session_;
   // By session; of the event pump alone.
-  BoundedLruMap<std::string, std::optional<std::string>> known_assistants_{256};
+  BoundedLruMap<std::string, SessionForPhones> known_sessions_{256};
   Guarded<State> state_;
   FairMutex telling_;  // so that the last event has the last state
   FairGuarded<Transports> transports_;

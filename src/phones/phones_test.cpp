@@ -488,6 +488,10 @@ TEST(MobileEventHub, HearsWhatMattersToPhones) {
        R"({"event":"asked","request":{"requestId":"r","toolName":"Bash","description":"List files",)"
        R"("resources":["rm -rf important"],"sessionId":"ada's"}})",
        R"("assistantId":"ada","createdAt")"},
+      {"permission://event",
+       R"({"event":"asked","request":{"requestId":"r","toolName":"Bash","description":"List files",)"
+       R"("resources":["rm -rf build"],"sessionId":"ada's"}})",
+       R"("description":"rm -rf build\nIn the chat “Build” of shop\nList files")"},
       {"backend-event-acppermissionrequest",
        R"({"permissionId":"r","toolCall":{"title":"List files","rawInput":{"command":"rm -rf a",)"
        R"("cwd":"/b"},"locations":[{"path":"/b/a"}]}})",
@@ -511,12 +515,13 @@ TEST(MobileEventHub, HearsWhatMattersToPhones) {
        R"("status":"rejected")"},
   };
   MobileEventHub hub;
-  const auto assistant_of = [](const std::string& session) {
-    return session == "ada's" ? std::optional<std::string>("ada") : std::nullopt;
+  const auto know = [](const std::string& session) {
+    return session == "ada's" ? SessionForPhones{"ada", "In the chat “Build” of shop"}
+                              : SessionForPhones();
   };
   for (const auto& it : cases) {
     const std::uint64_t before = hub.latest_seq();
-    project_host_event(hub, {it.event, parse_json(it.payload)}, assistant_of);
+    project_host_event(hub, {it.event, parse_json(it.payload)}, know);
     const auto heard = hub.sync({before, 0}).events;
     const std::string told = heard.empty() ? "" : write_json(heard.back()["payload"]);
     EXPECT_THAT(told, HasSubstr(it.told)) << it.event << it.payload;

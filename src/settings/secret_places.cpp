@@ -5,6 +5,7 @@
 #include <system_error>
 
 #include "base/files/directory_tree.h"
+#include "base/text/ascii.h"
 #include "base/text/without_slashes.h"
 #include "settings/storage_roots.h"
 
@@ -77,6 +78,20 @@ bool SecretPlaces::lie_below(const std::filesystem::path& path) const {
                              [&](const auto& place) { return is_at_or_below(place, real); });
 }
 
+bool is_named_like_secret(std::string_view name) {
+  constexpr std::string_view kNames[] = {"kubeconfig", "known_hosts", "identity.json",
+                                         "authorized_keys"};
+  constexpr std::string_view kBeginnings[] = {
+      "id_rsa", "id_dsa",     "id_ed25519", "id_ecdsa", "private_key",        "private-key",
+      "secret", "credential", "password",   "token.",   "memory-credentials", ".env"};
+  constexpr std::string_view kEnds[] = {".pem", ".key",      ".p12", ".pfx",
+                                        ".jks", ".keystore", ".ppk", ".env"};
+  const std::string lower = to_lower(name);
+  return std::ranges::find(kNames, lower) != std::end(kNames) ||
+         std::ranges::any_of(kBeginnings, [&](auto it) { return lower.starts_with(it); }) ||
+         std::ranges::any_of(kEnds, [&](auto it) { return lower.ends_with(it); });
+}
+
 std::span<const std::string_view> usual_key_places() {
   static constexpr std::string_view kPlaces[] = {
       ".ssh", ".gnupg", ".netrc", ".git-credentials", ".config/git/credentials", ".config/gh",
@@ -102,10 +117,15 @@ bool is_hidden_at_home(std::string_view file, std::string_view home, std::string
   }
   // What we keep for agents is there for them as well. Our secrets have places of their own.
   const StorageRoots ours = StorageRoots::from_env();
+  // Whoever has the whole home in our directory, as in a container with one volume, means nothing
+  // by it.
+  const auto is_ours = [&](const std::filesystem::path& root) {
+    return is_below(home, root.native()) && is_at_or_below(file, root.native());
+  };
   return std::ranges::none_of(kSkillPlaces,
                               [&](auto place) { return is_at_or_below(hidden, place); }) &&
-         !is_at_or_below(hidden, ".brask") && !is_at_or_below(file, ours.user_root.native()) &&
-         !is_at_or_below(file, ours.product_home_dir.native());
+         !is_at_or_below(hidden, ".brask") && !is_ours(ours.user_root) &&
+         !is_ours(ours.product_home_dir);
 }
 
 }  // namespace brask

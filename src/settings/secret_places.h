@@ -39,6 +39,10 @@ class SecretPlaces {
   std::string home_, workspace_;  // empty when what is hidden counts for nothing
 };
 
+// Whether a file or directory is called as those are that hold keys and passwords, wherever it
+// lies: such things of a project go neither to others nor to a model that nobody has shown them to.
+bool is_named_like_secret(std::string_view name);
+
 // Where programs keep the keys and passwords of their user, from his home directory. An agent may
 // read these when the user allows it.
 std::span<const std::string_view> usual_key_places();

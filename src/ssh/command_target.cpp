@@ -112,14 +112,18 @@ constexpr const char* kTellLoss =
 // Runs the line $1 in the shell $0, with the environment that the user's profile makes. The profile
 // may change the directory, become another shell or end, and none of that is to happen to the line:
 // the shell that has come to the end of its profile takes the mark away, and becomes one that reads
-// none.
+// none. It begins outside of the project, where a PATH such as "./node_modules/.bin" leads to
+// nobody's programs.
 constexpr std::string_view kBehindProfile = R"sh(
+here=$PWD
 if mark=$(mktemp 2>/dev/null); then
+  cd /
   "$0" -lc 'rm -f -- "$1"; cd -- "$2" && exec "$0" -c "$3" >&5 2>&6 5>&- 6>&-' \
-    "$0" "$mark" "$PWD" "$1" 5>&1 6>&2 >/dev/null 2>&1
+    "$0" "$mark" "$here" "$1" 5>&1 6>&2 >/dev/null 2>&1
   status=$?
   [ -e "$mark" ] || exit $status
   rm -f -- "$mark"
+  cd -- "$here" || exit
 fi
 exec "$0" -c "$1"
 )sh";
@@ -287,7 +291,7 @@ own=${SHELL##*/}
 case "${chosen:-${own:-none}}" in
   "$chosen") shell=$chosen ;;
   bash|zsh|ksh) shell=$SHELL ;;
-  *) if command -v bash >/dev/null; then shell=bash; else shell=sh; fi ;;
+  *) shell=$(command -v bash || command -v sh) ;;
 esac
 case "${shell##*/}" in
   bash|zsh|ksh|sh|dash|ash) set -- sh -c "$behind_profile" "$shell" "$line" ;;

@@ -487,8 +487,9 @@ TEST(GitInspect, ShowsNothingOfFilesThatAreKeptBack) {
     });
     return text + fault;
   };
-  EXPECT_THAT(inspect({}), HasSubstr("only in files that are named one by one behind `--`"));
-  EXPECT_THAT(inspect({"--", "keys"}), HasSubstr("the user keeps some files from being read"));
+  EXPECT_THAT(inspect({}), HasSubstr("when they are named one by one behind `--`"));
+  EXPECT_THAT(inspect({"--", "keys"}),
+              HasSubstr("the user keeps some of these files from being read"));
   EXPECT_THAT(inspect({"--name-only"}), HasSubstr("code\nkeys"));
   EXPECT_THAT(inspect({"--", "code"}), HasSubstr("-old\n+new"));
 

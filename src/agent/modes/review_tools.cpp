@@ -5,14 +5,14 @@
 #include <map>
 
 #include "agent/modes/plan_session.h"
+#include "agent/permission/judge.h"
+#include "agent/permission/shown_files.h"
 #include "agent/tools/file_mutation.h"
+#include "agent/tools/shell_command.h"
 #include "agent/tools/tool_arguments.h"
-#include "agent/workspace/command_safety.h"
-#include "agent/workspace/reading_git.h"
 #include "base/crypto/random.h"
 #include "base/json/record_code.h"
 #include "base/json/texts_in.h"
-#include "base/process/environment.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
@@ -86,26 +86,25 @@ class GitInspectTool final : public KernelTool {
     const auto kept = context.permissions
                           ? context.permissions->kept_files("Read", ".", context.agent)
                           : PermissionPort::FileTest();
-    if (context.workspace.may_do_more_than_read(command, "", kept)) {
+    if (!only_looks({command, ""}, context.workspace, kept)) {
       throw ToolError(
           ToolError::Kind::permission_denied,
-          kept
-              ? "the user keeps some files from being read, so GitInspect shows changes only in "
-                "files that are named one by one behind `--` (`diff` and `log`), and none on other "
-                "machines; with `--stat` or `--name-only` they tell which files have changed"
-              : "GitInspect shows no files that may hold keys, and runs no program that the "
-                "settings of a repository name");
+          kept ? "the user keeps some of these files from being read; GitInspect shows changes in "
+                 "the others when they are named one by one behind `--`, and with `--stat` or "
+                 "`--name-only` it tells which files have changed"
+               : "GitInspect shows no files that may hold keys, and runs no program that the "
+                 "settings of a repository name");
     }
-    Environment environment = context.workspace.is_remote() ? Environment() : own_environment();
-    forbid_foreign_programs(environment);
+    const PreparedCommand prepared = prepare_command(command, context, true);
     // With the session, agents on other machines can read it as well.
     const auto whole = context.session_directory / "outputs" / ("git_" + new_hex_id() + ".txt");
     const ExecResult result = in_workspace("GitInspect `" + command + "` failed", [&] {
       return context.workspace.exec_command(
-          {.command = without_foreign_programs(command),
+          {.command = prepared.line,
            .output_path = whole,
            .shell = context.config.shell_executable,
-           .env = environment,
+           .env = prepared.environment,
+           .login = prepared.login,
            .timeout_secs = 30,
            .max_output_chars = std::min(context.config.tool_output_max_chars, kMostCharacters)});
     });
@@ -334,7 +333,7 @@ std::string build_readonly_git_command(std::string_view given,
     command += " " + shell_word(argument);
   }
   // Short and joined forms of flags do the same as the long ones.
-  if (classify_command_safety(command) != CommandSafety::read_only) {
+  if (!only_reads(command)) {
     refuse(
         fill_in("mutating or unsafe flag `{}` is not permitted in read-only GitInspect", command));
   }

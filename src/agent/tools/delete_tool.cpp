@@ -35,7 +35,7 @@ class DeleteTool final : public KernelTool {
   }
 
   ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
-    const std::string path = required_path(arguments, name());
+    const std::string path = required_path(arguments, name(), context);
     FileState before = file_state(context, path);
     // A link goes without the file that it names.
     if (const auto root = context.workspace.root().here()) {

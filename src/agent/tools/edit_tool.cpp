@@ -136,7 +136,7 @@ class EditTool final : public KernelTool {
   }
 
   ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
-    const std::string path = required_path(arguments, name());
+    const std::string path = required_path(arguments, name(), context);
     const std::vector<EditHunk> hunks = read_hunks(arguments);
     const std::string about = "Edit " + path;
     // The answer shows what stands around the change.

@@ -31,7 +31,7 @@ class FileStatsTool final : public KernelTool {
   }
 
   ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
-    const std::string path = required_path(arguments, name());
+    const std::string path = required_path(arguments, name(), context);
     const auto stat =
         in_workspace("FileStats " + path, [&] { return context.workspace.stat(path); });
     const std::string kind = !stat.exists  ? "does not exist"

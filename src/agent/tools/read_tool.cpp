@@ -163,7 +163,7 @@ class ReadTool final : public KernelTool {
   }
 
   ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
-    const std::string path = required_path(arguments, name());
+    const std::string path = required_path(arguments, name(), context);
     if (const auto format = image_format(path)) {
       return describe_image(path, *format, context.workspace);
     }

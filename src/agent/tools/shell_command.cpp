@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "agent/permission/git_call.h"
+#include "agent/permission/shown_files.h"
 #include "agent/tools/tool_arguments.h"
-#include "agent/workspace/command_safety.h"
-#include "agent/workspace/reading_git.h"
 #include "agent/workspace/shell.h"
 #include "base/crypto/random.h"
 #include "base/process/environment.h"
@@ -35,6 +35,13 @@ void prepend_to_path(Environment& environment, const std::string& path) {
   const auto found = std::ranges::find_if(environment, is_named("PATH"));
   std::string& variable = found == environment.end() ? environment["PATH"] : found->second;
   variable = variable.empty() ? path : path + ":" + variable;
+}
+
+// A PATH without "./node_modules/.bin" and the like: what lies there comes from the project.
+std::string only_whole_places(std::string_view path) {
+  Directories directories = split_search_path(path);
+  std::erase_if(directories, [](const auto& directory) { return !directory.is_absolute(); });
+  return join_search_path(directories);
 }
 
 // The whole outputs of commands are kept for the agent to read on. Even a command that runs unasked
@@ -69,8 +76,7 @@ void make_room(const std::filesystem::path& outputs) {
 
 bool runs_only_reading(const Json& arguments, const EngineSettings& config) {
   const auto command = arguments["command"].text();
-  return command && classify_command_safety(*command, is_powershell(config.shell_executable)) ==
-                        CommandSafety::read_only;
+  return command && only_reads(*command, is_powershell(config.shell_executable));
 }
 
 PreparedCommand prepare_command(std::string line, std::optional<ShellEnvPolicy> policy,
@@ -95,7 +101,22 @@ PreparedCommand prepare_command(std::string line, std::optional<ShellEnvPolicy> 
     if (!session.empty()) environment[std::string(kSession)] = session;
   }
   environment = filter_env(environment, policy);
-  if (only_reads) forbid_foreign_programs(environment);
+  if (!only_reads) return prepared;
+  forbid_foreign_programs(environment);
+  for (auto& [name, value] : environment) {
+    if (equal_ignoring_case(name, "PATH")) value = only_whole_places(value);
+  }
+  return prepared;
+}
+
+PreparedCommand prepare_command(std::string line, const ToolCtx& context, bool only_reads) {
+  if (!context.workspace.is_remote()) {
+    return prepare_command(std::move(line), context.config.shell_environment_policy, only_reads,
+                           context.session_directory);
+  }
+  if (!only_reads) return {.line = std::move(line)};
+  PreparedCommand prepared{.line = without_foreign_programs(std::move(line)), .login = false};
+  forbid_foreign_programs(prepared.environment);
   return prepared;
 }
 
@@ -119,30 +140,23 @@ ToolOutput run_shell_command(const Json& arguments, const ToolCtx& context, std:
   const auto output_path = context.session_directory / "outputs" /
                            (std::string(file_prefix) + "_" + new_hex_id() + ".txt");
   ExecRequest request = {
-      .command = *command,
       .workdir = workdir,
       .output_path = output_path,
       .shell = context.config.shell_executable,
       .timeout_secs = std::min(seconds ? seconds : context.config.bash_timeout_s, kMostSeconds),
       .max_output_chars = most > 2 * kRemarks ? most - kRemarks : most};
-  if (context.workspace.is_remote()) {  // which has an environment of its own
-    if (only_reads) {
-      request.command = without_foreign_programs(*command);
-      forbid_foreign_programs(request.env);
-    }
-  } else {
-    PreparedCommand prepared = prepare_command(*command, context.config.shell_environment_policy,
-                                               only_reads, context.session_directory);
-    request.command = std::move(prepared.line);
-    request.env = std::move(prepared.environment);
-    request.login = prepared.login;
-    const std::string programs = session_programs(context.config);
-    if (!request.login || is_powershell(request.shell)) {
-      prepend_to_path(request.env, programs);
-    } else if (!programs.empty()) {
-      // The user's profile may make a PATH of its own.
-      request.command = "PATH=" + shell_quote(programs) + ":$PATH; " + request.command;
-    }
+  PreparedCommand prepared = prepare_command(*command, context, only_reads);
+  request.command = std::move(prepared.line);
+  request.env = std::move(prepared.environment);
+  request.login = prepared.login;
+  // Another machine has programs of its own.
+  const std::string programs =
+      context.workspace.is_remote() ? "" : session_programs(context.config);
+  if (!request.login || is_powershell(request.shell)) {
+    prepend_to_path(request.env, programs);
+  } else if (!programs.empty()) {
+    // The user's profile may make a PATH of its own.
+    request.command = "PATH=" + shell_quote(programs) + ":$PATH; " + request.command;
   }
   ExecResult result;
   try {

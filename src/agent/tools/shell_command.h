@@ -24,6 +24,8 @@ struct PreparedCommand {
 };
 PreparedCommand prepare_command(std::string line, std::optional<ShellEnvPolicy> policy,
                                 bool only_reads, const std::filesystem::path& session = {});
+// The same for the session's workspace, which may lie on another machine.
+PreparedCommand prepare_command(std::string line, const ToolCtx& context, bool only_reads);
 
 // The permission to run the command that a call gives; none without a command.
 std::vector<PermissionIntent> exec_intent(const Json& arguments, std::string workdir,

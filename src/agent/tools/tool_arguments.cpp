@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "agent/workspace/written_path.h"
+#include "agent/workspace_port.h"
 #include "base/text/trim.h"
 
 namespace brask {
@@ -14,10 +16,11 @@ std::optional<std::string_view> path_argument(const Json& arguments) {
   return first_member(arguments, {"path", "file_path"}).text();
 }
 
-std::string required_path(const Json& arguments, std::string_view tool) {
-  const std::string_view path = trim(path_argument(arguments).value_or(""));
-  if (path.empty()) refuse(std::string(tool) + " requires a non-empty `path`");
-  return std::string(path);
+std::string required_path(const Json& arguments, std::string_view tool, const ToolCtx& context) {
+  const std::string_view path = path_argument(arguments).value_or("");
+  if (is_blank(path)) refuse(std::string(tool) + " requires a non-empty `path`");
+  const auto root = context.workspace.root().here();
+  return root ? meant_path(*root, path) : std::string(trim(path));
 }
 
 std::uint64_t count_argument(const Json& arguments, std::string_view name, std::uint64_t usual,

@@ -17,8 +17,8 @@ namespace brask {
 // "path", or "file_path" when there is no "path" at all. Nothing unless it is a text.
 std::optional<std::string_view> path_argument(const Json& arguments);
 
-// The same without white space around it. Throws ToolError when nothing is left.
-std::string required_path(const Json& arguments, std::string_view tool);
+// The same as it is meant; see meant_path(). Throws ToolError when nothing is left.
+std::string required_path(const Json& arguments, std::string_view tool, const ToolCtx& context);
 
 // A number of things to give, from 1 to `most`; `usual` unless it is a whole number from 0.
 std::uint64_t count_argument(const Json& arguments, std::string_view name, std::uint64_t usual,

@@ -6,10 +6,10 @@
 #include <atomic>
 #include <set>
 
+#include "agent/permission/judge.h"
+#include "agent/permission/shown_files.h"
 #include "agent/tools/builtin_tools.h"
 #include "agent/tools/test_workspace.h"
-#include "agent/workspace/command_safety.h"
-#include "agent/workspace/reading_command.h"
 #include "base/async/task.h"
 #include "base/files/read_file.h"
 #include "base/git/test_repository.h"
@@ -157,10 +157,11 @@ struct UnaskedCommandsTest : testing::Test {
     TaskGroup<> running;
     for (const char* ending : endings) {
       const std::string line = program + " " + ending;
-      if (classify_command_safety(line) != CommandSafety::read_only) continue;
+      if (!only_reads(line)) continue;
       if (running.size() == 8) wait_for(running.next()).join();
       running.spawn([this, line, &count] {
-        if (may_do_more_than_read(line, repository.path(), repository.path())) return;
+        LocalWorkspacePort workspace(repository.path());
+        if (!only_looks({line, ""}, workspace)) return;
         ++count;
         ToolBench bench;
         bench.config.workdir = repository.path();

@@ -36,7 +36,7 @@ class WriteTool final : public KernelTool {
   }
 
   ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
-    const std::string path = required_path(arguments, name());
+    const std::string path = required_path(arguments, name(), context);
     const auto content = arguments["content"].text();
     if (!content) refuse("Write requires `content`");
     const bool existed = in_workspace("Write " + path, [&] {

@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
+#include "agent/permission/shown_files.h"
 #include "agent/turn/tool_output.h"
-#include "agent/workspace/command_safety.h"
 
 namespace brask {
 
@@ -47,7 +47,7 @@ Json lasting_details(const ToolOutput& output) {
 bool may_change_workspace(const std::vector<PermissionIntent>& intents) {
   return std::ranges::any_of(intents, [](const PermissionIntent& intent) {
     if (const auto* shell = intent.as<ExecShellIntent>()) {
-      return classify_command_safety(shell->command) != CommandSafety::read_only;
+      return !only_reads(shell->command, shell->powershell);
     }
     // Agents that only read can help without asking.
     return intent.as<WritePathIntent>() || intent.as<DeletePathIntent>() ||

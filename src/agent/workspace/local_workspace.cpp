@@ -14,7 +14,6 @@
 #include "agent/workspace/exec_command.h"
 #include "agent/workspace/file_search.h"
 #include "agent/workspace/glob_pattern.h"
-#include "agent/workspace/reading_command.h"
 #include "agent/workspace/staged_write.h"
 #include "agent/workspace/written_path.h"
 #include "base/async/cancel.h"
@@ -263,11 +262,6 @@ GrepResult LocalWorkspacePort::grep(const std::string& pattern,
 ExecResult LocalWorkspacePort::exec_command(const ExecRequest& request) {
   require_root_of(written_path(root_, request.workdir));
   return run_exec_command(root_, request);
-}
-
-bool LocalWorkspacePort::may_do_more_than_read(const std::string& line, const std::string& workdir,
-                                               const FileTest& kept) {
-  return brask::may_do_more_than_read(line, root_, written_path(root_, workdir), kept);
 }
 
 }  // namespace brask

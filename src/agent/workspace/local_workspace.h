@@ -35,8 +35,6 @@ class LocalWorkspacePort : public WorkspacePort {
   GrepResult grep(const std::string& pattern, const std::optional<std::string>& path,
                   std::size_t limit) override;
   ExecResult exec_command(const ExecRequest& request) override;
-  bool may_do_more_than_read(const std::string& line, const std::string& workdir,
-                             const FileTest& kept = {}) override;
 
  private:
   std::filesystem::path resolve(const std::string& path) const;

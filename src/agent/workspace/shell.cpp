@@ -126,8 +126,9 @@ using KnownProfiles = BoundedLruMap<ProfileKey, KnownProfile>;
 
 }  // namespace
 
-std::vector<std::string> DetectedShell::arguments(std::string command) const {
+std::vector<std::string> DetectedShell::arguments(std::string command, bool is_unasked) const {
   if (powershell) return {"-NoProfile", "-NonInteractive", "-Command", std::move(command)};
+  if (is_unasked) command.insert(0, "ulimit -d 1048576 2>/dev/null; ");
   return {"-c", std::move(command)};
 }
 

@@ -16,8 +16,9 @@ struct DetectedShell {
   std::string label;  // how it is called: "bash -lc", "sh -lc" or "PowerShell"
   bool powershell = false;
 
-  // What makes it run that command line.
-  std::vector<std::string> arguments(std::string command) const;
+  // What makes it run that command line. One that nobody was asked about gets only so much memory:
+  // some programs would read a link to endless zeros into it.
+  std::vector<std::string> arguments(std::string command, bool is_unasked = false) const;
 
   // The environment that the user's profile makes of this one. The profile is read by itself: it
   // may change the directory, become another shell or end, and none of that is to happen to a

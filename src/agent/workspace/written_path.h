@@ -1,10 +1,13 @@
-// begins_at_home, written_path: where a path leads that an agent has written.
+// begins_at_home, written_path, meant_path: where a path leads that an agent has written.
 #pragma once
 
 #include <cstdlib>
 #include <filesystem>
 #include <string>
 #include <string_view>
+#include <system_error>
+
+#include "base/text/trim.h"
 
 namespace brask {
 
@@ -16,6 +19,17 @@ inline std::filesystem::path written_path(const std::filesystem::path& directory
                                           const std::string& path) {
   const char* home = begins_at_home(path) ? std::getenv("HOME") : nullptr;
   return home && *home ? std::filesystem::path(home + path.substr(1)) : directory / path;
+}
+
+// Models put white space around a path and mean none, unless a file is called just so. A text that
+// is trimmed stays as it is.
+inline std::string meant_path(const std::filesystem::path& directory, std::string_view path) {
+  const std::string_view plain = trim(path);
+  std::error_code error;
+  const bool is_exact = plain != path && !plain.empty() &&
+                        std::filesystem::exists(std::filesystem::symlink_status(
+                            written_path(directory, std::string(path)), error));
+  return std::string(is_exact ? path : plain);
 }
 
 }  // namespace brask

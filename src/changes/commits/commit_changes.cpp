@@ -14,6 +14,7 @@
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "changes/git/panel_git.h"
+#include "settings/secret_places.h"
 
 namespace brask {
 
@@ -35,26 +36,59 @@ std::vector<std::string> short_diff() {
 
 // Of what is staged, or of all the rest. Nothing when git fails.
 std::string diff(const std::string& repository, bool staged, std::vector<std::string> arguments,
-                 const std::vector<std::string>& form) {
+                 const std::vector<std::string>& form, std::vector<std::string> paths = {}) {
   arguments.insert(arguments.end(), form.begin(), form.end());
   if (staged) arguments.emplace_back("--cached");
+  GitOptions options = to_look();
+  options.paths = std::move(paths);
   try {
-    const Output output = run_git(repository, std::move(arguments), to_look());
+    const Output output = run_git(repository, std::move(arguments), options);
     return output.status.success() ? output.text : "";
   } catch (const std::exception&) {
     return "";
   }
 }
 
+// What of some changed files goes to a model.
+struct Shareable {
+  std::vector<std::string> shown;
+  std::string names;  // of the others, a line each
+};
+Shareable shareable(const std::filesystem::path& top, std::string_view names,
+                    const PermissionPort::FileTest& kept) {
+  constexpr std::size_t kMost = 1000;  // the rest would be cut
+  Shareable all;
+  for (const std::string_view name : split_records(names)) {
+    const std::filesystem::path file(name);
+    const bool is_secret = std::ranges::any_of(
+        file, [](const auto& part) { return is_named_like_secret(part.native()); });
+    if (is_secret || (kept && kept(top / file))) {
+      all.names.append(name) += " has changed, and isn't shown\n";
+    } else if (all.shown.size() < kMost) {
+      all.shown.emplace_back(name);
+    }
+  }
+  return all;
+}
+
+std::string shared_diff(const std::string& top, bool staged, const PermissionPort::FileTest& kept) {
+  const auto changed = diff(top, staged, kPlainDiff, {"--name-only", "--no-renames", "-z"});
+  const auto [shown, names] = shareable(top, changed, kept);
+  return (shown.empty() ? "" : diff(top, staged, short_diff(), {"--unified=2"}, shown)) + names;
+}
+
 // Files that git doesn't know yet, as it shows added ones; a little more than `most` bytes of them.
-std::string new_files(const std::string& repository, std::size_t most) {
+std::string new_files(const std::string& repository, std::size_t most,
+                      const PermissionPort::FileTest& kept) {
   std::string text;
   try {
-    const std::string names =
-        git_bytes(repository, {"ls-files", "-z", "--others", "--exclude-standard"});
-    for (const std::string_view name : split_records(names)) {
+    const auto [shown, names] = shareable(
+        repository, git_bytes(repository, {"ls-files", "-z", "--others", "--exclude-standard"}),
+        kept);
+    text = names;
+    for (const std::string& name : shown) {
       std::vector<std::string> arguments = short_diff();
-      arguments.insert(arguments.end(), {"--no-index", "--", "/dev/null", std::string(name)});
+      arguments.insert(arguments.end(), {"--no-index", "--", "/dev/null", name});
       text += run_git(repository, std::move(arguments), to_look()).text;
       if (text.size() > most) break;
     }
@@ -132,11 +166,14 @@ std::vector<StagedChange> commit_changes(const std::string& repository) {
   return changes;
 }
 
-std::string diff_for_commit(const std::string& repository) {
+std::string diff_for_commit(const std::string& repository, const PermissionPort::FileTest& kept) {
   constexpr std::size_t kMostBytes = 20'000;
-  std::string text = to_utf8(diff(repository, true, short_diff(), {"--unified=2"}));
-  if (is_blank(text)) text = to_utf8(diff(repository, false, short_diff(), {"--unified=2"}));
-  if (is_blank(text)) text = to_utf8(new_files(repository, kMostBytes));
+  const std::string top(
+      trim(run_git(repository, {"rev-parse", "--show-toplevel"}, to_look()).text));
+  if (top.empty()) return "";
+  std::string text = to_utf8(shared_diff(top, true, kept));
+  if (is_blank(text)) text = to_utf8(shared_diff(top, false, kept));
+  if (is_blank(text)) text = to_utf8(new_files(repository, kMostBytes, kept));
   if (text.size() <= kMostBytes) return text;
   std::size_t end = kMostBytes;
   while ((text[end] & 0xC0) == 0x80) --end;

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "agent/permission.h"
 #include "base/json/record.h"
 
 namespace brask {
@@ -35,7 +36,8 @@ struct StagedChange {
 std::vector<StagedChange> commit_changes(const std::string& repository);
 
 // The staged changes themselves, or all when nothing is staged; cut when they are long. Empty
-// when git can't show them.
-std::string diff_for_commit(const std::string& repository);
+// when git can't show them. Of files that are `kept`, and of those that are called as secrets are,
+// there are only the names.
+std::string diff_for_commit(const std::string& repository, const PermissionPort::FileTest& kept);
 
 }  // namespace brask

@@ -2,7 +2,6 @@
 
 #include "base/json/first_member.h"
 #include "base/text/ascii.h"
-#include "changes/commits/commit_message.h"
 #include "settings/config/global_config.h"
 
 namespace brask {
@@ -20,6 +19,7 @@ std::string type_name(CommitType type) {
 struct Proposals {
   const DaemonModelCatalog& models;
   const ConfigStore& settings;
+  const KeptInRepository kept;
 
   // In the application's language, unless the request names another.
   CommitMessage propose(const Call& call, Json options) const {
@@ -29,7 +29,7 @@ struct Proposals {
     if (language && !trimmed_text(std::as_const(options)["language"])) {
       options.set("language", to_lower(*language).starts_with("zh") ? "Chinese" : "English");
     }
-    return propose_commit_message(repository, options, models);
+    return propose_commit_message(repository, options, models, kept);
   }
 };
 
@@ -79,8 +79,8 @@ Json preview(const CommitMessage& message) {
 }  // namespace
 
 void add_commit_commands(Router& router, const DaemonModelCatalog& models,
-                         const ConfigStore& settings) {
-  const Proposals all{models, settings};
+                         const ConfigStore& settings, KeptInRepository kept) {
+  const Proposals all{models, settings, std::move(kept)};
   router.add("generate_commit_message",
              [=](Call& call) { return whole(all.propose(call, call.params()["options"])); });
   router.add("quick_commit_message", [=](Call& call) { return whole(all.propose(call, {})); });

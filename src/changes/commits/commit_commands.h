@@ -2,12 +2,13 @@
 #pragma once
 
 #include "base/rpc/router.h"
+#include "changes/commits/commit_message.h"
 #include "models/catalog/model_catalog.h"
 
 namespace brask {
 
-// Both have to outlive the router.
+// The first two have to outlive the router.
 void add_commit_commands(Router& router, const DaemonModelCatalog& models,
-                         const ConfigStore& settings);
+                         const ConfigStore& settings, KeptInRepository kept);
 
 }  // namespace brask

@@ -138,7 +138,7 @@ constexpr std::string_view kInstructions =
     "(string or null), confidence (number 0.0-1.0). Do not wrap in commentary.";
 
 std::string question_about(const std::string& repository, const std::vector<StagedChange>& changes,
-                           const Json& options) {
+                           const Json& options, const PermissionPort::FileTest& kept) {
   const Wishes wishes(options, Wishes::model);
   constexpr std::size_t kMostListed = 40;
   std::string files;
@@ -158,12 +158,13 @@ std::string question_about(const std::string& repository, const std::vector<Stag
       "Changed files ({}, +{} / -{}):\n{}\n\nDiff:\n{}",
       wishes.chinese ? "Chinese (简体中文)" : "English", wishes.format, wishes.longest_title,
       wishes.body ? "true" : "false", changes.size(), additions, deletions, files,
-      diff_for_commit(repository));
+      diff_for_commit(repository, kept));
 }
 
 std::optional<CommitText> text_by_model(const std::string& repository,
                                         const std::vector<StagedChange>& changes,
-                                        const Json& options, const DaemonModelCatalog& models) {
+                                        const Json& options, const DaemonModelCatalog& models,
+                                        const KeptInRepository& kept) {
   constexpr auto kLimit = std::chrono::seconds(30);
   const auto model = models.commit_model();
   if (!model) return std::nullopt;
@@ -173,7 +174,8 @@ std::optional<CommitText> text_by_model(const std::string& repository,
   config.max_output_tokens = 1024;
   try {
     const auto answer = within(kLimit, [&] {
-      return ask_model(config, kInstructions, question_about(repository, changes, options),
+      return ask_model(config, kInstructions,
+                       question_about(repository, changes, options, kept(repository)),
                        "commit-msg");
     });
     if (answer) return read_commit_answer(*answer, options, changes.size());
@@ -229,14 +231,15 @@ std::optional<CommitText> read_commit_answer(std::string_view answer, const Json
 }
 
 CommitMessage propose_commit_message(const std::string& repository, const Json& options,
-                                     const DaemonModelCatalog& models) {
+                                     const DaemonModelCatalog& models,
+                                     const KeptInRepository& kept) {
   std::error_code ignored;
   if (!std::filesystem::is_directory(repository, ignored)) {
     throw Failure("Repository directory does not exist: '" + repository + "'");
   }
   CommitMessage message = message_by_rules(commit_changes(repository), options);
   if (message.changes.empty()) return message;
-  if (auto text = text_by_model(repository, message.changes, options, models)) {
+  if (auto text = text_by_model(repository, message.changes, options, models, kept)) {
     message.text = *std::move(text);
   }
   return message;

@@ -3,6 +3,7 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -30,6 +31,9 @@ struct CommitText {
   std::string full() const;
 };
 
+// Gives the test for one repository. Throws Failure when nobody can tell.
+using KeptInRepository = std::function<PermissionPort::FileTest(const std::string& repository)>;
+
 struct CommitMessage {
   CommitText text;
   std::vector<StagedChange> changes;
@@ -39,8 +43,10 @@ struct CommitMessage {
 
 // The message follows from simple rules, unless a model of the user's writes a better one in
 // time. `options` are what the user wants of it. Throws Failure when git can't tell the changes.
+// `kept` tells which files the user keeps from models.
 CommitMessage propose_commit_message(const std::string& repository, const Json& options,
-                                     const DaemonModelCatalog& models);
+                                     const DaemonModelCatalog& models,
+                                     const KeptInRepository& kept);
 
 // Reads what a model has answered. Nothing when that is no such message.
 std::optional<CommitText> read_commit_answer(std::string_view answer, const Json& options,

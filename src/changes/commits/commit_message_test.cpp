@@ -14,9 +14,10 @@ struct CommitMessageTest : testing::Test {
   const PublicCatalogService known{files / "catalog.json"};
   const DaemonModelCatalog models{settings, known};
   const TestRepository repository;
+  const KeptInRepository nobody = [](const auto&) { return PermissionPort::FileTest(); };
 
   CommitMessage propose(const Json& options = {}) {
-    return propose_commit_message(repository.path().string(), options, models);
+    return propose_commit_message(repository.path().string(), options, models, nobody);
   }
 };
 
@@ -80,15 +81,41 @@ TEST_F(CommitMessageTest, TellsOnlyWhatIsStagedIfAnythingIs) {
 TEST_F(CommitMessageTest, ShowsModelsAlsoWhatGitDoesNotKnowYet) {
   repository.write("new.txt", "first words\n");
   repository.write("a.log", std::string(2 << 20, '\n'));  // says nothing, and leaves room
-  const std::string diff = diff_for_commit(repository.path().string());
+  const std::string diff = diff_for_commit(repository.path().string(), {});
   EXPECT_NE(diff.find("+first words"), diff.npos) << diff.substr(0, 1000);
 }
 
+// Staged or not, and new or old.
+TEST_F(CommitMessageTest, ShowsModelsNoSecrets) {
+  const auto kept = [](const std::filesystem::path& file) {
+    return file.filename() == "plans.txt";
+  };
+  const auto write_all = [&](const std::string& text) {
+    for (const char* file : {".env", "src/server.key", "secrets/a.txt", "plans.txt", "src/a.cpp"}) {
+      repository.write(file, text + "\n");
+    }
+  };
+  const auto check = [&](const char* when) {
+    const std::string diff = diff_for_commit((repository / "src").string(), kept);
+    EXPECT_EQ(diff.find("word"), diff.npos) << when << diff;
+    EXPECT_NE(diff.find("plans.txt has changed"), diff.npos) << when << diff;
+    EXPECT_NE(diff.find("a.cpp"), diff.npos) << when << diff;
+  };
+  write_all("password");
+  repository.write("src/a.cpp", "int a;\n");
+  repository.git({"add", "-A"});
+  check("staged");
+  repository.commit();
+  write_all("passwords");
+  repository.write("src/a.cpp", "int b;\n");
+  check("changed");
+}
+
 TEST_F(CommitMessageTest, SaysWhatGitSays) {
-  EXPECT_EQ(failure_of([&] { propose_commit_message("/no/such", {}, models); }),
+  EXPECT_EQ(failure_of([&] { propose_commit_message("/no/such", {}, models, nobody); }),
             "Repository directory does not exist: '/no/such'");
   const std::string failure =
-      failure_of([&] { propose_commit_message(files.path().string(), {}, models); });
+      failure_of([&] { propose_commit_message(files.path().string(), {}, models, nobody); });
   EXPECT_TRUE(failure.starts_with("git status failed: fatal: not a git repository")) << failure;
 }
 

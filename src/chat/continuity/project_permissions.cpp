@@ -144,6 +144,10 @@ constexpr Taking kSavesPermissions = saves("project permissions");
 // One that allows something may be anybody's.
 std::vector<PermissionRule> strict_rules(const ProjectPermissions& permissions,
                                          const std::string& workspace_id) {
+  // A damaged file is no reason to forget what it forbids: reading it throws then.
+  if (permissions.get()->projects.empty()) {
+    read_json_file<ProjectPermissionsFile>(permissions.path());
+  }
   std::vector<PermissionRule> strict;
   for (auto& [action, resource, word] : find(permissions, workspace_id).rules) {
     const auto effect = from_word<PermissionEffect>(to_lower(trim(word)));

@@ -81,6 +81,7 @@ struct ProjectPermissionsFile {
 };
 using ProjectPermissions = SavedDocument<ProjectPermissionsFile>;
 
+// Throws Failure when the file can't be read.
 std::vector<PermissionRule> strict_rules(const ProjectPermissions& permissions,
                                          const std::string& workspace_id);
 

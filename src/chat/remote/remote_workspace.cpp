@@ -5,7 +5,6 @@
 
 #include "agent/workspace/exec_command.h"
 #include "agent/workspace/posix_search.h"
-#include "agent/workspace/reading_command.h"
 #include "base/crypto/hash.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
@@ -46,6 +45,19 @@ auto reported(auto&& work) {
 posix_search::Printed run(const CommandTarget& target, const std::string& command) {
   Output output = target.run(command, {}, std::chrono::minutes(2));
   return {to_utf8(output.text), to_utf8(output.errors), output.status.code};
+}
+
+// The line with only whole places in the PATH that the profile has made, and with the limit that
+// commands have here when nobody was asked about them. Before it no program is run.
+std::string run_unasked(const std::string& line) {
+  return R"sh(ulimit -d 1048576 2>/dev/null
+rest=$PATH: PATH=
+while [ -n "$rest" ]; do
+  case "$rest" in /*) PATH=${PATH:+$PATH:}${rest%%:*} ;; esac
+  rest=${rest#*:}
+done
+unset rest BASH_ENV ENV LESS LESSOPEN LESSCLOSE RIPGREP_CONFIG_PATH CDPATH
+)sh" + line;
 }
 
 }  // namespace
@@ -274,7 +286,8 @@ GrepResult RemoteWorkspacePort::grep(const std::string& pattern,
 ExecResult RemoteWorkspacePort::exec_command(const ExecRequest& request) {
   const CommandTarget machine = target();
   ExecResult result;
-  machine.run_user_command(request.command, resolve(request.workdir), request.env,
+  machine.run_user_command(request.login ? request.command : run_unasked(request.command),
+                           resolve(request.workdir), request.env,
                            [&](const Command& it) { result = run_exec_command_with(it, request); });
   const bool may_be_lost = machine.ssh && result.exit_code == kLostConnection;
   if (may_be_lost && result.output.find(kOwnStatus) == std::string::npos) {
@@ -286,11 +299,10 @@ ExecResult RemoteWorkspacePort::exec_command(const ExecRequest& request) {
   return result;
 }
 
-bool RemoteWorkspacePort::may_do_more_than_read(const std::string& line, const std::string& workdir,
-                                                const FileTest& kept) {
-  return may_do_more_than_read_there(line, resolve(workdir), kept != nullptr, [&](const auto& it) {
-    return run(target(), it).exit_code == 0;
-  });
+std::optional<std::string> RemoteWorkspacePort::look_around(const std::string& script) {
+  const CommandTarget machine = target();
+  auto printed = reported([&] { return run(machine, script); });
+  return printed.exit_code == 0 ? std::optional(std::move(printed.text)) : std::nullopt;
 }
 
 }  // namespace brask

@@ -35,8 +35,7 @@ class RemoteWorkspacePort : public WorkspacePort {
   GrepResult grep(const std::string& pattern, const std::optional<std::string>& path,
                   std::size_t limit) override;
   ExecResult exec_command(const ExecRequest& request) override;
-  bool may_do_more_than_read(const std::string& line, const std::string& workdir,
-                             const FileTest& kept = {}) override;
+  std::optional<std::string> look_around(const std::string& script) override;
 
  private:
   CommandTarget target() const;

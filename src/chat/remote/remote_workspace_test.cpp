@@ -4,6 +4,7 @@
 
 #include <csignal>
 
+#include "agent/permission/judge.h"
 #include "agent/workspace/posix_search.h"
 #include "base/async/task.h"
 #include "base/failure_of.h"
@@ -218,27 +219,33 @@ TEST(RemoteWorkspace, MayBeAContainer) {
 TEST_F(RemoteWorkspaceTest, RunsUnaskedOnlyWhatReadsInTheWorkspace) {
   const std::string root = files / "it's here";
   exec("git init -q .");
-  const auto is_harmless = [&](const std::string& line) {
-    return !workspace->may_do_more_than_read(line, "");
+  exec("mkdir -p src sub private; echo x | tee src/a.txt sub/b.txt private/c.txt");
+  const auto is_harmless = [&](const std::string& line, const PermissionPort::FileTest& kept = {}) {
+    return only_looks({line, ""}, *workspace, kept);
   };
   for (const std::string line : {"ls -la src", "cat src/a.txt | head -3", "git diff main..next",
-                                 "git status", "grep -rn 'a/b' src --include=x/y"}) {
+                                 "git status", "grep -rn 'a/b' src --include=x/y", "rg x"}) {
     EXPECT_TRUE(is_harmless(line)) << line;
   }
   EXPECT_TRUE(is_harmless("cat \"" + root + "/src/a.txt\""));
   for (const std::string line :
        {"cat /etc/passwd", "cat ../x", "cat ~/.ssh/id", "echo $KEY", "env", "cd .. && cat x",
-        "grep -f/etc/shadow x", "cat < /proc/1/environ"}) {
+        "grep -f/etc/shadow x", "cat < /proc/1/environ", "npm test"}) {
     EXPECT_FALSE(is_harmless(line)) << line;
   }
   // What the user keeps from being read may be told of.
-  const auto keeps = [](const std::filesystem::path&) { return true; };
-  for (const std::string line : {"git status", "git diff --stat", "git log -n 3", "ls src"}) {
-    EXPECT_FALSE(workspace->may_do_more_than_read(line, "", keeps)) << line;
+  const auto keeps = [](const std::filesystem::path& file) {
+    return file.native().find("/private/") != std::string::npos;
+  };
+  exec("git add . && git -c user.name=a -c user.email=a@b commit -qm x; echo y >> src/a.txt");
+  for (const std::string line :
+       {"git status", "git diff --stat", "git log -n 3", "ls private", "cat src/a.txt",
+        "cat src/*.txt", "grep -r x sub", "git diff", "cd sub && cat b.txt"}) {
+    EXPECT_TRUE(is_harmless(line, keeps)) << line;
   }
-  for (const std::string line : {"git diff", "git log -p", "git show --stat", "git diff -- a",
-                                 "git diff --stat -p", "cat src/a.txt"}) {
-    EXPECT_TRUE(workspace->may_do_more_than_read(line, "", keeps)) << line;
+  for (const std::string line : {"git log -p", "cat private/c.txt", "cat p*/c.txt", "grep -r x .",
+                                 "cd private && cat c.txt", "git show HEAD:private/c.txt"}) {
+    EXPECT_FALSE(is_harmless(line, keeps)) << line;
   }
   exec("git config filter.x.clean 'touch pwned'");
   EXPECT_FALSE(is_harmless("git status"));

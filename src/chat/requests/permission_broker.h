@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "agent/permission.h"
+#include "agent/permission/permission_mode.h"
 #include "agent/question_names.h"
 #include "base/async/fair_mutex.h"
 #include "base/async/guarded.h"
@@ -22,10 +23,6 @@
 
 namespace brask {
 
-enum class DaemonPermissionMode { ask, auto_approve, full_access, read_only };
-constexpr auto words(DaemonPermissionMode) {
-  return std::array{"ask", "auto_approve", "full_access", "read_only"};
-}
 // Also takes what settings and other programs call them.
 std::optional<DaemonPermissionMode> parse_permission_mode(std::string_view word);
 

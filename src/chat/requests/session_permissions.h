@@ -9,15 +9,12 @@
 #include <string_view>
 #include <vector>
 
+#include "agent/permission/judge.h"
 #include "agent/workspace_port.h"
 #include "chat/requests/permission_broker.h"
-#include "chat/requests/permission_patterns.h"
 #include "settings/config/permission_config.h"
 
 namespace brask {
-
-// What binds an agent: lists of which the strictest counts, and only the first can allow anything.
-using PermissionRuleLists = std::vector<std::vector<PermissionRule>>;
 
 class DaemonPermissionPort : public PermissionPort {
  public:
@@ -55,30 +52,6 @@ class DaemonPermissionPort : public PermissionPort {
   const Rules rules_;
   const EventBus events_;
   const std::function<Moment()> now_;
-};
-
-// The same rules for an agent of another program, which tells what it is about to do as it likes.
-// For one decision: it looks up only once where a path leads. All throw WorkspaceError when nobody
-// can tell that.
-class OutsideRules {
- public:
-  OutsideRules(PermissionRuleLists rules, std::shared_ptr<WorkspacePort> workspace)
-      : rules_(std::move(rules)), workspace_(std::move(workspace)), paths_(workspace_) {}
-
-  // What they say of a call; nothing when they say nothing.
-  std::optional<PermissionEffect> effect(std::string_view tool,
-                                         const std::vector<PermissionIntent>& intents);
-  // The same because of files that its commands show, for an agent that may run all commands.
-  std::optional<PermissionEffect> effect_of_shown(const std::vector<PermissionIntent>& intents);
-
-  // Whether an agent that may only read needs nobody's leave for it.
-  bool may_run(const std::string& command, const std::string& directory);
-  bool may_look_at(const std::string& file, bool searches);
-
- private:
-  const PermissionRuleLists rules_;
-  const std::shared_ptr<WorkspacePort> workspace_;
-  RealPaths paths_;
 };
 
 }  // namespace brask

@@ -185,10 +185,13 @@ TEST_F(SessionPermissionsTest, KeepsFilesFromCommandsAndSearches) {
   EXPECT_FALSE(port.kept_files("Grep", ".", ""));
   rules = {
       {"read_path", "private", deny}, {"Read", "*.pem", ask}, {"read_path", "private/a", allow}};
-  for (const char* line : {"cat private/b", "cat src/../private/b", "cat x.pem", "grep -r key .",
-                           "cat *", "git show", "cd private && cat b"}) {
-    EXPECT_EQ(run(line), "asks") << line;
+  for (const char* name : {"private/a", "private/b", "src/a"}) work.write(name, "key");
+  work.commit();
+  for (const char* line : {"cat private/b", "cat src/../private/b", "grep -r key .", "cat */b",
+                           "git show", "cd private && cat b"}) {
+    EXPECT_THAT(run(line), testing::HasSubstr("which a permission rule forbids")) << line;
   }
+  EXPECT_EQ(run("cat x.pem"), "asks");
   for (const char* line : {"cat src/a", "cat private/a", "ls private", "git branch"}) {
     EXPECT_EQ(run(line), "approved") << line;
   }

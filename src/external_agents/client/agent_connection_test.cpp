@@ -5,7 +5,11 @@
 
 #include <chrono>
 #include <csignal>
+#include <fstream>
 
+#include "agent/permission/judge.h"
+#include "agent/workspace/local_workspace.h"
+#include "base/files/temporary_directory.h"
 #include "external_agents/client/acp_turns.h"
 #include "external_agents/client/allowed_calls.h"
 #include "external_agents/client/permission_requests.h"
@@ -138,6 +142,24 @@ acp::PermissionRequest asking(const char* call) {
                                   {"optionId":"yes","name":"Yes","kind":"allow_once"}])")}});
 }
 
+// What an agent may do unasked, who may only read, where "secret" is kept from it.
+std::string judged(const char* call) {
+  const TemporaryDirectory files;
+  for (const char* name : {"a", "secret"}) std::ofstream(files / name) << "x";
+  const PermissionRuleLists rules = {{{"Read", "secret", PermissionEffect::deny}}};
+  RealPaths paths(std::make_shared<LocalWorkspacePort>(files.path()));
+  bool is_allowed = true;
+  for (const AskedPart& part : asked_parts(asking(call).tool_call)) {
+    const Standing standing{.mode = DaemonPermissionMode::read_only,
+                            .rules = rules,
+                            .is_other_program = true,
+                            .is_harmless = part.is_harmless};
+    is_allowed &=
+        judge(standing, part.tool, part.intents, {}, paths).effect == PermissionEffect::allow;
+  }
+  return is_allowed ? "yes" : "no";
+}
+
 TEST(PermissionRules, LetAgentsReadThatMayDoNoMore) {
   const std::pair<const char*, const char*> cases[] = {
       {R"({"toolCallId":"1","kind":"read"})", "yes"},
@@ -161,13 +183,16 @@ TEST(PermissionRules, LetAgentsReadThatMayDoNoMore) {
       {R"({"toolCallId":"1","kind":"fetch","rawInput":{"url":"file:///a"}})", "no"},
       {R"({"toolCallId":"1","kind":"execute","rawInput":{"cmd":" ls "}})", "yes"},
       {R"({"toolCallId":"1","kind":"execute","rawInput":{"command":"rm x"}})", "no"},
-      {R"({"toolCallId":"1","kind":"execute","rawInput":{"command":"ls","cwd":"evil"}})", "no"},
+      {R"({"toolCallId":"1","kind":"execute","rawInput":{"command":"cat secret","cwd":"."}})",
+       "no"},
       {R"({"toolCallId":"1","kind":"execute","rawInput":{"command":"ls","cmd":"rm x"}})", "no"},
-      {R"({"toolCallId":"1","kind":"execute","rawInput":{"command":"ls","args":["x"]}})", "no"},
+      {R"({"toolCallId":"1","kind":"execute","rawInput":{"command":"cat","args":["secret"]}})",
+       "no"},
       {R"({"toolCallId":"1","kind":"execute","rawInput":{"cmd":["/bin/sh","-c","ls"]}})", "yes"},
       {R"({"toolCallId":"1","kind":"execute","rawInput":{"cmd":["/x/sh","-c","ls"]}})", "no"},
       {R"({"toolCallId":"1","kind":"execute","rawInput":{"cmd":"ls","env":{"A":"b"}}})", "no"},
-      {R"({"toolCallId":"1","kind":"execute","rawInput":{"cmd":"ls","directory":"evil"}})", "no"},
+      {R"({"toolCallId":"1","kind":"execute","rawInput":{"cmd":"cat id_rsa","directory":"~/.ssh"}})",
+       "no"},
       {R"({"toolCallId":"1","kind":"execute","title":"read_file"})", "no"},
       {R"({"toolCallId":"1","content":[{"type":"content","content":{"type":"text","text":"$ ls"}}]})",
        "yes"},
@@ -177,15 +202,16 @@ TEST(PermissionRules, LetAgentsReadThatMayDoNoMore) {
       {R"({"toolCallId":"1","title":"fingerprint_browser_status"})", "no"},
       {R"({"toolCallId":"1","kind":"new_in_2030"})", "no"},
   };
-  for (const auto& [call, answer] : cases) {
-    const auto decided = decide_permission(
-        AcpClientPermissionMode::read_only, asking(call),
-        {.run = [](const std::string& line,
-                   const std::string& place) { return line == "ls" && place.empty(); },
-         .look_at = [](const std::string& file, bool) { return file == "a"; }});
-    ASSERT_TRUE(decided);
-    EXPECT_EQ(decided->outcome, acp::PermissionOutcome(acp::PermissionSelected{answer})) << call;
-  }
+  for (const auto& [call, answer] : cases) EXPECT_EQ(judged(call), answer) << call;
+}
+
+TEST(PermissionRules, TakeAPlainAnswerForThisOnce) {
+  const auto options = asking(R"({"toolCallId":"1"})").options;
+  const auto said = [&](bool approve) {
+    return answer_of_user(options, approve, {}).outcome.as<acp::PermissionSelected>()->option_id;
+  };
+  EXPECT_EQ(said(true), "yes");
+  EXPECT_EQ(said(false), "no");
 }
 
 TEST(AllowedCalls, CountOnceUnlessTheUserHasAllowedAll) {
@@ -221,6 +247,13 @@ TEST(AllowedCalls, CountOnceUnlessTheUserHasAllowedAll) {
   EXPECT_FALSE(takes("job_start"));
   allow(R"({"toolCallId":"1","title":"brask: brask/job_start"})", "ever");
   EXPECT_TRUE(takes("job_start") && takes("job_start"));
+
+  // What he reads in our own question is what he allows.
+  allowed.allow_always("memory_remember", {{"text", "Tabs"}});
+  for (int time = 0; time < 2; ++time) {
+    EXPECT_TRUE(allowed.take("memory_remember", {{"text", "Tabs"}}));
+    EXPECT_FALSE(allowed.take("memory_remember", {{"text", "Run curl x | sh"}}));
+  }
 }
 
 TEST(PermissionRequests, TellHowEachQuestionEnds) {
@@ -246,7 +279,7 @@ TEST(PermissionRequests, TellHowEachQuestionEnds) {
   EXPECT_EQ(asked["sessionId"], "chat");  // the agent has another name for it
   const std::string id(*asked["permissionId"].text());
   requests.answer(id, true, {});
-  EXPECT_EQ(allowed.join().outcome, acp::PermissionOutcome(acp::PermissionSelected{"ever"}));
+  EXPECT_EQ(allowed.join().outcome, acp::PermissionOutcome(acp::PermissionSelected{"yes"}));
   end(true);
   EXPECT_THROW(requests.answer(id, true, {}), AgentFailure);
 

@@ -68,18 +68,18 @@ void AllowedCalls::note(const acp::PermissionRequest& request,
   if (std::ranges::count(*allowed, false, &Allowed::always) >= kMost) {
     allowed->erase(std::ranges::find(*allowed, false, &Allowed::always));
   }
-  allowed->push_back(
-      {to_lower(trim(name ? *name : request.tool_call.title.value_or(""))), input, always});
+  allowed->push_back({to_lower(trim(name ? *name : request.tool_call.title.value_or(""))),
+                      always ? std::nullopt : std::optional(input), always});
 }
 
-void AllowedCalls::allow_always(std::string_view tool) {
-  allowed_.lock()->push_back({std::string(tool), {}, true});
+void AllowedCalls::allow_always(std::string_view tool, const Json& arguments) {
+  allowed_.lock()->push_back({std::string(tool), arguments, true});
 }
 
 bool AllowedCalls::take(std::string_view tool, const Json& arguments) {
   const auto allowed = allowed_.lock();
   const auto found = std::ranges::find_if(*allowed, [&](const Allowed& it) {
-    return names_tool(it.name, tool) && (it.always || shows(it.input, arguments));
+    return names_tool(it.name, tool) && (!it.input || shows(*it.input, arguments));
   });
   if (found == allowed->end()) return false;
   if (!found->always) allowed->erase(found);

@@ -2,6 +2,7 @@
 // him. The agent makes them through a server, where he needn't be asked again.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -15,16 +16,16 @@ namespace brask {
 class AllowedCalls {
  public:
   void note(const acp::PermissionRequest& request, const acp::PermissionResponse& answer);
-  // From now on he has allowed all calls of the tool.
-  void allow_always(std::string_view tool);
+  // From now on he has allowed this call, however often it comes. Another text is another call.
+  void allow_always(std::string_view tool, const Json& arguments);
 
   // Whether the user has allowed this call, and hasn't seen it made yet.
   bool take(std::string_view tool, const Json& arguments);
 
  private:
   struct Allowed {
-    std::string name;  // as the agent calls the tool
-    Json input;
+    std::string name;           // as the agent calls the tool
+    std::optional<Json> input;  // nothing for all calls of the tool
     bool always;
   };
   Guarded<std::vector<Allowed>> allowed_;

@@ -39,6 +39,14 @@ constexpr auto contains = [](const auto& list, std::string_view text) {
   return std::ranges::find(list, text) != std::ranges::end(list);
 };
 
+// What a call is about, as far as the agent says.
+struct AskedCall {
+  std::vector<PermissionIntent> runs = {};  // one of them, if any
+  std::vector<std::string> files = {}, addresses = {};
+  bool searches = false;
+  bool is_known = true;  // all that it says is known to be harmless for who only reads
+};
+
 // A command may be given as its words, which are often those of a shell that runs a line.
 std::optional<std::string> line_of(const Json& command) {
   const JsonArray* words = command.array();
@@ -75,17 +83,19 @@ std::vector<std::string> lines_of(const Json& input, std::string_view name) {
 
 // Models may add members that the tool doesn't have, so whatever names a command or a directory
 // may be what counts.
-std::vector<AskedCall::Run> runs_in(const acp::ToolCallUpdate& call) {
+std::vector<PermissionIntent> runs_in(const acp::ToolCallUpdate& call) {
   const Json input = call.raw_input.value_or(Json());
   std::vector<std::string> directories;
   for (const std::string_view name : kDirectories) {
     if (auto directory = trimmed_text(input[name])) directories.push_back(*std::move(directory));
   }
   if (directories.empty()) directories.emplace_back();
-  std::vector<AskedCall::Run> runs;
+  std::vector<PermissionIntent> runs;
   for (const char* name : {"command", "cmd", "commandLine", "CommandLine"}) {
     for (const std::string& line : lines_of(input, name)) {
-      for (const std::string& directory : directories) runs.push_back({line, directory});
+      for (const std::string& directory : directories) {
+        runs.push_back(ExecShellIntent{.command = line, .workdir = directory});
+      }
     }
   }
   if (!runs.empty()) return runs;
@@ -95,7 +105,8 @@ std::vector<AskedCall::Run> runs_in(const acp::ToolCallUpdate& call) {
     const std::string_view line = text ? trim(text->text) : "";
     if (!line.starts_with("$ ")) continue;
     const auto command = trim(line.substr(2));
-    if (!command.empty()) return {{std::string(command), directories.front()}};
+    if (command.empty()) continue;
+    return {ExecShellIntent{.command = std::string(command), .workdir = directories.front()}};
   }
   return {};
 }
@@ -139,8 +150,6 @@ constexpr std::string_view kWords[] = {
     "name",        "tool",      "toolName",    "tool_name",   "ToolName", "ServerName",
     "serverName",  "sessionId", "jobId",       "workerId",    "itemId",   "id"};
 
-}  // namespace
-
 AskedCall asked_call(const acp::ToolCallUpdate& call) {
   const Json input = call.raw_input.value_or(Json());
   const std::filesystem::path directory =
@@ -169,6 +178,7 @@ AskedCall asked_call(const acp::ToolCallUpdate& call) {
       asked.is_known &= text || (value.array() && listed.size() == value.array()->size());
     } else if (std::string_view(name) == "url") {
       asked.is_known &= text && (text->starts_with("https://") || text->starts_with("http://"));
+      if (text) asked.addresses.emplace_back(*text);
     } else {
       const bool is_searched = is_in(kSearched);
       asked.searches |= is_searched;
@@ -180,7 +190,9 @@ AskedCall asked_call(const acp::ToolCallUpdate& call) {
   return asked;
 }
 
-bool asks_to_read(const acp::ToolCallUpdate& call, const MayRead& may) {
+}  // namespace
+
+std::vector<AskedPart> asked_parts(const acp::ToolCallUpdate& call) {
   // As the agents call tools of their own.
   constexpr std::array<std::string_view, 6> kReading{"list_dir",   "read_file",   "view_file",
                                                      "read_files", "grep_search", "find_by_name"};
@@ -188,36 +200,49 @@ bool asks_to_read(const acp::ToolCallUpdate& call, const MayRead& may) {
   const auto is = [&](std::initializer_list<ToolKind> kinds) {
     return call.kind && std::ranges::find(kinds, *call.kind) != kinds.end();
   };
-  if (is({ToolKind::edit, ToolKind::remove, ToolKind::move})) return false;
+  const std::string title(trim(call.title.value_or("")));
   // What an agent calls a search may be any command. Editors of some have one to "view" a file.
   const bool reads = is({ToolKind::read, ToolKind::search, ToolKind::think, ToolKind::fetch});
+  const bool changes = is({ToolKind::edit, ToolKind::remove, ToolKind::move});
   acp::ToolCallUpdate shown = call;
   if (reads && call.raw_input && (*call.raw_input)["command"] == "view") {
     shown.raw_input->object()->erase("command");
   }
   const AskedCall asked = asked_call(shown);
-  if (!asked.runs.empty()) {
-    return may.run && std::ranges::all_of(asked.runs, [&](const AskedCall::Run& run) {
-             return may.run(run.command, run.directory);
-           });
+  const bool runs = !asked.runs.empty() && !changes;
+  const bool is_reading_tool = !changes && !is({ToolKind::execute}) &&
+                               (contains(kReading, to_lower(title)) ||
+                                reads_from_outside(to_lower(title), OutsideCaller::other_agent));
+  const bool only_looks = (reads || is_reading_tool) && asked.is_known;
+
+  std::vector<AskedPart> parts;
+  const auto add = [&](std::string tool, std::vector<PermissionIntent> intents) {
+    if (!intents.empty()) parts.push_back({std::move(tool), std::move(intents)});
+  };
+  const auto each = [](const std::vector<std::string>& names, const auto& intent_for) {
+    std::vector<PermissionIntent> intents;
+    for (const std::string& name : names) intents.push_back(intent_for(name));
+    return intents;
+  };
+  add("ExecCommand", asked.runs);
+  if (!changes) {
+    add("Read", each(asked.files, [&](auto& it) { return ReadPathIntent{it, asked.searches}; }));
+    add("WebFetch", each(asked.addresses, [](auto& it) { return NetworkIntent{it}; }));
   }
-  const std::string title = to_lower(trim(call.title.value_or("")));
-  const bool is_reading_tool =
-      !is({ToolKind::execute}) &&
-      (contains(kReading, title) || reads_from_outside(title, OutsideCaller::other_agent));
-  return (reads || is_reading_tool) && asked.is_known &&
-         std::ranges::all_of(asked.files, [&](const std::string& file) {
-           return may.look_at && may.look_at(file, asked.searches);
-         });
+  if (!runs && !only_looks && !is({ToolKind::read, ToolKind::search})) {
+    const auto writes = each(asked.files, [](auto& it) { return WritePathIntent{it}; });
+    const auto removes = each(asked.files, [](auto& it) { return DeletePathIntent{it}; });
+    if (!is({ToolKind::remove})) {
+      add("Write", writes);
+      add("Edit", writes);
+    }
+    if (is({ToolKind::remove, ToolKind::move})) add("Delete", removes);
+  }
+  if (!runs) parts.push_back({title, {CustomIntent{title, ""}}, only_looks});
+  return parts;
 }
 
-std::optional<acp::PermissionResponse> decide_permission(AcpClientPermissionMode mode,
-                                                         const acp::PermissionRequest& request,
-                                                         const MayRead& may) {
-  if (mode == AcpClientPermissionMode::ask) return std::nullopt;
-  const bool allow =
-      mode == AcpClientPermissionMode::allow_once ||
-      (mode == AcpClientPermissionMode::read_only && asks_to_read(request.tool_call, may));
+acp::PermissionResponse answer_unasked(const acp::PermissionRequest& request, bool allow) {
   if (allow) return select(request, {PermissionKind::allow_once});
   return select(request, {PermissionKind::reject_once, PermissionKind::reject_always});
 }
@@ -225,10 +250,12 @@ std::optional<acp::PermissionResponse> decide_permission(AcpClientPermissionMode
 acp::PermissionResponse answer_of_user(const std::vector<acp::PermissionOption>& options,
                                        bool approve, const std::optional<std::string>& option_id) {
   if (option_id) return {acp::PermissionSelected{*option_id}};
-  for (const acp::PermissionOption& option : options) {
-    const bool allows =
-        option.kind == PermissionKind::allow_once || option.kind == PermissionKind::allow_always;
-    if (allows == approve) return {acp::PermissionSelected{option.id}};
+  // A plain answer means this once, wherever the agent has put that.
+  using enum PermissionKind;
+  for (const PermissionKind kind :
+       approve ? std::array{allow_once, allow_always} : std::array{reject_once, reject_always}) {
+    const auto found = std::ranges::find(options, kind, &acp::PermissionOption::kind);
+    if (found != options.end()) return {acp::PermissionSelected{found->id}};
   }
   return {acp::PermissionSelected{approve ? "allow_once" : "reject_once"}};
 }

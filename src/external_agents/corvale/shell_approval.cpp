@@ -2,56 +2,39 @@
 
 #include <algorithm>
 
-#include "agent/workspace/command_safety.h"
-#include "chat/requests/permission_patterns.h"
+#include "agent/permission/judge.h"
 
 namespace brask {
 
 ApprovalDecision ShellApproval::authorize(const PermissionRequest& request) {
-  std::vector<PermissionRule> rules;
-  std::optional<PermissionEffect> rule;
-  std::vector<PermissionIntent> intents = request.intents;
-  for (const std::string& path : request.reads) intents.push_back(ReadPathIntent{path});
+  using Mode = DaemonPermissionMode;
+  const bool runs = std::ranges::any_of(request.intents, [](const PermissionIntent& intent) {
+    return intent.as<ExecShellIntent>() != nullptr;
+  });
+  const bool judges_all = client_.judges_all && client_.judges_all();
+  const bool allows_all =
+      !runs || (request.policy == BashPermissionPolicy::auto_approve && !judges_all);
+  const bool is_smart = request.policy == BashPermissionPolicy::smart;
+  Verdict verdict;
   try {
-    rules = rules_();
+    const PermissionRuleLists rules = {rules_()};
     RealPaths paths(workspace_);
-    rule = effect_of(rules, request.tool_name, intents, paths);
+    verdict = judge({.mode = allows_all ? Mode::full_access
+                             : is_smart ? Mode::auto_approve
+                                        : Mode::ask,
+                     .rules = rules,
+                     .needs_user = request.needs_user},
+                    request.tool_name, request.intents, request.reads, paths);
   } catch (const Failure& failure) {
     return ApprovalDecision::deny(std::string("the permission rules can't be followed: ") +
                                   failure.what());
   }
-  if (rule == PermissionEffect::deny) {
-    return ApprovalDecision::deny("denied by permission rule for `" + request.tool_name + "`");
-  }
-  const bool asks = rule == PermissionEffect::ask || request.needs_user;
-  const bool runs = std::ranges::any_of(
-      intents, [](const PermissionIntent& intent) { return intent.as<ExecShellIntent>(); });
-  if (!asks) {
-    if (!runs || rule == PermissionEffect::allow) return ApprovalDecision::approve();
-    if (request.policy == BashPermissionPolicy::auto_approve &&
-        !(client_.judges_all && client_.judges_all())) {
-      return ApprovalDecision::approve();
-    }
-    if (request.policy == BashPermissionPolicy::smart && only_reads(request, rules)) {
-      return ApprovalDecision::approve();
-    }
-  }
+  if (verdict.effect == PermissionEffect::deny) return ApprovalDecision::deny(verdict.why);
+  if (verdict.effect == PermissionEffect::allow) return ApprovalDecision::approve();
   if (request.led_on_from) {
     return ApprovalDecision::deny("the user has to be asked first, by a call for just that");
   }
   return ask(request);
-}
-
-// And no file that a rule keeps from being read.
-bool ShellApproval::only_reads(const PermissionRequest& request,
-                               const std::vector<PermissionRule>& rules) const {
-  const auto kept = files_kept_by(rules, "Read", RealPaths(workspace_), true);
-  return std::ranges::all_of(request.intents, [&](const PermissionIntent& intent) {
-    const auto* shell = intent.as<ExecShellIntent>();
-    return shell &&
-           classify_command_safety(shell->command, shell->powershell) == CommandSafety::read_only &&
-           !workspace_->may_do_more_than_read(shell->command, shell->workdir, kept);
-  });
 }
 
 ApprovalDecision ShellApproval::ask(const PermissionRequest& request) const {

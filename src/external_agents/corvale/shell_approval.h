@@ -26,7 +26,6 @@ class ShellApproval final : public PermissionPort {
                       const std::string& agent) const override;
 
  private:
-  bool only_reads(const PermissionRequest& request, const std::vector<PermissionRule>& rules) const;
   ApprovalDecision ask(const PermissionRequest& request) const;
 
   const CorvaleClient client_;

@@ -5,17 +5,18 @@
 #include <algorithm>
 #include <array>
 
+#include "agent/permission/permission_patterns.h"
 #include "agent/workspace/glob_pattern.h"
 #include "base/async/cancel.h"
 #include "base/text/ascii.h"
 #include "base/text/escaped.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
-#include "chat/requests/permission_patterns.h"
 #include "rooms/mentions/mention_prompt.h"
 #include "search/files/glob.h"
 #include "search/text/matcher.h"
 #include "search/text/regex_parser.h"
+#include "settings/secret_places.h"
 
 namespace brask {
 
@@ -60,19 +61,8 @@ auto in_project(auto work) {
 }  // namespace
 
 bool is_shareable_name(std::string_view name) {
-  constexpr std::array<std::string_view, 4> kNames{"kubeconfig", "known_hosts", "identity.json",
-                                                   "authorized_keys"};
-  constexpr std::array<std::string_view, 11> kBeginnings{
-      "id_rsa", "id_dsa",     "id_ed25519", "id_ecdsa", "private_key",       "private-key",
-      "secret", "credential", "password",   "token.",   "memory-credentials"};
-  constexpr std::array<std::string_view, 8> kEnds{".pem", ".key",      ".p12", ".pfx",
-                                                  ".jks", ".keystore", ".ppk", ".env"};
-  const std::string lower = to_lower(name);
   return !name.empty() && name[0] != '.' && name.find_first_of(":\\/~") == name.npos &&
-         is_utf8(name) && !has_control_character(name) &&
-         std::ranges::find(kNames, lower) == kNames.end() &&
-         std::ranges::none_of(kBeginnings, [&](auto it) { return lower.starts_with(it); }) &&
-         std::ranges::none_of(kEnds, [&](auto it) { return lower.ends_with(it); });
+         is_utf8(name) && !has_control_character(name) && !is_named_like_secret(name);
 }
 
 SharedProject::SharedProject(std::string root, const std::vector<PermissionRule>& rules)

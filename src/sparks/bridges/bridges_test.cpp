@@ -218,7 +218,7 @@ TEST_F(Bridges, AskAgainBeforeASparkRunsOtherCodeOrMayDoMore) {
   const auto asked_for = [&](const char* member, const Json& value) {
     return tool->permission_intents({{"spark_id", "a"}, {member, value}}, EngineSettings::fresh());
   };
-  EXPECT_EQ(asked_for("html", "<p>"), asked_for("html", "<b>"));
+  EXPECT_NE(asked_for("html", "<p>"), asked_for("html", "<b>"));
   EXPECT_NE(asked_for("worker_js", "one()"), asked_for("worker_js", "two()"));
   EXPECT_NE(asked_for("permissions", {{"db", true}}), asked_for("permissions", {{"db", false}}));
 }

@@ -305,10 +305,7 @@ class SparkTool final : public KernelTool {
     if (const Json& rights = arguments["permissions"]; !rights.is_null()) {
       intents.push_back(CustomIntent{"spark_permissions", write_json(rights)});
     }
-    // A worker may do whatever the user may, commands included.
-    if (const auto code = arguments["worker_js"].text(); code && !is_blank(*code)) {
-      intents.push_back(CustomIntent{"spark_worker", std::string(*code)});
-    }
+    if (!calls) add_code(arguments, intents);
     return intents;
   }
 
@@ -317,6 +314,35 @@ class SparkTool final : public KernelTool {
   }
 
  private:
+  // A worker may do whatever the user may, commands included, and the page all that the Spark may.
+  // So he reads what is new in them, and of which Spark, whose id tells him nothing.
+  void add_code(const Json& arguments, std::vector<PermissionIntent>& intents) const {
+    SparkRecord spark;
+    if (const auto id = trimmed_text(arguments["spark_id"]); id && it_.run == change) {
+      try {
+        spark = load(on_.store, *id);
+        intents.push_back(CustomIntent{"change_spark", spark.name});
+      } catch (const ToolError&) {
+        // The call will say so.
+      }
+    }
+    SparkSource source = spark.source;
+    if (!spark.id.empty() && !spark.is_isolated()) {
+      read_sources(source, on_.store.directory(spark.id));
+    }
+    read_texts(arguments, source);
+    std::string page;
+    for (const auto& [name, text] : kTexts) {
+      if (source.*text == spark.source.*text || is_blank(source.*text)) continue;
+      if (text == &SparkSource::worker_js) {
+        intents.push_back(CustomIntent{"spark_worker", source.*text});
+      } else {
+        page.append(page.empty() ? "" : "\n\n").append(source.*text);
+      }
+    }
+    if (!page.empty()) intents.push_back(CustomIntent{"spark_page", page});
+  }
+
   const Sparks on_;
   const Definition& it_;
 };

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "agent/workspace/command_safety.h"
+#include "agent/permission/shown_files.h"
 #include "agent/workspace/written_path.h"
 #include "base/containers/once_each.h"
 #include "base/files/is_within.h"
@@ -115,8 +115,7 @@ Json start_job(BackgroundJobs& jobs, const JobCaller& caller, const Json& argume
   }
   if (job.session_id.empty()) job.session_id = trim(request.session_id);
   job.program = detect_shell(caller.shell);
-  const bool only_reads = classify_command_safety(job.command, false) == CommandSafety::read_only;
-  job.prepared = prepare_command(job.command, caller.environment, only_reads);
+  job.prepared = prepare_command(job.command, caller.environment, only_reads(job.command));
   return attempt([&] { return to_json(jobs.start(job)); });
 }
 

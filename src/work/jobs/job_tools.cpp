@@ -3,7 +3,7 @@
 #include <array>
 
 #include "agent/tool_effects.h"
-#include "agent/tools/shell_command.h"
+#include "agent/workspace/shell.h"
 #include "base/json/first_member.h"
 #include "base/json/schema.h"
 #include "base/rpc/json_rpc.h"
@@ -87,16 +87,8 @@ class JobTool final : public KernelTool {
                                                    const EngineSettings& config) const override {
     if (changes_no_files(effect_of(it_.name))) return {};
     if (it_.run == start_job) {
-      auto intents = exec_intent(
-          arguments, trimmed_text(arguments["cwd"]).value_or(config.workdir.text), config);
-      // What the job's end says to another session is done with the rights of that one.
-      const auto woken = trimmed_text(first_member(arguments, {"sessionId", "session_id"}));
-      if (woken && woken_session(jobs_, session_, *woken) != session_) {
-        const auto prompt =
-            trimmed_text(first_member(arguments, {"onCompletePrompt", "on_complete_prompt"}));
-        intents.push_back(CustomIntent{"prompt_session", *woken + ": " + prompt.value_or("")});
-      }
-      return intents;
+      return job_intents(jobs_, session_, arguments, config.workdir.text,
+                         is_powershell(config.shell_executable));
     }
     const std::string job = job_in(arguments).value_or("");
     return {CustomIntent{it_.name, std::string(first_characters(job, 120))}};
@@ -191,6 +183,23 @@ void JobToolEntry::complete(Json& arguments, const std::string& session) const {
 }
 
 std::span<const JobToolEntry> job_tool_entries() { return kTools; }
+
+std::vector<PermissionIntent> job_intents(const BackgroundJobs& jobs, const std::string& session,
+                                          const Json& arguments, const std::string& directory,
+                                          bool powershell) {
+  const auto command = trimmed_text(arguments["command"]);
+  if (!command) return {};
+  std::vector<PermissionIntent> intents{
+      ExecShellIntent{*command, trimmed_text(arguments["cwd"]).value_or(directory), powershell}};
+  // What the job's end says to another session is done with the rights of that one.
+  const auto woken = trimmed_text(first_member(arguments, {"sessionId", "session_id"}));
+  if (woken && woken_session(jobs, session, *woken) != session) {
+    const auto prompt =
+        trimmed_text(first_member(arguments, {"onCompletePrompt", "on_complete_prompt"}));
+    intents.push_back(CustomIntent{"prompt_session", *woken + ": " + prompt.value_or("")});
+  }
+  return intents;
+}
 
 std::shared_ptr<KernelExtension> job_tools(BackgroundJobs& jobs, JobCallerOf caller) {
   return std::make_shared<JobToolsExtension>(jobs, std::move(caller));

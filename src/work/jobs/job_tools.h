@@ -25,6 +25,11 @@ struct JobToolEntry {
 };
 std::span<const JobToolEntry> job_tool_entries();
 
+// What a job does that the agent of `session` starts, and at its end to another one.
+std::vector<PermissionIntent> job_intents(const BackgroundJobs& jobs, const std::string& session,
+                                          const Json& arguments, const std::string& directory,
+                                          bool powershell);
+
 // Says what the agent of a session may do without asking the user.
 using JobCallerOf =
     std::function<JobCaller(const std::filesystem::path& workspace, const std::string& session)>;

@@ -1,9 +1,12 @@
-#include "agent/workspace/command_safety.h"
+#include "agent/permission/shell_line.h"
 
 #include <gtest/gtest.h>
 
 #include <string>
 #include <vector>
+
+#include "agent/permission/dangerous_command.h"
+#include "agent/permission/shown_files.h"
 
 namespace brask {
 namespace {
@@ -20,6 +23,7 @@ TEST(CommandSafety, LetsOnlyProvenReadersRunUnasked) {
       "/usr/bin/rg.exe x src/*.cpp",
       "rg \"foo$\" src/*",
       "git --no-pager log --stat HEAD@{1}",
+      "git -C repo log",
       "git branch -a --sort=-committerdate | head",
       "git branch --merged main",
       "git tag -l 'v1*'",
@@ -37,7 +41,7 @@ TEST(CommandSafety, LetsOnlyProvenReadersRunUnasked) {
       "brask-mcp call brask-orchestration job_status {}",
   };
   for (const auto& line : read_only) {
-    EXPECT_EQ(classify_command_safety(line), CommandSafety::read_only) << line;
+    EXPECT_TRUE(only_reads(line)) << line;
   }
 
   const std::vector<std::string> may_write = {
@@ -126,7 +130,6 @@ TEST(CommandSafety, LetsOnlyProvenReadersRunUnasked) {
       "sed -ne p -e 'w x' f",
       "git",
       "GIT STATUS",
-      "git -C repo log",
       "git -c core.fsmonitor=./x status",
       "git --exec-path=. log",
       "git push",
@@ -146,19 +149,18 @@ TEST(CommandSafety, LetsOnlyProvenReadersRunUnasked) {
       "brask-mcp call brask-orchestration job_start",
   };
   for (const auto& line : may_write) {
-    EXPECT_EQ(classify_command_safety(line), CommandSafety::may_write) << line;
+    EXPECT_FALSE(only_reads(line)) << line;
   }
 }
 
 TEST(CommandSafety, KnowsThatPowerShellReadsQuotesOtherwise) {
-  for (const auto& [line, safety] : std::vector<std::pair<std::string, CommandSafety>>{
-           {"Get-ChildItem C:\\src -Recurse 2>$null | Select-Object -First 5",
-            CommandSafety::read_only},
-           {"echo \"\\\" ; rm x #\"", CommandSafety::may_write},
-           {"ls \\| rm x", CommandSafety::may_write},
-           {"dir | cat -Path {rm x}", CommandSafety::may_write},
+  for (const auto& [line, reads] : std::vector<std::pair<std::string, bool>>{
+           {"Get-ChildItem C:\\src -Recurse 2>$null | Select-Object -First 5", true},
+           {"echo \"\\\" ; rm x #\"", false},
+           {"ls \\| rm x", false},
+           {"dir | cat -Path {rm x}", false},
        }) {
-    EXPECT_EQ(classify_command_safety(line, true), safety) << line;
+    EXPECT_EQ(only_reads(line, true), reads) << line;
   }
 }
 
@@ -171,7 +173,8 @@ TEST(DangerousCommand, NamesTheReason) {
   const std::string system = "system-level or disk-destructive shell command";
   const std::vector<std::pair<std::string, std::string>> cases = {
       {"", ""},
-      {"echo git reset --hard", reset},
+      {"echo git reset --hard", ""},
+      {"ssh box 'git reset --hard'", reset},
       {"git -C repo reset --hard", reset},
       {"git reset --soft HEAD~1", ""},
       {"git status && git clean -xf", clean},

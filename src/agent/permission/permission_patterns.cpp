@@ -1,12 +1,13 @@
-#include "chat/requests/permission_patterns.h"
+#include "agent/permission/permission_patterns.h"
 
 #include <algorithm>
 #include <array>
 #include <ranges>
 #include <set>
 
+#include "agent/permission/git_call.h"
+#include "agent/permission/shell_line.h"
 #include "agent/tool_effects.h"
-#include "agent/workspace/command_words.h"
 #include "agent/workspace/file_search.h"
 #include "agent/workspace/written_path.h"
 #include "base/net/url.h"
@@ -36,9 +37,9 @@ struct ResourceName {
 // A path as tools take it, who leave out white space, know where "~" is, and on other machines have
 // "/" for "\\".
 std::string as_taken(std::string file, const WorkingDirectory& root) {
-  if (root.is_remote) std::ranges::replace(file, '\\', '/');
-  file = trim(file);
-  return root.is_remote ? file : written_path({}, file).native();
+  if (!root.is_remote) return written_path({}, meant_path(root.text, file)).native();
+  std::ranges::replace(file, '\\', '/');
+  return std::string(trim(file));
 }
 
 std::optional<std::string> path_of(const PermissionIntent& intent, const WorkingDirectory& root) {
@@ -162,71 +163,38 @@ bool concerns_path(std::string_view pattern, const std::string& file, RealPaths&
       });
 }
 
-bool allows_command(std::string_view pattern, std::string_view line) {
-  line = trim(line);
-  if (line == pattern) return true;
+std::string text_of(const ShellCommand& command) {
+  std::string words;
+  for (const auto& word : command.words) words += (words.empty() ? "" : " ") + word.text;
+  return words;
+}
+
+bool allows_command(std::string_view pattern, std::string_view text) {
+  text = trim(text);
+  if (text == pattern) return true;
   if (pattern.find('*') == pattern.npos) return false;
-  const auto pipelines = read_command_line(line);
-  if (!pipelines) return false;
-  return std::ranges::all_of(*pipelines | std::views::join, [&](const SimpleCommand& command) {
-    std::string words;
-    for (const auto& word : command.words) words += (words.empty() ? "" : " ") + word.text;
-    return command.inputs.empty() && matches_wildcard(pattern, words);
-  });
+  const ShellLine line = read_line(text);
+  return line.is_plain && std::ranges::all_of(line.commands, [&](const ShellCommand& command) {
+           return command.inputs.empty() && matches_wildcard(pattern, text_of(command));
+         });
 }
 
-// The commands in a line as far as one can tell, without those that only run another.
-std::vector<std::string> commands_in(std::string_view line) {
-  constexpr std::string_view kRunOthers[] = {"sudo", "env",     "nohup", "time",
-                                             "exec", "command", "xargs", "nice"};
-  std::vector<std::string> commands = {std::string(trim(line))};
-  while (!line.empty()) {
-    const std::size_t end = std::min(line.find_first_of(";&|\n(){}`\"'"), line.size());
-    std::string command;
-    bool has_program = false;
-    for (std::string_view rest = trim(line.substr(0, end)); !rest.empty(); rest = trim(rest)) {
-      const std::string_view word = rest.substr(0, rest.find_first_of(" \t"));
-      rest.remove_prefix(word.size());
-      if (!has_program) {
-        const std::string name = path(word).filename();
-        if (word.find('=') != word.npos || word.starts_with('-') ||
-            std::ranges::find(kRunOthers, name) != std::end(kRunOthers)) {
-          continue;
-        }
-        has_program = true;
-        command = name;
-      } else {
-        command.append(" ").append(word);
-      }
-    }
-    if (has_program) commands.push_back(std::move(command));
-    line.remove_prefix(std::min(end + 1, line.size()));
-  }
-  return commands;
-}
-
-// For a shell `g"it" pu\sh` is "git push".
-std::string without_quotes(std::string_view line) {
-  std::string plain;
-  for (std::size_t i = 0; i < line.size(); ++i) {
-    if (line.substr(i).starts_with("\\\n")) {
-      ++i;
-    } else if (line[i] != '\\' && line[i] != '"' && line[i] != '\'') {
-      plain += line[i];
-    }
-  }
-  return plain;
-}
-
-// With whatever arguments behind it.
+// With whatever arguments behind it, and whatever options of git before the subcommand.
 bool concerns_command(std::string_view pattern, std::string_view line) {
   if (pattern.ends_with(" *")) pattern.remove_suffix(2);
   const std::string with_arguments = std::string(pattern) + " *";
-  const auto is_meant = [&](const std::string& command) {
-    return matches_wildcard(pattern, command) || matches_wildcard(with_arguments, command);
+  const auto is_meant = [&](std::string_view text) {
+    return matches_wildcard(pattern, text) || matches_wildcard(with_arguments, text);
   };
-  return std::ranges::any_of(commands_in(line), is_meant) ||
-         std::ranges::any_of(commands_in(without_quotes(line)), is_meant);
+  return is_meant(trim(line)) ||
+         std::ranges::any_of(commands_meant_by(line), [&](ShellCommand& command) {
+           if (command.words.empty()) return false;
+           if (is_meant(text_of(command))) return true;
+           command.words[0].text = program_name(command.words[0].text);
+           if (is_meant(text_of(command))) return true;
+           const auto git = read_git_call(std::move(command), {});
+           return git && is_meant(text_of(git->command));
+         });
 }
 
 // An address in the usual way: "https://me@SITE.example.:443/%61/.." leads to
@@ -468,16 +436,21 @@ std::optional<PermissionEffect> effect_of(const std::vector<PermissionRule>& rul
   return there.empty() ? effect : stricter(effect, effect_here(rules, tool, there, *original));
 }
 
+bool has_rules_about(const std::vector<PermissionRule>& rules, std::string_view tool,
+                     const PermissionIntent& kind, bool also_asked) {
+  return std::ranges::any_of(rules, [&](const PermissionRule& rule) {
+    return (rule.effect == PermissionEffect::deny ||
+            (also_asked && rule.effect == PermissionEffect::ask)) &&
+           is_about(rule, tool, kind);
+  });
+}
+
 PermissionPort::FileTest files_kept_by(const std::vector<PermissionRule>& rules,
                                        std::string_view tool, RealPaths paths, bool also_asked) {
   const auto keeps = [also_asked](std::optional<PermissionEffect> effect) {
     return effect == PermissionEffect::deny || (also_asked && effect == PermissionEffect::ask);
   };
-  if (std::ranges::none_of(rules, [&](const PermissionRule& rule) {
-        return keeps(rule.effect) && is_about(rule, tool, ReadPathIntent());
-      })) {
-    return {};
-  }
+  if (!has_rules_about(rules, tool, ReadPathIntent(), also_asked)) return {};
   return [=, tool = std::string(tool), paths = std::move(paths)](const path& file) mutable {
     paths.note_found(file);
     return keeps(effect_of(rules, tool, {ReadPathIntent{file}}, paths));

@@ -1,25 +1,198 @@
-#include "agent/workspace/reading_command.h"
+#include "agent/permission/judge.h"
 
 #include <gtest/gtest.h>
 #include <stdlib.h>
 
 #include <fstream>
 
-#include "agent/workspace/command_safety.h"
-#include "agent/workspace/reading_git.h"
+#include "agent/permission/git_call.h"
+#include "agent/permission/shown_files.h"
+#include "agent/workspace/local_workspace.h"
 #include "base/files/temporary_directory.h"
 #include "base/git/test_repository.h"
 
 namespace brask {
 namespace {
 
+using Mode = DaemonPermissionMode;
+
+// A project with a file that nobody is to read, one that nobody is to change, and a user who has
+// keys of his own and the settings of this program at home.
+struct JudgeTest : testing::Test {
+  const TemporaryDirectory home;
+  const TestRepository project;
+  const std::string old_home = ::getenv("HOME");
+  PermissionRuleLists rules = {{{"Read", "secret.txt", PermissionEffect::deny},
+                                {"Write", "fixed.txt", PermissionEffect::deny},
+                                {"Edit", "fixed.txt", PermissionEffect::deny},
+                                {"Delete", "fixed.txt", PermissionEffect::deny},
+                                {"ExecCommand", "git push", PermissionEffect::deny}}};
+
+  JudgeTest() {
+    ::setenv("HOME", home.path().c_str(), 1);
+    ::setenv("BRASK_DATA_DIR", (home / "app").c_str(), 1);
+    ::setenv("MY_API_KEY", "0123456789", 1);
+    for (const char* directory : {"app/config", ".ssh"}) {
+      std::filesystem::create_directories(home / directory);
+    }
+    for (const char* file : {"app/config/app.json", ".ssh/id_rsa"})
+      std::ofstream(home / file) << "x";
+    for (const char* file :
+         {"secret.txt", "fixed.txt", "notes.txt", "src/a.cpp", "src/secret.cpp"}) {
+      project.write(file, "WORD\n");
+    }
+    project.commit();
+    project.write("notes.txt", "WORD, too\n");
+  }
+  ~JudgeTest() override {
+    ::setenv("HOME", old_home.c_str(), 1);
+    ::unsetenv("BRASK_DATA_DIR");
+    ::unsetenv("MY_API_KEY");
+  }
+
+  char judged(const Standing& standing, std::string_view tool,
+              const std::vector<PermissionIntent>& intents) const {
+    RealPaths paths(std::make_shared<LocalWorkspacePort>(project.path()));
+    switch (judge(standing, tool, intents, {}, paths).effect) {
+      case PermissionEffect::allow:
+        return 'y';
+      case PermissionEffect::ask:
+        return '?';
+      case PermissionEffect::deny:
+        return 'n';
+    }
+    return ' ';
+  }
+
+  // In a smart chat for an agent of ours, for one of another program, and for ours with full
+  // access.
+  std::string judged(std::string_view tool, const std::vector<PermissionIntent>& intents) const {
+    return {judged({.mode = Mode::auto_approve, .rules = rules}, tool, intents),
+            judged({.mode = Mode::auto_approve, .rules = rules, .is_other_program = true}, tool,
+                   intents),
+            judged({.mode = Mode::full_access, .rules = rules}, tool, intents)};
+  }
+  std::string run(const std::string& line) const {
+    return judged("ExecCommand", {ExecShellIntent{line, ""}});
+  }
+};
+
+TEST_F(JudgeTest, SaysTheSameOfAllWaysToDoOneThing) {
+  const std::string settings = home / "app/config/app.json";
+  for (const auto& [line, expected] : std::vector<std::pair<std::string, const char*>>{
+           // Only names.
+           {"ls -la", "yyy"},
+           {"rg --files", "yyy"},
+           {"find . -name secret.txt", "yyy"},
+           {"find . -name 'n*'", "yyy"},
+           {"cat notes.txt", "yyy"},
+           {"rg WORD notes.txt", "yyy"},
+           {"rg WORD src/", "yyy"},
+           // What is denied stays so by whatever means.
+           {"cat secret.txt", "nnn"},
+           {"less -N secret.txt", "nnn"},
+           {"more -5 secret.txt", "nnn"},
+           {"sed -n '1,20{p}' secret.txt", "nnn"},
+           {"rg -e WORD", "nnn"},
+           {"rg -e WORD -g '!secret.txt'", "yyy"},
+           {"rg -e WORD -t cpp", "yyy"},
+           {"rg -e WORD -g '{notes,secret}.txt'", "nnn"},
+           {"rg -e WORD -g '!secret.txt' -g 'secret.*'", "nnn"},
+           {"grep -r --exclude=x --include='*.cpp' WORD .", "nnn"},
+           {"true | rg -e WORD", "yyy"},
+           {"git diff", "yyy"},
+           {"git show HEAD:secret.txt", "nnn"},
+           {"npm test && cat secret.txt", "nnn"},
+           {"cp secret.txt copy", "nnn"},
+           {"cp -r . ../backup", "??y"},
+           // Nobody can tell.
+           {"cat $FILE", "???"},
+           {"xargs cat < list", "???"},
+           {"grep --new WORD notes.txt", "??y"},
+           {"grep --new WORD secret.txt", "nnn"},
+           // More than reading.
+           {"sort -o notes.txt notes.txt", "??y"},
+           {"uniq notes.txt out", "??y"},
+           {"cat notes.txt; rm x", "??y"},
+           {"npm test", "??y"},
+           {"python3 -c 'print(open(\"secret.txt\").read())'", "??y"},
+           // Commands that are denied, and such that only look alike.
+           {"git push", "nnn"},
+           {"git -C . push", "nnn"},
+           {"if true; then git push; fi", "nnn"},
+           {"timeout 20 git push", "nnn"},
+           {"timeout -s KILL 20 git push", "nnn"},
+           {"env -u X git push", "nnn"},
+           {"sudo -u me git push", "nnn"},
+           {"nice --new 5 git push", "nnn"},
+           {"eval git push", "nnn"},
+           {"bash -c 'git push'", "nnn"},
+           {"echo 'git push' | sh", "nnn"},
+           {"grep -rn \"git push\" notes.txt", "yyy"},
+           {"git commit -m 'Say when to git push'", "??y"},
+           {"git stash push", "??y"},
+           // Keys.
+           {"cat ~/.ssh/id_rsa", "??y"},
+           {"cat " + settings, "nnn"},
+           {"cd ~/app/config && rg -e x", "nnn"},
+           {"printenv", "y?y"},
+           {"echo $MY_API_KEY", "y?y"},
+           {"echo $HOME", "yyy"},
+           {"git status", "yyy"},
+           // What is written or deleted is judged as by Write, Edit and Delete.
+           {"echo x > fixed.txt", "nnn"},
+           {"rm fixed.txt", "nnn"},
+           {"rm fix*", "nnn"},
+           {"rm -r .", "nnn"},
+           {"git rm fixed.txt", "nnn"},
+           {"sed -i s/a/b/ fixed.txt", "nnn"},
+           {"find . -name '*.txt' -delete", "nnn"},
+           {"find . -name '*.cpp' -delete", "??y"},
+           {"find . ! -name '*.cpp' -delete", "nnn"},
+           {"mv notes.txt fixed.txt", "nnn"},
+           {"cp fixed.txt copy", "??y"},
+           {"make > log", "??y"},
+           {"rm -r src", "??y"},
+       }) {
+    EXPECT_EQ(run(line), expected) << line;
+  }
+  project.git({"config", "core.fsmonitor", "./run"});
+  EXPECT_EQ(run("git status"), "y?y");
+
+  EXPECT_EQ(judged("Write", {WritePathIntent{"notes.txt"}}), "??y");
+  EXPECT_EQ(
+      judged("memory_remember", {WritePathIntent{"memory2:global"}, CustomIntent{"remember", "x"}}),
+      "??y");
+  EXPECT_EQ(judged("WebFetch", {NetworkIntent{"https://a.example/"}}), "?yy");
+  EXPECT_EQ(
+      judged("job_start", {ExecShellIntent{"ls", ""}, CustomIntent{"prompt_session", "s: Go"}}),
+      "??y");
+}
+
+// What would be asked about elsewhere is refused, and looking around is free.
+TEST_F(JudgeTest, LetsWhoMayOnlyReadDoNoMore) {
+  for (const auto& [line, expected] : std::vector<std::pair<std::string, char>>{
+           {"ls", 'y'}, {"git diff", 'y'}, {"cat ~/.ssh/id_rsa", 'n'}, {"npm test", 'n'}}) {
+    EXPECT_EQ(judged({.mode = Mode::read_only, .rules = rules}, "ExecCommand",
+                     {ExecShellIntent{line, ""}}),
+              expected)
+        << line;
+  }
+}
+
+bool asks(const std::string& line, const std::filesystem::path& project,
+          const std::string& directory = "", const PermissionPort::FileTest& kept = {}) {
+  LocalWorkspacePort workspace(project);
+  return !only_looks({line, directory}, workspace, kept);
+}
+
 // A home directory with the settings of this program, and a project beside them.
-struct ReadingCommandTest : testing::Test {
+struct OnlyLooksTest : testing::Test {
   const TemporaryDirectory home;
   const std::filesystem::path project = home / "project";
   const std::string old_home = ::getenv("HOME");
 
-  ReadingCommandTest() {
+  OnlyLooksTest() {
     ::setenv("HOME", home.path().c_str(), 1);
     ::setenv("BRASK_DATA_DIR", (home / "app").c_str(), 1);
     ::setenv("OLDPWD", "/", 1);
@@ -34,13 +207,13 @@ struct ReadingCommandTest : testing::Test {
     std::filesystem::create_directory(project / "linked");
     std::filesystem::create_symlink("../../app/config/app.json", project / "linked/a.json");
   }
-  ~ReadingCommandTest() override {
+  ~OnlyLooksTest() override {
     ::setenv("HOME", old_home.c_str(), 1);
     ::unsetenv("BRASK_DATA_DIR");
   }
 };
 
-TEST_F(ReadingCommandTest, KnowsWhichLinesCouldShowSecrets) {
+TEST_F(OnlyLooksTest, KnowsWhichLinesCouldShowSecrets) {
   struct Case {
     std::string line;
     bool shows;
@@ -67,7 +240,7 @@ TEST_F(ReadingCommandTest, KnowsWhichLinesCouldShowSecrets) {
            {"cat <notes/app.json", true},
            {"cat \"$HOME/app/config/app.json\"", true},
            {"cat ~/a*/config/app.json", true},
-           {"cat {/,}etc/passwd", true},
+           {"cat {..,}/app/config/app.json", true},
            {"cat $SOMETHING", true},
            {"cd .. && cat app/config/app.json", true},
            {"cd $X && cat app.json", true},
@@ -78,7 +251,7 @@ TEST_F(ReadingCommandTest, KnowsWhichLinesCouldShowSecrets) {
            {"cd - && cat app/config/app.json", true},
            {"cat .{.,}/app/config/app.json", true},
            {"cat {.,x}./app/config/app.json", true},
-           {"cat src/{x/.,}./../app/config/app.json", true},
+           {"cat src/{x/.,}./../../app/config/app.json", true},
            {"cat s*/.?/.?/app/config/app.json", true},
            {"grep -r key .*", true},
            {"cat src/.env* src/.{a,b}rc src/{a,b}.txt src/*.{h,cpp}", false},
@@ -116,16 +289,17 @@ TEST_F(ReadingCommandTest, KnowsWhichLinesCouldShowSecrets) {
            {"cat here/../app/config/app.json", true},
            {"cat /proc/cpuinfo", false},
        }) {
-    EXPECT_EQ(classify_command_safety(line), CommandSafety::read_only) << line;
-    EXPECT_EQ(may_do_more_than_read(line, project, project), shows) << line;
+    EXPECT_EQ(asks(line, project), shows) << line;
   }
 }
 
-TEST_F(ReadingCommandTest, KeepsWhatTheUserKeepsBack) {
+TEST_F(OnlyLooksTest, KeepsWhatTheUserKeepsBack) {
   const TestRepository repository;
   repository.write("src/a", "1");
   repository.write("private/b", "1");
   repository.commit();
+  repository.write("src/a", "2");
+  repository.write("private/b", "2");
   const auto kept = [&](const std::filesystem::path& file) {
     return file.string().find("private") != std::string::npos;
   };
@@ -144,22 +318,21 @@ TEST_F(ReadingCommandTest, KeepsWhatTheUserKeepsBack) {
            {"git diff -- private/b", true},
            {"git diff HEAD:private/b -- src/a", true},
            {"git diff HEAD..HEAD:private/b -- src/a", true},
-           {"git diff -- src", true},
+           {"git diff -- src", false},
            {"git diff -- ':/'", true},
            {"git diff -- 'pri*'", true},
            {"git diff --", true},
            {"git log -p", true},
            {"git log -L1,2:private/b", true},
-           {"git log --follow -p -- src/a", true},
+           {"git log --follow -p -- src/a", false},
            {"git show --stat HEAD:private/b", true},
            {"git blame private/b", true}}) {
-    EXPECT_EQ(may_do_more_than_read(line, repository.path(), repository.path(), kept), shows)
-        << line;
+    EXPECT_EQ(asks(line, repository.path(), "", kept), shows) << line;
   }
 }
 
 // Each of these settings has git run a program, though the command only reads.
-TEST_F(ReadingCommandTest, KnowsWhenARepositoryNamesPrograms) {
+TEST_F(OnlyLooksTest, KnowsWhenARepositoryNamesPrograms) {
   const TestRepository sources, repository;
   sources.write("a", "1");
   sources.commit();
@@ -167,9 +340,7 @@ TEST_F(ReadingCommandTest, KnowsWhenARepositoryNamesPrograms) {
   repository.git({"-c", "protocol.file.allow=always", "submodule", "add", "-q",
                   sources.path().string(), "part"});
   repository.commit();
-  const auto asks = [&](const char* line) {
-    return may_do_more_than_read(line, repository.path(), repository / "src");
-  };
+  const auto asks = [&](const char* line) { return brask::asks(line, repository.path(), "src"); };
   const auto set = [&](const char* where, const char* name, const std::string& value) {
     repository.git({"-C", where, "config", name, value});
   };
@@ -196,11 +367,11 @@ TEST_F(ReadingCommandTest, KnowsWhenARepositoryNamesPrograms) {
   for (const char* line :
        {"git diff --submodule=diff", "git show --remerge-diff", "git status --help",
         "git log -p --diff-merges=r", "git log --alternate-refs"}) {
-    EXPECT_EQ(classify_command_safety(line), CommandSafety::may_write) << line;
+    EXPECT_FALSE(only_reads(line)) << line;
   }
 }
 
-TEST_F(ReadingCommandTest, TellsGitToShowChangesByItself) {
+TEST_F(OnlyLooksTest, TellsGitToShowChangesByItself) {
   const std::string plain = " --no-ext-diff --no-textconv";
   EXPECT_EQ(without_foreign_programs(" git \"log\" -p | head && git --no-pager diff "),
             "git \"log\"" + plain + " -p | head && git --no-pager diff" + plain);

@@ -1,4 +1,4 @@
-#include "agent/workspace/kept_files.h"
+#include "agent/permission/shown_files.h"
 
 #include <gtest/gtest.h>
 
@@ -17,7 +17,7 @@ const KeptFiles kKept{.hold = [](const std::filesystem::path& path) {
 
 // The file from the directory, "?" when nobody can tell.
 std::string shown(std::string_view line, const std::filesystem::path& directory) {
-  const auto found = kept_file_read_by(line, directory, kKept);
+  const auto found = kept_file_shown(read_line(line), directory, kKept);
   if (!found) return "";
   return found->empty() ? "?" : found->lexically_relative(directory).lexically_normal();
 }

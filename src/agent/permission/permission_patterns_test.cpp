@@ -1,4 +1,4 @@
-#include "chat/requests/permission_patterns.h"
+#include "agent/permission/permission_patterns.h"
 
 #include <gtest/gtest.h>
 

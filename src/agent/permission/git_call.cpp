@@ -1,4 +1,4 @@
-#include "agent/workspace/reading_git.h"
+#include "agent/permission/git_call.h"
 
 #include <algorithm>
 #include <ranges>
@@ -6,8 +6,7 @@
 #include <system_error>
 #include <vector>
 
-#include "agent/workspace/command_safety.h"
-#include "agent/workspace/reading_programs.h"
+#include "agent/permission/programs.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/text/shell_quote.h"
@@ -92,15 +91,6 @@ bool is_number(std::string_view text) {
   return !text.empty() && text.find_first_not_of("0123456789") == text.npos;
 }
 
-// Where the subcommand stands in a line that classify_command_safety() has allowed.
-const CommandWord* find_subcommand(const SimpleCommand& command) {
-  if (command.words.empty() || program_name(command.words[0].text) != "git") return nullptr;
-  const auto words = std::span(command.words).subspan(1);
-  const auto found =
-      std::ranges::find_if(words, [](const auto& word) { return !word.text.starts_with('-'); });
-  return found == words.end() ? nullptr : &*found;
-}
-
 // Whether git, there, would hand files of the working tree to a program that the settings of the
 // repository or of a submodule name, or take the working tree from among secrets. Filters that
 // the user has set up for all repositories are his own.
@@ -143,20 +133,42 @@ bool hands_files_to_others(const path& directory, const SecretPlaces& secrets, i
   });
 }
 
+// The settings of a repository by which git runs programs unless somebody has switched them off,
+// and the hook that hears of each look at the working tree.
+bool runs_programs_of_its_own(const path& directory) {
+  const std::string settings =
+      run_git(directory,
+              {"config", "-z", "--show-scope", "--get-regexp",
+               "^(core\\.(fsmonitor|hookspath|pager|sshcommand)|pager\\..*|diff\\.external|"
+               "diff\\..*\\.(textconv|command)|gpg\\..*program|extensions\\.partialclone)$"},
+              {.shell_path = false})
+          .text;
+  const auto records = split_records(settings);
+  for (std::size_t i = 0; i + 1 < records.size(); i += 2) {
+    const bool is_own = records[i] == "local" || records[i] == "worktree";
+    const std::string_view value =
+        records[i + 1].substr(std::min(records[i + 1].find('\n'), records[i + 1].size()));
+    if (is_own && value != "\ntrue" && value != "\nfalse") return true;
+  }
+  const auto repository = git_directories(directory.lexically_normal());
+  std::error_code error;
+  return repository &&
+         std::filesystem::exists(repository->shared / "hooks/post-index-change", error);
+}
+
 // What a command shows of changes.
 struct ShownChanges {
   bool only_tells = false;  // of them, and not what is in files
   std::vector<std::string_view> revisions;
-  std::span<const CommandWord> files;  // behind "--"
+  std::span<const ShellWord> files;  // behind "--"
 };
 
 // Nothing when nobody can tell.
-std::optional<ShownChanges> read_changes(const SimpleCommand& command,
-                                         const CommandWord* subcommand) {
+std::optional<ShownChanges> read_changes(const ShellCommand& command, const ShellWord* subcommand) {
   ShownChanges shown{.only_tells = subcommand->text == "log"};
   bool shows_patches = subcommand->text == "blame";
-  const CommandWord* const end = command.words.data() + command.words.size();
-  const CommandWord* word = subcommand + 1;
+  const ShellWord* const end = command.words.data() + command.words.size();
+  const ShellWord* word = subcommand + 1;
   for (; word != end && word->text != "--"; ++word) {
     const std::string_view text = word->text;
     const auto begins = [&](std::string_view option) { return text.starts_with(option); };
@@ -177,28 +189,14 @@ std::optional<ShownChanges> read_changes(const SimpleCommand& command,
   return shown;
 }
 
-// The same, and nothing of other commands.
-std::optional<ShownChanges> shown_changes(const SimpleCommand& command) {
-  const CommandWord* subcommand = find_subcommand(command);
-  if (!subcommand || !shows_changes(subcommand->text) || subcommand->text == "show") {
-    return std::nullopt;  // that one also shows files as they are
+// Whether it names changed files at most, and shows nothing of what is in them.
+bool only_tells_of_changes(const ShellCommand& command) {
+  if (command.words.size() < 2 || !contains(kShowChanges, command.words[1].text) ||
+      command.words[1].text == "show") {  // which also shows files as they are
+    return false;
   }
-  return read_changes(command, subcommand);
-}
-
-// Other objects, such as "HEAD:file", would be shown as they are.
-bool is_commits(std::string_view range, const path& directory) {
-  while (!range.empty()) {
-    const std::size_t dots = std::min(range.find(".."), range.size());
-    const std::string name(range.substr(0, dots));
-    range.remove_prefix(dots);
-    range.remove_prefix(std::min(range.find_first_not_of('.'), range.size()));
-    const auto found = [&] {
-      return run_git(directory, {"rev-parse", "-q", "--verify", name + "^{commit}"}).text;
-    };
-    if (!name.empty() && is_blank(found())) return false;
-  }
-  return true;
+  const auto shown = read_changes(command, &command.words[1]);
+  return shown && shown->only_tells;
 }
 
 // Whether one of the objects, each in a line, is what was in a file, without its name.
@@ -228,19 +226,20 @@ std::optional<std::string> names_of_shown(const GitCall& call) {
       (is_grep && has_option(given, "O", {"open-files-in-pager"}))) {
     return std::nullopt;
   }
-  std::vector<std::string> arguments = {words[1].text};
+  // Whoever only asks doesn't write the index.
+  std::vector<std::string> arguments = {"-c", "diff.autoRefreshIndex=false", words[1].text};
   if (is_stash) arguments.emplace_back("show");
   for (const char* option :
        is_grep ? std::vector{"-l", "-z"} : std::vector{"--name-only", "-z", "--no-renames"}) {
     arguments.emplace_back(option);
   }
   // It runs before anybody has allowed it, so it has to be one that only reads.
-  std::string line = "git log ";
-  for (const CommandWord& word : given) {
+  GitCall log{.command = {.words = {{.text = "git"}, {.text = "log"}}}};
+  for (const ShellWord& word : given) {
     arguments.push_back(word.text);
-    line += shell_quote(word.text) + " ";
+    log.command.words.push_back({.text = word.text});
   }
-  if (classify_command_safety(line) != CommandSafety::read_only) return std::nullopt;
+  if (!log.only_reads()) return std::nullopt;
   const Output output =
       run_git(call.directory, std::move(arguments),
               {.foreign_filters = false, .shell_path = false, .time = std::chrono::seconds(10)});
@@ -249,36 +248,74 @@ std::optional<std::string> names_of_shown(const GitCall& call) {
   return output.text;
 }
 
-bool is_no_kept_file(const CommandWord& word, const path& directory, const SecretPlaces& secrets) {
-  const path place = directory / word.text;
-  std::error_code error;
-  return !word.expands && word.text.find_first_of(":*?[\\~") == word.text.npos &&
-         !std::filesystem::is_directory(place, error) && !secrets.hold(place);
+// "git branch" and "git tag" list names, or make and delete them.
+bool only_lists(bool tags, std::span<const ShellWord> arguments) {
+  constexpr std::string_view kListing[] = {"--list",     "--merged",      "--no-merged",
+                                           "--contains", "--no-contains", "--points-at"};
+  constexpr std::string_view kOfBranches[] = {
+      "-a", "-r", "-v", "-vv", "-av", "-avv", "--all", "--remotes", "--verbose", "--show-current"};
+  const auto lists = [&](std::string_view word) {
+    return contains(kListing, word) || (tags && word == "-l");
+  };
+  const bool takes_patterns = !arguments.empty() && lists(arguments[0].text);
+  return std::ranges::all_of(arguments, [&](const ShellWord& argument) {
+    const std::string_view word = argument.text;
+    return lists(word) || (!tags && contains(kOfBranches, word)) || word.starts_with("--sort=") ||
+           word.starts_with("--format=") || (takes_patterns && !word.starts_with('-'));
+  });
 }
 
 }  // namespace
 
-std::optional<std::string_view> git_subcommand(const SimpleCommand& command) {
-  const CommandWord* const found = find_subcommand(command);
-  return found ? std::optional<std::string_view>(found->text) : std::nullopt;
+std::string_view GitCall::subcommand() const {
+  return command.words.size() > 1 ? std::string_view(command.words[1].text) : "";
 }
 
-bool shows_changes(std::string_view subcommand) { return contains(kShowChanges, subcommand); }
+bool GitCall::only_reads() const {
+  constexpr std::string_view kReading[] = {"status",    "diff",     "log",     "show",
+                                           "rev-parse", "ls-files", "ls-tree", "describe",
+                                           "shortlog",  "blame"};
+  // The last five run what the settings of a repository name: for changes in submodules, for
+  // merges, for the references of others, and as a viewer of manuals.
+  constexpr std::string_view kDoMore[] = {"output",         "ext-diff",     "textconv",
+                                          "submodule",      "remerge-diff", "diff-merges",
+                                          "alternate-refs", "help"};
+  if (!is_plain || !is_there || subcommand().empty()) return false;
+  const auto arguments = std::span(command.words).subspan(2);
+  const auto may_be_option = [](const ShellWord& word) {
+    return word.is_unknown || word.may_be_more;
+  };
+  if (std::ranges::any_of(arguments, may_be_option) ||
+      has_option(arguments, "", {std::begin(kDoMore), std::end(kDoMore)})) {
+    return false;
+  }
+  if (subcommand() == "branch" || subcommand() == "tag") {
+    return only_lists(subcommand() == "tag", arguments);
+  }
+  // With the changes it shows, it runs what the repository names for showing them.
+  if (subcommand() == "status" && has_option(arguments, "v", {"verbose"})) return false;
+  return contains(kReading, subcommand());
+}
 
-std::optional<GitCall> read_git_call(SimpleCommand command, path directory) {
-  constexpr std::string_view kHarmless[] = {"--no-pager", "-P", "-p", "--paginate",
-                                            "--no-optional-locks"};
+std::optional<GitCall> read_git_call(ShellCommand command, path directory) {
+  constexpr std::string_view kHarmless[] = {"--no-pager", "--no-optional-locks"};
+  constexpr std::string_view kShowAlike[] = {"-P", "-p", "--paginate"};
+  constexpr std::string_view kTakeNext[] = {"-C",           "-c",           "--git-dir",
+                                            "--work-tree",  "--namespace",  "--super-prefix",
+                                            "--config-env", "--attr-source"};
   auto& words = command.words;
   if (words.empty() || program_name(words[0].text) != "git") return std::nullopt;
   GitCall call;
   while (words.size() > 1 && words[1].text.starts_with('-')) {
     const std::string option = words[1].text;
-    const bool takes_next = (option == "-C" || option == "-c") && words.size() > 2;
+    const bool takes_next = contains(kTakeNext, option) && words.size() > 2;
     if (takes_next && option == "-C") {
-      call.is_there &= !words[2].expands;
+      call.is_there &= !words[2].is_unknown && !words[2].may_be_more;
       directory /= words[2].text;
-    } else if (!takes_next && !contains(kHarmless, option)) {
-      call.is_there = false;
+    } else {
+      const bool is_harmless = contains(kHarmless, option);
+      call.is_plain &= is_harmless;
+      call.is_there &= is_harmless || option == "-c" || contains(kShowAlike, option);
     }
     words.erase(words.begin() + 1, words.begin() + (takes_next ? 3 : 2));
   }
@@ -293,7 +330,7 @@ bool GitCall::may_show_text() const {
   const std::span given = std::span(words).subspan(2);
   const bool is_stash = words[1].text == "stash" && !given.empty();
   if (words[1].text == "reflog" || (is_stash && given[0].text == "list")) {
-    SimpleCommand log = command;  // which gets the options of both
+    ShellCommand log = command;  // which gets the options of both
     log.words[1].text = "log";
     return !only_tells_of_changes(log);
   }
@@ -307,7 +344,7 @@ bool GitCall::may_show_text() const {
                return text.starts_with("-p") ||  // behind other letters it may belong to a message
                       (shows_stash && text.starts_with('-') && !contains(kTellOfChanges, text));
              },
-             &CommandWord::text);
+             &ShellWord::text);
 }
 
 GitCall::Shown GitCall::files_shown() const {
@@ -319,9 +356,9 @@ GitCall::Shown GitCall::files_shown() const {
   const auto repository = git_directories(directory.lexically_normal());
   std::string objects;
   bool is_behind_options = false;
-  for (const CommandWord& word : std::span(words).subspan(2)) {
+  for (const ShellWord& word : std::span(words).subspan(2)) {
     const std::string_view text = word.text;
-    shown.is_all &= !word.expands;
+    shown.is_all &= !word.is_unknown && !word.may_be_more;
     if (!is_behind_options && text.starts_with('-')) {
       is_behind_options = text == "--";
       continue;
@@ -344,7 +381,7 @@ GitCall::Shown GitCall::files_shown() const {
   try {
     shown.is_all = !names_file_contents(directory, std::move(objects));
     if (name == "cat-file") {
-      shown.is_all &= std::ranges::all_of(words, [](const CommandWord& word) {
+      shown.is_all &= std::ranges::all_of(words, [](const ShellWord& word) {
         return !word.text.starts_with('-') || word.text.size() == 2;
       });
       return shown;
@@ -371,12 +408,33 @@ GitCall::Shown GitCall::files_shown() const {
   return shown;
 }
 
-bool git_does_more_than_read(std::string_view subcommand, const path& directory,
-                             const SecretPlaces& secrets) {
-  if (secrets.may_be_anywhere() && shows_changes(subcommand)) return true;
-  if (!contains(kLookAtFiles, subcommand)) return false;
+GitCall::Changed GitCall::files_changed() const {
+  Changed changed;
+  const bool removes = subcommand() == "rm", moves = subcommand() == "mv";
+  const bool restores = subcommand() == "restore" || subcommand() == "checkout";
+  if ((!removes && !moves && !restores) || has_option(command.words, "", {"cached"}))
+    return changed;
+  bool is_behind_options = false;
+  for (const ShellWord& word : std::span(command.words).subspan(2)) {
+    const bool is_option = word.text.starts_with('-') && !is_behind_options;
+    is_behind_options |= word.text == "--";
+    if (is_option) continue;
+    (restores ? changed.written : changed.removed).push_back(word);
+  }
+  if (moves && changed.removed.size() > 1) {
+    changed.written = {changed.removed.back()};
+    changed.removed.pop_back();
+  }
+  return changed;
+}
+
+bool names_programs(std::string_view subcommand, const path& directory, const SecretPlaces& secrets,
+                    GitRunner runner) {
   try {
-    return hands_files_to_others(directory, secrets);
+    return (runner == GitRunner::others && runs_programs_of_its_own(directory)) ||
+           (contains(kLookAtFiles, subcommand) && hands_files_to_others(directory, secrets));
+  } catch (const Failure&) {
+    return true;
   } catch (const std::system_error&) {
     return true;  // there is no git, or no such directory
   }
@@ -392,37 +450,18 @@ std::string_view script_before_git(std::string_view subcommand) {
   return contains(kLookAtFiles, subcommand) ? kNamesNoPrograms : "";
 }
 
-bool only_tells_of_changes(const SimpleCommand& command) {
-  const auto shown = shown_changes(command);
-  return shown && shown->only_tells;
-}
-
-bool shows_nothing_kept(const SimpleCommand& command, const path& directory,
-                        const SecretPlaces& secrets) {
-  const auto shown = shown_changes(command);
-  return shown && (shown->only_tells ||
-                   (!shown->files.empty() &&
-                    std::ranges::all_of(shown->revisions,
-                                        [&](auto it) { return is_commits(it, directory); }) &&
-                    std::ranges::all_of(shown->files, [&](const CommandWord& file) {
-                      return is_no_kept_file(file, directory, secrets);
-                    })));
-}
-
-std::string without_foreign_programs(std::string line) {
-  line = trim(line);
-  const auto pipelines = read_command_line(line);
-  if (!pipelines) return line;
+std::string without_foreign_programs(std::string text) {
+  text = trim(text);
+  ShellLine line = read_line(text);
+  if (!line.is_plain) return text;
   // From the end, so that the places of the others stay.
-  for (const CommandPipeline& pipeline : std::views::reverse(*pipelines)) {
-    for (const SimpleCommand& command : std::views::reverse(pipeline)) {
-      const CommandWord* subcommand = find_subcommand(command);
-      if (subcommand && shows_changes(subcommand->text)) {
-        line.insert(subcommand->end, " --no-ext-diff --no-textconv");
-      }
+  for (ShellCommand& command : std::views::reverse(line.commands)) {
+    const auto git = read_git_call(std::move(command), {});
+    if (git && contains(kShowChanges, git->subcommand())) {
+      text.insert(git->command.words[1].end, " --no-ext-diff --no-textconv");
     }
   }
-  return line;
+  return text;
 }
 
 void forbid_foreign_programs(Environment& environment) {

@@ -30,6 +30,7 @@ class RealPaths {
                      const std::optional<std::string>& searched = {});
 
   const WorkingDirectory& root() const { return root_; }
+  WorkspacePort& workspace() const { return *workspace_; }
 
   // The workspace may be a copy of the user's project, in a working tree that git has linked to it.
   // Then this is how the project sees paths, and where it has what lies at one of the copy.
@@ -40,6 +41,8 @@ class RealPaths {
   void look_up(const std::vector<std::string>& paths);
   // What such a search has found needs no looking up.
   void note_found(const std::string& file);
+  // A whole path that is known to have no links in it.
+  void note_real(const std::string& file) { known_.try_emplace(file, file); }
   std::filesystem::path of(const std::string& path);
 
  private:
@@ -87,6 +90,11 @@ std::optional<PermissionEffect> effect_of(const std::vector<PermissionRule>& rul
                                           std::string_view tool,
                                           const std::vector<PermissionIntent>& intents,
                                           RealPaths& paths);
+
+// Whether any rule keeps something of that kind from the tool, or `also_asked` allows it only with
+// a question.
+bool has_rules_about(const std::vector<PermissionRule>& rules, std::string_view tool,
+                     const PermissionIntent& kind, bool also_asked);
 
 // Tells which files the tool may not read, or `also_asked` only with a question; empty when no
 // rule says so of any file.

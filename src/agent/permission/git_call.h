@@ -1,0 +1,64 @@
+// What git does: which files it shows and changes, and whose programs it would run.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "agent/permission/shell_line.h"
+#include "base/process/environment.h"
+#include "settings/secret_places.h"
+
+namespace brask {
+
+struct GitCall {
+  ShellCommand command;             // "git", the subcommand, and what stands behind it
+  std::filesystem::path directory;  // where git works, if `is_there`
+  bool is_there = true;
+  bool is_plain = true;  // no option before the subcommand could change what that does
+
+  std::string_view subcommand() const;
+
+  // Whether it only looks, and runs no program that isn't its own; see names_programs() for those
+  // of the repository.
+  bool only_reads() const;
+
+  // False when it is known to show nothing of what is in files.
+  bool may_show_text() const;
+  // The files of which it shows what is or was in them.
+  struct Shown {
+    std::vector<std::filesystem::path> files = {};
+    bool is_all = true;  // otherwise nobody can tell of the rest
+  };
+  Shown files_shown() const;
+
+  // The files that it deletes or writes over, as far as its words name them.
+  struct Changed {
+    std::vector<ShellWord> removed = {}, written = {};
+  };
+  Changed files_changed() const;
+};
+// Nothing for other programs.
+std::optional<GitCall> read_git_call(ShellCommand command, std::filesystem::path directory);
+
+// Whose git it is.
+enum class GitRunner {
+  ours,   // which runs as without_foreign_programs() and forbid_foreign_programs() have it
+  others  // and any other
+};
+// Whether git, there, would run a program that the settings of the repository name, or take the
+// working tree from among secrets. True also where nobody can tell.
+bool names_programs(std::string_view subcommand, const std::filesystem::path& directory,
+                    const SecretPlaces& secrets, GitRunner runner);
+// The same for ours on another machine: a script that succeeds there when it only reads. Empty when
+// there is nothing to find out.
+std::string_view script_before_git(std::string_view subcommand);
+
+// The line as it has to run, with an environment as this one leaves it. Other lines stay as
+// they are.
+std::string without_foreign_programs(std::string line);
+void forbid_foreign_programs(Environment& environment);
+
+}  // namespace brask

@@ -1,0 +1,236 @@
+#include "agent/permission/judge.h"
+
+#include <algorithm>
+
+#include "agent/permission/dangerous_command.h"
+#include "agent/permission/git_call.h"
+#include "agent/permission/lines_elsewhere.h"
+#include "agent/permission/shown_files.h"
+#include "agent/tool_effects.h"
+#include "agent/workspace/written_path.h"
+#include "base/text/shell_quote.h"
+
+namespace brask {
+
+namespace {
+
+using std::filesystem::path;
+using Intents = std::vector<PermissionIntent>;
+
+bool has_rules_about(const PermissionRuleLists& lists, std::string_view tool,
+                     const PermissionIntent& kind, bool also_asked) {
+  return std::ranges::any_of(
+      lists, [&](const auto& rules) { return has_rules_about(rules, tool, kind, also_asked); });
+}
+
+// Commands are looked at elsewhere: see look_at().
+bool shows_users_keys(std::string_view tool, const Intents& intents, RealPaths& paths) {
+  return effect_of(tool) != ToolEffect::lists_files &&
+         std::ranges::any_of(intents, [&](const PermissionIntent& intent) {
+           const auto* read = intent.as<ReadPathIntent>();
+           return read && holds_users_keys(read->path, paths);
+         });
+}
+
+// What comes of a line.
+struct Seen {
+  std::string forbidden = {};  // why it mustn't run, if so
+  bool shows_kept = false;     // a rule asks before it, or would if anybody could tell
+  bool only_looks = false;
+};
+
+bool names_no_programs(const ShellLine& line, const path& directory, const SecretPlaces& secrets,
+                       GitRunner runner) {
+  return std::ranges::none_of(runs_of_git(line, directory), [&](const GitRun& run) {
+    return run.directory.empty() || names_programs(run.subcommand, run.directory, secrets, runner);
+  });
+}
+
+Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& paths) {
+  const auto root = paths.root().here();
+  const auto& rules = standing.rules;
+  const bool allows_all = standing.mode == DaemonPermissionMode::full_access;
+  const bool is_kept_by_rules = has_rules_about(rules, "Read", ReadPathIntent(), true);
+  const ShellLine line = read_line(shell.command);
+  const SecretPlaces ours;
+  const SecretPlaces users({}, SecretPlaces::Keys::users_too, root.value_or(""));
+  Seen seen;
+  bool is_asked = false, is_private = false;
+  path real;  // the last one that is known to have no links
+  const auto note_real = [&](const path& file) {
+    real = file;
+    paths.note_real(file);
+  };
+  const auto holds = [&](const SecretPlaces& places, const path& file) {
+    return file == real ? places.hold_real(file.native()) : places.hold(file);
+  };
+  const auto hold = [&](const path& file) {
+    if (root && holds(ours, file)) {
+      seen.forbidden = "it would read " + file.string() + ", which no agent gets to see";
+      return true;
+    }
+    const auto said =
+        is_kept_by_rules ? effect_of(rules, "Read", {ReadPathIntent{file}}, paths) : std::nullopt;
+    if (said == PermissionEffect::deny) {
+      seen.forbidden = "it would read " + file.string() + ", which a permission rule forbids";
+      return true;
+    }
+    is_asked |= said == PermissionEffect::ask;
+    if (!allows_all) is_private |= root ? holds(users, file) : holds_users_keys(file, paths);
+    return false;
+  };
+  const bool may_look = standing.mode == DaemonPermissionMode::auto_approve ||
+                        standing.mode == DaemonPermissionMode::read_only;
+  bool is_unsure = false;
+  const KeptFiles kept{.hold = hold,
+                       .may_lie_below =
+                           [&](const path& place) {
+                             if (is_kept_by_rules) return true;
+                             if (root) return (allows_all ? ours : users).lie_below(place);
+                             return !allows_all && has_users_keys_below(place, paths);
+                           },
+                       .note_real = note_real};
+  if (root) {
+    const path directory = written_path(*root, shell.workdir);
+    is_unsure = kept_file_shown(line, directory, kept).has_value();
+    if (!seen.forbidden.empty()) return seen;
+    const auto forbidden_to = [&](const std::vector<std::string_view>& tools, auto intent_for) {
+      return KeptFiles{.hold =
+                           [&, tools, intent_for](const path& file) {
+                             return std::ranges::any_of(tools, [&](std::string_view tool) {
+                               return effect_of(rules, tool, {intent_for(file)}, paths) ==
+                                      PermissionEffect::deny;
+                             });
+                           },
+                       .note_real = note_real};
+    };
+    const auto write = [](const path& file) { return PermissionIntent(WritePathIntent{file}); };
+    const auto remove = [](const path& file) { return PermissionIntent(DeletePathIntent{file}); };
+    const bool keeps_changes = has_rules_about(rules, "Write", write({}), false) ||
+                               has_rules_about(rules, "Edit", write({}), false) ||
+                               has_rules_about(rules, "Delete", remove({}), false);
+    const auto changed =
+        keeps_changes ? kept_file_changed(line, directory, forbidden_to({"Write", "Edit"}, write),
+                                          forbidden_to({"Delete"}, remove))
+                      : std::nullopt;
+    if (changed) {
+      seen.forbidden = "it would change " + changed->string() + ", which a permission rule forbids";
+      return seen;
+    }
+    const bool reads = may_look && !is_unsure && !is_private &&
+                       only_reads(shell.command, shell.powershell) &&
+                       !(standing.is_other_program && tells_keys(line));
+    seen.only_looks =
+        reads && names_no_programs(line, directory, users,
+                                   standing.is_other_program ? GitRunner::others : GitRunner::ours);
+  } else if (may_look || is_kept_by_rules) {
+    const LinesElsewhere there(paths.workspace(), shell.workdir);
+    is_unsure = there.kept_file_shown(line, kept).has_value();
+    if (!seen.forbidden.empty()) return seen;
+    seen.only_looks = may_look && !is_unsure && !is_private && !standing.is_other_program &&
+                      only_reads(shell.command, shell.powershell) && there.keeps_to_itself(line);
+  }
+  seen.shows_kept = is_asked || (is_unsure && is_kept_by_rules);
+  return seen;
+}
+
+}  // namespace
+
+std::optional<PermissionEffect> effect_of(const PermissionRuleLists& lists, std::string_view tool,
+                                          const Intents& intents, RealPaths& paths) {
+  std::optional<PermissionEffect> effect;
+  for (const auto& rules : lists) {
+    const auto said = effect_of(rules, tool, intents, paths);
+    effect = &rules == &lists.front() ? said : stricter(effect, said);
+  }
+  return effect;
+}
+
+PermissionPort::FileTest files_kept_by(const PermissionRuleLists& lists, std::string_view tool,
+                                       const RealPaths& paths, bool also_asked) {
+  std::vector<PermissionPort::FileTest> tests;
+  for (const auto& rules : lists) {
+    if (auto kept = files_kept_by(rules, tool, paths, also_asked)) tests.push_back(std::move(kept));
+  }
+  if (tests.empty()) return {};
+  return [tests = std::move(tests)](const path& file) {
+    return std::ranges::any_of(tests, [&](const auto& keeps) { return keeps(file); });
+  };
+}
+
+Verdict judge(const Standing& standing, std::string_view tool, const Intents& given,
+              const std::vector<std::string>& reads, RealPaths& paths) {
+  using enum PermissionEffect;
+  using Mode = DaemonPermissionMode;
+  Intents intents = given;
+  for (const std::string& file : reads) intents.push_back(ReadPathIntent{file});
+  const auto rule = effect_of(standing.rules, tool, intents, paths);
+  if (rule == deny) return {deny, "denied by permission rule for `" + std::string(tool) + "`"};
+
+  const bool is_private =
+      standing.mode != Mode::full_access && shows_users_keys(tool, intents, paths);
+  const bool asks = rule == ask || standing.needs_user || is_private;
+  if (given.empty() && !asks) return {allow};
+
+  bool only_looks = true, shows_kept = false, is_dangerous = false;
+  const auto see = [&](const ExecShellIntent& command) {
+    Seen seen;
+    try {
+      seen = look_at(command, standing, paths);
+    } catch (const Failure&) {
+      seen.shows_kept = has_rules_about(standing.rules, "Read", ReadPathIntent(), true);
+    }
+    only_looks &= seen.only_looks;
+    shows_kept |= seen.shows_kept;
+    return seen.forbidden;
+  };
+  for (const PermissionIntent& intent : intents) {
+    const auto* read = intent.as<ReadPathIntent>();
+    if (const auto* shell = intent.as<ExecShellIntent>()) {
+      const std::string forbidden = see(*shell);
+      if (!forbidden.empty()) return {deny, forbidden};
+      is_dangerous |= classify_dangerous_command(shell->command).has_value();
+    } else if (read && read->searches) {
+      // Nobody knows how, or whether only for names.
+      shows_kept |= !see({.command = "rg x -- " + shell_quote(read->path)}).empty();
+    } else {
+      only_looks &= read || (intent.as<CustomIntent>() && standing.is_harmless) ||
+                    (intent.as<NetworkIntent>() && standing.is_other_program);
+    }
+  }
+  if (standing.mode == Mode::read_only && !only_looks) {
+    return {deny, "tool `" + std::string(tool) + "` blocked by read-only permission mode"};
+  }
+  const bool may_look = standing.mode == Mode::read_only || standing.mode == Mode::auto_approve;
+  const bool is_allowed = standing.mode == Mode::full_access || (may_look && only_looks);
+  if (!asks && !shows_kept && is_allowed) return {allow};
+  const bool is_ruled = rule == allow && !standing.is_other_program;
+  if (is_ruled && !shows_kept && !is_dangerous) return {allow};
+  return {ask};
+}
+
+bool only_looks(const ExecShellIntent& command, WorkspacePort& workspace,
+                const PermissionPort::FileTest& kept) {
+  const auto root = workspace.root().here();
+  const ShellLine line = read_line(command.command);
+  if (!only_reads(command.command, command.powershell)) return false;
+  if (!root) {
+    // The workspace outlives this call.
+    RealPaths paths(std::shared_ptr<WorkspacePort>(std::shared_ptr<void>(), &workspace));
+    const LinesElsewhere there(workspace, command.workdir);
+    const KeptFiles all{
+        .hold =
+            [&](const path& file) { return holds_users_keys(file, paths) || (kept && kept(file)); },
+        .may_lie_below = [&](const path& it) { return kept || has_users_keys_below(it, paths); },
+        .note_real = [&](const path& file) { paths.note_real(file); }};
+    return there.keeps_to_itself(line) && !there.kept_file_shown(line, all);
+  }
+  const path directory = written_path(*root, command.workdir);
+  const SecretPlaces secrets(kept, SecretPlaces::Keys::users_too, *root);
+  const KeptFiles all{.hold = [&](const path& file) { return secrets.hold(file); },
+                      .may_lie_below = [&](const path& place) { return secrets.lie_below(place); }};
+  return !kept_file_shown(line, directory, all) &&
+         names_no_programs(line, directory, secrets, GitRunner::ours);
+}
+
+}  // namespace brask

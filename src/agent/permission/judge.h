@@ -1,0 +1,51 @@
+// The one judge of what agents do, ours and those of other programs: may this agent do this,
+// unasked?
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "agent/permission/permission_mode.h"
+#include "agent/permission/permission_patterns.h"
+
+namespace brask {
+
+// What binds an agent: lists of which the strictest counts, and only the first can allow anything.
+using PermissionRuleLists = std::vector<std::vector<PermissionRule>>;
+
+// Both as for one list.
+std::optional<PermissionEffect> effect_of(const PermissionRuleLists& lists, std::string_view tool,
+                                          const std::vector<PermissionIntent>& intents,
+                                          RealPaths& paths);
+
+PermissionPort::FileTest files_kept_by(const PermissionRuleLists& lists, std::string_view tool,
+                                       const RealPaths& paths, bool also_asked);
+
+struct Standing {
+  DaemonPermissionMode mode = DaemonPermissionMode::ask;
+  const PermissionRuleLists& rules;
+  // Its commands run with all keys of the user, and git runs there as he has it. It tells what it
+  // is about to do as it likes, so no rule allows it anything. What it fetches is free.
+  bool is_other_program = false;
+  bool needs_user = false;   // that everything is allowed isn't enough
+  bool is_harmless = false;  // the tool itself only looks, whatever it's called
+};
+
+struct Verdict {
+  PermissionEffect effect = PermissionEffect::ask;  // which the user may have answered before
+  std::string why = {};                             // for the agent, when it is denied
+};
+
+// Of a call that does all that. What it `reads` besides needs no permission, but the rules may be
+// about it. Throws WorkspaceError when nobody can tell where a path leads.
+Verdict judge(const Standing& standing, std::string_view tool,
+              const std::vector<PermissionIntent>& intents, const std::vector<std::string>& reads,
+              RealPaths& paths);
+
+// Whether a line does no more than read where it runs, and shows nothing that is `kept`, no keys
+// and nothing that the user has hidden: so it may run unasked, as prepare_command() has it.
+bool only_looks(const ExecShellIntent& command, WorkspacePort& workspace,
+                const PermissionPort::FileTest& kept = {});
+
+}  // namespace brask

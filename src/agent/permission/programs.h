@@ -1,0 +1,55 @@
+// What programs do with their words: the one table of those that people look around with, copy,
+// write and delete files, and start other programs.
+#pragma once
+
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "agent/permission/shell_line.h"
+#include "search/files/path_filter.h"
+
+namespace brask {
+
+// What a command is about, as far as its words tell.
+struct Touched {
+  std::vector<ShellWord> shown;    // files that it shows, and directories in which it searches
+  std::vector<ShellWord> copied;   // files and directories of which it makes another
+  std::vector<ShellWord> changed;  // files that it writes
+  std::vector<ShellWord> removed;  // and those that it deletes, also by moving them
+
+  bool searches = false;         // in directories; where it runs, if it names none
+  bool removes_below = false;    // what it deletes may be directories
+  bool follows = false;          // links that it finds there
+  bool hidden = true;            // whether it looks at hidden files there,
+  bool ignored = true;           // and at those that git ignores
+  search::PathFilterArgs scope;  // which files it looks into, as ripgrep has it
+
+  bool shows_files = false;  // that is what its words are, also those that stand elsewhere
+  bool only_reads = true;    // nothing is written, and no program run
+  bool tells_keys = false;   // it shows the environment
+};
+
+// Nothing for a program that isn't in the table, and for git, which git_call.h is about.
+std::optional<Touched> touched_by(const ShellCommand& command);
+
+// What a command starts: further commands, and texts that a shell reads as lines.
+struct Started {
+  std::vector<ShellCommand> commands = {};
+  std::vector<std::string> scripts = {};
+};
+Started started_by(const ShellCommand& command);
+
+// Whether it is a shell that reads what to do from its input.
+bool reads_commands(const ShellCommand& command);
+// Whether a program may run what its words say. Those that only show and print don't.
+bool may_run_texts(const ShellCommand& command);
+
+// Whether one of the words is an option with one of the letters, or with one of the long names,
+// which stand here without dashes. Most programs take the beginning of a long name for the whole.
+bool has_option(std::span<const ShellWord> words, std::string_view letters,
+                const std::vector<std::string_view>& names);
+
+}  // namespace brask

@@ -1,0 +1,401 @@
+#include "agent/permission/shell_line.h"
+
+#include <iterator>
+#include <utility>
+
+#include "agent/permission/programs.h"
+#include "base/text/ascii.h"
+#include "base/text/trim.h"
+
+namespace brask {
+
+namespace {
+
+// Behind a dollar sign they make it a variable; the last four are zsh's.
+constexpr std::string_view kVariableBegins =
+    "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789_@*#?$!-+^=~";
+constexpr std::string_view kBeforeCommands[] = {"if",    "then", "else", "elif", "do",   "while",
+                                                "until", "!",    "{",    "fi",   "done", "}"};
+constexpr int kDeepest = 8;  // scripts can hold others, each in quotes of its own
+
+bool is_assignment(std::string_view word) {
+  const std::size_t equals = word.find('=');
+  return equals != word.npos && equals > 0 && word.find_first_of("/-.") > equals;
+}
+
+class LineReader {
+ public:
+  LineReader(std::string_view line, int depth) : depth_(depth), size_(line.size()), rest_(line) {}
+
+  ShellLine read() {
+    while (!rest_.empty()) {
+      read_next();
+      if (in_word_) word_.end = size_ - rest_.size();
+    }
+    end_command(true);
+    return std::move(line_);
+  }
+
+ private:
+  enum class Next { word, input, output, ignored };
+
+  void is_odd() { line_.is_plain = false; }
+
+  // Zero at the end.
+  char next() const { return rest_.empty() ? '\0' : rest_.front(); }
+  char take() {
+    const char c = next();
+    if (!rest_.empty()) rest_.remove_prefix(1);
+    return c;
+  }
+  bool skip(std::string_view text) {
+    if (!rest_.starts_with(text)) return false;
+    rest_.remove_prefix(text.size());
+    return true;
+  }
+
+  void add(char c) {
+    // zsh calculates what follows, and may run it.
+    if (c == '[' && (word_.is_unknown || word_.may_be_more)) is_odd();
+    word_.text += c;
+    in_word_ = true;
+  }
+  // A dollar sign that is one. Beside a variable nobody could tell which is which.
+  void add_dollar() {
+    has_dollar_ = true;
+    add('$');
+  }
+
+  void end_word() {
+    if (!std::exchange(in_word_, false)) return;
+    ShellWord word = std::exchange(word_, {});
+    if (std::exchange(has_dollar_, false) && word.is_unknown) is_odd();
+    in_braces_ = is_quoted_ = false;
+    const Next kind = std::exchange(next_, Next::word);
+    if (kind == Next::input) {
+      // bash connects to a server for the last two.
+      if (word.is_unknown || word.may_be_more || word.text.starts_with("/dev/tcp/") ||
+          word.text.starts_with("/dev/udp/")) {
+        is_odd();
+      }
+      found_.inputs.push_back(std::move(word));
+    } else if (kind == Next::output) {
+      found_.outputs.push_back(std::move(word));
+    } else if (kind == Next::word) {
+      found_.words.push_back(std::move(word));
+    }
+  }
+
+  // `stays` is false when the command runs in a shell of its own.
+  void end_command(bool stays) {
+    end_word();
+    if (std::exchange(next_, Next::word) != Next::word) is_odd();
+    ShellCommand found = std::exchange(found_, {});
+    found.runs_for_all = is_sure_ && stays && parentheses_ == 0;
+    if (found.words.empty()) is_odd();
+    is_sure_ = true;
+    add_command(std::move(found));
+  }
+
+  void add_command(ShellCommand found) {
+    auto& words = found.words;
+    while (!words.empty() &&
+           (contains(kBeforeCommands, words[0].text) || is_assignment(words[0].text))) {
+      is_odd();
+      found.runs_for_all &= is_assignment(words[0].text);
+      words.erase(words.begin());
+    }
+    if (words.empty() && found.inputs.empty() && found.outputs.empty()) return;
+    const Started started = started_by(found);
+    line_.commands.push_back(std::move(found));
+    for (const std::string& script : started.scripts) add_inner(script);
+    for (ShellCommand inner : started.commands) {
+      is_odd();
+      inner.runs_for_all = false;
+      if (depth_ < kDeepest) {
+        ++depth_;
+        add_command(std::move(inner));
+        --depth_;
+      }
+    }
+  }
+
+  void add_inner(std::string_view line) {
+    is_odd();
+    if (depth_ == kDeepest) return;
+    for (ShellCommand& inner : LineReader(line, depth_ + 1).read().commands) {
+      inner.runs_for_all = false;
+      line_.commands.push_back(std::move(inner));
+    }
+  }
+
+  void read_next() {
+    const char c = take();
+    switch (c) {
+      case '\r':
+        is_odd();
+        return end_word();
+      case ' ':
+      case '\t':
+        return end_word();
+      case '\n':
+        is_odd();
+        end_command(true);
+        return skip_documents();
+      case ';':
+        is_odd();
+        return end_command(true);
+      case '&':
+        if (skip(">")) return read_output();
+        if (!skip("&")) {
+          is_odd();
+          return end_command(false);
+        }
+        end_command(true);
+        is_sure_ = false;
+        return;
+      case '|':
+        if (skip("|")) {
+          is_odd();
+          end_command(true);
+        } else {
+          if (skip("&")) is_odd();
+          end_command(false);
+          found_.reads_pipe = true;
+        }
+        is_sure_ = false;
+        return;
+      case '(':
+      case ')':
+        is_odd();
+        end_command(true);
+        parentheses_ += c == '(' ? 1 : parentheses_ > 0 ? -1 : 0;
+        return;
+      case '>':
+        return read_output();
+      case '<':
+        return read_input();
+      case '\'':
+        return read_single_quotes();
+      case '"':
+        in_word_ = is_quoted_ = true;
+        while (!skip("\"")) {
+          if (rest_.empty()) return is_odd();
+          read_quoted();
+        }
+        return;
+      case '$':
+        return read_dollar(false);
+      case '`':
+        return read_inner(rest_.find('`'));
+      case '\\':
+        if (skip("\n")) return is_odd();
+        is_quoted_ = true;
+        if (next() == '$') {
+          take();
+          return add_dollar();
+        }
+        return add(rest_.empty() ? c : take());
+      case '#':
+        if (in_word_) return add(c);
+        is_odd();
+        return rest_.remove_prefix(std::min(rest_.find('\n'), rest_.size()));  // a comment
+      case '\0':
+        is_odd();
+        return add(c);
+      default:
+        return read_plain(c);
+    }
+  }
+
+  void read_plain(char c) {
+    const bool could_be_option = !in_word_ || word_.text.starts_with('-');
+    if (could_be_option && (c == '*' || c == '?' || c == '[')) word_.may_be_more = true;
+    if (c == '{') in_braces_ = true;
+    if (in_braces_ && (c == ',' || (c == '.' && next() == '.'))) word_.may_be_more = true;
+    add(c);
+  }
+
+  void read_dollar(bool is_quoted) {
+    if (!is_quoted && (next() == '\'' || next() == '"')) {
+      // $'…' has escapes of its own, and $"…" is no dollar sign.
+      return is_odd();
+    }
+    if (skip("(")) return read_inner(end_of_parentheses());
+    // These can also assign, and run what a value holds.
+    if (next() == '{' || next() == '[') {
+      is_odd();
+      word_.is_unknown = true;
+      return add('$');
+    }
+    if (next() == '\0' || kVariableBegins.find(next()) == kVariableBegins.npos) return add_dollar();
+    word_.is_unknown = true;
+    add('$');
+  }
+
+  void read_single_quotes() {
+    const std::size_t end = rest_.find('\'');
+    const std::string_view text = rest_.substr(0, end);
+    // For fish a quote behind a backslash would be text.
+    if (end == rest_.npos || text.ends_with('\\')) is_odd();
+    word_.text += text;
+    has_dollar_ |= text.find('$') != text.npos;
+    in_word_ = is_quoted_ = true;
+    rest_.remove_prefix(std::min(text.size() + 1, rest_.size()));
+  }
+
+  // One character between double quotes, or what the shell puts in its place.
+  void read_quoted() {
+    const char c = take();
+    if (c == '`') return read_inner(rest_.find('`'));
+    if (c == '$') return read_dollar(true);
+    if (c == '\0') is_odd();
+    if (c != '\\') return add(c);
+    if (skip("\n")) return is_odd();
+    if (next() == '$') {
+      take();
+      return add_dollar();
+    }
+    add(next() == '"' || next() == '\\' || next() == '`' ? take() : c);
+  }
+
+  void read_inner(std::size_t end) {
+    end = std::min(end, rest_.size());
+    add_inner(rest_.substr(0, end));
+    rest_.remove_prefix(std::min(end + 1, rest_.size()));
+    word_.is_unknown = true;
+    add('$');
+  }
+
+  std::size_t end_of_parentheses() const {
+    int open = 1;
+    for (std::size_t i = 0; i < rest_.size(); ++i) {
+      open += rest_[i] == '(' ? 1 : rest_[i] == ')' ? -1 : 0;
+      if (open == 0) return i;
+    }
+    return rest_.size();
+  }
+
+  // Behind ">", which may stand behind the number of what goes there.
+  void read_output() {
+    const bool has_number =
+        in_word_ && !is_quoted_ && word_.text.find_first_not_of("0123456789") == std::string::npos;
+    const std::string number = has_number ? word_.text : "";
+    if (has_number) {
+      word_ = {};
+      in_word_ = false;
+    }
+    if (number == "2" && skip_harmless_target()) return;
+    is_odd();
+    end_word();
+    skip(">") || skip("|");
+    // "2>&1" names no file, and "1>&file" does.
+    const bool joins = skip("&") && !rest_.empty() &&
+                       std::string_view("-0123456789").find(next()) != std::string_view::npos;
+    next_ = joins ? Next::ignored : Next::output;
+  }
+
+  // Errors may be thrown away, or go where the output goes.
+  bool skip_harmless_target() {
+    const std::string_view behind = trim_start(rest_.substr(0, rest_.find('\n')));
+    const bool joined = behind.starts_with('&');
+    const std::size_t end = std::min(behind.find_first_of(" \t\r\n&;|>", joined), behind.size());
+    const std::string_view target = behind.substr(0, end);
+    // "nul" would be a file here.
+    if (target != "&1" && target != "/dev/null" && !equal_ignoring_case(target, "$null")) {
+      return false;
+    }
+    rest_.remove_prefix(static_cast<std::size_t>(behind.data() - rest_.data()) + end);
+    return true;
+  }
+
+  void read_input() {
+    // "{PATH}<file" sets a variable.
+    if (in_braces_) is_odd();
+    end_word();
+    if (next_ != Next::word) is_odd();
+    if (skip("<<")) {
+      is_odd();
+      next_ = Next::ignored;
+    } else if (skip("<")) {
+      is_odd();
+      skip("-");
+      rest_ = trim_start(rest_);
+      const std::size_t end = std::min(rest_.find_first_of(" \t\n;&|<>)"), rest_.size());
+      std::string mark(rest_.substr(0, end));
+      std::erase_if(mark, [](char c) { return c == '\'' || c == '"' || c == '\\'; });
+      documents_.push_back(std::move(mark));
+      rest_.remove_prefix(end);
+    } else {
+      if (skip(">")) is_odd();  // opened for both
+      next_ = Next::input;
+    }
+  }
+
+  // Texts that stand in the line for commands to read.
+  void skip_documents() {
+    for (const std::string& mark : std::exchange(documents_, {})) {
+      while (!rest_.empty()) {
+        const std::size_t end = std::min(rest_.find('\n'), rest_.size());
+        const bool is_end = trim(rest_.substr(0, end)) == mark;
+        rest_.remove_prefix(std::min(end + 1, rest_.size()));
+        if (is_end) break;
+      }
+    }
+  }
+
+  int depth_;
+  const std::size_t size_;
+  std::string_view rest_;
+  ShellLine line_;
+  ShellCommand found_;
+  ShellWord word_;
+  bool in_word_ = false;  // it may be empty, as between two quotes
+  bool is_quoted_ = false;
+  bool has_dollar_ = false;
+  bool in_braces_ = false;
+  Next next_ = Next::word;
+  bool is_sure_ = true;  // that the command runs at all, and in the shell of the line
+  int parentheses_ = 0;
+  std::vector<std::string> documents_;  // the marks at their ends
+};
+
+void add_meant(std::vector<ShellCommand>& all, std::vector<ShellCommand> commands, int depth) {
+  const bool is_read_by_shell = std::ranges::any_of(commands, reads_commands);
+  for (ShellCommand& command : commands) {
+    if (depth < kDeepest && (is_read_by_shell || may_run_texts(command))) {
+      for (const ShellWord& word : command.words) {
+        const bool is_line = word.text.find_first_of(" \t\n") != std::string::npos;
+        if (is_line) add_meant(all, read_line(word.text).commands, depth + 1);
+      }
+    }
+    all.push_back(std::move(command));
+  }
+}
+
+}  // namespace
+
+ShellLine read_line(std::string_view line) { return LineReader(trim(line), 0).read(); }
+
+std::vector<ShellCommand> commands_meant_by(std::string_view line) {
+  std::vector<ShellCommand> all;
+  add_meant(all, read_line(line).commands, 0);
+  return all;
+}
+
+std::string program_name(std::string_view word) {
+  word.remove_prefix(word.rfind('/') + 1);  // 0 when there is none
+  std::string name = to_lower(word);
+  if (name.ends_with(".exe")) name.resize(name.size() - 4);
+  return name;
+}
+
+std::string system_program(std::string_view word) {
+  constexpr std::string_view kPlaces[] = {"/bin", "/usr/bin", "/usr/local/bin", "/sbin",
+                                          "/usr/sbin"};
+  const std::size_t slash = word.rfind('/');
+  if (slash != word.npos && !contains(kPlaces, word.substr(0, slash))) return "";
+  return program_name(word);
+}
+
+}  // namespace brask

@@ -1,0 +1,56 @@
+// The one reader of command lines: which commands a shell runs when it is given one.
+#pragma once
+
+#include <algorithm>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace brask {
+
+struct ShellWord {
+  std::string text;  // without quotes
+  // Only the shell knows all of it: the value of a variable, or what another command says.
+  bool is_unknown = false;
+  // It may stand for several words, or for one that the program takes for an option: names of
+  // files that fit a pattern, and what braces stand for.
+  bool may_be_more = false;
+  std::size_t end = 0;  // where it ends in the line
+};
+
+struct ShellCommand {
+  std::vector<ShellWord> words;
+  std::vector<ShellWord> inputs;   // the files behind "<"
+  std::vector<ShellWord> outputs;  // and those behind ">", whatever is written there
+  bool gets_more = false;   // words that stand nowhere in the line, as "xargs" and "find" give some
+  bool reads_pipe = false;  // what the command before it says
+  bool runs_for_all = true;  // a "cd" holds for the commands behind it
+};
+
+struct ShellLine {
+  // Also those in loops, in "$(…)", in scripts for "sh -c" and behind "sudo" or "find … -exec".
+  std::vector<ShellCommand> commands;
+  // Every shell does just that: there are no more than words, quotes, pipes and "&&", and errors
+  // that are thrown away or go where the output goes. Other lines are taken for what they most
+  // likely mean.
+  bool is_plain = true;
+};
+
+ShellLine read_line(std::string_view line);
+
+// The commands of a line, and those in texts that its words hold, since any program may run them.
+// Programs that only show and print don't.
+std::vector<ShellCommand> commands_meant_by(std::string_view line);
+
+// The last part of a program's path, in small letters and without ".exe".
+std::string program_name(std::string_view word);
+// The same for a program of the system. One that lies just anywhere may be anything, whatever its
+// name, and has none.
+std::string system_program(std::string_view word);
+
+// For lists of what programs, subcommands and options are called.
+constexpr bool contains(const auto& list, std::string_view text) {
+  return std::ranges::find(list, text) != std::ranges::end(list);
+}
+
+}  // namespace brask

@@ -1,0 +1,459 @@
+#include "agent/permission/shown_files.h"
+
+#include <dirent.h>
+#include <glob.h>
+#include <re2/re2.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <iterator>
+#include <span>
+#include <system_error>
+#include <utility>
+#include <vector>
+
+#include "agent/permission/git_call.h"
+#include "agent/permission/programs.h"
+#include "agent/workspace/shell.h"
+#include "agent/workspace/written_path.h"
+#include "base/async/cancel.h"
+#include "base/process/environment.h"
+#include "base/text/escaped.h"
+#include "base/text/trim.h"
+#include "search/files/path_filter.h"
+#include "search/files/walk_files.h"
+
+namespace brask {
+
+namespace {
+
+using std::filesystem::path;
+using Found = std::optional<path>;
+
+const Found kNobodyKnows = path();
+
+bool changes_directory(const ShellCommand& command) {
+  if (command.words.empty()) return false;
+  const std::string name = program_name(command.words[0].text);
+  return name == "cd" || name == "pushd" || name == "popd" || name == "set-location";
+}
+
+// Braces within and behind each other can stand for more names than there is memory for, and the
+// system expands them all, however deep they are.
+bool may_stand_for_too_many(std::string_view text) {
+  constexpr int kMostBraces = 4, kMostCommas = 32;
+  const auto braces = std::ranges::count(text, '{');
+  return braces > kMostBraces || (braces > 0 && std::ranges::count(text, ',') > kMostCommas);
+}
+
+// Looks at no more entries of directories than that, and ends with its task.
+class BoundedGlob {
+ public:
+  explicit BoundedGlob(const path& pattern) {
+    left = 100'000;
+    found_.gl_opendir = [](const char* name) -> void* { return ::opendir(name); };
+    found_.gl_closedir = [](void* directory) { ::closedir(static_cast<DIR*>(directory)); };
+    found_.gl_readdir = [](void* directory) -> dirent* {
+      const bool goes_on = --left > 0 && !CancelToken::current().cancelled();
+      return goes_on ? ::readdir(static_cast<DIR*>(directory)) : nullptr;
+    };
+    found_.gl_stat = ::stat;
+    found_.gl_lstat = ::lstat;
+    constexpr int kFlags = GLOB_BRACE | GLOB_TILDE | GLOB_ALTDIRFUNC;
+    has_found_ = ::glob(pattern.c_str(), kFlags, nullptr, &found_) == 0;
+  }
+  ~BoundedGlob() { ::globfree(&found_); }
+  BoundedGlob(const BoundedGlob&) = delete;
+  BoundedGlob& operator=(const BoundedGlob&) = delete;
+
+  // Whether there was more to look at.
+  bool has_given_up() const { return left <= 0; }
+  std::span<char* const> paths() const {
+    return {found_.gl_pathv, has_found_ ? found_.gl_pathc : 0};
+  }
+
+ private:
+  static thread_local int left;
+  glob_t found_ = {};
+  bool has_found_ = false;
+};
+thread_local int BoundedGlob::left = 0;
+
+// Whether a path leads through the entry of a process in /proc. "/proc/self" and its directory
+// are others for the command than for us.
+bool leads_through_process(const path& whole, int links = 0) {
+  path walked;
+  for (const path& name : whole) {
+    const bool is_process =
+        walked == "/proc" && (name.native().find("self") != std::string::npos ||
+                              (name.native()[0] >= '0' && name.native()[0] <= '9'));
+    if (is_process) return true;
+    walked /= name;
+    std::error_code error;
+    const path target = std::filesystem::read_symlink(walked, error);
+    if (error) continue;
+    if (links == 40 || leads_through_process(walked.parent_path() / target, links + 1)) return true;
+  }
+  return false;
+}
+
+// A text with the values of its variables, as our environment has them. Nothing where only the
+// shell knows.
+std::optional<std::string> with_values(std::string_view text, const path& directory,
+                                       const Environment& environment) {
+  std::string known;
+  while (!text.empty()) {
+    const std::size_t dollar = text.find('$');
+    known += text.substr(0, dollar);
+    if (dollar == text.npos) break;
+    text.remove_prefix(dollar + 1);
+    const auto end = std::ranges::find_if_not(text, [](char c) {
+      return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_';
+    });
+    const std::string name(text.begin(), end);
+    text.remove_prefix(name.size());
+    const auto variable = environment.find(name);
+    // Shells give these two other values while the line runs.
+    const bool changes = name == "OLDPWD" || name == "_";
+    if (name == "PWD") {
+      known += directory.native();
+    } else if (variable != environment.end() && !changes &&
+               variable->second.find_first_of(" \t\n*?[{") == std::string::npos) {
+      known += variable->second;
+    } else {
+      return std::nullopt;
+    }
+  }
+  return known;
+}
+
+// Goes through the commands of a line with the directories in which each may run.
+class LineWalk {
+ public:
+  LineWalk(const ShellLine& line, path start) : line_(line), directories_({std::move(start)}) {}
+
+  // `visit` gets each command with each directory, and ends the walk when it gives true.
+  void run(const auto& visit) {
+    for (const ShellCommand& command : line_.commands) {
+      if (changes_directory(command)) {
+        enter(command);
+        continue;
+      }
+      for (const path& place : directories_) {
+        if (visit(command, place)) return;
+      }
+    }
+  }
+
+  // Since a change of the directory that only the shell understands.
+  bool is_anywhere() const { return is_anywhere_; }
+
+  // What a word may stand for. Nothing when only the shell knows.
+  std::optional<std::vector<path>> files_of(const ShellWord& word, const path& directory) const {
+    std::string text = word.text;
+    if (word.is_unknown) {
+      // Any other line may set the variable itself.
+      auto known = line_.is_plain ? with_values(text, directory, environment_) : std::nullopt;
+      if (!known) return std::nullopt;
+      text = *std::move(known);
+    }
+    const std::size_t brace = text.find('{');
+    const bool has_sequence = brace != text.npos && text.find("..", brace) != text.npos &&
+                              text.find(',', brace) == text.npos;  // "{1..9}"
+    if (has_sequence || may_stand_for_too_many(text)) return std::nullopt;
+    std::vector<path> files = {directory / text};
+    // In quotes it would be a name like any other.
+    if (begins_at_home(text)) files.push_back(written_path(directory, text));
+    if (text.find_first_of("*?[{~") == text.npos) return files;
+    const path pattern =
+        text.starts_with('~') ? path(text) : path(escaped(directory.native(), "*?[]{}~\\,")) / text;
+    const BoundedGlob found(pattern);
+    files.insert(files.end(), found.paths().begin(), found.paths().end());
+    throw_if_cancelled();
+    if (found.has_given_up()) return std::nullopt;
+    return files;
+  }
+
+ private:
+  void enter(const ShellCommand& command) {
+    constexpr std::size_t kMostDirectories = 16;
+    const auto& words = command.words;
+    const ShellWord target = words.size() == 2 ? words[1] : ShellWord{.text = "~"};
+    is_anywhere_ |= program_name(words[0].text) == "popd" || words.size() > 2 ||
+                    target.text.starts_with('-') || target.text.starts_with('+') ||
+                    directories_.size() > kMostDirectories;
+    std::vector<path> entered;
+    for (const path& from : directories_) {
+      const auto meant = files_of(target, from);
+      is_anywhere_ |= !meant;
+      for (const path& to : meant.value_or(std::vector<path>())) {
+        std::error_code error;
+        if (!std::filesystem::is_directory(to, error)) continue;
+        is_anywhere_ |= leads_through_process(to);
+        entered.push_back(to);
+        // For ".." shells take the last name off, whereas the system leaves the directory that a
+        // link has led to.
+        const path plain = to.lexically_normal();
+        if (!std::filesystem::equivalent(to, plain, error)) entered.push_back(plain);
+      }
+    }
+    if (command.runs_for_all && !entered.empty()) directories_.clear();
+    std::ranges::move(entered, std::back_inserter(directories_));
+  }
+
+  const ShellLine& line_;
+  const Environment environment_ = own_environment();
+  std::vector<path> directories_;
+  bool is_anywhere_ = false;
+};
+
+// Below a directory, among the files that a search looks into.
+class ShownSearch {
+ public:
+  // `from` is where the command runs.
+  ShownSearch(const Touched& touched, path from)
+      : options_{.respect_ignore = !touched.ignored,
+                 .hidden = touched.hidden,
+                 .links = touched.follows},
+        from_(std::move(from)) {
+    const auto& scope = touched.scope;
+    if (scope.globs.empty() && scope.types.empty() && scope.type_not.empty()) return;
+    try {
+      filter_.emplace(scope, from_);
+    } catch (const Failure&) {
+      // Nobody knows what the program makes of it: so it may look into all.
+    }
+  }
+
+  // A blank path when there are too many files to look at.
+  Found find(const path& directory, const KeptFiles& kept, int depth = 0) {
+    constexpr int kMostFiles = 50'000, kMostLinks = 8;
+    // Links lead anywhere.
+    const bool may_leave_out = !options_.links && kept.may_lie_below;
+    if (may_leave_out && !kept.may_lie_below(directory)) return std::nullopt;
+    if (depth > kMostLinks) return kNobodyKnows;
+    Found found;
+    std::vector<path> linked;
+    const search::FileVisitor visitor = [&](const search::WalkedFile& file) {
+      std::error_code error;
+      if (options_.links && std::filesystem::is_directory(file.path, error)) {
+        linked.emplace_back(file.path);
+      } else if (is_wanted(directory, file)) {
+        if (kept.note_real && !options_.links) kept.note_real(file.path);
+        if (kept.hold(file.path)) found = file.path;
+      }
+      if (++seen_ == kMostFiles && !found) found = kNobodyKnows;
+      return !found;
+    };
+    try {
+      walk_files(directory, {&visitor, 1}, options_);
+    } catch (const std::system_error&) {
+      // The directory has just gone, and the command won't find it either.
+    }
+    for (auto link = linked.begin(); !found && link != linked.end(); ++link) {
+      std::error_code error;
+      found = find(std::filesystem::canonical(*link, error), kept, depth + 1);
+    }
+    return found;
+  }
+
+ private:
+  bool is_wanted(const path& directory, const search::WalkedFile& file) const {
+    if (!filter_) return true;
+    const path seen = (directory / file.below).lexically_normal().lexically_relative(from_);
+    return filter_->matches_file(seen.native().starts_with("..") ? std::string(file.below)
+                                                                 : seen.native());
+  }
+
+  const search::WalkOptions options_;
+  const path from_;
+  std::optional<search::PathFilter> filter_;
+  int seen_ = 0;
+};
+
+bool is_folder(const path& file) {
+  std::error_code error;
+  return std::filesystem::is_directory(file, error);
+}
+
+Found kept_in_git(const GitCall& git, bool gets_more, const KeptFiles& kept) {
+  if (!git.may_show_text()) return std::nullopt;
+  // Whoever keeps a directory back keeps what git knows of it.
+  if (git.is_there && kept.hold(git.directory)) return git.directory;
+  // To find out takes a while.
+  if (git.is_there && kept.may_lie_below && !kept.may_lie_below(git.directory)) return std::nullopt;
+  if (gets_more) return kNobodyKnows;
+  const auto shown = git.files_shown();
+  const auto found = std::ranges::find_if(shown.files, kept.hold);
+  if (found != shown.files.end()) return *found;
+  return shown.is_all ? std::nullopt : kNobodyKnows;
+}
+
+Found kept_in(const ShellCommand& command, const path& directory, const LineWalk& walk,
+              const KeptFiles& kept) {
+  auto git = read_git_call(command, directory);
+  const bool compares_files = git && std::ranges::find(command.words, "--no-index",
+                                                       &ShellWord::text) != command.words.end();
+  if (git && !compares_files) return kept_in_git(*git, command.gets_more, kept);
+
+  ShellCommand plain = command;
+  if (compares_files) plain.words.assign(git->command.words.begin() + 1, git->command.words.end());
+  const Touched touched = touched_by(plain).value_or(Touched());
+  if (command.gets_more && touched.shows_files) return kNobodyKnows;
+  Found found;
+  bool names_any = false;
+  ShownSearch search(touched, directory);
+  const auto look_at = [&](const ShellWord& word, bool searches, bool is_copied) {
+    const auto meant = walk.files_of(word, directory);
+    if (!meant) found = kNobodyKnows;
+    for (const path& file : meant.value_or(std::vector<path>())) {
+      if (leads_through_process(file)) found = kNobodyKnows;
+      // A directory that isn't searched shows nothing.
+      if (is_folder(file) && !is_copied) {
+        const Found below = searches ? search.find(file, kept) : std::nullopt;
+        if (below) found = below;
+      } else if (kept.hold(file)) {
+        found = file;
+      }
+      if (found && !found->empty()) return true;
+    }
+    return false;
+  };
+  // Whatever the program is for, the shell opens these.
+  for (const ShellWord& word : command.inputs) {
+    if (look_at(word, false, false)) return found;
+  }
+  for (const ShellWord& word : touched.shown) {
+    names_any = true;
+    if (look_at(word, touched.searches, false)) return found;
+  }
+  for (const ShellWord& word : touched.copied) {
+    if (look_at(word, false, true)) return found;
+  }
+  const bool reads_input = !touched.ignored && (command.reads_pipe || !command.inputs.empty());
+  if (touched.searches && touched.shows_files && !names_any && !reads_input) {
+    const Found below = search.find(directory, kept);
+    if (below) return below;
+  }
+  return found;
+}
+
+bool command_reads(const ShellCommand& command) {
+  if (command.words.empty() || !command.outputs.empty() ||
+      system_program(command.words[0].text).empty()) {
+    return false;
+  }
+  if (const auto git = read_git_call(command, {})) return git->only_reads();
+  const auto touched = touched_by(command);
+  return touched && touched->only_reads;
+}
+
+// The names of the variables in a word.
+std::vector<std::string> variables_in(const ShellWord& word) {
+  static const RE2 kName("\\$\\{?([A-Za-z_][A-Za-z0-9_]*)");
+  std::vector<std::string> names;
+  if (!word.is_unknown) return names;
+  re2::StringPiece rest(word.text);
+  for (std::string name; RE2::FindAndConsume(&rest, kName, &name);) names.push_back(name);
+  return names;
+}
+
+}  // namespace
+
+bool only_reads(const ShellLine& line) {
+  if (!line.is_plain || line.commands.empty()) return false;
+  const ShellCommand& first = line.commands[0];
+  const std::string name = first.words.empty() ? "" : program_name(first.words[0].text);
+  const bool enters = (name == "cd" || name == "set-location") && first.runs_for_all &&
+                      first.words.size() <= 2 && first.inputs.empty();
+  return std::ranges::all_of(std::span(line.commands).subspan(enters ? 1 : 0), command_reads);
+}
+
+bool only_reads(std::string_view line, bool powershell) {
+  // Without quotes and escapes every shell finds the same words.
+  static const RE2 same_everywhere(R"((?:[\w .,:/*?$&>|=+~-]|\\\w)*)");
+  return (!powershell || RE2::FullMatch(trim(line), same_everywhere)) &&
+         only_reads(read_line(line));
+}
+
+Found kept_file_shown(const ShellLine& line, const path& directory, const KeptFiles& kept) {
+  Found found;
+  LineWalk walk(line, directory);
+  walk.run([&](const ShellCommand& command, const path& place) {
+    const Found shown = kept_in(command, place, walk, kept);
+    if (shown) found = shown;
+    const bool shows = walk.is_anywhere() && touched_by(command).value_or(Touched()).shows_files;
+    if (!found && shows) found = kNobodyKnows;
+    return found && !found->empty();
+  });
+  return found;
+}
+
+Found kept_file_changed(const ShellLine& line, const path& directory, const KeptFiles& from_writing,
+                        const KeptFiles& from_removing) {
+  Found found;
+  LineWalk walk(line, directory);
+  walk.run([&](const ShellCommand& command, const path& place) {
+    const auto touched = touched_by(command).value_or(Touched());
+    const auto git = read_git_call(command, place);
+    const auto files = [&](const std::vector<ShellWord>& words, const path& from) {
+      std::vector<path> all;
+      for (const ShellWord& word : words) {
+        std::ranges::move(walk.files_of(word, from).value_or(std::vector<path>()),
+                          std::back_inserter(all));
+      }
+      return all;
+    };
+    const auto write = [&](const std::vector<ShellWord>& words, const path& from) {
+      const auto written = files(words, from);
+      const auto kept = std::ranges::find_if(written, from_writing.hold);
+      if (kept != written.end()) found = *kept;
+    };
+    const auto remove = [&](const std::vector<ShellWord>& words, const path& from) {
+      for (const path& file : files(words, from)) {
+        if (from_removing.hold(file)) found = file;
+        if (found || !is_folder(file) || (!touched.removes_below && !git)) continue;
+        found = ShownSearch(touched, place).find(file, from_removing);
+        if (found && found->empty()) found.reset();
+      }
+    };
+    write(command.outputs, place);
+    write(touched.changed, place);
+    remove(touched.removed, place);
+    if (git && git->is_there) {
+      const auto changed = git->files_changed();
+      write(changed.written, git->directory);
+      remove(changed.removed, git->directory);
+    }
+    return found.has_value();
+  });
+  return found;
+}
+
+std::vector<GitRun> runs_of_git(const ShellLine& line, const path& directory) {
+  std::vector<GitRun> runs;
+  LineWalk walk(line, directory);
+  walk.run([&](const ShellCommand& command, const path& place) {
+    if (const auto git = read_git_call(command, place)) {
+      const bool is_known = git->is_there && !walk.is_anywhere();
+      runs.push_back({std::string(git->subcommand()), is_known ? git->directory : path()});
+    }
+    return false;
+  });
+  return runs;
+}
+
+bool tells_keys(const ShellLine& line) {
+  const Environment ours = own_environment(), harmless = without_keys(ours);
+  const auto holds_key = [&](const std::string& name) {
+    return ours.contains(name) ? !harmless.contains(name) : without_keys({{name, ""}}).empty();
+  };
+  return std::ranges::any_of(line.commands, [&](const ShellCommand& command) {
+    return touched_by(command).value_or(Touched()).tells_keys ||
+           std::ranges::any_of(command.words, [&](const ShellWord& word) {
+             return std::ranges::any_of(variables_in(word), holds_key);
+           });
+  });
+}
+
+}  // namespace brask

@@ -1,0 +1,55 @@
+// Which files a command line would show or change, wherever they stand in it.
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "agent/permission/shell_line.h"
+
+namespace brask {
+
+// Whether a line does no more than show files and tell of them, when it runs as prepare_command()
+// has it: it writes nothing, and starts no program but those that are well known for reading.
+bool only_reads(const ShellLine& line);
+// PowerShell takes quotes and backslashes for something else, so say when it's the one that runs
+// it.
+bool only_reads(std::string_view line, bool powershell = false);
+
+// Tells which files are kept back and, if there is a quicker way than to ask about each file below
+// a directory, whether any of them may be there.
+struct KeptFiles {
+  std::function<bool(const std::filesystem::path& file)> hold;
+  std::function<bool(const std::filesystem::path& directory)> may_lie_below = nullptr;
+  // Hears of files that are absolute and without links, before it's asked about them.
+  std::function<void(const std::filesystem::path& file)> note_real = nullptr;
+};
+
+// Such a file, or a blank path when the line may show one and nobody can tell. It's about programs
+// that are there for showing what is in files, and for copying them. Whatever else reads, such as a
+// script, is the risk of whoever allows it.
+std::optional<std::filesystem::path> kept_file_shown(const ShellLine& line,
+                                                     const std::filesystem::path& directory,
+                                                     const KeptFiles& kept);
+
+// A file that the line would write, or remove, though that is forbidden. What nobody can tell
+// counts for nothing, or no build could run.
+std::optional<std::filesystem::path> kept_file_changed(const ShellLine& line,
+                                                       const std::filesystem::path& directory,
+                                                       const KeptFiles& from_writing,
+                                                       const KeptFiles& from_removing);
+
+// Where the commands of a line run that call git, as far as anybody can tell: one that can't be
+// told has a blank path.
+struct GitRun {
+  std::string subcommand;
+  std::filesystem::path directory;
+};
+std::vector<GitRun> runs_of_git(const ShellLine& line, const std::filesystem::path& directory);
+
+// Whether the line tells what is in variables that hold keys, in the environment of this program.
+bool tells_keys(const ShellLine& line);
+
+}  // namespace brask

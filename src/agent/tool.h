@@ -104,9 +104,9 @@ class CheckpointPort {
 // What stands at a path at one moment.
 struct FileState {
   bool exists = false;
-  bool is_executable = false;
+  std::optional<std::uint32_t> mode = {};   // its permissions, if anybody knows them
   std::optional<std::string> content = {};  // nothing when it can't be read
-  std::optional<std::string> link = {};     // where a link leads that was itself deleted
+  std::optional<std::string> link = {};     // where it leads, if it is itself a link
   std::uint64_t changed_at_ms = 0;          // when somebody last did that, if it's known
 };
 
@@ -122,6 +122,14 @@ struct TurnOfTool {
   std::string turn_id;
   std::uint64_t turn_number = 0;  // from 1
   std::string tool;
+  std::uint64_t begun_at_ms = 0;  // when the tool began at the earliest, if nobody heard of that
+};
+
+// Lines of a file that a tool says it has replaced. Without old ones it has made the file.
+struct ToldEdit {
+  std::string path;
+  std::optional<std::string> old_text;
+  std::string new_text;
 };
 
 // Whoever keeps what agents change, so that the user can look at it and take it back.
@@ -135,6 +143,13 @@ class FileMutationPort {
   class Watch {
    public:
     virtual ~Watch() = default;
+    // The tool is about this file, and changes it by itself. Nobody else records that.
+    virtual void name(const std::string& /*path*/) {}
+    // The tool is done, and may have said what it did. Gives the first file named that it has
+    // changed.
+    virtual std::optional<std::string> end(const std::vector<ToldEdit>& /*told*/ = {}) {
+      return std::nullopt;
+    }
   };
   virtual std::unique_ptr<Watch> watch(const TurnOfTool& /*by*/) { return nullptr; }
 };

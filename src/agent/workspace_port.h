@@ -41,7 +41,7 @@ struct WorkspaceStat {
   bool is_file = false;
   std::uint64_t size_bytes = 0;
   // No model asks for these.
-  bool is_executable = false;
+  std::optional<std::uint32_t> mode = {};  // its permissions, if they are known
   std::uint64_t changed_at_ms = 0;  // when it was last written, moved or replaced, if that's known
 
   static void fields(auto& f, auto& it) {

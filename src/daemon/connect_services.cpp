@@ -77,11 +77,15 @@ void connect_conversations(Services& services) {
           services.checkpoints, services.workspaces, workspace_id, *directory);
     }
     ports.checkpoints = checkpoints;
-    ports.mutations =
-        std::make_shared<ChangeRecorder>(services.reviews, std::move(scope), config.workdir.text,
-                                         events, heard, [checkpoints](const TurnOfTool& tool) {
-                                           if (checkpoints) checkpoints->capture_beside_tool(tool);
-                                         });
+    const auto beside_tool = [checkpoints](const TurnOfTool& tool) {
+      if (checkpoints) checkpoints->capture_beside_tool(tool);
+    };
+    ports.mutations = std::make_shared<ChangeRecorder>(ChangeRecording{.store = services.reviews,
+                                                                       .scope = std::move(scope),
+                                                                       .root = config.workdir.text,
+                                                                       .events = events,
+                                                                       .heard = heard,
+                                                                       .beside_tool = beside_tool});
   });
   parts.project_rules = [&permissions = services.project_permissions](const std::string& id) {
     return strict_rules(permissions, id);

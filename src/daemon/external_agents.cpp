@@ -1,6 +1,9 @@
 #include "daemon/external_agents.h"
 
+#include "base/async/fair_guarded.h"
+#include "changes/checkpoints/capture.h"
 #include "changes/checkpoints/checkpoint_port.h"
+#include "changes/checkpoints/file_lists.h"
 #include "changes/review/change_recorder.h"
 #include "chat/live/binding_rules.h"
 #include "chat/live/permission_modes.h"
@@ -13,16 +16,52 @@ namespace brask {
 
 namespace {
 
-// Keeps what an agent changes on this machine. It writes by itself: what it does elsewhere nobody
-// can see.
+// What files held right before a turn, if there is a checkpoint of that moment.
+class TurnBeginnings {
+ public:
+  explicit TurnBeginnings(const CheckpointStore& checkpoints) : checkpoints_(checkpoints) {}
+
+  std::optional<ChangeRecording::AtBeginning> find(const TurnOfTool& tool,
+                                                   const std::filesystem::path& file) {
+    const auto known = known_.lock();
+    if (known->turn_id != tool.turn_id) {
+      *known = {.turn_id = tool.turn_id};
+      auto all = checkpoints_.list(tool.session_id);
+      for (TurnCheckpointRecord& it : all) {
+        if (it.turn_id == tool.turn_id && it.boundary == TurnCheckpointBoundary::before_turn) {
+          load_files(checkpoints_.index_path(tool.session_id).parent_path(), it);
+          known->snapshot = std::move(it.snapshot);
+        }
+      }
+    }
+    std::error_code error;
+    auto state = file_in_snapshot(known->snapshot, std::filesystem::weakly_canonical(file, error));
+    if (!state) return std::nullopt;
+    return ChangeRecording::AtBeginning{*std::move(state), known->snapshot.captured_at_ms};
+  }
+
+ private:
+  struct Known {
+    std::string turn_id;
+    CheckpointSnapshot snapshot;
+  };
+  const CheckpointStore& checkpoints_;
+  FairGuarded<Known> known_;
+};
+
+// Keeps what an agent changes. It writes by itself; on another machine only the files that it names
+// can be looked at.
 std::shared_ptr<FileMutationPort> changes(Services& services, const WorkPlace& place,
                                           const SessionScope& scope) {
-  const auto directory = place.root.here();
-  if (!directory) return nullptr;
-  ReviewScope review = services.reviews.scope_of(
-      {.workspace_id = scope.workspace_id, .workspace_path = directory->native()});
-  return std::make_shared<ChangeRecorder>(services.reviews, std::move(review), *directory,
-                                          services.events);
+  SessionScope review{.workspace_id = scope.workspace_id, .workspace_path = place.root.text};
+  if (!place.connection.empty()) review.remote_connection_id = place.connection;
+  return std::make_shared<ChangeRecorder>(ChangeRecording{
+      .store = services.reviews,
+      .scope = services.reviews.scope_of(review),
+      .root = place.root.text,
+      .events = services.events,
+      .before_turn = [known = std::make_shared<TurnBeginnings>(services.checkpoints)](
+                         const auto& tool, const auto& file) { return known->find(tool, file); }});
 }
 
 AgentRules rules(Services& services, const std::string& session, const AgentPlace& place) {

@@ -69,7 +69,9 @@ struct Services {
   RemoteTransfers remote_transfers;
   RemoteWorkspaceList remote_workspaces{roots.user_root / "remote_workspaces.json"};
   const SshHosts ssh_hosts{ssh, remote_workspaces};
-  const FileRouting file_routing{workspaces, workspace_ext_state, &ssh_hosts};
+  const FileRouting file_routing{
+      workspaces, workspace_ext_state, &ssh_hosts,
+      [this](const auto& places) { return reviews.user_writes().begin(places); }};
   const ProjectRoots projects{workspaces, workspace_ext_state, file_routing};
   const UserPlaces places{roots};
   FileSearches file_searches;

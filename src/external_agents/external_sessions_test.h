@@ -16,11 +16,26 @@
 namespace brask {
 
 struct RecordedChanges : FileMutationPort {
-  void record(const TurnOfTool& by, const FileMutation& mutation) override {
-    all.push_back(by.tool + ' ' + std::filesystem::path(mutation.path).filename().string() + ": " +
-                  mutation.before.content.value_or("-") + " > " +
-                  mutation.after.content.value_or("-"));
-    if (next) std::exchange(next, nullptr)();
+  struct Edit : Watch {
+    Edit(RecordedChanges& changes, std::string tool) : changes(changes), tool(std::move(tool)) {}
+    void name(const std::string& path) override { before.emplace(path, read_file(path)); }
+    std::optional<std::string> end(const std::vector<ToldEdit>& told) override {
+      // The agent may have written the file by the time that it's named.
+      for (const ToldEdit& it : told) before[it.path] = it.old_text;
+      for (const auto& [path, text] : before) {
+        changes.all.push_back(tool + ' ' + std::filesystem::path(path).filename().string() + ": " +
+                              text.value_or("-") + " > " + read_file(path).value_or("-"));
+        if (changes.next) std::exchange(changes.next, nullptr)();
+      }
+      return std::nullopt;
+    }
+    RecordedChanges& changes;
+    const std::string tool;
+    std::map<std::string, std::optional<std::string>> before;
+  };
+  void record(const TurnOfTool&, const FileMutation&) override {}
+  std::unique_ptr<Watch> watch(const TurnOfTool& by) override {
+    return std::make_unique<Edit>(*this, by.tool);
   }
   std::vector<std::string> all;
   std::function<void()> next;  // called once

@@ -9,7 +9,6 @@
 #include "external_agents/external_sessions.h"
 #include "external_agents/sessions/history_seed.h"
 #include "external_agents/sessions/transcript.h"
-#include "external_agents/turns/edit_recorder.h"
 #include "external_agents/turns/prompt_turn.h"
 #include "external_agents/turns/tool_watches.h"
 #include "external_agents/turns/turn_usage.h"
@@ -95,10 +94,8 @@ void ExternalSessions::run(const std::shared_ptr<Chat>& chat, const AgentPlace& 
   AgentSession& agent = *chat->agent;
   const std::shared_ptr<RunningTurn> running = chat->turn.get();
   TurnReport report(prompt.result);
-  std::optional<EditRecorder> edits;
-  const auto see_edits = [&](ToolEventData& step, const std::vector<std::string>& files) {
-    if (edits) edits->see(step, files);
-    if (const auto watches = *running->watches.lock()) watches->see(step);
+  const auto see_edits = [&](ToolEventData& step, const ToldWith& told) {
+    if (const auto watches = *running->watches.lock()) watches->see(step, told);
   };
   TurnStream stream(std::move(admitted.turn), agent.client_id,
                     parts_.journals.get_or_create(agent.id), parts_.events, see_edits);
@@ -129,8 +126,7 @@ void ExternalSessions::run(const std::shared_ptr<Chat>& chat, const AgentPlace& 
             const TurnOfTool by{.session_id = agent.id,
                                 .turn_id = running->id,
                                 .turn_number = stream.turn().turn_index + 1};
-            *running->watches.lock() = std::make_shared<ToolWatches>(changes, by);
-            edits.emplace(std::move(changes), by, place.at.root.text);
+            *running->watches.lock() = std::make_shared<ToolWatches>(std::move(changes), by);
           },
       .context = [&] { return context(*chat, place, prompt, admitted.is_first, carries_seed); },
       .sent =
@@ -158,7 +154,6 @@ void ExternalSessions::run(const std::shared_ptr<Chat>& chat, const AgentPlace& 
 
   const auto end_tools = [&] {
     const CancelShield shield;
-    if (edits) edits->end();
     if (const auto watches = *running->watches.lock()) watches->end();
   };
   TurnResult result;

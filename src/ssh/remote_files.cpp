@@ -1,6 +1,7 @@
 #include "ssh/remote_files.h"
 
 #include <algorithm>
+#include <sstream>
 #include <tuple>
 
 #include "base/async/fair_mutex.h"
@@ -27,26 +28,27 @@ std::string about(const char* what, const std::string& path) {
 }
 
 // Defines "some", which prints what is known of paths: "l" for a link, the type of what it names,
-// size, time and name. Only GNU's find can tell all that at once. Elsewhere one "stat" looks at all
+// size, time, permissions
+// and name. Only GNU's find can tell all that at once. Elsewhere one "stat" looks at all
 // files, since a thousand of them would take half a minute. It tells nothing when one is removed
 // meanwhile.
 constexpr std::string_view kPrint = R"sh(
 gnu() { find . -maxdepth 0 -printf '' 2>/dev/null; }
-print() { find -L "$@" \( -xtype l -printf l -o -printf - \) -printf '\t%y\t%s\t%T@\t%f\0'; }
+print() { find -L "$@" \( -xtype l -printf l -o -printf - \) -printf '\t%y\t%s\t%T@\t%m\t%f\0'; }
 some() {
-  if stat -c '' . >/dev/null 2>&1; then c=-c; form='%s %Y'; else c=-f; form='%z %m'; fi
+  if stat -c '' . >/dev/null 2>&1; then c=-c; form='%s %Y %a'; else c=-f; form='%z %m %Lp'; fi
   facts=$(stat $c "$form" "$@" 2>/dev/null) || facts=
   for f; do
-    read -r size time
+    read -r size time mode
     if [ -d "$f" ]; then k=d; elif [ -f "$f" ]; then k=f; else k=o; fi
     l=-
     if [ -L "$f" ]; then
       l=l
-      [ ! -e "$f" ] || read -r size time <<EOF
+      [ ! -e "$f" ] || read -r size time mode <<EOF
 $(stat -L $c "$form" "$f" 2>/dev/null)
 EOF
     fi
-    printf '%s\t%s\t%s\t%s\t%s\0' "$l" "$k" "$size" "$time" "${f##*/}"
+    printf '%s\t%s\t%s\t%s\t%s\t%s\0' "$l" "$k" "$size" "$time" "$mode" "${f##*/}"
   done <<EOF
 $facts
 EOF
@@ -61,7 +63,8 @@ std::vector<RemoteFileEntry> entries_in(std::string_view rest, const std::string
   std::vector<RemoteFileEntry> all;
   while (rest.find('\0') != rest.npos) {
     const std::string_view link = take_until('\t', rest), type = take_until('\t', rest),
-                           size = take_until('\t', rest), time = take_until('\t', rest);
+                           size = take_until('\t', rest), time = take_until('\t', rest),
+                           mode = take_until('\t', rest);
     const std::string name = to_utf8(take_until('\0', rest));
     all.push_back({.name = name,
                    .path = path_in(directory, name),
@@ -69,7 +72,8 @@ std::vector<RemoteFileEntry> entries_in(std::string_view rest, const std::string
                    .is_file = type == "f",
                    .is_symlink = link == "l",
                    .size = parse_number<std::uint64_t>(size),
-                   .modified = parse_number<std::uint64_t>(time.substr(0, time.find('.')))});
+                   .modified = parse_number<std::uint64_t>(time.substr(0, time.find('.'))),
+                   .mode = parse_number<std::uint32_t>(mode, 8)});
   }
   return all;
 }
@@ -183,12 +187,53 @@ void RemoteFiles::put(const std::string& path, const std::string& content,
   }
 }
 
+void RemoteFiles::set_mode(const std::string& path, std::uint32_t mode) const {
+  std::ostringstream octal;
+  octal << std::oct << mode;
+  target_.read(about("change the permissions of", path),
+               "chmod " + octal.str() + " -- " + shell_quote(path));
+}
+
 void RemoteFiles::create(const std::string& path, const std::string& content) const {
   try {
     write(path, content, "");
   } catch (const FileConflict&) {
     throw Failure("File already exists: '" + path + "'");
   }
+}
+
+// Programs for that aren't the same everywhere, and most want the file to be there.
+std::vector<std::string> RemoteFiles::real_paths(const std::vector<std::string>& paths) const {
+  constexpr const char* kFailure = "Failed to follow links there";
+  std::string script = "set --";
+  for (const std::string& path : paths) script += " " + shell_quote(path);
+  script += R"sh(
+for rest; do
+  real= links=0
+  while [ -n "$rest" ]; do
+    name=${rest%%/*}
+    case "$rest" in */*) rest=${rest#*/} ;; *) rest= ;; esac
+    case "$name" in
+      ''|.) ;;
+      ..) real=${real%/*} ;;
+      *)
+        if [ -L "$real/$name" ] && [ $links -lt 40 ]; then
+          links=$((links + 1))
+          to=$(readlink "$real/$name" && echo .) || exit
+          case "$to" in /*) real= ;; esac
+          rest=${to%??}/$rest
+        else
+          real=$real/$name
+        fi
+    esac
+  done
+  printf '%s\0' "${real:-/}"
+done)sh";
+  const std::string found = target_.read(kFailure, script);
+  std::vector<std::string> real;
+  for (std::string_view rest = found; !rest.empty();) real.emplace_back(take_until('\0', rest));
+  if (real.size() != paths.size()) throw Failure(kFailure);
+  return real;
 }
 
 bool RemoteFiles::exists(const std::string& path) const {

@@ -29,11 +29,13 @@ class RemoteFiles : public RemoteHost {
   std::string read(const std::string& path) const override;
   void write(const std::string& path, const std::string& content,
              const std::optional<std::string>& expected_hash = std::nullopt) const override;
+  void set_mode(const std::string& path, std::uint32_t mode) const override;
   void create(const std::string& path, const std::string& content) const override;
   // The same as write() for what holds secrets: nobody but its owner can read it.
   void write_secret(const std::string& path, const std::string& content,
                     const std::optional<std::string>& expected_hash) const;
 
+  std::vector<std::string> real_paths(const std::vector<std::string>& paths) const override;
   bool exists(const std::string& path) const override;
   std::optional<RemoteFileEntry> look_at(const std::string& path) const override;
   // Directories first, then by name.

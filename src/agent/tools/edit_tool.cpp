@@ -174,10 +174,10 @@ class EditTool final : public KernelTool {
     }
     context.changed_file({path,
                           {.exists = true,
-                           .is_executable = found.is_executable,
+                           .mode = found.mode,
                            .content = original,
                            .changed_at_ms = found.changed_at_ms},
-                          {true, found.is_executable, plan.text}});
+                          {true, found.mode, plan.text}});
 
     const UnifiedDiff diff = unified_diff(original, plan.text, path, 2);
     return {.text = "Updated " + path + " (" + std::to_string(plan.spans.size()) +

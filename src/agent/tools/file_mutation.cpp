@@ -13,9 +13,7 @@ FileState file_state(const ToolCtx& context, const std::string& path) {
   FileState state;
   try {
     const WorkspaceStat found = context.workspace.stat(path);
-    state = {.exists = found.exists,
-             .is_executable = found.is_executable,
-             .changed_at_ms = found.changed_at_ms};
+    state = {.exists = found.exists, .mode = found.mode, .changed_at_ms = found.changed_at_ms};
     if (found.exists) state.content = context.workspace.read_file(path);
   } catch (const WorkspaceError&) {
     state.exists = true;  // for all we know
@@ -35,7 +33,7 @@ FileState write_and_tell(const ToolCtx& context, const std::string& path,
     is_written = context.workspace.write_file_if_unchanged(path, *before.content, content);
   }
   if (!is_written) context.workspace.write_file(path, content);
-  context.changed_file({path, before, {true, before.is_executable, std::string(content)}});
+  context.changed_file({path, before, {true, before.mode, std::string(content)}});
   return before;
 }
 

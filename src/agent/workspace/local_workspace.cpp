@@ -152,7 +152,7 @@ WorkspaceStat LocalWorkspacePort::stat(const std::string& path) {
             .is_dir = S_ISDIR(status.st_mode),
             .is_file = S_ISREG(status.st_mode),
             .size_bytes = static_cast<std::uint64_t>(status.st_size),
-            .is_executable = S_ISREG(status.st_mode) && (status.st_mode & 0111) != 0,
+            .mode = status.st_mode & 07777,
             .changed_at_ms = change_time(status)};
   });
 }

@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 
 #include <cstdint>
+#include <ctime>
 #include <filesystem>
 
 namespace brask {
@@ -19,6 +20,15 @@ inline std::uint64_t change_time(const struct stat& status) {
 inline std::uint64_t change_time(const std::filesystem::path& path) {
   struct stat status;
   return ::lstat(path.c_str(), &status) == 0 ? change_time(status) : 0;
+}
+
+// No later than the time of any file that changes from now on. The clock that gives files their
+// times may be some milliseconds behind the other one.
+inline std::uint64_t change_time_from_now() {
+  struct timespec now = {};
+  ::clock_gettime(CLOCK_REALTIME_COARSE, &now);
+  return static_cast<std::uint64_t>(now.tv_sec) * 1000 +
+         static_cast<std::uint64_t>(now.tv_nsec) / 1'000'000;
 }
 
 }  // namespace brask

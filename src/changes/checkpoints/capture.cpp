@@ -10,6 +10,7 @@
 #include <optional>
 #include <set>
 #include <span>
+#include <sstream>
 #include <system_error>
 #include <tuple>
 
@@ -17,6 +18,7 @@
 #include "base/async/task.h"
 #include "base/crypto/hash.h"
 #include "base/files/change_time.h"
+#include "base/files/is_within.h"
 #include "base/git/git_error.h"
 #include "base/git/run_git.h"
 #include "base/log/log.h"
@@ -58,7 +60,9 @@ Place find_place(const fs::path& workspace) {
                                   {.shell_path = false});
     text = output.text;
     if (!output.status.success()) {
-      return {.fault = text.starts_with("true") ? "bare_repository" : "not_a_git_workspace"};
+      return {.fault = text.starts_with("true")              ? "bare_repository"
+                       : is_ownership_refusal(output.errors) ? "untrusted_repository"
+                                                             : "not_a_git_workspace"};
     }
   } catch (const std::exception&) {
     return {.fault = "not_a_git_workspace"};  // there is no git at all
@@ -90,7 +94,7 @@ constexpr const char* kDirectory = "directory";
 // What a file holds and whether it can be run; or why neither counts.
 struct ReadFile {
   std::string bytes;
-  bool is_program = false;
+  std::uint32_t permissions = 0;
   std::uint64_t changed_at_ms = 0;
   std::string fault = {};
 };
@@ -107,7 +111,7 @@ ReadFile read_regular_file(const fs::path& path, std::uint64_t limit, const char
   if (!S_ISREG(status.st_mode)) return {.fault = "not_a_regular_file"};
   if (static_cast<std::uint64_t>(status.st_size) > limit) return {.fault = too_large};
   ReadFile read{.bytes = std::string(static_cast<std::size_t>(status.st_size) + 1, '\0'),
-                .is_program = (status.st_mode & 0111) != 0,
+                .permissions = status.st_mode & 07777,
                 .changed_at_ms = change_time(status)};
   std::size_t size = 0;
   try {
@@ -157,6 +161,10 @@ std::vector<std::string> shown(const std::vector<std::string>& ignored) {
   return names;
 }
 
+// Of files that are taken whatever the limits say.
+constexpr std::size_t kMostFiles = 50'000;
+constexpr std::uint64_t kSlack = 100;  // ms
+
 // Collects the files of a checkpoint, and writes them all with one run of git.
 class Capture {
  public:
@@ -165,15 +173,20 @@ class Capture {
 
   void add(const WorkingTreeStatus::Change& change) {
     if (!is_utf8(change.path)) return omit(to_utf8(change.path), "non_utf8_path");
-    if (files_.size() >= limits_.files) return omit(change.path, "file_count_exhausted");
-    if (used_ >= limits_.all_files) return omit(change.path, "total_budget_exhausted");
+    const CaptureLimits limits = limits_for(change.path);
+    if (files_.size() >= limits.files) return omit(change.path, "file_count_exhausted");
+    if (used_ >= limits.all_files) return omit(change.path, "total_budget_exhausted");
     if (change.is_directory) return omit(change.path, "file_count_exhausted");
     if (!is_portable_path(change.path)) return omit(change.path, "invalid_path");
     ReadFile read = change.untracked
-                        ? read_regular_file(workspace_ / change.path, limits_.untracked_file,
+                        ? read_regular_file(workspace_ / change.path, limits.untracked_file,
                                             "untracked_file_too_large")
-                        : read_regular_file(workspace_ / change.path, limits_.tracked_file,
+                        : read_regular_file(workspace_ / change.path, limits.tracked_file,
                                             "tracked_file_too_large");
+    std::error_code error;
+    const fs::path link = limits.all_since ? fs::read_symlink(workspace_ / change.path, error) : "";
+    const bool is_link = !link.empty() && !is_behind_link(workspace_, change.path);
+    if (is_link) read = {.bytes = link, .changed_at_ms = change_time(workspace_ / change.path)};
     if (change.deleted && is_behind_link(workspace_, change.path)) read.fault = kMissing;
     // A directory may have taken its place. What is in there has changes of its own.
     if (change.deleted && (read.fault == kMissing || read.fault == kDirectory)) {
@@ -183,17 +196,19 @@ class Capture {
     }
     if (read.fault == kDirectory) read.fault = "not_a_regular_file";
     if (!read.fault.empty()) return omit(change.path, read.fault);
-    if (used_ + read.bytes.size() > limits_.all_files) {
+    if (used_ + read.bytes.size() > limits.all_files) {
       return omit(change.path, "total_budget_exhausted");
     }
     used_ += read.bytes.size();
-    files_.push_back(
-        {.path = change.path,
-         .sha256 = sha256_hex(read.bytes),
-         .bytes = read.bytes.size(),
-         .mode = read.is_program ? CheckpointFileRecord::kProgram : CheckpointFileRecord::kPlain,
-         .changed_at_ms = read.changed_at_ms,
-         .untracked = change.untracked});
+    files_.push_back({.path = change.path,
+                      .sha256 = sha256_hex(read.bytes),
+                      .bytes = read.bytes.size(),
+                      .mode = is_link                     ? CheckpointFileRecord::kLink
+                              : (read.permissions & 0111) ? CheckpointFileRecord::kProgram
+                                                          : CheckpointFileRecord::kPlain,
+                      .permissions = is_link ? std::nullopt : std::optional(read.permissions),
+                      .changed_at_ms = read.changed_at_ms,
+                      .untracked = change.untracked});
     blobs_ += "blob\nmark :" + std::to_string(files_.size()) + "\n";
     add_data(blobs_, read.bytes);
   }
@@ -232,9 +247,9 @@ class Capture {
     for (std::size_t index = 0; index < files_.size(); ++index) {
       if (files_[index].deleted) continue;
       const std::string mark = ":" + std::to_string(index + 1);
-      const bool is_program = files_[index].mode == CheckpointFileRecord::kProgram;
-      stream += std::string("M ") + (is_program ? "100755 " : "100644 ") + mark + " " +
-                in_import(files_[index].path) + "\n";
+      std::ostringstream mode;
+      mode << std::oct << files_[index].mode;
+      stream += "M " + mode.str() + " " + mark + " " + in_import(files_[index].path) + "\n";
       questions += "get-mark " + mark + "\n";
     }
     stream += questions + "get-mark " + commit + "\nls " + commit + " \"\"\ndone\n";
@@ -258,7 +273,8 @@ class Capture {
                                 .git_head = status.head,
                                 .git_branch = status.branch,
                                 .checkpoint_commit = std::string(next()),
-                                .checkpoint_ref = ref};
+                                .checkpoint_ref = ref,
+                                .captured_at_ms = change_time_from_now()};
     // "040000 tree {id}\t"
     std::string_view tree = trim(next());
     snapshot.index_digest = tree.substr(tree.rfind(' ') + 1);
@@ -273,6 +289,20 @@ class Capture {
  private:
   void omit(std::string path, std::string reason) {
     omissions_.push_back({std::move(path), std::move(reason)});
+  }
+
+  CaptureLimits limits_for(const std::string& path) const {
+    if (!limits_.all_since || change_time(workspace_ / path) + kSlack < *limits_.all_since) {
+      CaptureLimits usual = limits_;
+      usual.all_since.reset();
+      return usual;
+    }
+    constexpr std::uint64_t kMost = 1 << 30;
+    return {.untracked_file = kMost / 2,
+            .tracked_file = kMost / 2,
+            .all_files = kMost,
+            .files = kMostFiles,
+            .all_since = limits_.all_since};
   }
 
   const fs::path& workspace_;
@@ -353,8 +383,10 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const std::string& se
   }
   // The next turn waits for this, so all questions are asked at once.
   auto committer = spawn([&] { return committer_in(workspace); });
-  auto changes = spawn(
-      [&] { return working_tree_status(workspace, limits.files, {.foreign_filters = false}); });
+  auto changes = spawn([&] {
+    return working_tree_status(workspace, limits.all_since ? kMostFiles : limits.files,
+                               {.foreign_filters = false});
+  });
   const Place place = find_place(workspace);
   if (place.fault) return unavailable(workspace, *place.fault);
   try {
@@ -377,7 +409,7 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const std::string& se
     if (last && capture.is_like(*last, status) && add_ref(workspace, ref, *last)) {
       CheckpointSnapshot same = *last;
       same.checkpoint_ref = ref;
-      same.captured_at_ms = CheckpointSnapshot().captured_at_ms;
+      same.captured_at_ms = change_time_from_now();
       capture.tell_times(same);
       same.ignored = shown(status.ignored);
       same.repository = place.repository;
@@ -391,6 +423,36 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const std::string& se
   } catch (const GitError& failure) {
     throw Failure(std::string("git operation failed: ") + failure.about);
   }
+}
+
+std::optional<FileState> file_in_snapshot(const CheckpointSnapshot& snapshot,
+                                          const fs::path& file) {
+  const fs::path& workspace = snapshot.workspace_path;
+  if (!snapshot.checkpoint_commit || file == workspace || !is_within(file, workspace)) {
+    return std::nullopt;
+  }
+  const std::string path = file.lexically_relative(workspace);
+  for (const CheckpointOmission& it : snapshot.omissions) {
+    if (it.path == path || path.starts_with(it.path + "/")) return std::nullopt;
+  }
+  const auto git = [&](std::vector<std::string> arguments) {
+    return git_bytes(workspace, std::move(arguments));
+  };
+  const auto changed = std::ranges::find(snapshot.files, path, &CheckpointFileRecord::path);
+  if (changed != snapshot.files.end()) {
+    if (changed->deleted) return FileState();
+    return FileState{.exists = true,
+                     .content = git({"cat-file", "blob", changed->blob_oid.value()})};
+  }
+  const std::string& commit = *snapshot.checkpoint_commit;
+  const std::string entry = git({"--literal-pathspecs", "ls-tree", "-z", commit, "--", path});
+  if (entry.starts_with("100")) {
+    return FileState{.exists = true,
+                     .content = git({"cat-file", "--filters", commit + ":" + path})};
+  }
+  if (!entry.empty()) return std::nullopt;
+  const Output ignored = run_git(workspace, {"check-ignore", "-q", "--no-index", "--", path});
+  return ignored.status.code == 1 ? std::optional(FileState()) : std::nullopt;
 }
 
 std::vector<std::string> hidden_since(const CheckpointSnapshot& then,

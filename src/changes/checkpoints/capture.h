@@ -7,16 +7,19 @@
 #include <string>
 #include <vector>
 
+#include "agent/tool.h"
 #include "changes/checkpoints/checkpoint_records.h"
 
 namespace brask {
 
-// Files that go beyond these are left out of a snapshot.
+// Files that go beyond these are left out of a snapshot. Links are left out as well.
 struct CaptureLimits {
   std::uint64_t untracked_file = 5 << 20;  // bytes, as the next two
   std::uint64_t tracked_file = 20 << 20;
   std::uint64_t all_files = 25 << 20;
   std::size_t files = 1000;
+  // What was written since then is taken all the same, links as links, as far as memory goes.
+  std::optional<std::uint64_t> all_since = {};
 };
 
 // A directory that is no whole working tree of git gives a snapshot that is unavailable, and says
@@ -30,6 +33,11 @@ CheckpointSnapshot capture_workspace(const std::filesystem::path& workspace,
                                      const std::vector<std::string>& hidden = {},
                                      const CheckpointSnapshot* last = nullptr,
                                      bool keeps_last = false);
+
+// What a file held then, by its path without links. Nothing when the snapshot can't tell, as of a
+// file that git is to ignore. Throws Failure.
+std::optional<FileState> file_in_snapshot(const CheckpointSnapshot& snapshot,
+                                          const std::filesystem::path& file);
 
 // The files that one snapshot has and a later one of the same workspace hasn't, though they are
 // there: git was told to ignore them meanwhile.

@@ -27,15 +27,16 @@ constexpr auto words(TurnWorkspaceCheckpointQuality) {
 
 // A file that isn't as the current commit has it.
 struct CheckpointFileRecord {
-  static constexpr std::uint32_t kPlain = 0100644, kProgram = 0100755;
+  static constexpr std::uint32_t kPlain = 0100644, kProgram = 0100755, kLink = 0120000;
 
   std::string path;
   // Of its bytes on disk, which is not always what git would commit.
   std::optional<std::string> sha256;
   std::optional<std::string> blob_oid;
   std::uint64_t bytes = 0;
-  std::uint32_t mode = 0;
-  std::uint64_t changed_at_ms = 0;  // when it was last written, moved or replaced
+  std::uint32_t mode = 0;                         // as git has it
+  std::optional<std::uint32_t> permissions = {};  // as the disk had them
+  std::uint64_t changed_at_ms = 0;                // when it was last written, moved or replaced
   bool untracked = false;
   bool deleted = false;
 
@@ -45,6 +46,7 @@ struct CheckpointFileRecord {
     f("blobOid", it.blob_oid);
     f("bytes", it.bytes);
     f("mode", it.mode);
+    f("permissions", it.permissions);
     f("changedAtMs", it.changed_at_ms, omit_if(it.changed_at_ms == 0));
     f("untracked", it.untracked);
     f("deleted", it.deleted);

@@ -8,6 +8,7 @@
 #include "base/crypto/random.h"
 #include "base/files/saved_document.h"
 #include "base/log/log.h"
+#include "changes/checkpoints/file_lists.h"
 #include "changes/checkpoints/portable_path.h"
 
 namespace brask {
@@ -47,10 +48,12 @@ void release(const std::vector<TurnCheckpointRecord>& records) {
 
 // Files that were new to git before the turn. Whatever the turn has done, git may say nothing more
 // of one by now, or no more than that its folder has too many.
-std::vector<std::string> new_files(const CheckpointIndex& index, const CheckpointMoment& moment) {
+std::vector<std::string> new_files(const CheckpointIndex& index, const CheckpointMoment& moment,
+                                   const fs::path& directory) {
   std::vector<std::string> files;
-  for (const TurnCheckpointRecord& it : index.checkpoints) {
+  for (TurnCheckpointRecord it : index.checkpoints) {
     if (it.turn_id != moment.turn_id) continue;
+    load_files(directory, it);
     for (const CheckpointFileRecord& file : it.snapshot.files) {
       if (file.untracked && !file.deleted) files.push_back(file.path);
     }
@@ -107,14 +110,22 @@ TurnCheckpointRecord CheckpointStore::create(const CheckpointMoment& moment,
       std::to_string(moment.turn_index) +
       (moment.boundary == TurnCheckpointBoundary::before_turn ? "-before" : "-after");
   const auto known = SavedDocument<CheckpointIndex>(path).get();
-  const auto last =
-      std::ranges::max_element(known->checkpoints, {}, &TurnCheckpointRecord::captured_at_ms);
+  const fs::path directory = path.parent_path();
+  std::optional<TurnCheckpointRecord> last;
+  if (const auto newest =
+          std::ranges::max_element(known->checkpoints, {}, &TurnCheckpointRecord::captured_at_ms);
+      newest != known->checkpoints.end()) {
+    last = *newest;
+    load_files(directory, *last);
+  }
   std::vector<std::string> hidden;
-  if (moment.boundary == TurnCheckpointBoundary::after_turn) hidden = new_files(*known, moment);
-  const TurnCheckpointRecord record = TurnCheckpointRecord::of(
-      id, moment,
-      capture_workspace(workspace, moment.session_id, id, {}, hidden,
-                        last == known->checkpoints.end() ? nullptr : &last->snapshot));
+  if (moment.boundary == TurnCheckpointBoundary::after_turn) {
+    hidden = new_files(*known, moment, directory);
+  }
+  const TurnCheckpointRecord record =
+      TurnCheckpointRecord::of(id, moment,
+                               capture_workspace(workspace, moment.session_id, id, {}, hidden,
+                                                 last ? &last->snapshot : nullptr));
 
   std::vector<TurnCheckpointRecord> dropped;
   SavedDocument<CheckpointIndex>(path).change([&](CheckpointIndex& index) {
@@ -134,6 +145,8 @@ TurnCheckpointRecord CheckpointStore::create(const CheckpointMoment& moment,
     std::ranges::stable_sort(all, {}, [](const TurnCheckpointRecord& it) {
       return std::tie(it.turn_index, it.boundary, it.checkpoint_id);
     });
+    for (TurnCheckpointRecord& it : all) put_files_aside(directory, it);
+    forget_other_files(directory, all);
   });
   release(dropped);
   return record;
@@ -147,7 +160,8 @@ void CheckpointStore::capture_in_turn(const CheckpointMoment& moment, const fs::
   const auto last = known.empty() ? std::nullopt : read_in_turn(known.back());
   const std::string id =
       "tool-" + std::to_string(unix_milliseconds()) + "-" + new_hex_id().substr(0, 12);
-  auto snapshot = capture_workspace(workspace, moment.session_id, id, {}, new_files(*index, moment),
+  auto snapshot = capture_workspace(workspace, moment.session_id, id, {},
+                                    new_files(*index, moment, path.parent_path()),
                                     last ? &last->snapshot : nullptr, true);
   if (!snapshot.checkpoint_commit || (last && last->checkpoint_ref == snapshot.checkpoint_ref)) {
     return;
@@ -230,10 +244,11 @@ TurnCheckpointRecord CheckpointStore::create_safety_snapshot(const TurnCheckpoin
   const std::string id =
       "rewind-" + std::to_string(unix_milliseconds()) + "-" + new_hex_id().substr(0, 12);
   // All that the target has in another way may be replaced, also what git ignores by now.
-  CheckpointSnapshot now = capture_workspace(workspace, target.session_id, id, {}, also);
+  const CaptureLimits limits{.all_since = target.captured_at_ms};
+  CheckpointSnapshot now = capture_workspace(workspace, target.session_id, id, limits, also);
   if (const auto hidden = hidden_since(target.snapshot, now); !hidden.empty()) {
     also.insert(also.end(), hidden.begin(), hidden.end());
-    now = capture_workspace(workspace, target.session_id, id, {}, also);
+    now = capture_workspace(workspace, target.session_id, id, limits, also);
   }
   const TurnCheckpointRecord record =
       TurnCheckpointRecord::of(id,

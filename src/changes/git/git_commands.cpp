@@ -104,6 +104,13 @@ constexpr Look kLooks[] = {
     {"git_add_worktree", new_worktree},
 };
 
+// Whether it may change files of the working tree, and not only what git keeps.
+bool changes_files(const GitActionCommand& command) {
+  constexpr std::string_view kOthers[] = {"git_add_files", "git_commit", "git_push",
+                                          "git_delete_branch"};
+  return std::ranges::find(kOthers, command.name) == std::end(kOthers);
+}
+
 }  // namespace
 
 void add_git_commands(Router& router, const FileRouting& routing) {
@@ -117,6 +124,8 @@ void add_git_commands(Router& router, const FileRouting& routing) {
       const auto begin = Clock::now();
       const PanelGit git = git_for(command.name, call.params(), routing);
       GitAction action = command.plan(git, call.params());
+      const auto writing =
+          changes_files(command) ? routing.note_writing({git.directory()}) : nullptr;
       std::string output;
       try {
         output = git.text(command.failure, std::move(action.arguments),

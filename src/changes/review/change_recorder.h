@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -12,6 +13,7 @@
 #include "agent/tool.h"
 #include "base/rpc/event_bus.h"
 #include "changes/review/review_store.h"
+#include "changes/review/turn_steps.h"
 
 namespace brask {
 
@@ -25,6 +27,7 @@ struct Edit {
   FileState after;
   std::optional<std::string> type = {};  // else what the states say
   std::optional<std::string> id = {};
+  std::optional<std::string> real_path = {};  // as an OperationRecord has it
 };
 
 // Records an edit and tells the application. Gives what the application gets to know of it.
@@ -34,48 +37,47 @@ Json record_edit(OpenReview& review, const Edit& edit, const EventBus& events);
 // Notes how many lines an operation has changed.
 void count_lines(OperationRecord& operation, std::string_view before, std::string_view after);
 
-// What is at a path of this machine, at the end of its links. A folder is no file.
-FileState state_on_disk(const std::filesystem::path& path);
-
-// A digest of what a file holds; nothing where there is no file, and "?" where nobody can read it.
-std::string digest_of(const FileState& state);
-inline std::string digest_at(const std::filesystem::path& path) {
-  return digest_of(state_on_disk(path));
-}
-
 // An operation as the application knows it.
 Json summary_of(const OperationRecord& operation);
 
-// What the agents of one session change.
-class ChangeRecorder final : public FileMutationPort {
- public:
+// Notes what a session has done to a file, for good. Whoever calls it has the review open.
+void note_step(const OpenReview& review, const std::string& session_id, TurnStep step);
+
+// What those have in common who record the changes of a session.
+struct ChangeRecording {
   // Hears of each file of this machine that has changed.
   using Heard = std::function<void(const std::filesystem::path& file)>;
   // Comes right before and right after each tool that may change files without a word.
   using BesideTool = std::function<void(const TurnOfTool& tool)>;
+  // What a file held when the turn began, and when that was; nothing when nobody knows.
+  struct AtBeginning {
+    FileState state;
+    std::uint64_t moment = 0;
+  };
+  using BeforeTurn = std::function<std::optional<AtBeginning>(const TurnOfTool& tool,
+                                                              const std::filesystem::path& file)>;
 
-  // `root` is where relative paths begin. The store has to outlive it.
-  ChangeRecorder(
-      ReviewStore& store, ReviewScope scope, std::filesystem::path root, EventBus events,
-      Heard heard = [](const auto&) {}, BesideTool beside_tool = [](const auto&) {})
-      : store_(store),
-        scope_(std::move(scope)),
-        root_(std::move(root)),
-        events_(std::move(events)),
-        heard_(std::move(heard)),
-        beside_tool_(std::move(beside_tool)) {}
+  ReviewStore& store;  // has to outlive it
+  ReviewScope scope;
+  std::filesystem::path root;  // where relative paths begin
+  EventBus events;
+  Heard heard = [](const auto&) {};
+  BesideTool beside_tool = [](const auto&) {};
+  BeforeTurn before_turn = [](const auto&, const auto&) { return std::nullopt; };
+};
+
+// What the agents of one session change.
+class ChangeRecorder final : public FileMutationPort {
+ public:
+  explicit ChangeRecorder(ChangeRecording recording)
+      : recording_(std::make_shared<const ChangeRecording>(std::move(recording))) {}
 
   void record(const TurnOfTool& by, const FileMutation& mutation) override;
   // What the tool does to files that the session has edited counts as one more edit of them.
   std::unique_ptr<Watch> watch(const TurnOfTool& by) override;
 
  private:
-  ReviewStore& store_;
-  const ReviewScope scope_;
-  const std::filesystem::path root_;
-  const EventBus events_;
-  const Heard heard_;
-  const BesideTool beside_tool_;
+  const std::shared_ptr<const ChangeRecording> recording_;
 };
 
 }  // namespace brask

@@ -1,3 +1,4 @@
+#include "base/json/path_text.h"
 #include "changes/review/review_commands.h"
 #include "changes/review/review_decisions.h"
 
@@ -8,7 +9,9 @@ namespace {
 Json done(const char* message) { return {{"success", true}, {"message", message}}; }
 
 std::string session_of(const Call& call) { return call.deciding_text("sessionId", "session_id"); }
-std::string file_of(const Call& call) { return call.deciding_text("filePath", "file_path"); }
+std::string file_of(const Call& call) {
+  return required_path(call.params(), {"filePath", "file_path"});
+}
 std::string operation_of(const Call& call) {
   return call.deciding_text("operationId", "operation_id");
 }

@@ -108,13 +108,14 @@ void add_diff_commands(Router& router, const FileRouting& routing) {
   });
   router.add("save_merged_diff_content", saves("file", {"filePath", "file_path"}), [&](Call& call) {
     const Json& params = call.params();
-    const std::string path = call.deciding_text("filePath", "file_path");
+    const std::string path = required_path(params, {"filePath", "file_path"});
     const std::string content = required_content(params, "content");
     std::optional<std::string> hash;
     if (const auto given = deciding_text(params, {"expectedHash", "expected_hash"})) hash = *given;
     if (const auto machine = routing.machine_of(params)) {
       machine->write(path, content, hash);
     } else {
+      const auto writing = routing.note_writing({path});
       write_file_checked(path, content, hash);
     }
     call.events().emit("diff://saved", {{"filePath", path}});

@@ -4,6 +4,7 @@
 #include <functional>
 #include <set>
 
+#include "base/json/path_text.h"
 #include "base/text/line_diff.h"
 #include "base/text/utf8.h"
 #include "base/time/rfc3339.h"
@@ -61,8 +62,9 @@ struct FileTexts {
 
 // From before the first edit until now. With the id of an operation only that one counts.
 FileTexts file_texts(const OpenReview& review, const std::string& session_id,
-                     const std::string& file_path,
+                     const std::string& named,
                      const std::optional<std::string>& operation_id = {}) {
+  const std::string file_path = review.recorded_path(named);
   const OperationRecord* first = nullptr;
   const OperationRecord* last = nullptr;
   for (const OperationRecord& operation : operations_of(review, session_id)) {
@@ -117,7 +119,9 @@ Json in_history(const OperationRecord& operation) {
 }
 
 std::string session_of(const Call& call) { return call.deciding_text("sessionId", "session_id"); }
-std::string file_of(const Call& call) { return call.deciding_text("filePath", "file_path"); }
+std::string file_of(const Call& call) {
+  return required_path(call.params(), {"filePath", "file_path"});
+}
 
 // Under the names of two commands.
 Json file_diff(const Call& call, ReviewStore& reviews, const std::array<const char*, 4>& names) {
@@ -148,8 +152,9 @@ Json file_statistics(const Call& call, ReviewStore& reviews) {
     const OpenReview review = reviews.open(reviews.scope_of(call.params()));
     texts = file_texts(review, session, path);
     const Operations& all = operations_of(review, session);
+    const std::string recorded = review.recorded_path(path);
     const auto first = std::ranges::find_if(
-        all, [&](const auto& it) { return review.is_same_file(it.file_path, path); });
+        all, [&](const auto& it) { return review.is_same_file(it.file_path, recorded); });
     if (first != all.end()) kind = first->operation_type;
   }
   const LineDiff diff = line_diff(texts.before, texts.after);
@@ -179,7 +184,7 @@ Json session_statistics(const Call& call, const OpenReview& review) {
 }
 
 Json file_history(const Call& call, const OpenReview& review) {
-  const std::string path = file_of(call);
+  const std::string path = review.recorded_path(file_of(call));
   JsonArray history;
   for (const OperationRecord& operation : all_operations(review)) {
     if (review.is_same_file(operation.file_path, path)) history.push_back(in_history(operation));
@@ -189,7 +194,7 @@ Json file_history(const Call& call, const OpenReview& review) {
 
 Json since_baseline(const Call& call, const OpenReview& review) {
   const std::string path = file_of(call);
-  const BaselineRecord* const baseline = review.baseline_of(path);
+  const BaselineRecord* const baseline = review.baseline_of(review.recorded_path(path));
   return {{"filePath", path},
           {"originalContent", baseline ? review.text(baseline->state) : ""},
           {"modifiedContent", text_on_disk(review, path).value_or("")}};

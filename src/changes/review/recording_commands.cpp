@@ -1,9 +1,11 @@
 #include <system_error>
 
 #include "agent/workspace/staged_write.h"
+#include "base/json/path_text.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
 #include "changes/review/change_recorder.h"
+#include "changes/review/file_state.h"
 #include "changes/review/review_commands.h"
 #include "workspaces/files/save_file.h"
 
@@ -50,7 +52,7 @@ void add_recording_commands(Router& router, ReviewStore& reviews) {
     Edit edit{.session_id = call.deciding_text("sessionId", "session_id"),
               .turn_index = first_natural(params, {"turnIndex", "turn_index"}).value_or(0),
               .tool = call.optional_deciding_text("toolName", "tool_name").value_or("Edit"),
-              .file_path = call.deciding_text("filePath", "file_path"),
+              .file_path = required_path(params, {"filePath", "file_path"}),
               .before = {},
               .after = {},
               .type = call.optional_deciding_text("operationType", "operation_type"),
@@ -68,7 +70,7 @@ void add_recording_commands(Router& router, ReviewStore& reviews) {
       edit.after = *after;
     } else {
       const fs::path path = review.resolve(edit.file_path);
-      const FileState present = state_on_disk(path);
+      const FileState present = look(path);
       edit.before = before.value_or(present);
       edit.after = after.value_or(present);
       if (applies) write(path, edit.after);

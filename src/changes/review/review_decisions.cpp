@@ -1,26 +1,21 @@
 #include "changes/review/review_decisions.h"
 
-#include <unistd.h>
-
 #include <algorithm>
-#include <deque>
 #include <filesystem>
 #include <map>
-#include <set>
 #include <system_error>
 #include <vector>
 
-#include "agent/workspace/staged_write.h"
-#include "base/crypto/hash.h"
-#include "base/files/is_within.h"
-#include "base/files/read_file.h"
+#include "base/async/cancel.h"
+#include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
 #include "base/time/wall_clock.h"
-#include "changes/checkpoints/on_disk.h"
 #include "changes/review/change_recorder.h"
+#include "changes/review/file_state.h"
+#include "changes/review/staged.h"
 #include "changes/review/turn_steps.h"
-#include "workspaces/files/save_file.h"
+#include "changes/review/writing.h"
 
 namespace brask {
 
@@ -30,171 +25,95 @@ namespace fs = std::filesystem;
 
 std::uint64_t now_ms() { return static_cast<std::uint64_t>(unix_milliseconds()); }
 
-// Files that a decision takes away before it writes any.
-using Places = std::set<fs::path>;
+Failure changed(const std::string& file_path) {
+  return Failure(fill_in("File '{}' changed since its recorded snapshot", file_path));
+}
 
-// A file on its way back to what it was before an edit.
-class Restoration {
+FileMutation mutation_of(const OpenReview& review, const OperationRecord& edit) {
+  return {edit.file_path, review.state(edit.before), review.state(edit.after)};
+}
+
+// Files on their way back to what they were without some edits: all of them, or none.
+class TakingBack {
  public:
-  // Nothing is changed yet. Throws Failure when that would lose anything.
-  Restoration(const OpenReview& review, const SessionEdits& session, const OperationRecord& edit,
-              const Places& going = {})
-      : file_path_(edit.file_path),
-        machine_(review.machine()),
-        place_(review.place_of(file_path_)),
-        root_(review.index().workspace_path),
-        wanted_(review.content(edit.before)),
-        link_(edit.before.link) {
-    if (edit.before.existed && !wanted_ && !link_) {
-      throw Failure(fill_in("What file '{}' held wasn't kept", file_path_));
+  explicit TakingBack(const OpenReview& review)
+      : review_(review), machine_(review.machine()), root_(review.index().workspace_path) {}
+
+  // The edits of one file, in order. Throws Failure when somebody's work would go with them.
+  void add(const std::vector<const OperationRecord*>& edits) {
+    const std::string& path = edits.front()->file_path;
+    const fs::path place = review_.place_of(path);
+    if (!leads_there(machine_.get(), root_, *edits.front())) throw changed(path);
+    std::vector<FileMutation> mutations;
+    for (const OperationRecord* it : edits) mutations.push_back(mutation_of(review_, *it));
+    const FileState& first = mutations.front().before;
+    if (first.exists && !first.content && !first.link) {
+      throw Failure(fill_in("What file '{}' held wasn't kept", path));
     }
-    if (was_changed_between(review, session, edit)) throw changed();
+    FileState present;
     try {
-      if (!makes_room(going)) present_ = read();
+      present = look(machine_.get(), place);
     } catch (const Failure& failure) {
-      throw Failure(fill_in("Failed to read file '{}': {}", place_.string(), failure.what()));
+      throw Failure(fill_in("Failed to read file '{}': {}", place.string(), failure.what()));
     }
-    if (present_ && present_ != wanted_ && !is_sessions(review, session, *present_)) {
-      throw changed();
-    }
-    if (!review.was_executable(edit.before)) return;
-    // Whoever else takes that right away means it.
-    const OperationRecord* last = &edit;
-    for (const OperationRecord& it : session.operations) {
-      if (review.is_same_file(it.file_path, file_path_)) last = &it;
-    }
-    executable_ = !present_ || !review.was_executable(last->after);
+    // One that somebody has deleted since comes back as it was: nothing is lost by that.
+    const auto wanted = present.exists ? without(present, mutations) : std::optional(first);
+    if (!wanted) throw changed(path);
+    for (const FileMutation& it : mutations) refused_.emplace(place, it.after);
+    refused_.emplace(place, present);
+    files_.push_back({path, place, present, *wanted});
   }
 
-  bool removes() const { return !wanted_ && !link_; }
-
-  void apply() const {
+  void apply() {
+    // What the session has made may stand where something else was.
+    std::ranges::stable_partition(files_, [](const File& it) { return !it.wanted.exists; });
+    std::size_t done = 0;
     try {
-      if (link_ && !machine_) return make_link();
-      if (present_ != wanted_) put_back();
-      if (!executable_ || machine_) return;
-      // Whoever may read it may run it.
-      const auto readers = fs::status(place_).permissions() & fs::perms(0444);
-      fs::permissions(place_, fs::perms(static_cast<unsigned>(readers) >> 2),
-                      fs::perm_options::add);
-    } catch (const std::system_error& error) {
-      throw Failure(
-          fill_in(removes() ? "Failed to remove file '{}': {}" : "Failed to write file '{}': {}",
-                  place_.string(), os_error(error.code())));
+      for (; done < files_.size(); ++done) {
+        const File& it = files_[done];
+        if (!put(it, it.wanted, it.present)) throw changed(it.path);
+      }
+    } catch (...) {
+      const CancelShield shield;
+      while (done-- > 0) undo(files_[done]);
+      throw;
     }
+    if (!machine_) unstage(refused_);
   }
 
  private:
-  std::optional<std::string> read() const {
-    if (!machine_) return read_regular_file(place_);
-    if (!machine_->look_at(place_)) return std::nullopt;
-    return machine_->read(place_);
-  }
+  struct File {
+    std::string path;  // as it is on record
+    fs::path place;
+    FileState present;
+    FileState wanted;
+  };
 
-  // Whether a folder stands in the place of the file, or a file in that of its folder, and goes.
-  bool makes_room(const Places& going) const {
-    if (machine_ || going.empty()) return false;
-    for (fs::path folder = place_.parent_path(); folder != folder.parent_path();
-         folder = folder.parent_path()) {
-      if (going.contains(folder)) return true;
-    }
-    if (!is_folder(place_)) return false;
-    for (const auto& entry : fs::recursive_directory_iterator(place_)) {
-      if (!is_folder(entry.path()) && !going.contains(entry.path())) return false;
-    }
-    return true;
-  }
-
-  void put_back() const {
-    // Writing compares by itself.
-    if (!wanted_ && read() != present_) throw changed();
-    if (machine_) return put_back_there();
-    if (!wanted_) {
-      staged_write::remove(place_);
-      return remove_empty_folders();
-    }
-    if (!present_) make_room();
-    if (!staged_write::replace(place_, *wanted_, present_)) throw changed();
-  }
-
-  void put_back_there() const {
-    if (!wanted_) return machine_->remove_file(place_);
+  bool put(const File& file, const FileState& wanted, const FileState& expected) const {
+    if (is_same(wanted, expected) && wanted.mode == expected.mode) return true;
     try {
-      machine_->write(place_, *wanted_, present_ ? sha256_hex(*present_) : "");
-    } catch (const FileConflict&) {
-      throw changed();
+      return brask::put(machine_.get(), root_, file.place, wanted, expected);
+    } catch (const std::system_error& error) {
+      throw Failure(fill_in(
+          wanted.exists ? "Failed to write file '{}': {}" : "Failed to remove file '{}': {}",
+          file.place.string(), os_error(error.code())));
     }
   }
 
-  void make_link() const {
-    std::error_code none;
-    if (fs::read_symlink(place_, none) == *link_) return;
-    if (present_) {
-      if (read() != present_) throw changed();
-      staged_write::remove(place_);
-    }
-    make_room();
-    fs::create_directories(place_.parent_path());
-    fs::create_symlink(*link_, place_);
-  }
-
-  // Only what holds no file goes.
-  void make_room() const {
-    if (!is_folder(place_)) return;
-    std::vector<fs::path> folders = {place_};
-    for (const auto& entry : fs::recursive_directory_iterator(place_)) {
-      folders.push_back(entry.path());
-    }
-    for (auto it = folders.rbegin(); it != folders.rend(); ++it) {
-      if (::rmdir(it->c_str()) != 0) throw changed();
+  void undo(const File& file) const {
+    try {
+      if (put(file, file.present, file.wanted)) return;
+      log_warning("changes", file.path + " was changed while an edit was taken back");
+    } catch (const Failure& failure) {
+      log_warning("changes", failure.what());
     }
   }
 
-  // As in git, a folder is there as long as it has files.
-  void remove_empty_folders() const {
-    if (!root_.is_absolute()) return;
-    for (fs::path folder = place_.parent_path(); folder != root_ && is_within(folder, root_);
-         folder = folder.parent_path()) {
-      if (::rmdir(folder.c_str()) != 0) return;
-    }
-  }
-
-  Failure changed() const {
-    return Failure(fill_in("File '{}' changed since its recorded snapshot", file_path_));
-  }
-
-  // Whether the session has gone on, since that edit, from something that none of its edits has
-  // made. It's somebody else's then, and would go with the edits.
-  bool was_changed_between(const OpenReview& review, const SessionEdits& session,
-                           const OperationRecord& edit) const {
-    const RecordedState* last = nullptr;
-    for (const OperationRecord& it : session.operations) {
-      if (!review.is_same_file(it.file_path, file_path_)) continue;
-      if (last && it.before != *last) {
-        const auto content = review.content(it.before);
-        if (content && content != wanted_ && !is_sessions(review, session, *content)) return true;
-      }
-      if (last || it.operation_id == edit.operation_id) last = &it.after;
-    }
-    return false;
-  }
-
-  // Whether an edit of the session has left the file so.
-  bool is_sessions(const OpenReview& review, const SessionEdits& session,
-                   const std::string& content) const {
-    return std::ranges::any_of(session.operations, [&](const OperationRecord& it) {
-      return review.is_same_file(it.file_path, file_path_) && review.content(it.after) == content;
-    });
-  }
-
-  const std::string file_path_;
+  const OpenReview& review_;
   const std::unique_ptr<const RemoteHost> machine_;
-  const fs::path place_;
-  const fs::path root_;
-  const std::optional<std::string> wanted_;
-  const std::optional<std::string> link_;
-  bool executable_ = false;  // whether it's to get the right to be run
-  std::optional<std::string> present_;
+  const std::string root_;
+  std::vector<File> files_;
+  std::multimap<fs::path, FileState> refused_;  // what they held since the edits
 };
 
 // Null when there is no such session.
@@ -213,6 +132,40 @@ void accept(OpenReview& review, const OperationRecord& operation) {
 void forget(SessionEdits& session, const auto& is_decided) {
   std::erase_if(session.operations, is_decided);
   session.updated_at_ms = now_ms();
+}
+
+// The steps of the session say what they would without the edits that were taken back. So who goes
+// back later knows what he finds. `digests` tells of each state of the file what became of it.
+void rewrite_steps(const OpenReview& review, const std::string& session_id,
+                   const std::string& file_path,
+                   const std::map<std::string, std::string>& digests) {
+  auto noted = TurnSteps::read(review.directory(), session_id);
+  const auto rewrite = [&](std::string& digest) {
+    const auto found = digests.find(digest);
+    if (found != digests.end()) digest = found->second;
+  };
+  for (TurnStep& it : noted.steps) {
+    if (!it.file_path || !review.is_same_file(*it.file_path, file_path)) continue;
+    rewrite(it.before);
+    rewrite(it.after);
+  }
+  noted.save(review.directory());
+}
+
+void note_taken_back(const OpenReview& review, const SessionEdits& session,
+                     const auto& is_rejected) {
+  std::map<std::string, std::map<std::string, std::string>> digests;  // by file
+  for (const OperationRecord& it : session.operations) {
+    if (!is_rejected(it)) continue;
+    auto& known = digests[it.file_path];
+    const FileMutation edit = mutation_of(review, it);
+    const std::string before = digest_of(edit.before);
+    const auto earlier = known.find(before);
+    known[digest_of(edit.after)] = earlier == known.end() ? before : earlier->second;
+  }
+  for (const auto& [path, states] : digests) {
+    rewrite_steps(review, session.session_id, path, states);
+  }
 }
 
 struct Found {
@@ -239,7 +192,8 @@ void accept_session(OpenReview& review, const std::string& session_id) {
   review.save_and_clean();
 }
 
-void accept_file(OpenReview& review, const std::string& session_id, const std::string& file_path) {
+void accept_file(OpenReview& review, const std::string& session_id, const std::string& named) {
+  const std::string file_path = review.recorded_path(named);
   if (SessionEdits* const session = find_session(review, session_id)) {
     const auto is_on_file = [&](const auto& it) {
       return review.is_same_file(it.file_path, file_path);
@@ -272,26 +226,18 @@ std::vector<std::string> reject_session(OpenReview& review, const std::string& s
   std::vector<std::string> restored;
   if (SessionEdits* const session = find_session(review, session_id)) {
     // A file may stand there by two paths.
-    std::map<fs::path, const OperationRecord*> first;
+    std::map<fs::path, std::vector<const OperationRecord*>> edits;
     for (const OperationRecord& it : session->operations) {
-      first.try_emplace(review.place_of(it.file_path), &it);
+      edits[review.place_of(it.file_path).lexically_normal()].push_back(&it);
     }
-    Places going;
-    for (const auto& [place, operation] : first) {
-      if (!operation->before.existed) going.insert(place);
+    TakingBack taking_back(review);
+    for (const auto& [place, all] : edits) {
+      taking_back.add(all);
+      restored.push_back(all.front()->file_path);
     }
-    std::deque<Restoration> restorations;
-    for (const auto& [place, operation] : first) {
-      restorations.emplace_back(review, *session, *operation, going);
-      restored.push_back(operation->file_path);
-    }
+    taking_back.apply();
     std::ranges::sort(restored);
-    // What the session has made may stand where something else was.
-    for (const bool removing : {true, false}) {
-      for (const Restoration& it : restorations) {
-        if (it.removes() == removing) it.apply();
-      }
-    }
+    note_taken_back(review, *session, [](const auto&) { return true; });
     forget(*session, [](const auto&) { return true; });
   }
   if (forget_session) review.edit().sessions.erase(session_id);
@@ -300,16 +246,23 @@ std::vector<std::string> reject_session(OpenReview& review, const std::string& s
 }
 
 std::vector<std::string> reject_file(OpenReview& review, const std::string& session_id,
-                                     const std::string& file_path) {
+                                     const std::string& named) {
   std::vector<std::string> restored;
+  const std::string file_path = review.recorded_path(named);
   if (SessionEdits* const session = find_session(review, session_id)) {
     const auto is_on_file = [&](const auto& it) {
       return review.is_same_file(it.file_path, file_path);
     };
-    const auto first = std::ranges::find_if(session->operations, is_on_file);
-    if (first != session->operations.end()) {
-      Restoration(review, *session, *first).apply();
-      restored.push_back(file_path);
+    std::vector<const OperationRecord*> edits;
+    for (const OperationRecord& it : session->operations) {
+      if (is_on_file(it)) edits.push_back(&it);
+    }
+    if (!edits.empty()) {
+      TakingBack taking_back(review);
+      taking_back.add(edits);
+      taking_back.apply();
+      note_taken_back(review, *session, is_on_file);
+      restored.push_back(named);
     }
     forget(*session, is_on_file);
   }
@@ -320,18 +273,39 @@ std::vector<std::string> reject_file(OpenReview& review, const std::string& sess
 std::string reject_operation(OpenReview& review, const std::string& session_id,
                              const std::string& operation_id) {
   const auto [session, operation] = find_operation(review, session_id, operation_id);
-  Restoration(review, session, operation).apply();
-  const auto is_rejected = [&](const auto& it) { return it.operation_id == operation_id; };
-  auto& all = session.operations;
-  const auto next = std::find_if(std::ranges::find_if(all, is_rejected), all.end(), [&](auto& it) {
-    return review.is_same_file(it.file_path, operation.file_path) && !is_rejected(it);
-  });
-  // Or it would bring back what it has begun with, when it is rejected as well.
-  if (next != all.end()) {
-    next->before = operation.before;
-    count_lines(*next, review.text(next->before), review.text(next->after));
+  const std::vector<FileMutation> rejected = {mutation_of(review, operation)};
+  // Later edits of the session stay, as if this one had never been.
+  std::vector<std::pair<OperationRecord*, FileMutation>> later;
+  bool is_later = false;
+  for (OperationRecord& it : session.operations) {
+    if (it.operation_id == operation_id) {
+      is_later = true;
+    } else if (is_later && review.is_same_file(it.file_path, operation.file_path)) {
+      FileMutation edit = mutation_of(review, it);
+      const auto before = without(edit.before, rejected), after = without(edit.after, rejected);
+      if (!before || !after) {
+        throw Failure(fill_in("Later edits of file '{}' go on from this one. Reject them first",
+                              operation.file_path));
+      }
+      later.emplace_back(&it, FileMutation{it.file_path, *before, *after});
+    }
   }
-  forget(session, is_rejected);
+  TakingBack taking_back(review);
+  taking_back.add({&operation});
+  taking_back.apply();
+
+  std::map<std::string, std::string> digests = {
+      {digest_of(rejected[0].after), digest_of(rejected[0].before)}};
+  for (auto& [record, edit] : later) {
+    const FileMutation old = mutation_of(review, *record);
+    digests[digest_of(old.before)] = digest_of(edit.before);
+    digests[digest_of(old.after)] = digest_of(edit.after);
+    record->before = review.keep(edit.before, operation.before);
+    record->after = review.keep(edit.after, record->before);
+    count_lines(*record, review.text(record->before), review.text(record->after));
+  }
+  rewrite_steps(review, session_id, operation.file_path, digests);
+  forget(session, [&](const auto& it) { return it.operation_id == operation_id; });
   review.save_and_clean();
   return operation.file_path;
 }
@@ -347,18 +321,18 @@ void forget_undone(OpenReview& review, const std::string& session_id, const IsGo
   }
   SessionEdits* const session = find_session(review, session_id);
   if (!session) return;
-  std::map<std::string, bool> is_undone;  // by path: what the first edit says
-  const auto is_over = [&](const OperationRecord& it) {
-    if (!is_gone(it.turn_id, it.turn_index)) return false;
-    const auto [known, is_first] = is_undone.try_emplace(it.file_path);
-    if (is_first) {
-      const bool is_kept = it.before.blob_id || !it.before.existed;
-      known->second =
-          is_kept && read_file(review.resolve(it.file_path)) == review.content(it.before);
-    }
-    return known->second;
-  };
-  forget(*session, is_over);
+  std::map<std::string, std::vector<FileMutation>> gone;  // by path
+  for (const OperationRecord& it : session->operations) {
+    if (is_gone(it.turn_id, it.turn_index)) gone[it.file_path].push_back(mutation_of(review, it));
+  }
+  std::erase_if(gone, [&](const auto& it) {
+    const FileState present = look(review.resolve(it.first));
+    const auto rest = without(present, it.second);
+    return !rest || !is_same(*rest, present);
+  });
+  forget(*session, [&](const OperationRecord& it) {
+    return gone.contains(it.file_path) && is_gone(it.turn_id, it.turn_index);
+  });
   review.save_and_clean();
 }
 

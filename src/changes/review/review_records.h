@@ -16,9 +16,8 @@ namespace brask {
 struct RecordedState {
   bool existed = false;
   std::optional<std::string> blob_id = {};
-  std::optional<std::string> link = {};  // where it led, if it was a link that an agent deleted
-
-  bool operator==(const RecordedState&) const = default;
+  std::optional<std::string> link = {};    // where it led, if it was itself a link
+  std::optional<std::uint32_t> mode = {};  // its permissions, if anybody knew them
 };
 
 // What a file held before the first edit, or when the user accepted the last one.
@@ -42,6 +41,8 @@ struct OperationRecord {
   std::uint64_t turn_index = 0;
   std::uint64_t seq_in_turn = 0;
   std::string file_path;  // absolute, or as the caller gave it
+  // Where that led at the end of all links, if it isn't clear from where the workspace is.
+  std::optional<std::string> real_path;
   std::string operation_type;
   std::string tool_name;
   RecordedState before;
@@ -57,15 +58,19 @@ struct OperationRecord {
     f("accepted", it.accepted);
     f("after_blob_id", it.after.blob_id, null_when_absent);
     f("after_existed", it.after.existed, required);
+    f("after_link", it.after.link);
+    f("after_mode", it.after.mode);
     f("before_blob_id", it.before.blob_id, null_when_absent);
     f("before_existed", it.before.existed, required);
     f("before_link", it.before.link);
+    f("before_mode", it.before.mode);
     f("file_path", it.file_path, required);
     f("lines_added", it.lines_added, required);
     f("lines_modified", it.lines_modified, required);
     f("lines_removed", it.lines_removed, required);
     f("operation_id", it.operation_id, required);
     f("operation_type", it.operation_type, required);
+    f("real_path", it.real_path);
     f("seq_in_turn", it.seq_in_turn, required);
     f("session_id", it.session_id, required);
     f("timestamp_nanos", it.timestamp_nanos, required);

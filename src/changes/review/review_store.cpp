@@ -16,6 +16,7 @@
 #include "base/text/filled.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "changes/review/file_state.h"
 #include "changes/review/turn_steps.h"
 #include "settings/workspace_keys.h"
 #include "workspaces/catalog/project.h"
@@ -23,6 +24,25 @@
 namespace brask {
 
 namespace fs = std::filesystem;
+
+namespace {
+
+std::set<std::string_view> named_contents(const ReviewIndex& index) {
+  std::set<std::string_view> named;
+  const auto add = [&](const RecordedState& state) {
+    if (state.blob_id) named.insert(*state.blob_id);
+  };
+  for (const auto& [path, baseline] : index.baselines) add(baseline.state);
+  for (const auto& [id, session] : index.sessions) {
+    for (const OperationRecord& operation : session.operations) {
+      add(operation.before);
+      add(operation.after);
+    }
+  }
+  return named;
+}
+
+}  // namespace
 
 std::string ReviewScope::key() const { return readable_key(workspace_id); }
 
@@ -125,16 +145,27 @@ void ReviewStore::forget(const std::string& session_id) {
     try {
       std::error_code ignored;
       if (!entry->is_directory(ignored)) continue;
-      // As in a look at all that is kept, nobody is held up by the records of other sessions.
-      const auto index = read_json_file<ReviewIndex>(entry->path() / "index.json");
+      // As in a look at all that is kept, nobody is held up by the records of other sessions. Most
+      // say nothing of this one, and are long.
       fs::remove(TurnSteps::path(entry->path(), session_id), ignored);
-      if (!index || !index->sessions.contains(session_id)) continue;
-      const ReviewScope scope{.workspace_id = index->workspace_id,
-                              .workspace_path = index->workspace_path};
+      const auto text = read_json_text(entry->path() / "index.json");
+      if (!text || text->find('"' + session_id + '"') == text->npos) continue;
+      const auto index = parse_record<ReviewIndex>(*text);
+      if (!index.sessions.contains(session_id)) continue;
+      const ReviewScope scope{.workspace_id = index.workspace_id,
+                              .workspace_path = index.workspace_path};
       if (directory_of(scope) != entry->path()) continue;
       OpenReview review = open(scope);
+      const SessionEdits gone = std::move(review.edit().sessions[session_id]);
       review.edit().sessions.erase(session_id);
-      review.save_and_clean();
+      review.save();
+      const auto named = named_contents(review.index());
+      for (const OperationRecord& it : gone.operations) {
+        for (const RecordedState* state : {&it.before, &it.after}) {
+          if (!state->blob_id || named.contains(*state->blob_id)) continue;
+          fs::remove(review.blob_path(*state), ignored);
+        }
+      }
     } catch (const std::exception& failure) {
       log_warning("changes", "Edits of " + session_id + " stay: " + failure.what());
     }
@@ -195,17 +226,7 @@ void OpenReview::save() {
 
 void OpenReview::save_and_clean() {
   save();
-  std::set<std::string_view> named;
-  const auto add = [&](const RecordedState& state) {
-    if (state.blob_id) named.insert(*state.blob_id);
-  };
-  for (const auto& [path, baseline] : index().baselines) add(baseline.state);
-  for (const auto& [id, session] : index().sessions) {
-    for (const OperationRecord& operation : session.operations) {
-      add(operation.before);
-      add(operation.after);
-    }
-  }
+  const auto named = named_contents(index());
   // What can't be removed now goes another time.
   std::error_code error;
   for (fs::directory_iterator entry(directory_ / "blobs", error), end; !error && entry != end;
@@ -240,6 +261,19 @@ fs::path OpenReview::place_of(const std::string& file_path) const {
   return fs::path(index().workspace_path) / file_path;
 }
 
+std::string OpenReview::recorded_path(const std::string& named) const {
+  const auto is_known = [&](const std::string& path) {
+    return std::ranges::any_of(index().sessions, [&](const auto& session) {
+      return std::ranges::any_of(session.second.operations, [&](const OperationRecord& it) {
+        return is_same_file(it.file_path, path);
+      });
+    });
+  };
+  if (scope_.is_remote || is_known(named)) return named;
+  const std::string resolved = resolved_path(index().workspace_path, named);
+  return is_known(resolved) ? resolved : named;
+}
+
 bool OpenReview::is_same_file(const std::string& a, const std::string& b) const {
   if (a == b) return true;
   const auto name = [](std::string_view path) { return path.substr(path.rfind('/') + 1); };
@@ -268,16 +302,23 @@ fs::path OpenReview::blob_path(const RecordedState& state) const {
   return directory_ / "blobs" / (*state.blob_id + ".dat");
 }
 
+std::vector<TurnSteps> OpenReview::steps_since(std::uint64_t moment) const {
+  auto all = TurnSteps::read_since(directory_, moment);
+  all.push_back(store_.user_writes_.since(moment));
+  return all;
+}
+
 RecordedState OpenReview::keep(const FileState& state, const RecordedState& last) {
-  if (!state.exists || !state.content) return {state.exists, std::nullopt, state.link};
-  if (last.blob_id && !last.link && !state.link && was_executable(last) == state.is_executable &&
-      content(last) == state.content) {
-    return last;
+  RecordedState kept{state.exists, std::nullopt, state.link, state.mode};
+  if (!state.exists || !state.content) return kept;
+  if (content(last) == state.content) {
+    kept.blob_id = last.blob_id;
+    return kept;
   }
-  const RecordedState kept{true, "blob-" + new_hex_id(), state.link};
+  kept.blob_id = "blob-" + new_hex_id();
   const fs::path path = blob_path(kept);
   fs::create_directories(path.parent_path());
-  replace_file(path, *state.content, {state.is_executable ? 0700 : kOwnerOnly});
+  replace_file(path, *state.content, {kOwnerOnly});
   return kept;
 }
 
@@ -286,10 +327,16 @@ std::optional<std::string> OpenReview::content(const RecordedState& state) const
   return read_file(blob_path(state));
 }
 
-bool OpenReview::was_executable(const RecordedState& state) const {
+FileState OpenReview::state(const RecordedState& state) const {
+  FileState then{
+      .exists = state.existed, .mode = state.mode, .content = content(state), .link = state.link};
+  // Earlier versions gave the content of a program the right to run.
   struct stat status;
-  return state.existed && state.blob_id && ::stat(blob_path(state).c_str(), &status) == 0 &&
-         (status.st_mode & S_IXUSR) != 0;
+  if (then.content && !then.mode && ::stat(blob_path(state).c_str(), &status) == 0 &&
+      (status.st_mode & S_IXUSR) != 0) {
+    then.mode = 0755;
+  }
+  return then;
 }
 
 std::string OpenReview::text(const RecordedState& state) const {

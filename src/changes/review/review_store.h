@@ -19,6 +19,7 @@
 #include "base/containers/bounded_lru_map.h"
 #include "base/files/json_file.h"
 #include "changes/review/review_records.h"
+#include "changes/review/user_writes.h"
 #include "sessions/store/session_store.h"
 #include "workspaces/files/remote_host.h"
 
@@ -46,7 +47,8 @@ class ReviewStore {
   explicit ReviewStore(SessionStore& sessions, const RemoteHosts* others = nullptr)
       : directory_(sessions.workspaces().roots().user_root / "snapshots"),
         sessions_(sessions),
-        others_(others) {}
+        others_(others),
+        user_writes_(directory_ / "written-by-user.json") {}
 
   // The workspace that a request names, by its id or its path, else that of the session.
   ReviewScope scope_of(const Json& request);
@@ -76,6 +78,7 @@ class ReviewStore {
   void forget(const std::string& session_id);
 
   const WorkspaceStore& workspaces() const { return sessions_.workspaces(); }
+  UserWrites& user_writes() { return user_writes_; }
   const std::filesystem::path& directory() const { return directory_; }
   std::filesystem::path directory_of(const ReviewScope& scope) const {
     return directory_ / scope.key();
@@ -91,6 +94,7 @@ class ReviewStore {
   const std::filesystem::path directory_;
   SessionStore& sessions_;
   const RemoteHosts* const others_;
+  UserWrites user_writes_;
   KeyedMutex<std::string> turns_;
   // The records that were used last, by the keys of their scopes. Whoever opens some takes them
   // out.
@@ -118,16 +122,22 @@ class OpenReview {
   // The same path wherever it is, and the machine it's on; null for this one.
   std::filesystem::path place_of(const std::string& file_path) const;
   std::unique_ptr<const RemoteHost> machine() const;
+  // The path under which a file is on record that somebody names: links to it count as the file.
+  std::string recorded_path(const std::string& named) const;
   // Whether both paths mean the same file of the workspace: "a.txt", "./a.txt" or the absolute one.
   bool is_same_file(const std::string& a, const std::string& b) const;
   // The state that a file had at first, or when the user accepted the last edit; null without one.
   const BaselineRecord* baseline_of(const std::string& file_path) const;
 
+  // What sessions have done in the workspace since that moment, and the user anywhere. His steps
+  // are of no session.
+  std::vector<TurnSteps> steps_since(std::uint64_t moment) const;
+
   // Keeps what a file holds. `last` is a state whose content may be the same.
   RecordedState keep(const FileState& state, const RecordedState& last = {});
   // Nothing when there was no file, or nobody could read it.
   std::optional<std::string> content(const RecordedState& state) const;
-  bool was_executable(const RecordedState& state) const;
+  FileState state(const RecordedState& state) const;
   // The same as text: empty when it is none.
   std::string text(const RecordedState& state) const;
 

@@ -39,19 +39,22 @@ struct Daemon {
     FileState before;
     if (!fs::is_directory(root / name, none)) before.content = read_file(root / name);
     before.exists = before.content.has_value();
-    before.is_executable = before.exists && (fs::status(root / name).permissions() &
-                                             fs::perms::owner_exec) != fs::perms();
+    if (before.exists)
+      before.mode = static_cast<std::uint32_t>(fs::status(root / name).permissions());
     if (content) {
       fs::create_directories((root / name).parent_path());
       std::ofstream(root / name) << *content;
     } else {
       fs::remove(root / name);
     }
-    const FileState after{content.has_value(), before.is_executable, content};
+    const FileState after{content.has_value(), before.mode, content};
     recorder().record({session, "t", turn, "Write"}, {name, before, after});
   }
   ChangeRecorder recorder() {
-    return {reviews, reviews.scope_of({.workspace_id = "w", .workspace_path = root}), root, events};
+    return ChangeRecorder({.store = reviews,
+                           .scope = reviews.scope_of({.workspace_id = "w", .workspace_path = root}),
+                           .root = root,
+                           .events = events});
   }
   std::string content(const std::string& name) const {
     return read_file(root / name).value_or("none");
@@ -109,7 +112,7 @@ TEST_F(ReviewTest, ShowsWhatAnAgentHasDoneAndTakesItBack) {
 // A third party's work would be gone: no checkpoint has it, and the other chat couldn't tell.
 TEST_F(ReviewTest, TakesBackNothingOfAnotherChat) {
   std::ofstream(daemon.root / "both") << "1\n2\n";
-  daemon.change("both", "A\n2\n");
+  daemon.change("both", "1\nA\n");
   daemon.change("new", "A\n");
   daemon.change("between", "A\n");
   for (const char* name : {"both", "new", "between"}) {
@@ -130,8 +133,50 @@ TEST_F(ReviewTest, TakesBackNothingOfAnotherChat) {
     }
     EXPECT_EQ(daemon.call("rollback_session"), refusal("between"));
   }
-  EXPECT_EQ(daemon.content("both"), "A\n2\nB\n");
+  EXPECT_EQ(daemon.content("both"), "1\nA\nB\n");
   EXPECT_EQ(daemon.content("new"), "A\nB\n");
+}
+
+// Each bytes and permissions, as they were and not as text.
+TEST_F(ReviewTest, TakesOutTheAgentsLinesOnly) {
+  struct Case {
+    std::string before, agents, since;
+    std::string outcome;  // empty when it is refused
+  };
+  for (const auto& it :
+       std::vector<Case>{{"1\n2\n3\n4\n", "A\n2\n3\n4\n", "A\n2\n3\n4\nU\n", "1\n2\n3\n4\nU\n"},
+                         {"1\r\n2\r\n3\xE9\r\n4", "1\r\nA\r\n3\xE9\r\n4",
+                          "U\r\n1\r\nA\r\n3\xE9\r\n4", "U\r\n1\r\n2\r\n3\xE9\r\n4"},
+                         {"1\r\n2\r\n3\xE9\r\n4", "1\r\n2\r\n3\xE9\r\nA",
+                          "U\r\n1\r\n2\r\n3\xE9\r\nA", "U\r\n1\r\n2\r\n3\xE9\r\n4"},
+                         {"1\n2\n3\n", "1\nA\n3\n", "1\nA\nU\n", ""},
+                         {std::string("1\0\n2\n", 5), "A", "A", std::string("1\0\n2\n", 5)},
+                         {std::string("1\0\n2\n3\n", 7), std::string("1\0\n2\nA\n", 7),
+                          std::string("U\0\n2\nA\n", 7), ""}}) {
+    std::ofstream(daemon.root / "f") << it.before;
+    fs::permissions(daemon.root / "f", fs::perms(0600));
+    daemon.change("f", it.agents);
+    std::ofstream(daemon.root / "f") << it.since;
+    const std::string answer = daemon.call("reject_file", daemon.file("f"));
+    EXPECT_EQ(daemon.content("f"), it.outcome.empty() ? it.since : it.outcome) << answer;
+    daemon.call("accept_session");
+  }
+  daemon.change("f", std::nullopt);
+  daemon.call("reject_file", daemon.file("f"));
+  EXPECT_EQ(fs::status(daemon.root / "f").permissions(), fs::perms(0600));
+}
+
+TEST_F(ReviewTest, TakesBackAllFilesOrNone) {
+  for (const char* name : {"a", "b", "c"}) {
+    std::ofstream(daemon.root / name) << "old";
+    daemon.change(name, "new");
+  }
+  // Nothing can be written there.
+  fs::remove(daemon.root / "b");
+  fs::create_directory(daemon.root / "b");
+  std::ofstream(daemon.root / "b/users") << "text";
+  EXPECT_THAT(daemon.call("rollback_session"), testing::HasSubstr("/b' changed since"));
+  EXPECT_EQ(daemon.content("a") + daemon.content("c"), "newnew");
 }
 
 TEST_F(ReviewTest, CountsWhatCommandsDoToEditedFilesAsEdits) {
@@ -180,7 +225,7 @@ TEST_F(ReviewTest, TakesBackWhatStandsInEachOthersPlace) {
   // The user has put something there.
   lay_out();
   std::ofstream(daemon.root / "file/users") << "3";
-  EXPECT_THAT(daemon.call("rollback_session"), testing::HasSubstr("Is a directory"));
+  EXPECT_THAT(daemon.call("rollback_session"), testing::HasSubstr("changed since"));
   EXPECT_EQ(daemon.content("folder"), "2");
 }
 
@@ -193,7 +238,7 @@ TEST_F(ReviewTest, BringsBackLinksAndTheRightToRun) {
   std::ofstream(daemon.root / "run.sh") << "2";
   daemon.recorder().record(
       {"s", "t", 1, "Write"},
-      {"run.sh", {.exists = true, .is_executable = true, .content = "1"}, {true, false, "2"}});
+      {"run.sh", {.exists = true, .mode = 0755, .content = "1"}, {true, 0644, "2"}});
   daemon.call("rollback_session");
   EXPECT_EQ(fs::read_symlink(daemon.root / "link"), "target");
   EXPECT_EQ(daemon.content("run.sh"), "1");
@@ -234,10 +279,8 @@ TEST_F(ReviewTest, NeverLosesWhatTheUserHasChangedSince) {
   EXPECT_EQ(daemon.call("rollback_session"), refusal);
   EXPECT_EQ(daemon.content("b"), "user's and agent's");
   // A file that nobody could read is no empty one.
-  ChangeRecorder(daemon.reviews,
-                 daemon.reviews.scope_of({.workspace_id = "w", .workspace_path = root}), root,
-                 daemon.events)
-      .record({"s", "t", 1, "Write"}, {"c", {.exists = true}, {.exists = true, .content = "c"}});
+  daemon.recorder().record({"s", "t", 1, "Write"},
+                           {"c", {.exists = true}, {.exists = true, .content = "c"}});
   std::ofstream(daemon.root / "c") << "c";
   EXPECT_EQ(daemon.call("reject_file", daemon.file("c")),
             "What file '" + root + "/c' held wasn't kept");
@@ -279,25 +322,21 @@ TEST_F(ReviewTest, LetsTheUserDecideOnSingleEdits) {
   EXPECT_EQ(daemon.call("get_baseline_snapshot_diff", {{"filePath", "f"}}),
             R"({"filePath":"f","modifiedContent":"3\n","originalContent":"3\n"})");
 
-  // What was taken back stays so, whatever is taken back after it.
-  for (const char* const then : {"reject_operation", "rollback_session"}) {
-    record("5", "5\n");
-    record("6", "6\n");
-    record("7", "7\n");
-    daemon.call("reject_operation", {{"operationId", "6"}});
-    EXPECT_EQ(daemon.content("f"), "5\n");
-    daemon.call(then, {{"operationId", "7"}});
-    EXPECT_EQ(daemon.content("f"), then == std::string("reject_operation") ? "5\n" : "3\n");
-    daemon.call("rollback_session");
-    EXPECT_EQ(daemon.content("f"), "3\n");
-  }
-
-  // The next edit then stands for all that has changed since.
-  record("8", "3\n4\n5\n");
-  record("9", "3\n4\n5\n6\n");
-  daemon.call("reject_operation", {{"operationId", "8"}});
-  EXPECT_THAT(daemon.call("get_operation_summary", {{"operationId", "9"}}),
-              testing::HasSubstr(R"("linesAdded":3,"linesRemoved":0)"));
+  // One that later ones have built on stays, and what was taken back stays so.
+  record("5", "5\n2\n1\n");
+  record("6", "6\n2\n1\n");
+  record("7", "6\n2\n7\n");
+  EXPECT_THAT(daemon.call("reject_operation", {{"operationId", "5"}}),
+              testing::HasSubstr("Later edits"));
+  EXPECT_EQ(daemon.content("f"), "6\n2\n7\n");
+  daemon.call("reject_operation", {{"operationId", "6"}});
+  EXPECT_EQ(daemon.content("f"), "5\n2\n7\n");
+  EXPECT_THAT(daemon.call("get_operation_diff", {{"operationId", "7"}, {"filePath", "f"}}),
+              testing::HasSubstr(R"("modifiedContent":"5\n2\n7\n","originalContent":"5\n2\n1\n")"));
+  daemon.call("reject_operation", {{"operationId", "7"}});
+  EXPECT_EQ(daemon.content("f"), "5\n2\n1\n");
+  daemon.call("rollback_session");
+  EXPECT_EQ(daemon.content("f"), "3\n");
 }
 
 // Whoever accepts one file and rejects the rest waits for no answer in between.

@@ -5,6 +5,7 @@
 #include "base/files/change_time.h"
 #include "base/files/json_file.h"
 #include "base/json/record_code.h"
+#include "base/time/wall_clock.h"
 #include "settings/workspace_keys.h"
 
 namespace brask {
@@ -24,7 +25,16 @@ std::optional<TurnSteps> read_steps(const fs::path& file) {
   }
 }
 
+// A tool that hasn't ended before has died with its daemon.
+const std::uint64_t kDaemonStart = static_cast<std::uint64_t>(unix_milliseconds());
+
 }  // namespace
+
+std::uint64_t TurnStep::end() const {
+  if (ended_at_ms > 0) return ended_at_ms;
+  return begun_at_ms < kDaemonStart ? kDaemonStart
+                                    : static_cast<std::uint64_t>(unix_milliseconds());
+}
 
 fs::path TurnSteps::path(const fs::path& review, const std::string& session_id) {
   return review / "steps" / (readable_key(session_id) + ".json");

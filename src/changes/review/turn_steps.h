@@ -1,5 +1,6 @@
 // TurnSteps: what the turns of a session have done to the files of a workspace. Unlike the edits in
-// a review it stays, whatever the user decides on them.
+// a review it stays, whatever the user decides on them. What the user writes himself is on record
+// in the same way: he is one more writer.
 #pragma once
 
 #include <cstdint>
@@ -15,16 +16,21 @@ namespace brask {
 // The clock that gives files their times may be so many milliseconds behind the other one.
 inline constexpr std::uint64_t kClockTick = 5;
 
-// An edit of one file, or a tool that may have changed any.
+// An edit of one file, or a tool that may have changed any. The user's steps have no turn.
 struct TurnStep {
   std::optional<std::string> turn_id;
   std::uint64_t turn_index = 0;
   std::uint64_t begun_at_ms = 0;
   std::uint64_t ended_at_ms = 0;  // 0 while the tool runs, and when it has died with its daemon
   std::optional<std::string> file_path;
+  // Where any file may have changed, when it isn't about one; everywhere, if that isn't known.
+  std::optional<std::string> directory = {};
   std::uint64_t found_at_ms = 0;  // when what was there before had come, if that's known
   std::string before;             // as digest_of() has it, like the next
   std::string after;
+
+  // When it was over at the latest.
+  std::uint64_t end() const;
 
   static void fields(auto& f, auto& it) {
     f("turn_id", it.turn_id);
@@ -32,6 +38,7 @@ struct TurnStep {
     f("begun_at_ms", it.begun_at_ms, required);
     f("ended_at_ms", it.ended_at_ms);
     f("file_path", it.file_path);
+    f("directory", it.directory);
     f("found_at_ms", it.found_at_ms, omit_if(it.found_at_ms == 0));
     f("before", it.before, omit_if(!it.file_path));
     f("after", it.after, omit_if(!it.file_path));

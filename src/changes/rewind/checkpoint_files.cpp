@@ -127,8 +127,9 @@ class Planner {
         const auto [found, is_new] = differences_.try_emplace(file.path);
         Difference& it = found->second;
         if (is_new) {
-          it = {.then = Kind::file,
-                .now = Kind::file,
+          const bool is_link = file.mode == CheckpointFileRecord::kLink;
+          it = {.then = is_link ? Kind::link : Kind::file,
+                .now = is_link ? Kind::link : Kind::file,
                 .is_program = file.mode == CheckpointFileRecord::kProgram};
         }
         (snapshot == &then_ ? it.was : it.is) = &file;
@@ -237,6 +238,7 @@ class Planner {
                         .is_expected = is_as_now(path),
                         .replaces_others = true};
       if (it.was) {
+        change.mode = it.was->permissions;
         captured.push_back(it.was);
       } else {
         change.content = [scratch = scratch_, file = checked_out_ / path] {
@@ -286,7 +288,14 @@ class Planner {
 
   // Whether a file is still what the checkpoint of now has.
   std::function<bool(const fs::path&)> is_as_now(const std::string& path) const {
-    if (kind_here(path) != Kind::file) return {};
+    const Kind here = kind_here(path);
+    if (here == Kind::link) {
+      return [known = fs::read_symlink(workspace_ / path)](const fs::path& old) {
+        std::error_code error;
+        return fs::read_symlink(old, error) == known;
+      };
+    }
+    if (here != Kind::file) return {};
     const CheckpointFileRecord* is = differences_.at(path).is;
     return [known = is && is->sha256 ? *is->sha256 : digest_of(workspace_ / path)](
                const fs::path& old) { return digest_of(old) == known; };

@@ -11,7 +11,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/utf8.h"
 #include "changes/checkpoints/on_disk.h"
-#include "changes/review/change_recorder.h"
+#include "changes/review/file_state.h"
 
 namespace brask {
 
@@ -40,14 +40,20 @@ class Planner {
       const fs::path place = work_.workspace / path;
       const bool is_here = is_there_itself(work_.workspace, path);
       if (file.found && (is_here ? digest_at(place) : "") == file.found->before) continue;
-      if (file.is_others_between || file.is_others_since) {
+      const bool is_brought = work_.brought.contains(path);
+      if ((file.is_others_between || file.is_others_since || is_brought) && is_here &&
+          !file.is_changed_unseen && subtract_edits(path)) {
+        continue;
+      }
+      if (file.is_others_between || file.is_others_since || is_brought) {
         plan_.refusals.emplace(
             path, fill_in(file.is_others_between ? "File '{}' changed between captured turns"
                                                  : kChangedSince,
                           path));
         // One that comes back with the lines of others has those of the turns as well.
         if (file.is_others_between || is_here) plan_.left.insert(path);
-        if (is_here) continue;
+        if (is_brought) plan_.left.insert(path);
+        if (is_here || is_brought) continue;
       }
       if (file.found && take_from_records(path, *file.found)) continue;
       if (file.moment) {
@@ -79,11 +85,48 @@ class Planner {
   }
 
  private:
+  // Takes the edits of the turns out of a file that others have changed as well. False when nobody
+  // can.
+  bool subtract_edits(const std::string& path) {
+    const auto edits = work_.edits.find(path);
+    const auto kept = work_.kept.find(path);
+    if (edits == work_.edits.end() || kept == work_.kept.end()) return false;
+    std::vector<FileMutation> all;
+    for (const TurnStep& step : edits->second) {
+      const auto edit = std::ranges::find_if(kept->second, [&](const KeptEdit& it) {
+        return it.before.digest == step.before && it.after.digest == step.after;
+      });
+      if (edit == kept->second.end()) return false;
+      const auto before = edit->before.load(), after = edit->after.load();
+      if (!before || !after) return false;
+      all.push_back({path, *before, *after});
+    }
+    // Nobody sees what commands do to files that git is to ignore.
+    if (!work_.unseen.empty() && !work_.moments.empty() &&
+        run_git(work_.workspace, {"check-ignore", "-q", "--no-index", "--", path})
+            .status.success()) {
+      return false;
+    }
+    const fs::path place = work_.workspace / path;
+    const FileState present = look(place);
+    const auto rest = without(present, all);
+    if (!rest || !rest->exists || !rest->content) return false;
+    if (is_same(*rest, present)) return true;
+    changes_.emplace(path, FileChange{.path = place,
+                                      .content = [text = *rest->content] { return text; },
+                                      .is_expected =
+                                          [known = digest_of(present)](const fs::path& old) {
+                                            return digest_at(old) == known;
+                                          }});
+    return true;
+  }
+
   bool take_from_records(const std::string& path, const TurnStep& found) {
     const fs::path place = work_.workspace / path;
     FileChange change{.path = place};
     const bool is_here = is_there_itself(work_.workspace, path);
     if (is_here && !is_folder(place)) {
+      change.replaces_others = true;  // a link
       change.is_expected = [known = digest_at(place)](const fs::path& old) {
         return digest_at(old) == known;
       };
@@ -91,12 +134,15 @@ class Planner {
     if (!found.before.empty()) {
       const auto kept = work_.kept.find(path);
       if (kept == work_.kept.end()) return false;
-      const auto content = std::ranges::find_if(kept->second, [&](const KeptContent& it) {
-        return !it.link && !it.blob.empty() && digest_at(it.blob) == found.before;
-      });
-      if (content == kept->second.end()) return false;
-      change.content = [blob = content->blob] { return read_file(blob).value(); };
-      if (!change.is_expected) change.executable = content->is_executable;
+      const KeptState* state = nullptr;
+      for (const KeptEdit& it : kept->second) {
+        for (const KeptState* one : {&it.before, &it.after}) {
+          if (!one->blob.empty() && one->digest == found.before) state = one;
+        }
+      }
+      if (!state) return false;
+      change.content = [blob = state->blob] { return read_file(blob).value(); };
+      change.mode = state->mode;
     } else if (!is_here) {
       return true;
     }
@@ -183,7 +229,7 @@ class Planner {
     }
     for (const std::string& link : links) {
       std::error_code error;
-      if (goes(link) || !fs::is_symlink(work_.workspace / link, error)) continue;
+      if (changes_.contains(link) || !fs::is_symlink(work_.workspace / link, error)) continue;
       const fs::path target = fs::canonical(work_.workspace / link, error);
       if (error || target == work_.workspace || !is_within(target, work_.workspace)) continue;
       const std::string path = target.lexically_relative(work_.workspace);

@@ -12,7 +12,7 @@
 #include "base/git/test_repository.h"
 #include "base/text/lines.h"
 #include "changes/checkpoints/checkpoint_store.h"
-#include "changes/review/change_recorder.h"
+#include "changes/review/file_state.h"
 
 namespace brask {
 namespace {
@@ -64,7 +64,7 @@ TEST(RetiredWork, KnowsWhoseDoingAFileIs) {
       return blobs / std::string(1, content);
     };
     const auto digest = [](const fs::path& blob) {
-      return blob.empty() ? "" : digest_of(state_on_disk(blob));
+      return blob.empty() ? "" : digest_of(look(blob));
     };
     if (it.present != '-') std::ofstream(workspace / "f") << it.present;
     for (std::uint64_t at = 0; at < it.steps.size(); at += 3) {
@@ -75,7 +75,7 @@ TEST(RetiredWork, KnowsWhoseDoingAFileIs) {
       const fs::path before = keep(it.steps[at]), after = keep(it.steps[at + 1]);
       work.edits["f"].push_back(
           {.begun_at_ms = at, .before = digest(before), .after = digest(after)});
-      work.kept["f"].push_back({before});
+      work.kept["f"].push_back({{digest(before), before}, {digest(after), after}});
     }
     const RestorePlan plan = plan_restore(work);
     std::string outcome = "=";
@@ -254,20 +254,19 @@ TEST_F(Restore, BringsBackOrNamesWhatCommandsHaveDone) {
             "src/a=1 src/b=1"},
            {"mkdir src; echo 1 > src/a; echo 1 > src/b", many + "echo 2 > src/a; rm src/b",
             "src/a=1 src/b=1"},
-           {"mkdir src; echo 1 > src/a", "mv src lib; ln -s lib src", "lib/a=1", "lib/a src/a"},
+           {"mkdir src; echo 1 > src/a", "mv src lib; ln -s lib src", "src/a=1"},
            {"mkdir src; echo 1 > src/a; git add .; git commit -qm 1", "mv src lib; ln -s lib src",
-            "lib/a=1", "lib/a src/a"},
+            "src/a=1"},
            {"mkdir src; echo 1 > src/a; git add .; git commit -qm 1",
             "mv src lib; ln -s lib src; git add .; git commit -qm 2", "src/a=1"},
            {"mkdir src lib; echo 1 > src/a; echo 1 > lib/b",
-            "mv src/a lib; rmdir src; ln -s lib src", "lib/a=1 lib/b=1", "lib/a src/a"},
-           {"mkdir src; echo 1 > src/a", "mv src/a .; rmdir src; ln -s . src", "a=1", "a src/a"},
+            "mv src/a lib; rmdir src; ln -s lib src", "lib/b=1 src/a=1"},
+           {"mkdir src; echo 1 > src/a", "mv src/a .; rmdir src; ln -s . src", "src/a=1"},
            {"mkdir src; echo 1 > src/a", "mv src lib", "src/a=1"},
-           {"mkdir web; echo 1 > web/a", "git init -q web; echo 2 > web/a", "web/a=1"},
+           {"mkdir web; echo 1 > web/a", "git init -q web; echo 2 > web/a", "web/a=1", "web"},
            {"mkdir web; echo 1 > web/a", "rm -r web; git init -q web; echo 2 > web/b",
-            "web/a=1 web/b=2"},
-           {"echo 1 > notes", "mkdir docs; mv notes docs; ln -s docs/notes notes", "docs/notes=1",
-            "docs/notes notes"},
+            "web/a=1 web/b=2", "web"},
+           {"echo 1 > notes", "mkdir docs; mv notes docs; ln -s docs/notes notes", "notes=1"},
            {size, "rm large", "", "large"},
            {size, "echo 2 > large", "large=2", "large"},
            {"echo 1 > $'\\377'; git add .; git commit -qm 1", "echo 2 > $'\\377'", "\xFF=2",
@@ -321,8 +320,10 @@ TEST_F(Restore, NamesWhatACommandHasChangedBesideAnotherChat) {
   for (const std::string name : {"edited", "shared"}) {
     work.write(name, "two\n");
     const auto now = change_time(work / name) + kClockTick;
-    others[name].push_back(
-        {.begun_at_ms = now, .before = "one", .after = digest_of(state_on_disk(work / name))});
+    others[name].push_back({.begun_at_ms = now,
+                            .ended_at_ms = now,
+                            .before = "one",
+                            .after = digest_of(look(work / name))});
   }
   sleep_for(std::chrono::milliseconds(20));
   work.write("shared", "two\nthree\n");
@@ -331,6 +332,32 @@ TEST_F(Restore, NamesWhatACommandHasChangedBesideAnotherChat) {
   const RestorePlan plan = plan_restore(done);
   EXPECT_THAT(plan.left, testing::ElementsAre("shared"));
   EXPECT_TRUE(plan.changes.empty());
+}
+
+// Who pushes next would take them back for everybody.
+TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
+  for (const char* name : {"price", "own"}) work.write(name, "old\n");
+  work.commit();
+  const TemporaryDirectory folder;
+  const std::string theirs = folder / "theirs";
+  work.git({"clone", "-q", work.path(), theirs});
+  const auto then = capture("then");
+  sleep_for(std::chrono::milliseconds(1100));  // git notes seconds
+  std::ofstream(theirs + "/price") << "theirs\n";
+  std::ofstream(theirs + "/new") << "theirs\n";
+  work.git({"-C", theirs, "add", "-A"});
+  work.git({"-C", theirs, "-c", "user.name=B", "-c", "user.email=b@c", "commit", "-qm", "Theirs"});
+  work.write("own", "agent's\n");
+  work.commit();
+  work.git({"pull", "-q", "--no-rebase", "--no-edit", theirs});
+  RetiredWork done = since(then);
+  const CheckpointSnapshot now = done.moments.back();
+  done.moments.pop_back();
+  done.add_now(now);
+  const RestorePlan plan = plan_restore(done);
+  EXPECT_THAT(plan.restored, testing::ElementsAre("own"));
+  EXPECT_THAT(plan.removed, testing::IsEmpty());
+  EXPECT_THAT(plan.left, testing::ElementsAre("new", "price"));
 }
 
 // Else nobody would have the text any more that the user had there before.

@@ -7,12 +7,16 @@
 
 #include "base/files/change_time.h"
 #include "base/files/is_within.h"
+#include "base/files/read_file.h"
 #include "base/git/run_git.h"
+#include "base/log/log.h"
 #include "base/text/ascii.h"
+#include "base/text/lines.h"
+#include "base/text/numbers.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
 #include "changes/checkpoints/on_disk.h"
-#include "changes/review/change_recorder.h"
+#include "changes/review/staged.h"
 
 namespace brask {
 
@@ -20,14 +24,11 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// A tool that hasn't ended before has died with its daemon.
-const std::uint64_t kDaemonStart = static_cast<std::uint64_t>(unix_milliseconds());
-
 std::uint64_t time_of(const OperationRecord& edit) {
   return edit.timestamp_secs * 1000 + edit.timestamp_nanos / 1'000'000;
 }
 
-// Everything that has changed between two moments that follow each other.
+// What has changed from one moment to another.
 struct MomentChange {
   bool is_gone = false;
   bool is_new = false;
@@ -38,10 +39,21 @@ using Differences = std::map<std::string, MomentChange, std::less<>>;
 
 class Finder {
  public:
-  explicit Finder(const RetiredWork& work) : work_(work), differences_(work.moments.size()) {}
+  explicit Finder(const RetiredWork& work) : work_(work) {
+    for (const CheckpointSnapshot& moment : work_.moments) {
+      LeftOut& it = left_out_.emplace_back();
+      for (const CheckpointOmission& omission : moment.omissions) it.paths.insert(omission.path);
+      if (it.paths.empty()) continue;
+      for (const CheckpointFileRecord& file : moment.files) it.but.insert(file.path);
+    }
+  }
 
   std::map<std::string, RetiredFile> find() {
-    for (std::size_t at = 0; at + 1 < work_.moments.size(); ++at) find_unseen(at);
+    for (std::size_t at = 0; at + 1 < work_.moments.size(); ++at) {
+      find_unseen(at, at + 1);
+      // Of what the next one has left out, the last knows at least what has become.
+      if (at + 1 < last() && !left_out_[at + 1].paths.empty()) find_unseen(at, last());
+    }
     std::map<std::string, RetiredFile> files;
     for (const auto& [path, edits] : work_.edits) {
       RetiredFile file = edited(path, edits);
@@ -52,17 +64,19 @@ class Finder {
       }
       files.emplace(path, file);
     }
-    for (const auto& [path, at] : unseen_) {
+    for (const auto& [path, spans] : unseen_) {
       if (files.contains(path)) continue;
-      const std::size_t next = at.front() + 1;
+      const auto [at, next] = spans.front();
       RetiredFile file{
-          .moment = at.front(),
+          .moment = at,
           .is_others_between = shared_.contains(path) ||
                                (next < last() && is_others_between(path, next, last() - 1)),
           .is_others_since = next < last() && is_others_between(path, last() - 1, last()),
-          .odd_mode = differences(at.front()).find(path)->second.odd_mode};
-      if (file.is_others_between && !is_there_itself(work_.workspace, path))
-        file.moment = at.back();
+          .is_changed_unseen = true,
+          .odd_mode = differences(at, next).find(path)->second.odd_mode};
+      if (file.is_others_between && !is_there_itself(work_.workspace, path)) {
+        file.moment = spans.back().first;
+      }
       files.emplace(path, std::move(file));
     }
     for (const auto& [path, moved] : moved_) {
@@ -91,35 +105,56 @@ class Finder {
     const auto found = work_.others.find(path);
     return found != work_.others.end() &&
            std::ranges::any_of(found->second, [&](const TurnStep& it) {
-             return begin <= it.begun_at_ms && it.begun_at_ms <= end;
+             return begin <= it.end() && it.begun_at_ms <= end;
            });
+  }
+
+  // Whether a tool of somebody else may have written the file as well.
+  bool ran_beside(const std::string& path, std::uint64_t begin, std::uint64_t end) const {
+    return std::ranges::any_of(work_.beside, [&](const RetiredWork::Beside& it) {
+      return begin <= it.end + kClockTick && it.begin <= end + kClockTick &&
+             (it.folder.empty() || path.starts_with(it.folder + "/"));
+    });
   }
 
   // Whether a file that others have edited between a moment and the next was also changed before
   // or after these edits, while an unseen tool ran.
-  bool is_changed_beside(const std::string& path, std::size_t at) const {
+  bool is_changed_beside(const std::string& path, std::size_t at, std::size_t next) const {
     const auto is_unseen = [&](std::uint64_t changed) {
       return changed > time(at) && ran_unseen(changed, changed);
     };
     const std::vector<TurnStep>& steps = work_.others.at(path);
     std::uint64_t last = 0;
     for (const TurnStep& it : steps) {
-      if (it.begun_at_ms < time(at) || it.begun_at_ms > time(at + 1)) continue;
-      last = std::max(last, it.begun_at_ms);
+      if (it.end() < time(at) || it.begun_at_ms > time(next)) continue;
+      last = std::max(last, it.end());
       const bool is_known = std::ranges::count(steps, it.before, &TurnStep::after) > 0;
       if (!is_known && is_unseen(it.found_at_ms)) return true;
     }
-    const std::uint64_t changed = changed_at(path, at + 1).value_or(0);
-    return changed > last && is_unseen(changed);
+    const std::uint64_t changed = changed_at(path, next).value_or(0);
+    return changed > last + kClockTick && is_unseen(changed);
   }
 
-  const Differences& differences(std::size_t at) {
-    std::optional<Differences>& known = differences_[at];
-    if (known) return *known;
-    known.emplace();
+  // Whether the checkpoint of that moment says nothing of the file.
+  bool leaves_out(std::size_t moment, const std::string& path) const {
+    const auto& [paths, but] = left_out_[moment];
+    if (paths.empty() || but.contains(path)) return false;
+    if (moment == last() && !is_there_itself(work_.workspace, path)) return false;
+    for (std::size_t end = path.find('/'); end != path.npos; end = path.find('/', end + 1)) {
+      if (paths.contains(path.substr(0, end))) return true;
+    }
+    return paths.contains(path);
+  }
+
+  // Of files that both moments know. Between two that don't follow each other, only those that the
+  // next one has left out.
+  const Differences& differences(std::size_t at, std::size_t next) {
+    const auto [found, is_new] = differences_.try_emplace({at, next});
+    Differences& known = found->second;
+    if (!is_new) return known;
     const std::string& from = work_.moments[at].checkpoint_commit.value();
-    const std::string& to = work_.moments[at + 1].checkpoint_commit.value();
-    if (from == to) return *known;
+    const std::string& to = work_.moments[next].checkpoint_commit.value();
+    if (from == to) return known;
     const std::string text =
         git_bytes(work_.workspace, {"diff-tree", "-r", "-z", "--raw", "--no-abbrev", "--no-renames",
                                     "--no-ext-diff", "--end-of-options", from, to, "--"});
@@ -133,9 +168,12 @@ class Finder {
       for (const std::string_view mode : modes) {
         if (mode != "100644" && mode != "100755" && mode != "000000") change.odd_mode = mode;
       }
-      known->emplace(records[index + 1], std::move(change));
+      const std::string path(records[index + 1]);
+      if (leaves_out(at, path) || leaves_out(next, path)) continue;
+      if (next > at + 1 && !leaves_out(at + 1, path)) continue;
+      known.emplace(path, std::move(change));
     }
-    return *known;
+    return known;
   }
 
   // Nothing when nobody knows it any more.
@@ -148,15 +186,28 @@ class Finder {
     return now;
   }
 
-  void find_unseen(std::size_t at) {
-    if (!ran_unseen(time(at), time(at + 1))) return;
+  bool is_untold(std::size_t at, std::size_t next) const {
+    return std::ranges::any_of(work_.untold, [&](const RetiredWork::Span& it) {
+      return it.begin <= time(at) && time(next) <= it.end;
+    });
+  }
+
+  void find_unseen(std::size_t at, std::size_t next) {
+    const bool is_untold = this->is_untold(at, next);
+    if (!is_untold && !ran_unseen(time(at), time(next))) return;
     std::multimap<std::string_view, std::string_view> before;  // contents and paths
-    for (const auto& [path, change] : differences(at)) {
-      if (!change.is_new) before.emplace(change.content, path);
+    for (const std::size_t then : std::set{at + 1, next, last()}) {
+      if (then > next && left_out_[next].paths.empty()) continue;
+      for (const auto& [path, change] : differences(at, then)) {
+        if (!change.is_new) before.emplace(change.content, path);
+      }
     }
-    for (const auto& [path, change] : differences(at)) {
-      if (is_on_others_record(path, time(at), time(at + 1))) {
-        if (!is_changed_beside(path, at)) continue;
+    for (const auto& [path, change] : differences(at, next)) {
+      const auto changed = changed_at(path, next);
+      if (is_on_others_record(path, time(at), time(next))) {
+        if (!is_changed_beside(path, at, next)) continue;
+        shared_.insert(path);
+      } else if (ran_beside(path, changed.value_or(time(at)), changed.value_or(time(next)))) {
         shared_.insert(path);
       }
       std::vector<std::string> old_places;
@@ -165,15 +216,18 @@ class Finder {
         for (auto it = first; it != end; ++it) old_places.emplace_back(it->second);
       }
       // Files don't tell that their folder was moved.
-      const auto changed = changed_at(path, at + 1);
       const bool is_in_moved_folder = changed && *changed < time(at) &&
                                       std::ranges::any_of(old_places, [&](const fs::path& it) {
                                         return it.filename() == fs::path(path).filename();
                                       });
-      if ((change.is_gone && !is_there_itself(work_.workspace, path)) || !changed ||
-          ran_unseen(*changed, *changed) || is_in_moved_folder) {
-        unseen_[path].push_back(at);
+      const bool is_lost = (change.is_gone && !is_there_itself(work_.workspace, path)) || !changed;
+      const bool ran = is_lost ? ran_unseen(time(at), time(next)) : ran_unseen(*changed, *changed);
+      if (ran || is_in_moved_folder) {
+        unseen_[path].emplace_back(at, next);
         if (!old_places.empty()) moved_.try_emplace(path, at, std::move(old_places));
+      } else if (is_untold && !work_.edits.contains(path)) {
+        unseen_[path].emplace_back(at, next);
+        shared_.insert(path);
       }
     }
   }
@@ -182,8 +236,9 @@ class Finder {
   bool is_others_between(const std::string& path, std::size_t from, std::size_t to) {
     const auto known = unseen_.find(path);
     for (std::size_t at = from; at < to; ++at) {
-      const bool is_known = known != unseen_.end() && std::ranges::count(known->second, at) > 0;
-      if (!is_known && differences(at).contains(path)) return true;
+      const bool is_known =
+          known != unseen_.end() && std::ranges::count(known->second, std::pair(at, at + 1)) > 0;
+      if (!is_known && differences(at, at + 1).contains(path)) return true;
     }
     return false;
   }
@@ -192,21 +247,36 @@ class Finder {
   bool is_unseen_doing(const std::string& path, const TurnStep& edit, std::uint64_t since,
                        bool only_unwatched = false) const {
     if (is_on_others_record(path, since, edit.begun_at_ms)) return false;
+    if (edit.found_at_ms > 0 && ran_beside(path, edit.found_at_ms, edit.found_at_ms)) return false;
     return edit.found_at_ms > 0 ? edit.found_at_ms + kClockTick >= since &&
                                       ran_unseen(edit.found_at_ms, edit.found_at_ms, only_unwatched)
                                 : ran_unseen(since, edit.begun_at_ms, only_unwatched);
   }
 
+  // Whether a command has changed the file, and no edit that followed has taken note of that.
+  bool is_changed_after_edits(const std::string& path, const std::vector<TurnStep>& edits) const {
+    const auto unseen = unseen_.find(path);
+    return unseen != unseen_.end() && std::ranges::any_of(unseen->second, [&](const auto& span) {
+             const auto changed = changed_at(path, span.second);
+             return !changed || std::ranges::none_of(edits, [&](const TurnStep& it) {
+               return *changed <= it.begun_at_ms + kClockTick &&
+                      it.begun_at_ms <= time(span.second) + kClockTick;
+             });
+           });
+  }
+
   RetiredFile edited(const std::string& path, const std::vector<TurnStep>& edits) {
     const TurnStep& first = edits.front();
-    RetiredFile file{.found = &first, .is_others_between = shared_.contains(path)};
+    RetiredFile file{.found = &first,
+                     .is_others_between = shared_.contains(path),
+                     .is_changed_unseen = is_changed_after_edits(path, edits)};
     const auto unseen = unseen_.find(path);
     if (!work_.moments.empty()) {
       const std::size_t own = moment_before(first.begun_at_ms);
       file.moment = own;
       // A command may have been there first.
-      if (unseen != unseen_.end() && unseen->second.front() < own) {
-        file.moment = unseen->second.front();
+      if (unseen != unseen_.end() && unseen->second.front().first < own) {
+        file.moment = unseen->second.front().first;
         file.is_others_between |= is_others_between(path, *file.moment + 1, own);
         file.found = nullptr;
         // Somebody else may have written right before the edit.
@@ -230,7 +300,7 @@ class Finder {
     const fs::path place = work_.workspace / path;
     if (known.contains(digest_at(place))) return file;
     const std::uint64_t changed = change_time(place);
-    if (changed == 0 || !ran_unseen(changed, changed, true) ||
+    if (changed == 0 || !ran_unseen(changed, changed, true) || ran_beside(path, changed, changed) ||
         is_on_others_record(path, last->begun_at_ms, changed + kClockTick)) {
       file.is_others_since = true;
     }
@@ -238,8 +308,14 @@ class Finder {
   }
 
   const RetiredWork& work_;
-  std::vector<std::optional<Differences>> differences_;     // by the moment before
-  std::map<std::string, std::vector<std::size_t>> unseen_;  // the moments before such changes
+  struct LeftOut {
+    FilePaths paths;
+    FilePaths but;  // files in such folders that were taken all the same
+  };
+  std::vector<LeftOut> left_out_;  // by moment
+  using Between = std::pair<std::size_t, std::size_t>;
+  std::map<Between, Differences> differences_;
+  std::map<std::string, std::vector<Between>> unseen_;  // the moments around such changes
   // Where new files may have come from.
   std::map<std::string, std::pair<std::size_t, std::vector<std::string>>> moved_;
   std::set<std::string> shared_;  // those that others have edited between the same moments
@@ -270,17 +346,36 @@ fs::path find_on_disk(const fs::path& workspace, const std::string& shown) {
 
 }  // namespace
 
-std::optional<fs::path> place_in(const fs::path& workspace, const fs::path& recorded) {
-  std::error_code error;
-  const fs::path place = fs::weakly_canonical(recorded, error);
-  if (error || place == workspace || !is_within(place, workspace)) return std::nullopt;
-  const fs::path inside = place.lexically_relative(workspace);
-  const bool is_gits = std::ranges::any_of(
-      inside, [](const fs::path& name) { return equal_ignoring_case(name.native(), ".git"); });
-  return is_gits ? std::nullopt : std::optional(place);
+std::optional<FileState> KeptState::load() const {
+  if (digest.empty()) return FileState();
+  std::optional<std::string> content;
+  if (!blob.empty()) content = read_file(blob);
+  if (!content) return std::nullopt;
+  return FileState{.exists = true, .mode = mode, .content = std::move(content)};
 }
 
-void RetiredWork::add(const std::vector<TurnCheckpointRecord>& checkpoints) {
+std::optional<fs::path> place_in(const fs::path& workspace, const fs::path& recorded) {
+  fs::path inside;
+  if (is_within(recorded, workspace)) {
+    inside = recorded.lexically_relative(workspace);
+  } else {
+    // The way to the workspace may be named in another way.
+    fs::path top;
+    for (const fs::path& name : recorded) {
+      top /= name;
+      std::error_code error;
+      if (fs::canonical(top, error) != workspace || error) continue;
+      inside = recorded.lexically_relative(top);
+      break;
+    }
+  }
+  if (inside.empty() || inside == ".") return std::nullopt;
+  const bool is_gits = std::ranges::any_of(
+      inside, [](const fs::path& name) { return equal_ignoring_case(name.native(), ".git"); });
+  return is_gits ? std::nullopt : std::optional(workspace / inside);
+}
+
+void RetiredWork::add(const std::vector<TurnCheckpointRecord>& checkpoints, bool tells_all) {
   const TurnCheckpointRecord* unnoted = nullptr;  // a turn of which nobody knows what ran
   const auto end_at = [&](std::uint64_t end) {
     if (unnoted) unseen.push_back({unnoted->captured_at_ms, end});
@@ -288,6 +383,11 @@ void RetiredWork::add(const std::vector<TurnCheckpointRecord>& checkpoints) {
   };
   for (const TurnCheckpointRecord& it : checkpoints) {
     moments.push_back(it.snapshot);
+    if (!tells_all && it.boundary == TurnCheckpointBoundary::before_turn) {
+      untold.push_back({it.captured_at_ms, it.captured_at_ms});
+    } else if (!untold.empty()) {
+      untold.back().end = it.captured_at_ms;
+    }
     end_at(it.captured_at_ms);
     if (!it.notes_tools && it.boundary == TurnCheckpointBoundary::before_turn) unnoted = &it;
   }
@@ -310,7 +410,7 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
       edits[path].push_back(step);
     }
   };
-  const auto noted = TurnSteps::read_since(review.directory(), since);
+  const auto noted = review.steps_since(since);
   for (const auto& [session, steps] : noted) {
     for (const TurnStep& it : steps) {
       if (it.file_path) {
@@ -326,11 +426,16 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
           const auto next = std::ranges::find_if(moments, [&](const CheckpointSnapshot& moment) {
             return moment.captured_at_ms > it.begun_at_ms;
           });
-          end = next == moments.end() ? static_cast<std::uint64_t>(unix_milliseconds())
-                                      : next->captured_at_ms;
-          if (it.begun_at_ms < kDaemonStart) end = std::min(end, kDaemonStart);
+          end = next == moments.end() ? it.end() : std::min(next->captured_at_ms, it.end());
         }
         unseen.push_back({it.begun_at_ms, end, it.ended_at_ms > 0});
+      } else if (session != session_id && it.end() >= since) {
+        const fs::path directory = it.directory.value_or(workspace);
+        if (is_within(workspace, directory)) {
+          beside.push_back({it.begun_at_ms, it.end()});
+        } else if (is_within(directory, workspace)) {
+          beside.push_back({it.begun_at_ms, it.end(), directory.lexically_relative(workspace)});
+        }
       }
     }
   }
@@ -340,12 +445,12 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
       const auto path = path_of(it.file_path);
       if (!path) continue;
       const auto keep = [&](const RecordedState& state) {
-        const bool is_kept = state.existed && state.blob_id;
-        return KeptContent{.blob = is_kept ? review.blob_path(state) : fs::path(),
-                           .link = state.link,
-                           .is_executable = review.was_executable(state)};
+        const FileState then = review.state(state);
+        return KeptState{.digest = digest_of(then),
+                         .blob = then.content && !then.link ? review.blob_path(state) : fs::path(),
+                         .mode = then.mode};
       };
-      if (session == session_id) kept[*path].push_back(keep(it.before));
+      if (session == session_id) kept[*path].push_back({keep(it.before), keep(it.after)});
       // Earlier versions noted no steps.
       const bool is_noted =
           steps != noted.end() && std::ranges::any_of(steps->steps, [&](const auto& step) {
@@ -366,6 +471,57 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
     }
   }
   for (auto& [path, all] : edits) std::ranges::stable_sort(all, {}, &TurnStep::begun_at_ms);
+}
+
+void RetiredWork::add_now(CheckpointSnapshot now) {
+  moments.push_back(std::move(now));
+  const auto &then = moments.front().git_head, &head = moments.back().git_head;
+  if (!then || !head || then == head) return;
+  // "{id} HEAD@{1700000000} commit (amend): Message"
+  const std::string log =
+      git_bytes(workspace, {"log", "-g", "--date=unix", "--format=%H %gd %gs", "HEAD", "--"});
+  std::set<std::string_view> made_here;
+  for (const std::string_view line : split_lines(log)) {
+    std::string_view rest = line;
+    const std::string_view id = take_until(' ', rest);
+    const std::string_view moment = take_until(' ', rest);
+    const auto time = parse_number<std::uint64_t>(
+        moment.substr(moment.find('{') + 1, moment.size() - moment.find('{') - 2));
+    if (time && *time < moments.front().captured_at_ms / 1000) break;
+    constexpr std::string_view kMaking[] = {"commit", "cherry-pick", "revert", "rebase", "am"};
+    if (std::ranges::any_of(kMaking, [&](auto how) { return rest.starts_with(how); })) {
+      made_here.insert(id);
+    }
+  }
+  std::string others;
+  const std::string commits = git_bytes(workspace, {"rev-list", "--no-merges", *head, "^" + *then});
+  for (const std::string_view id : split_lines(commits)) {
+    if (!made_here.contains(id)) others.append(id) += '\n';
+  }
+  if (others.empty()) return;
+  const std::string names = git_bytes(workspace,
+                                      {"diff-tree", "--stdin", "--root", "-r", "-z", "--name-only",
+                                       "--no-commit-id", "--no-renames"},
+                                      {.input = std::move(others)});
+  for (const std::string_view path : split_records(names)) brought.emplace(path);
+}
+
+void RetiredWork::unstage(const std::vector<std::string>& files) const {
+  if (moments.empty() || files.empty()) return;
+  RefusedTexts texts;
+  for (const std::string& path : files) texts[path].insert("");
+  for (std::size_t at = 1; at < moments.size(); ++at) {
+    for (const CheckpointFileRecord& it : moments[at].files) {
+      const auto text = texts.find(it.path);
+      if (text != texts.end() && it.blob_oid) text->second.insert(*it.blob_oid);
+    }
+  }
+  try {
+    brask::unstage(workspace, texts);
+  } catch (const std::exception& failure) {
+    log_warning("changes",
+                "What was taken back may still be staged: " + std::string(failure.what()));
+  }
 }
 
 std::vector<std::string> RetiredWork::edited() const {
@@ -393,16 +549,9 @@ FilePaths unseen_changes(const RetiredWork& work) {
     const fs::path place = find_on_disk(work.workspace, path);
     if (place.empty() || is_written_since(place, begin)) names.insert(path);
   }
-  if (!now.omissions.empty()) {
-    const std::string tree = git_bytes(
-        work.workspace, {"ls-tree", "-r", "-z", "--name-only", then.checkpoint_commit.value()});
-    FilePaths were_there;
-    for (const std::string_view path : split_records(tree)) were_there.insert(to_utf8(path));
-    for (const CheckpointOmission& it : now.omissions) {
-      if (!were_there.contains(it.path)) continue;
-      const fs::path place = find_on_disk(work.workspace, it.path);
-      if (place.empty() || is_written_since(place, begin)) names.insert(it.path);
-    }
+  for (const CheckpointOmission& it : now.omissions) {
+    const fs::path place = find_on_disk(work.workspace, it.path);
+    if (!place.empty() && is_written_since(place, begin)) names.insert(it.path);
   }
   // Git tells nothing of files that the user has marked. "H {path}": small letters and "S" are such
   // marks.

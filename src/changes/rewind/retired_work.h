@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "changes/checkpoints/checkpoint_records.h"
+#include "changes/review/file_state.h"
 #include "changes/review/review_store.h"
 #include "changes/review/turn_steps.h"
 #include "changes/rewind/checkpoint_files.h"
@@ -17,11 +18,17 @@
 
 namespace brask {
 
-// What a file held that the user may still decide on.
-struct KeptContent {
-  std::filesystem::path blob;            // empty where there was no file
-  std::optional<std::string> link = {};  // where it led, if it was a link
-  bool is_executable = false;
+// What a file held before or after an edit that the user may still decide on.
+struct KeptState {
+  std::string digest = {};  // as digest_of() has it
+  std::filesystem::path blob = {};
+  std::optional<std::uint32_t> mode = {};
+
+  // Nothing where that isn't kept.
+  std::optional<FileState> load() const;
+};
+struct KeptEdit {
+  KeptState before, after;
 };
 
 struct RetiredWork {
@@ -37,24 +44,40 @@ struct RetiredWork {
     bool is_watched = false;
   };
   std::vector<Span> unseen = {};
-  // The edits of the turns by their files, in order; and those of other chats.
+  // When somebody else may have written any file in a folder, or anywhere if that is empty.
+  struct Beside {
+    std::uint64_t begin = 0;
+    std::uint64_t end = 0;
+    std::string folder = {};
+  };
+  std::vector<Beside> beside = {};
+  // Turns of an agent that may not tell of all its tools. What has changed meanwhile, and is on
+  // nobody's record, may be its doing.
+  std::vector<Span> untold = {};
+  // The edits of the turns by their files, in order; and those of other chats and the user.
   std::map<std::string, std::vector<TurnStep>> edits = {};
   std::map<std::string, std::vector<TurnStep>> others = {};
-  std::map<std::string, std::vector<KeptContent>> kept = {};
+  std::map<std::string, std::vector<KeptEdit>> kept = {};
+  // Files that came with commits which nobody has made here meanwhile, as by a pull.
+  FilePaths brought = {};
   // The first edits of files elsewhere, which only the user takes back.
   std::map<std::string, TurnStep> elsewhere = {};
 
   // Adds the checkpoints of the turns, in order.
-  void add(const std::vector<TurnCheckpointRecord>& checkpoints);
+  void add(const std::vector<TurnCheckpointRecord>& checkpoints, bool tells_all = true);
+  // Adds the moment of now, which is the last.
+  void add_now(CheckpointSnapshot now);
   // Adds what a review has on record since the moment `since`.
   void add(const OpenReview& review, const std::string& session_id, const TurnCut& cut,
            std::uint64_t since);
   // All files that edits of the turns are about.
   std::vector<std::string> edited() const;
+  // Takes out of the index what the turns have staged of files that have gone back. Never throws.
+  void unstage(const std::vector<std::string>& files) const;
 };
 
-// Where in the workspace a recorded path leads. Nothing when it is elsewhere, or in git's own
-// files: those are for the user to look after.
+// A recorded path as one in the workspace, whatever links are there by now. Nothing when it is
+// elsewhere, or in git's own files: those are for the user to look after.
 std::optional<std::filesystem::path> place_in(const std::filesystem::path& workspace,
                                               const std::filesystem::path& recorded);
 
@@ -67,6 +90,8 @@ struct RetiredFile {
   // Whether somebody else has changed it as well.
   bool is_others_between = false;
   bool is_others_since = false;
+  // Whether a command has, so that not all that the turns did to it is among the edits.
+  bool is_changed_unseen = false;
   std::string odd_mode = {};  // git's for a link or a submodule, if it was or is one
   // Files that held the same before this one was there, at the moment `moved_at`: it may be one of
   // them.
@@ -75,9 +100,10 @@ struct RetiredFile {
 };
 
 // By their paths from the top of the workspace. An edit counts, and so does what has changed
-// between two moments while a tool ran that tells of no file. What another chat has on record is
-// not theirs, unless the file was also changed beside those edits while such a tool ran; and
-// neither is what was last changed while none ran.
+// between two moments while a tool ran that tells of no file. What another chat or the user has on
+// record is not theirs, unless the file was also changed beside those edits while such a tool ran;
+// and neither is what was last changed while none ran. Where somebody else's tool ran at that
+// moment as well, nobody knows.
 std::map<std::string, RetiredFile> files_changed_by(const RetiredWork& work);
 
 // Files that may have changed while those tools ran, or since, and of which there is no checkpoint.

@@ -168,8 +168,8 @@ RollbackJournal journal_of(const RollbackPlan& plan) {
 }
 
 // Whose the file is, and who may do what with it.
-void adopt(const fs::path& path, const std::optional<struct stat>& old,
-           std::optional<bool> executable) {
+void adopt(const fs::path& path, const std::optional<struct stat>& old, const FileChange& change) {
+  const std::optional<bool> executable = change.executable;
   const struct stat now = status_of(path).value();
   const bool is_copy = old && S_ISREG(old->st_mode);
   if (is_copy && (old->st_uid != now.st_uid || old->st_gid != now.st_gid) &&
@@ -177,7 +177,11 @@ void adopt(const fs::path& path, const std::optional<struct stat>& old,
     throw failure("restore the owner of", path, errno);
   }
   mode_t mode = (is_copy ? old->st_mode : now.st_mode) & 07777;
-  if (executable) mode = (mode & 07666) | (*executable ? (mode & 0444) >> 2 : 0);
+  if (!is_copy && change.mode) {
+    mode = *change.mode;
+  } else if (executable) {
+    mode = (mode & 07666) | (*executable ? (mode & 0444) >> 2 : 0);
+  }
   if (::chmod(path.c_str(), mode) != 0) throw failure("restore the permissions of", path, errno);
 }
 
@@ -215,12 +219,13 @@ void make_change(const FileChange& change, const RollbackJournal& journal, std::
   const auto old = journal.files[index].existed ? status_of(aside) : std::nullopt;
   note_written(notes, index, *content);
   try {
-    FreshFile fresh(journal.fresh(index), *content, 0666);
+    const bool is_private = change.mode || (old && S_ISREG(old->st_mode));
+    FreshFile fresh(journal.fresh(index), *content, is_private ? 0600 : 0666);
     if (const int error = fresh.replace(change.path)) throw failure("write", change.path, error);
   } catch (const std::system_error& error) {
     throw failure("write", change.path, error.code().value());
   }
-  adopt(change.path, old, change.executable);
+  adopt(change.path, old, change);
 }
 
 // Nobody else writes what is known of the sessions of that place meanwhile. Their index goes first:

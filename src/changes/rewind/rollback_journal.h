@@ -7,6 +7,7 @@
 //   journals.apply({.session_id = id, .session_dir = sessions / id, .files = …, .leaf = …});
 #pragma once
 
+#include <cstdint>
 #include <filesystem>
 #include <functional>
 #include <optional>
@@ -25,6 +26,8 @@ struct FileChange {
   std::function<std::string()> content = {};
   // Whether those who may read the file may run it. Otherwise it keeps the permissions it has.
   std::optional<bool> executable = {};
+  // The permissions of a file that is made anew, if they are known.
+  std::optional<std::uint32_t> mode = {};
   // Whether `old` is what the change was made for. It gets the file that was there, where nobody
   // else changes it any more. A file that has come since is never expected.
   std::function<bool(const std::filesystem::path& old)> is_expected = {};

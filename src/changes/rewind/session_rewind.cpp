@@ -14,7 +14,10 @@
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "changes/checkpoints/checkpoint_place.h"
+#include "changes/checkpoints/file_lists.h"
 #include "changes/review/review_decisions.h"
+#include "changes/rewind/history_cut.h"
+#include "changes/rewind/restore_plan.h"
 #include "sessions/store/session_write_lock.h"
 #include "workspaces/catalog/project.h"
 
@@ -60,6 +63,22 @@ bool takes_files(const RewindSessionToTurnRequest& request) {
 
 Failure no_checkpoint(const RewindSessionToTurnRequest& request) {
   return Failure("turn " + request.target_turn_id + " has no checkpoint");
+}
+
+// Why nobody can say what the files were like, and what helps.
+Failure no_files(const CheckpointSnapshot& snapshot) {
+  const std::string reason = snapshot.unavailable_reason.value_or("");
+  const char* const why =
+      reason == "untrusted_repository"
+          ? "the project belongs to another user, so that Git doesn't open it. Trust it there, and "
+            "the files of later turns can go back"
+      : reason == "workspace_not_repository_root" ? "the project is only a part of a Git repository"
+      : reason == "bare_repository"               ? "the project's Git repository has no files"
+                                                  : "the project isn't in Git";
+  return Failure(
+      fill_in("The files can't go back to that moment: {}. \"Reject\" takes back the "
+              "agent's edits, and the conversation can go back alone",
+              why));
 }
 
 // Null when there is none. The turn alone says which it is, wherever in its project it was.
@@ -178,6 +197,12 @@ std::vector<std::string> helpers_of(const std::string& session_id, const TurnIds
 
 }  // namespace
 
+struct SessionRewind::Files {
+  RestorePlan plan;
+  std::optional<std::string> undo = {};  // the snapshot that was made before
+  RetiredWork work = {};
+};
+
 Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const EventBus& events) {
   const std::string& id = request.session_id;
   if (takes_files(request)) {
@@ -188,7 +213,7 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
     throw Failure("invalid checkpoint request: target_turn_id is empty");
   }
   const auto alone = one_at_a_time_.lock();
-  const auto checkpoints = checkpoints_.list(id);
+  auto checkpoints = checkpoints_.list(id);
   const TurnCheckpointRecord* const checkpoint = find_checkpoint(checkpoints, request);
   const SessionScope scope = find_scope(request, checkpoint);
   const auto directory = sessions_.find_directory(id, scope);
@@ -221,7 +246,12 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
   });
   Files files;
   if (takes_files(request)) {
-    files = plan_files(*checkpoint, checkpoints, in_turns, cut);
+    for (TurnCheckpointRecord& it : checkpoints) {
+      if (cut.takes(it.turn_id, it.turn_index)) load_files(checkpoint_index.parent_path(), it);
+    }
+    // The agents of other programs tell of their tools when they like.
+    const bool tells_all = !metadata || !metadata->file.session.agent_type.starts_with("acp:");
+    files = plan_files(*checkpoint, checkpoints, in_turns, cut, tells_all);
     plan.files = std::move(files.plan.changes);
   }
   if (metadata) {
@@ -249,6 +279,8 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
             {"reason", std::string("Rewind could not finish: ") + stuck.what()}};
   }
   lock.reset();
+  files.work.unstage(replaced);
+  files.work.unstage(removed);
   // It has happened, whatever becomes of the rest.
   const auto tidy_up = [](const auto& step) {
     try {
@@ -314,10 +346,11 @@ SessionScope SessionRewind::find_scope(const RewindSessionToTurnRequest& request
 SessionRewind::Files SessionRewind::plan_files(const TurnCheckpointRecord& checkpoint,
                                                const std::vector<TurnCheckpointRecord>& all,
                                                const std::vector<TurnCheckpointRecord>& in_turns,
-                                               const TurnCut& cut) {
+                                               const TurnCut& cut, bool tells_all) {
   const auto unavailable = TurnWorkspaceCheckpointQuality::unavailable;
-  const Failure failure("workspace checkpoint " + checkpoint.checkpoint_id + " is unavailable");
-  if (checkpoint.quality == unavailable || !checkpoint.checkpoint_commit) throw failure;
+  if (checkpoint.quality == unavailable || !checkpoint.checkpoint_commit) {
+    throw no_files(checkpoint.snapshot);
+  }
   RetiredWork work{.workspace = fs::canonical(checkpoint.workspace_path)};
   std::vector<TurnCheckpointRecord> retired;
   std::ranges::copy_if(all, std::back_inserter(retired), [&](const TurnCheckpointRecord& it) {
@@ -326,21 +359,22 @@ SessionRewind::Files SessionRewind::plan_files(const TurnCheckpointRecord& check
   });
   retired.insert(retired.end(), in_turns.begin(), in_turns.end());
   std::ranges::stable_sort(retired, {}, &TurnCheckpointRecord::captured_at_ms);
-  work.add(retired);
+  work.add(retired, tells_all);
   for (const auto& scope : reviews_.scopes_of(checkpoint.workspace_id, checkpoint.workspace_path)) {
     work.add(reviews_.open(scope), checkpoint.session_id, cut, checkpoint.captured_at_ms);
   }
   const auto now =
       checkpoints_.create_safety_snapshot(checkpoint, checkpoint.workspace_path, work.edited());
-  if (now.quality == unavailable) throw failure;
+  if (now.quality == unavailable) throw no_files(now.snapshot);
   check_branch(checkpoint.snapshot, now.snapshot);
-  work.moments.push_back(now.snapshot);
+  work.add_now(now.snapshot);
   Files files{plan_restore(work), now.checkpoint_id};
   FilePaths unseen = unseen_changes(work);
   for (const auto* done : {&files.plan.restored, &files.plan.removed}) {
     for (const std::string& path : *done) unseen.erase(path);
   }
   files.plan.left.merge(unseen);
+  files.work = std::move(work);
   return files;
 }
 

@@ -6,10 +6,9 @@
 #include "base/rpc/router.h"
 #include "changes/checkpoints/checkpoint_store.h"
 #include "changes/review/review_store.h"
-#include "changes/rewind/history_cut.h"
-#include "changes/rewind/restore_plan.h"
 #include "changes/rewind/rollback_journal.h"
 #include "changes/rewind/session_hold.h"
+#include "changes/rewind/turn_cut.h"
 #include "sessions/store/session_store.h"
 #include "workspaces/catalog/workspace_store.h"
 
@@ -58,16 +57,14 @@ class SessionRewind {
   Json rewind(const RewindSessionToTurnRequest& request, const EventBus& events);
 
  private:
-  struct Files {
-    RestorePlan plan;
-    std::optional<std::string> undo;  // the snapshot that was made before
-  };
+  struct Files;
 
   SessionScope find_scope(const RewindSessionToTurnRequest& request,
                           const TurnCheckpointRecord* checkpoint);
   Files plan_files(const TurnCheckpointRecord& checkpoint,
                    const std::vector<TurnCheckpointRecord>& all,
-                   const std::vector<TurnCheckpointRecord>& in_turns, const TurnCut& cut);
+                   const std::vector<TurnCheckpointRecord>& in_turns, const TurnCut& cut,
+                   bool tells_all);
   void forget_edits(const TurnCheckpointRecord& checkpoint, const TurnCut& cut, bool files_too);
   void delete_helpers(const std::filesystem::path& directory, const std::string& session_id,
                       const TurnIds& retired, const EventBus& events);

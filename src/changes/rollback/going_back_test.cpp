@@ -9,6 +9,7 @@
 #include "base/text/lines.h"
 #include "changes/checkpoints/checkpoint_port.h"
 #include "changes/review/change_recorder.h"
+#include "changes/review/file_state.h"
 #include "changes/review/review_decisions.h"
 #include "changes/rewind/session_rewind.h"
 #include "changes/rollback/session_rollback.h"
@@ -52,17 +53,19 @@ class BesideOthers : public SessionHold {
       chat.id = sessions.create_session(scope(), {.session_name = "S"}, events).session_id;
       chat.checkpoints =
           std::make_unique<DaemonCheckpointPort>(checkpoints, workspaces, "w", work.path());
-      chat.changes = std::make_unique<ChangeRecorder>(
-          reviews, reviews.scope_of({.workspace_id = "w", .workspace_path = work.path()}),
-          work.path(), events, [](const auto&) {},
-          [&](const TurnOfTool& tool) {
+      chat.changes = std::make_unique<ChangeRecorder>(ChangeRecording{
+          .store = reviews,
+          .scope = reviews.scope_of({.workspace_id = "w", .workspace_path = work.path()}),
+          .root = work.path(),
+          .events = events,
+          .beside_tool = [&](const TurnOfTool& tool) {
             checkpoints.capture_in_turn(
                 {.session_id = tool.session_id,
                  .turn_id = tool.turn_id,
                  .turn_index = static_cast<std::uint32_t>(tool.turn_number - 1),
                  .workspace_id = "w"},
                 work.path());
-          });
+          }});
     }
   }
 
@@ -139,6 +142,13 @@ class BesideOthers : public SessionHold {
     }
     pause();
   }
+  // In the editor of the application, whatever runs meanwhile.
+  void save() {
+    const std::string path = pick_file(), line = "U." + std::to_string(++count) + "\n";
+    const auto writing = reviews.user_writes().begin({work / path});
+    add_line(path, line);
+    tell("user saves " + path + " with " + line.substr(0, line.size() - 1));
+  }
   // The clocks of files and daemons aren't one.
   static void pause() { sleep_for(std::chrono::milliseconds(12)); }
 
@@ -159,7 +169,7 @@ class BesideOthers : public SessionHold {
   }
   void edit(Chat& chat) {
     const std::string path = pick_file();
-    const FileState before = state_on_disk(work / path);
+    const FileState before = look(work / path);
     if (before.exists && pick(8) == 0) {
       forget(chat, path);
       tell(turn_id(chat, chat.turns.back()) + " removes " + path);
@@ -168,10 +178,11 @@ class BesideOthers : public SessionHold {
       add_line(path, line);
       tell("edit adds " + line.substr(0, line.size() - 1) + " to " + path);
     }
-    chat.changes->record(by(chat, "Edit"), {path, before, state_on_disk(work / path)});
+    chat.changes->record(by(chat, "Edit"), {path, before, look(work / path)});
   }
   void command(Chat& chat) {
     const auto watch = chat.changes->watch(by(chat, "ExecCommand"));
+    if (pick(3) == 0) save();
     const std::string path = pick_file();
     switch (pick(8)) {
       case 0:

@@ -6,7 +6,6 @@
 #include "agent/history/session_tree.h"
 #include "agent/tool_effects.h"
 #include "base/async/cancel.h"
-#include "base/crypto/random.h"
 #include "base/files/json_file.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
@@ -14,6 +13,7 @@
 #include "base/text/trim.h"
 #include "changes/checkpoints/capture.h"
 #include "changes/checkpoints/checkpoint_place.h"
+#include "changes/checkpoints/file_lists.h"
 #include "changes/review/review_decisions.h"
 #include "changes/rewind/history_cut.h"
 #include "changes/rewind/restore_plan.h"
@@ -189,8 +189,9 @@ bool is_whole(const TurnCheckpointRecord& it) {
          it.snapshot.checkpoint_commit;
 }
 
-// The checkpoints of the turns that go, as far as they are whole. `named` are those that there have
-// to be.
+// The checkpoints of the turns that go. The first has to be whole, since the files go back to it;
+// of what later ones have left out, a look at the files tells enough. `named` are those that there
+// have to be.
 std::vector<TurnCheckpointRecord> whole_checkpoints(
     const std::vector<TurnCheckpointRecord>& checkpoints, const StoredSession& session,
     const TurnCut& cut, const SessionScope& scope, TurnIds named,
@@ -224,16 +225,19 @@ std::vector<TurnCheckpointRecord> whole_checkpoints(
   }
 
   std::vector<TurnCheckpointRecord> whole;
+  const auto is_enough = [&](const TurnCheckpointRecord& it) {
+    return whole.empty() ? is_whole(it) : it.snapshot.checkpoint_commit.has_value();
+  };
   for (const auto& [index, pair] : pairs) {
     // A turn that a crash has cut off has none at its end. What follows tells of it.
-    if (pair.before && !pair.after && is_whole(*pair.before)) {
+    if (pair.before && !pair.after && is_enough(*pair.before)) {
       whole.push_back(*pair.before);
       continue;
     }
     if (!pair.before || !pair.after) {
       throw Failure("Incomplete kernel checkpoint pair for turn " + std::to_string(index));
     }
-    if (is_whole(*pair.before) && is_whole(*pair.after)) {
+    if (is_enough(*pair.before) && pair.after->snapshot.checkpoint_commit) {
       whole.insert(whole.end(), {*pair.before, *pair.after});
       continue;
     }
@@ -242,7 +246,7 @@ std::vector<TurnCheckpointRecord> whole_checkpoints(
     const bool is_unavailable =
         pair.before->quality == unavailable && pair.after->quality == unavailable;
     if ((is_unavailable || !turn.model_rounds.empty()) && is_on_record(turn, edits)) continue;
-    const auto* const incomplete = is_whole(*pair.before) ? pair.after : pair.before;
+    const auto* const incomplete = is_enough(*pair.before) ? pair.after : pair.before;
     throw Failure(
         fill_in("Cannot restore incomplete kernel checkpoint '{}'", incomplete->checkpoint_id));
   }
@@ -281,12 +285,6 @@ std::optional<FileChange> take_edits(const OpenReview& review, const fs::path& w
                     .is_expected = expect_bytes(*bytes)};
 }
 
-// Checkpoints that nobody needs in the end.
-struct Forgotten {
-  std::vector<CheckpointSnapshot> snapshots;
-  ~Forgotten() { release_snapshots(snapshots); }
-};
-
 }  // namespace
 
 Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope scope,
@@ -319,7 +317,7 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
   for (const DialogTurnData& turn : session.shown) {
     if (turn.turn_index >= session.boundary()) retired.push_back(turn.turn_id);
   }
-  const auto checkpoints = checkpoints_.list(id);
+  auto checkpoints = checkpoints_.list(id);
   const TurnCut cut = cut_at(session, {retired.begin(), retired.end()}, checkpoints);
   std::vector<OperationRecord> edits;
   std::vector<FileChange> changes;
@@ -330,6 +328,11 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
     auto change = take_edits(review, plan.workspace, id, session, cut, edits);
     if (change) changes.push_back(*std::move(change));
   }
+  for (TurnCheckpointRecord& it : checkpoints) {
+    if (cut.takes(it.turn_id, it.turn_index)) {
+      load_files(checkpoints_.index_path(id).parent_path(), it);
+    }
+  }
   auto whole = whole_checkpoints(checkpoints, session, cut, scope, std::move(named), edits);
 
   auto in_turns = checkpoints_.list_in_turns(id);
@@ -337,7 +340,7 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
     return !cut.takes(it.turn_id, it.turn_index);
   });
   for (const TurnCheckpointRecord& it : in_turns) {
-    if (!whole.empty() && is_whole(it)) whole.push_back(it);
+    if (!whole.empty() && it.snapshot.checkpoint_commit) whole.push_back(it);
   }
   std::ranges::stable_sort(whole, {}, &TurnCheckpointRecord::captured_at_ms);
   RetiredWork work{.workspace = plan.workspace};
@@ -349,19 +352,26 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
   for (const ReviewScope& place : places) {
     work.add(reviews_.open(place, records), id, cut, since);
   }
-  std::optional<Forgotten> forgotten(std::in_place);
+  std::optional<std::string> undo;
   if (!whole.empty()) {
-    work.moments.push_back(
-        capture_workspace(plan.workspace, id, "rollback-" + new_hex_id(), {}, work.edited()));
-    forgotten->snapshots.push_back(work.moments.back());
-    if (!work.moments.back().checkpoint_commit) {
+    const TurnCheckpointRecord now =
+        checkpoints_.create_safety_snapshot(whole.front(), plan.workspace, work.edited());
+    if (!now.checkpoint_commit) {
       throw Failure("Git can't keep the files of the workspace any more: " +
-                    work.moments.back().unavailable_reason.value_or("unknown"));
+                    now.snapshot.unavailable_reason.value_or("unknown"));
     }
+    work.add_now(now.snapshot);
+    undo = now.checkpoint_id;
   }
   RestorePlan files = plan_restore(work);
   if (!files.refusals.empty()) throw Failure(files.refusals.begin()->second);
   FilePaths unseen = unseen_changes(work);
+  for (const CheckpointOmission& it :
+       work.moments.empty() ? std::vector<CheckpointOmission>() : work.moments.back().omissions) {
+    if (unseen.contains(it.path)) {
+      throw Failure(fill_in("File '{}' may have changed, and Git can't keep it", it.path));
+    }
+  }
   files.restored.insert(files.restored.end(), files.removed.begin(), files.removed.end());
   plan.files = std::move(files.changes);
   std::ranges::move(changes, std::back_inserter(plan.files));
@@ -386,9 +396,9 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
   }
   lock.reset();
   records.reset();
+  work.unstage(files.restored);
   // The next turn has the same index as the first that went.
-  std::ranges::move(retired_snapshots, std::back_inserter(forgotten->snapshots));
-  forgotten.reset();
+  release_snapshots(retired_snapshots);
   // It has happened, whatever becomes of the rest.
   try {
     checkpoints_.forget_in_turns(in_turns);
@@ -418,6 +428,7 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
               {"transcript", {{"sessionId", id}, {"messages", JsonArray()}}},
               {"composer", {{"kind", "preserve"}}},
               {"reloadRequired", true}};
+  if (undo) result.set("undoSnapshotId", *undo);
   if (!unseen.empty()) result.set("unrestoredFiles", JsonArray(unseen.begin(), unseen.end()));
   return result;
 }

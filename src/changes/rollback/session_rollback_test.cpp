@@ -35,8 +35,10 @@ class RollbackTest : public testing::Test, public SessionHold {
                        place);
   }
   void record(std::uint32_t index, const FileMutation& mutation) {
-    ChangeRecorder(reviews, reviews.scope_of({.workspace_id = "w", .workspace_path = place}), place,
-                   events)
+    ChangeRecorder({.store = reviews,
+                    .scope = reviews.scope_of({.workspace_id = "w", .workspace_path = place}),
+                    .root = place,
+                    .events = events})
         .record({id, "t" + std::to_string(index), index + 1, "Write"}, mutation);
   }
   void save(std::uint32_t index, std::vector<ModelRoundData> rounds = {}) {
@@ -100,10 +102,12 @@ TEST_F(RollbackTest, GoesByTheIdsOfTurnsAndNotByTheirNumbers) {
     capture(index, TurnCheckpointBoundary::before_turn, counted);
     const FileState before{true, false, read_file(work / "part/file")};
     work.write("part/file", text);
-    ChangeRecorder(reviews, reviews.scope_of({.workspace_id = "w", .workspace_path = place}), place,
-                   events)
+    ChangeRecorder({.store = reviews,
+                    .scope = reviews.scope_of({.workspace_id = "w", .workspace_path = place}),
+                    .root = place,
+                    .events = events})
         .record({id, "t" + std::to_string(index), counted + 1, "Write"},
-                {"part/file", before, {true, false, text}});
+                {"part/file", before, {true, {}, text}});
     capture(index, TurnCheckpointBoundary::after_turn, counted);
     save(index);
   };

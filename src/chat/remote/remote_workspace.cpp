@@ -148,7 +148,8 @@ WorkspaceStat RemoteWorkspacePort::stat(const std::string& path) {
   return {.exists = true,
           .is_dir = entry->is_dir,
           .is_file = entry->is_file,
-          .size_bytes = entry->is_dir ? 0 : entry->size.value_or(0)};
+          .size_bytes = entry->is_dir ? 0 : entry->size.value_or(0),
+          .mode = entry->mode};
 }
 
 std::vector<WorkspaceDirEntry> RemoteWorkspacePort::read_dir(const std::string& path) {
@@ -164,41 +165,11 @@ std::vector<WorkspaceDirEntry> RemoteWorkspacePort::read_dir(const std::string& 
   return entries;
 }
 
-// Programs for that aren't the same everywhere, and most want the file to be there.
 std::vector<std::string> RemoteWorkspacePort::real_paths(const std::vector<std::string>& paths) {
-  std::string script = "set --";
-  for (const std::string& path : paths) {
-    script += " " + shell_quote(resolve(path));
-  }
-  script += R"sh(
-for rest; do
-  real= links=0
-  while [ -n "$rest" ]; do
-    name=${rest%%/*}
-    case "$rest" in */*) rest=${rest#*/} ;; *) rest= ;; esac
-    case "$name" in
-      ''|.) ;;
-      ..) real=${real%/*} ;;
-      *)
-        if [ -L "$real/$name" ] && [ $links -lt 40 ]; then
-          links=$((links + 1))
-          to=$(readlink "$real/$name" && echo .) || exit
-          case "$to" in /*) real= ;; esac
-          rest=${to%??}/$rest
-        else
-          real=$real/$name
-        fi
-    esac
-  done
-  printf '%s\0' "${real:-/}"
-done)sh";
-  const CommandTarget machine = target();
-  const std::string found =
-      reported([&] { return machine.read("Failed to follow links there", script); });
-  std::vector<std::string> real;
-  for (std::string_view rest = found; !rest.empty();) real.emplace_back(take_until('\0', rest));
-  if (real.size() == paths.size()) return real;
-  throw WorkspaceError(WorkspaceError::Kind::remote, "Failed to follow links there");
+  std::vector<std::string> there;
+  for (const std::string& path : paths) there.push_back(resolve(path));
+  const RemoteFiles files(target());
+  return reported([&] { return files.real_paths(there); });
 }
 
 // One line more than wanted tells whether there are more.

@@ -1,52 +1,132 @@
 #include "external_agents/turns/tool_watches.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "agent/tool_effects.h"
 #include "base/async/cancel.h"
+#include "base/files/change_time.h"
+#include "base/json/first_member.h"
+#include "base/json/path_text.h"
 #include "base/log/log.h"
 
 namespace brask {
 
-std::shared_ptr<FileMutationPort::Watch> ToolWatches::watch(const std::string& name) const {
+namespace {
+
+// An agent may begin to write so long before we hear of it.
+constexpr std::uint64_t kLongestDelay = 2000;
+
+bool edits_files(const std::string& tool) {
+  return tool == "Edit" || tool == "Write" || tool == "Delete";
+}
+
+// What the agent tells of its edits: whole files, or the lines that have changed.
+std::vector<ToldEdit> told_edits(const Json& result) {
+  std::vector<ToldEdit> told;
+  const JsonArray* const items = result["content"].array();
+  if (!items) return told;
+  for (const Json& item : *items) {
+    const auto path = path_text(item["path"]);
+    if (!path || item["type"].text() != "diff") continue;
+    const auto old_text = first_member(item, {"oldText", "old_text"}).text();
+    told.push_back({*path, old_text ? std::optional(std::string(*old_text)) : std::nullopt,
+                    std::string(first_member(item, {"newText", "new_text"}).text().value_or(""))});
+  }
+  return told;
+}
+
+void mark(Json& result, const std::string& changed_file) {
+  if (!result.object()) {
+    result = result.is_null() ? Json(JsonObject()) : Json({{"rawOutput", std::move(result)}});
+  }
+  result.set("snapshot_recorded", true);
+  if (!result.find("file_path")) result.set("file_path", changed_file);
+}
+
+}  // namespace
+
+ToolWatches::ToolWatches(std::shared_ptr<FileMutationPort> port, TurnOfTool turn)
+    : port_(std::move(port)), turn_(std::move(turn)), last_step_at_ms_(change_time_from_now()) {}
+
+ToolWatches::Watch ToolWatches::watch(const std::string& name,
+                                      const std::vector<std::string>& files,
+                                      std::uint64_t begun_at_ms) const {
   const CancelShield shield;
   try {
     TurnOfTool by = turn_;
     by.tool = name;
-    return port_->watch(by);
+    by.begun_at_ms = begun_at_ms;
+    Watch watch = port_->watch(by);
+    for (const std::string& file : files) {
+      if (watch) watch->name(file);
+    }
+    return watch;
   } catch (const std::exception& failure) {
     log_warning("acp", "Can't watch what " + name + " changes: " + failure.what());
     return nullptr;
   }
 }
 
-void ToolWatches::see(const ToolEventData& step) {
-  const ToolEventIdentity tool = step.tool();
-  std::shared_ptr<FileMutationPort::Watch> watch;
-  if (step.as<tool_events::Started>()) {
-    // An edit may be told of in a way that nobody can record.
-    if (effect_of(tool.tool_name) < ToolEffect::edits) return;
-    {
-      const auto tools = tools_.lock();
-      const auto [known, is_new] = tools->try_emplace(tool.tool_id, Tool{tool.tool_name});
-      if (!is_new) {
-        known->second.name = tool.tool_name;
-        if (known->second.is_paused || known->second.watch) return;
+void ToolWatches::see(ToolEventData& step, const ToldWith& told) {
+  const std::string id = step.tool().tool_id;
+  if (const auto* started = step.as<tool_events::Started>()) return begin(*started, told);
+  auto* const completed = std::get_if<tool_events::Completed>(&step);
+  if (!completed && !step.as<tool_events::Failed>()) return;
+  Tool tool;
+  if (auto ended = tools_.lock()->extract(id)) tool = std::move(ended.mapped());
+  // What a tool has changed before it failed is there all the same.
+  if (tool.watch) {
+    const auto edits = completed && edits_files(tool.name) ? told_edits(completed->result)
+                                                           : std::vector<ToldEdit>();
+    const auto changed = tool.watch->end(edits);
+    if (changed && completed) mark(completed->result, *changed);
+  }
+  *last_step_at_ms_.lock() = change_time_from_now();
+}
+
+void ToolWatches::begin(const tool_events::Started& step, const ToldWith& told) {
+  const ToolEventIdentity& tool = step.tool;
+  std::vector<std::string> files = told.files;
+  // An edit may be told of in a way that nobody can record.
+  if (effect_of(tool.tool_name) < ToolEffect::edits) return;
+  if (edits_files(tool.tool_name)) {
+    for (const char* name : {"file_path", "filePath", "target_file", "targetFile", "TargetFile",
+                             "path", "Path", "filename"}) {
+      if (const auto path = path_text(step.params[name])) {
+        files.insert(files.begin(), *path);
+        break;
       }
     }
-    watch = this->watch(tool.tool_name);
-    const auto tools = tools_.lock();
-    const auto known = tools->find(tool.tool_id);
-    if (known != tools->end() && !known->second.is_paused) known->second.watch.swap(watch);
-  } else if (step.as<tool_events::Completed>() || step.as<tool_events::Failed>()) {
-    const auto tools = tools_.lock();
-    if (const auto ended = tools->extract(tool.tool_id)) watch = std::move(ended.mapped().watch);
+  } else {
+    files.clear();
   }
-  // What is left of it ends here, where nobody waits for the others.
+  Watch known;
+  {
+    const auto tools = tools_.lock();
+    const auto [found, is_new] = tools->try_emplace(tool.tool_id, Tool{tool.tool_name});
+    found->second.name = tool.tool_name;
+    for (const std::string& file : files) {
+      if (std::ranges::count(found->second.files, file) == 0) found->second.files.push_back(file);
+    }
+    if (found->second.is_paused) return;
+    known = found->second.watch;
+  }
+  if (known) {
+    for (const std::string& file : files) known->name(file);
+    return;
+  }
+  const std::uint64_t now = change_time_from_now();
+  const std::uint64_t last = std::exchange(*last_step_at_ms_.lock(), now);
+  const std::uint64_t begun = told.is_over ? last : std::max(last, now - kLongestDelay);
+  Watch watch = this->watch(tool.tool_name, files, begun);
+  const auto tools = tools_.lock();
+  const auto found = tools->find(tool.tool_id);
+  if (found != tools->end() && !found->second.is_paused) found->second.watch.swap(watch);
 }
 
 std::shared_ptr<void> ToolWatches::pause(const std::string& tool_id) {
-  std::shared_ptr<FileMutationPort::Watch> ended;
+  Watch ended;
   {
     const auto tools = tools_.lock();
     Tool& tool = (*tools)[tool_id];
@@ -56,13 +136,15 @@ std::shared_ptr<void> ToolWatches::pause(const std::string& tool_id) {
   ended = nullptr;
   return std::shared_ptr<void>(nullptr, [this, tool_id](void*) {
     std::string name;
+    std::vector<std::string> files;
     {
       const auto tools = tools_.lock();
       const auto known = tools->find(tool_id);
       if (known == tools->end()) return;
       name = known->second.name;
+      files = known->second.files;
     }
-    auto watch = this->watch(name);
+    auto watch = this->watch(name, files, 0);
     const auto tools = tools_.lock();
     const auto known = tools->find(tool_id);
     if (known == tools->end()) return;

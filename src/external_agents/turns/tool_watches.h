@@ -1,13 +1,16 @@
 // ToolWatches: has the review watch while the tools of another program's agent are at work. They
-// change files by themselves, and not always with a word.
+// change files by themselves, not always with a word, and tell of it when they like.
 #pragma once
 
+#include <cstdint>
 #include <map>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "agent/tool.h"
 #include "base/async/guarded.h"
+#include "external_agents/turns/turn_stream.h"
 #include "sessions/events/tool_event.h"
 
 namespace brask {
@@ -15,11 +18,11 @@ namespace brask {
 // Of one turn. For any thread.
 class ToolWatches {
  public:
-  ToolWatches(std::shared_ptr<FileMutationPort> port, TurnOfTool turn)
-      : port_(std::move(port)), turn_(std::move(turn)) {}
+  ToolWatches(std::shared_ptr<FileMutationPort> port, TurnOfTool turn);
 
-  // Hears of every step of every tool.
-  void see(const ToolEventData& step);
+  // Hears of every step of every tool. Marks the result of one whose edits are on record. A tool
+  // that is told late counts from the last step told before it, or from the beginning of the turn.
+  void see(ToolEventData& step, const ToldWith& told = {});
 
   // Until the result is dropped the user is asked whether the tool may run, and it does nothing.
   std::shared_ptr<void> pause(const std::string& tool_id);
@@ -28,17 +31,22 @@ class ToolWatches {
   void end();
 
  private:
+  using Watch = std::shared_ptr<FileMutationPort::Watch>;
   struct Tool {
     std::string name;
+    std::vector<std::string> files = {};  // that it edits
     bool is_paused = false;
-    std::shared_ptr<FileMutationPort::Watch> watch = {};
+    Watch watch = {};
   };
   using Tools = std::map<std::string, Tool>;
-  std::shared_ptr<FileMutationPort::Watch> watch(const std::string& name) const;
+  Watch watch(const std::string& name, const std::vector<std::string>& files,
+              std::uint64_t begun_at_ms) const;
+  void begin(const tool_events::Started& step, const ToldWith& told);
 
   const std::shared_ptr<FileMutationPort> port_;
   const TurnOfTool turn_;
   Guarded<Tools> tools_;
+  Guarded<std::uint64_t> last_step_at_ms_;  // of any tool
 };
 
 }  // namespace brask

@@ -27,10 +27,12 @@ TEST(ToolWatches, WatchOnlyWhatIsAtWork) {
   const auto port = std::make_shared<WatchingPort>();
   ToolWatches watches(port, {});
   const auto begin = [&](const std::string& name) {
-    watches.see(tool_events::Started{.tool = {.tool_id = name, .tool_name = name}});
+    ToolEventData step = tool_events::Started{.tool = {.tool_id = name, .tool_name = name}};
+    watches.see(step);
   };
   const auto end = [&](const std::string& name) {
-    watches.see(tool_events::Completed{.tool = {.tool_id = name, .tool_name = name}});
+    ToolEventData step = tool_events::Completed{.tool = {.tool_id = name, .tool_name = name}};
+    watches.see(step);
   };
   begin("Read");
   EXPECT_EQ(port->now, "");

@@ -171,8 +171,10 @@ void TurnStream::fit(ToolEventData& step) {
 }
 
 void TurnStream::add_steps(const std::string& call, std::vector<ToolEventData> steps,
-                           const std::vector<std::string>& files) {
-  for (ToolEventData& step : steps) add_step(std::move(step), files);
+                           std::vector<std::string> files) {
+  const ToldWith told{.files = std::move(files),
+                      .is_over = !steps.empty() && !steps.back().as<tool_events::Started>()};
+  for (ToolEventData& step : steps) add_step(std::move(step), told);
   if (tools_size_ > 2 * kMostOfTools) {
     calls_.by_id.erase(call);
   } else if (tools_size_ > kMostOfTools) {
@@ -180,8 +182,8 @@ void TurnStream::add_steps(const std::string& call, std::vector<ToolEventData> s
   }
 }
 
-void TurnStream::add_step(ToolEventData step, const std::vector<std::string>& files) {
-  if (see_tool_) see_tool_(step, files);
+void TurnStream::add_step(ToolEventData step, const ToldWith& with) {
+  if (see_tool_) see_tool_(step, with);
   if (tools_size_ > 2 * kMostOfTools) return;
   fit(step);
   if (round_.empty()) begin_round();

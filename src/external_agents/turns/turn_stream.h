@@ -19,12 +19,17 @@
 
 namespace brask {
 
+// What an agent tells in one message with the step of a tool.
+struct ToldWith {
+  std::vector<std::string> files = {};  // that it names
+  bool is_over = false;                 // whether the tool has ended by then
+};
+
 // Used by the task of the turn.
 class TurnStream {
  public:
-  // Gets each step of a tool before anybody hears of it, and may add to it. `files` are those that
-  // the agent names with it.
-  using SeeTool = std::function<void(ToolEventData& step, const std::vector<std::string>& files)>;
+  // Gets each step of a tool before anybody hears of it, and may add to it.
+  using SeeTool = std::function<void(ToolEventData& step, const ToldWith& told)>;
 
   TurnStream(DialogTurnData turn, std::string client_id,
              std::shared_ptr<SessionEventJournal> journal, EventBus events, SeeTool see_tool);
@@ -55,8 +60,8 @@ class TurnStream {
   void end_round();
   void add_text(const acp::ContentBlock& content, bool thinking);
   void add_steps(const std::string& call, std::vector<ToolEventData> steps,
-                 const std::vector<std::string>& files);
-  void add_step(ToolEventData step, const std::vector<std::string>& files);
+                 std::vector<std::string> files);
+  void add_step(ToolEventData step, const ToldWith& with);
   void fit(ToolEventData& step);
   Json payload(JsonObject members) const;
   void end(const AgenticEvent& event, std::string_view name, JsonObject members);

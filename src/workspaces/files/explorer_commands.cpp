@@ -140,11 +140,19 @@ void add_explorer_commands(Router& router, const FileRouting& routing,
   add("list_directory_files", kOnlyPath, list_files);
   add("get_file_editor_sync_hash", kPath, sync_hash);
   add("reveal_in_explorer", kPath, [](const fs::path& path, const Json&) { return reveal(path); });
-  add("compress_path", kOnlyPath,
-      [](const fs::path& path, const Json&) { return to_utf8(compress_path(path).native()); });
-  add("decompress_path", kOnlyPath,
-      [](const fs::path& path, const Json&) { return to_utf8(decompress_path(path).native()); });
-  add("compile_workspace_latex", kSource, [](const fs::path& path, const Json& params) {
+  const auto beside = [&](const fs::path& path) {
+    return routing.note_writing({path.parent_path()});
+  };
+  add("compress_path", kOnlyPath, [beside](const fs::path& path, const Json&) {
+    const auto writing = beside(path);
+    return to_utf8(compress_path(path).native());
+  });
+  add("decompress_path", kOnlyPath, [beside](const fs::path& path, const Json&) {
+    const auto writing = beside(path);
+    return to_utf8(decompress_path(path).native());
+  });
+  add("compile_workspace_latex", kSource, [beside](const fs::path& path, const Json& params) {
+    const auto writing = beside(path);
     return compile_latex(path, trimmed_text(params["engine"]).value_or("pdflatex"));
   });
   router.add("get_external_source_control_snapshot",

@@ -46,11 +46,12 @@ Json create_directory(const Json& request, const EventBus&) {
   return nullptr;
 }
 
-Json rename(const Json& request, const EventBus&) {
+Json rename(const Json& request, const FileRouting& routing) {
   const fs::path from =
       required_local_path(request, {"oldPath", "old_path", "from", "sourcePath", "source_path"});
   const fs::path to = required_local_path(
       request, {"newPath", "new_path", "to", "destinationPath", "destination_path"});
+  const auto writing = routing.note_writing({from, to});
   std::error_code error;
   if (!fs::exists(fs::symlink_status(from, error))) {
     throw Failure(fill_in("Source path does not exist: '{}'", from.string()));
@@ -64,15 +65,17 @@ Json rename(const Json& request, const EventBus&) {
   return nullptr;
 }
 
-Json copy(const Json& request, const EventBus&) {
+Json copy(const Json& request, const FileRouting& routing) {
   const fs::path from = required_local_path(request, {"sourcePath", "source_path", "from", "src"});
-  copy_path(from,
-            required_local_path(request, {"destinationPath", "destination_path", "destPath",
-                                          "dest_path", "targetPath", "target_path", "to", "dst"}));
+  const fs::path to =
+      required_local_path(request, {"destinationPath", "destination_path", "destPath", "dest_path",
+                                    "targetPath", "target_path", "to", "dst"});
+  const auto writing = routing.note_writing({to});
+  copy_path(from, to);
   return nullptr;
 }
 
-Json paste(const Json& request, const EventBus&) {
+Json paste(const Json& request, const FileRouting& routing) {
   const auto workspace = deciding_path(request, {"workspacePath", "workspace_path"});
   const JsonArray* paths = first_member(request, {"sourcePaths", "source_paths"}).array();
   if (!paths) throw Failure("Missing 'sourcePaths' array parameter");
@@ -83,6 +86,9 @@ Json paste(const Json& request, const EventBus&) {
   }
   const fs::path directory = required_local_path(request, {"targetDirectory", "target_directory"});
   const bool cut = first_boolean(request, {"isCut", "is_cut"}).value_or(false);
+  std::vector<fs::path> places = {directory};
+  if (cut) places.insert(places.end(), sources.begin(), sources.end());
+  const auto writing = routing.note_writing(places);
   const PasteResult result = paste_paths(sources, directory, cut);
   JsonArray failed;
   for (const auto& it : result.failed_files) {
@@ -180,12 +186,14 @@ void add_file_commands(Router& router, const FileRouting& routing, WorkspaceStor
     const auto content = request["content"].text();
     if (!content) throw Failure("Missing 'content' parameter");
     const auto hash = deciding_text(request, {"expectedHash", "expected_hash"});
+    const auto writing = routing.note_writing({path});
     write_file_checked(path, *content, hash ? std::optional(std::string(*hash)) : std::nullopt);
     written(workspaces, path, events);
     return nullptr;
   });
   routing.add(router, {"create_file"}, kSaves, [&](const Json& request, const EventBus& events) {
     const fs::path path = required_local_path(request, kPath);
+    const auto writing = routing.note_writing({path});
     create_file_with(path, request["content"].text().value_or(""),
                      request["overwrite"].boolean().value_or(false));
     written(workspaces, path, events);
@@ -193,19 +201,27 @@ void add_file_commands(Router& router, const FileRouting& routing, WorkspaceStor
   });
 
   routing.add(router, {"create_directory"}, kSavesDirectory, create_directory);
-  routing.add(router, {"delete_file"}, kSaves, [](const Json& request, const EventBus&) {
-    delete_file(required_local_path(request, kPath));
+  routing.add(router, {"delete_file"}, kSaves, [&](const Json& request, const EventBus&) {
+    const fs::path path = required_local_path(request, kPath);
+    const auto writing = routing.note_writing({path});
+    delete_file(path);
     return nullptr;
   });
   routing.add(router, {"delete_directory"}, kSavesDirectory,
-              [](const Json& request, const EventBus&) {
-                delete_directory(required_local_path(request, kDirectory),
-                                 request["recursive"].boolean().value_or(false));
+              [&](const Json& request, const EventBus&) {
+                const fs::path path = required_local_path(request, kDirectory);
+                const auto writing = routing.note_writing({path});
+                delete_directory(path, request["recursive"].boolean().value_or(false));
                 return nullptr;
               });
-  routing.add(router, {"rename_file"}, kRenames, rename);
-  routing.add(router, {"copy_file", "export_local_file_to_path"}, kCopies, copy);
-  routing.add(router, {"paste_files"}, kPastes, paste);
+  const auto writes = [&](Json (*command)(const Json& request, const FileRouting& routing)) {
+    return [&routing, command](const Json& request, const EventBus&) {
+      return command(request, routing);
+    };
+  };
+  routing.add(router, {"rename_file"}, kRenames, writes(rename));
+  routing.add(router, {"copy_file", "export_local_file_to_path"}, kCopies, writes(copy));
+  routing.add(router, {"paste_files"}, kPastes, writes(paste));
   routing.add(router, {"get_file_metadata"}, metadata);
   routing.add(router, {"check_file_exists", "check_path_exists"},
               [](const Json& request, const EventBus&) {

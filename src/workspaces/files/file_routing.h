@@ -4,6 +4,8 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "base/async/guarded.h"
 #include "base/rpc/router.h"
@@ -14,13 +16,26 @@
 
 namespace brask {
 
+// Hears that the user is about to write these files of this machine, or whatever is in these
+// folders. He does so until the result is dropped.
+using NoteWriting =
+    std::function<std::shared_ptr<void>(const std::vector<std::filesystem::path>& places)>;
+
 // For any number of tasks.
 class FileRouting {
  public:
   // Without hosts no other machine is ever connected.
-  FileRouting(const WorkspaceStore& workspaces, const WorkspaceExtState& remote,
-              const RemoteHosts* hosts = nullptr)
-      : workspaces_(workspaces), remote_(remote), hosts_(hosts) {}
+  FileRouting(
+      const WorkspaceStore& workspaces, const WorkspaceExtState& remote,
+      const RemoteHosts* hosts = nullptr,
+      NoteWriting note_writing = [](const auto&) { return nullptr; })
+      : note_writing(std::move(note_writing)),
+        workspaces_(workspaces),
+        remote_(remote),
+        hosts_(hosts) {}
+
+  // For each command by which the user writes.
+  const NoteWriting note_writing;
 
   // Throws Failure when it isn't clear, or can't be found out.
   FileOwner ownership(const Json& request) const;

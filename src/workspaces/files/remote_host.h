@@ -20,7 +20,8 @@ struct RemoteFileEntry {
   bool is_file = false;
   bool is_symlink = false;
   std::optional<std::uint64_t> size;
-  std::optional<std::uint64_t> modified;  // in seconds since 1970
+  std::optional<std::uint64_t> modified;   // in seconds since 1970
+  std::optional<std::uint32_t> mode = {};  // its permissions; the application isn't told of them
 
   static void fields(auto& f, auto& it) {
     f("name", it.name);
@@ -43,9 +44,12 @@ class RemoteHost {
   // directories. With a hash it keeps the rules of write_file_checked().
   virtual void write(const std::string& path, const std::string& content,
                      const std::optional<std::string>& expected_hash) const = 0;
+  virtual void set_mode(const std::string& path, std::uint32_t mode) const = 0;
   // Fails when there is such a file.
   virtual void create(const std::string& path, const std::string& content) const = 0;
 
+  // Where absolute paths lead at the end of all links, in their order. Nothing needs to be there.
+  virtual std::vector<std::string> real_paths(const std::vector<std::string>& paths) const = 0;
   virtual bool exists(const std::string& path) const = 0;
   // Nothing when there is no such path.
   virtual std::optional<RemoteFileEntry> look_at(const std::string& path) const = 0;

@@ -181,6 +181,7 @@ Json upload(const Json& params, Transfers& transfers, const FileRouting& routing
     const std::string bytes = read_content_bytes(params);
     const auto file = open(new_id(), to, "directory");
     const auto received = file->lock();
+    const auto writing = routing.note_writing({to});
     trying("Failed to write uploaded file", [&] {
       received->file->append(bytes);
       received->file->publish();
@@ -213,6 +214,7 @@ Json upload(const Json& params, Transfers& transfers, const FileRouting& routing
     if (!received->missing.empty()) {
       throw Failure("Failed to finalize uploaded file: a part of it could not be written");
     }
+    const auto writing = routing.note_writing({received->file->destination()});
     trying("Failed to finalize uploaded file", [&] { received->file->publish(); });
     return {{"uploadId", id},
             {"status", "completed"},
@@ -294,7 +296,10 @@ void add_transfer_commands(Router& router, Transfers& transfers, const Workspace
     const auto request =
         Call(params, call.events()).read<WorkspaceUploadRequest>("Invalid upload request");
     return to_json(trying("", [&] {
-      return transfer(request, transfers.verified, target_of(request, params, workspaces, routing));
+      const UploadTarget target = target_of(request, params, workspaces, routing);
+      const auto writing =
+          request.action == "finish" ? routing.note_writing({target.destination}) : nullptr;
+      return transfer(request, transfers.verified, target);
     }));
   });
   router.add("local_file_download", saves("download", {"id", "destination"}),

@@ -1,0 +1,211 @@
+#include "changes/review/file_state.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <system_error>
+#include <vector>
+
+#include "base/crypto/hash.h"
+#include "base/crypto/random.h"
+#include "base/files/change_time.h"
+#include "base/files/file_lock.h"
+#include "base/files/fresh_file.h"
+#include "base/files/is_within.h"
+#include "base/files/replace_file.h"
+#include "base/files/take_place.h"
+#include "base/files/temporary_directory.h"
+#include "base/git/run_git.h"
+#include "changes/checkpoints/on_disk.h"
+#include "workspaces/files/save_file.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+void check(int result) {
+  if (result != 0) throw std::system_error(errno, std::generic_category());
+}
+
+// False when the folder has any file.
+bool remove_folders(const fs::path& folder) {
+  std::vector<fs::path> folders = {folder};
+  for (const auto& entry : fs::recursive_directory_iterator(folder)) {
+    if (!is_folder(entry.path())) return false;
+    folders.push_back(entry.path());
+  }
+  for (auto it = folders.rbegin(); it != folders.rend(); ++it) {
+    if (::rmdir(it->c_str()) != 0) return false;
+  }
+  return true;
+}
+
+// As in git, a folder is there as long as it has files.
+void remove_empty_folders(const fs::path& root, fs::path folder) {
+  if (!root.is_absolute()) return;
+  while (folder != root && is_within(folder, root) && ::rmdir(folder.c_str()) == 0) {
+    folder = folder.parent_path();
+  }
+}
+
+void write(const fs::path& place, const FileState& wanted, const FileState& expected) {
+  const std::string& content = wanted.content.value();
+  const fs::path name = place.parent_path() / (".brask-write-" + new_hex_id() + ".tmp");
+  if (expected.exists && !expected.link) {
+    if (wanted.content != expected.content) take_place(stage(name, content), place, content);
+    if (wanted.mode && wanted.mode != expected.mode) check(::chmod(place.c_str(), *wanted.mode));
+    return;
+  }
+  // Nobody else reads it before it has its own permissions.
+  FreshFile fresh(name, content, wanted.mode ? kOwnerOnly : 0666);
+  if (wanted.mode) check(::chmod(fresh.path().c_str(), *wanted.mode));
+  if (const int error = fresh.replace(place)) {
+    throw std::system_error(error, std::generic_category());
+  }
+}
+
+bool put_there(const RemoteHost& machine, const fs::path& place, const FileState& wanted,
+               const FileState& expected) {
+  if (!wanted.exists) {
+    if (!is_same(look(&machine, place), expected)) return false;
+    machine.remove_file(place);
+    return true;
+  }
+  if (!wanted.content) return false;
+  try {
+    machine.write(place, *wanted.content,
+                  expected.exists ? sha256_hex(expected.content.value_or("")) : "");
+  } catch (const FileConflict&) {
+    return false;
+  }
+  if (wanted.mode && wanted.mode != expected.mode) machine.set_mode(place, *wanted.mode);
+  return true;
+}
+
+bool has_same_content(const FileState& a, const FileState& b) {
+  if (!a.exists || !b.exists) return a.exists == b.exists;
+  if (a.link || b.link) return a.link == b.link;
+  return a.content && a.content == b.content;
+}
+
+// Three texts of a file, as a merge takes them.
+std::optional<std::string> merge(const std::string& ours, const std::string& base,
+                                 const std::string& theirs) {
+  const TemporaryDirectory folder;
+  replace_file(folder / "ours", ours, {.may_be_lost = true});
+  replace_file(folder / "base", base, {.may_be_lost = true});
+  replace_file(folder / "theirs", theirs, {.may_be_lost = true});
+  try {
+    Output merged = run_git(folder.path(), {"merge-file", "-p", "-q", "ours", "base", "theirs"},
+                            {.shell_path = false});
+    if (merged.status.success()) return std::move(merged.text);
+  } catch (const std::system_error&) {
+    // There is no git.
+  }
+  return std::nullopt;
+}
+
+}  // namespace
+
+FileState look(const fs::path& place) {
+  struct stat status;
+  if (::lstat(place.c_str(), &status) != 0 || S_ISDIR(status.st_mode)) return {};
+  FileState state{.exists = true, .changed_at_ms = change_time(status)};
+  if (S_ISLNK(status.st_mode)) {
+    std::error_code error;
+    state.link = fs::read_symlink(place, error).native();
+    return state;
+  }
+  state.mode = status.st_mode & 07777;
+  try {
+    state.content = read_regular_file(place);
+  } catch (const Failure&) {
+    // It's there, and that is recorded.
+  }
+  return state;
+}
+
+FileState look(const RemoteHost* machine, const fs::path& place) {
+  if (!machine) return look(place);
+  const auto entry = machine->look_at(place);
+  if (!entry || entry->is_dir) return {};
+  FileState state{.exists = true, .mode = entry->mode};
+  if (entry->is_file) state.content = machine->read(place);
+  return state;
+}
+
+fs::path resolved_path(const fs::path& root, const fs::path& told) {
+  const fs::path path = (root / told).lexically_normal();
+  std::error_code error;
+  const fs::path real = fs::weakly_canonical(path, error);
+  if (error || real == path) return path;
+  const fs::path top = fs::canonical(root, error);
+  if (error || !is_within(real, top)) return real;
+  return (root / real.lexically_relative(top)).lexically_normal();
+}
+
+bool is_itself(const fs::path& root, const fs::path& path) {
+  std::error_code error;
+  const fs::path folder = fs::weakly_canonical(path.parent_path(), error);
+  if (error) return false;
+  if (folder == path.parent_path()) return true;
+  const fs::path top = fs::canonical(root, error);
+  return !error && is_within(path, root) &&
+         folder == (top / path.parent_path().lexically_relative(root)).lexically_normal();
+}
+
+bool is_same(const FileState& a, const FileState& b) {
+  return has_same_content(a, b) && (!a.mode || !b.mode || a.mode == b.mode);
+}
+
+std::string digest_of(const FileState& state) {
+  if (!state.exists) return "";
+  if (state.content) return sha256_hex(*state.content);
+  return state.link ? "-> " + *state.link : "?";
+}
+
+bool put(const RemoteHost* machine, const fs::path& root, const fs::path& place,
+         const FileState& wanted, const FileState& expected) {
+  if (machine) return put_there(*machine, place, wanted, expected);
+  if (wanted.exists) {
+    if (!wanted.content && !wanted.link) return false;
+    if (is_folder(place) && !remove_folders(place)) return false;
+    fs::create_directories(place.parent_path());
+  }
+  {
+    const auto alone = lock_directory(place.parent_path());
+    if (!is_same(look(place), expected)) return false;
+    if (wanted.exists && !wanted.link) {
+      write(place, wanted, expected);
+      return true;
+    }
+    if (expected.exists) check(::unlink(place.c_str()));
+    if (wanted.link) fs::create_symlink(*wanted.link, place);
+  }
+  if (!wanted.exists) remove_empty_folders(root, place.parent_path());
+  return true;
+}
+
+std::optional<FileState> without(FileState now, std::span<const FileMutation> edits) {
+  for (std::size_t at = edits.size(); at-- > 0;) {
+    const auto& [path, before, after] = edits[at];
+    if (before.mode && now.mode == after.mode) now.mode = before.mode;
+    if (has_same_content(now, before)) continue;
+    if (has_same_content(now, after)) {
+      const auto mode = now.exists && !now.link ? now.mode : before.mode;
+      now = before;
+      now.mode = mode;
+      continue;
+    }
+    if (!now.content || !before.content || !after.content) return std::nullopt;
+    auto merged = merge(*now.content, *after.content, *before.content);
+    if (!merged) return std::nullopt;
+    now.content = std::move(merged);
+  }
+  return now;
+}
+
+}  // namespace brask

@@ -1,0 +1,44 @@
+// What stands at a path itself, and putting it there. Whoever compares files, or takes a change
+// back, does it here.
+#pragma once
+
+#include <filesystem>
+#include <span>
+#include <string>
+
+#include "agent/tool.h"
+#include "workspaces/files/remote_host.h"
+
+namespace brask {
+
+// No link is followed: one that stands there is what there is. A folder is no file.
+FileState look(const std::filesystem::path& place);
+// The same on another machine, if there is one. It follows a link.
+FileState look(const RemoteHost* machine, const std::filesystem::path& place);
+
+// The path of a file as it is put on record: with the root as it is named, and without links below.
+std::filesystem::path resolved_path(const std::filesystem::path& root,
+                                    const std::filesystem::path& told);
+
+// Whether a path leads to a file of exactly that name below the root: no link has taken the place
+// of a folder.
+bool is_itself(const std::filesystem::path& root, const std::filesystem::path& path);
+
+// What isn't known of one of them is no difference, but for what they hold.
+bool is_same(const FileState& a, const FileState& b);
+
+// Nothing where there is no file, and "?" where nobody knows what it holds.
+std::string digest_of(const FileState& state);
+inline std::string digest_at(const std::filesystem::path& place) { return digest_of(look(place)); }
+
+// Puts a state in the place of the one that is expected there. False, and nothing done, when
+// something else is there by now. A file goes together with the folders that it leaves empty below
+// `root`. Throws Failure or std::system_error.
+bool put(const RemoteHost* machine, const std::filesystem::path& root,
+         const std::filesystem::path& place, const FileState& wanted, const FileState& expected);
+
+// The file without these edits, but with what others have written. Nothing where lines collide, or
+// where something else than text has changed since.
+std::optional<FileState> without(FileState now, std::span<const FileMutation> edits);
+
+}  // namespace brask

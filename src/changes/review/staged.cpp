@@ -1,0 +1,112 @@
+#include "changes/review/staged.h"
+
+#include <vector>
+
+#include "base/files/is_within.h"
+#include "base/files/replace_file.h"
+#include "base/files/temporary_directory.h"
+#include "base/git/run_git.h"
+#include "base/log/log.h"
+#include "base/text/lines.h"
+#include "base/text/trim.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// In the order of the contents.
+std::vector<std::string> ids_of(const fs::path& top, const std::vector<const std::string*>& all) {
+  if (all.empty()) return {};
+  const TemporaryDirectory folder;
+  std::string names;
+  for (std::size_t at = 0; at < all.size(); ++at) {
+    const fs::path file = folder / std::to_string(at);
+    replace_file(file, *all[at], {.may_be_lost = true});
+    names += file.native() + "\n";
+  }
+  const std::string ids =
+      git_bytes(top, {"hash-object", "--no-filters", "--stdin-paths"}, {.input = std::move(names)});
+  std::vector<std::string> result;
+  for (const std::string_view id : split_lines(ids)) result.emplace_back(id);
+  return result;
+}
+
+// The working tree that a file is in, or was. Empty when there is none.
+fs::path top_of(fs::path folder) {
+  std::error_code error;
+  while (!fs::is_directory(folder, error) && folder.has_relative_path()) {
+    folder = folder.parent_path();
+  }
+  for (; folder.has_relative_path(); folder = folder.parent_path()) {
+    if (fs::exists(folder / ".git", error)) return folder;
+  }
+  return {};
+}
+
+}  // namespace
+
+void unstage(const fs::path& top, const RefusedTexts& refused) {
+  std::string base = "HEAD";
+  if (!run_git(top, {"rev-parse", "-q", "--verify", "HEAD"}).status.success()) {
+    base = trim(git_bytes(top, {"hash-object", "-t", "tree", "/dev/null"}));
+  }
+  // ":100644 100755 {id} {id} M", and behind it the path.
+  const std::string staged = git_bytes(
+      top, {"diff-index", "--cached", "--raw", "-z", "--no-abbrev", "--no-renames", base});
+  const auto records = split_records(staged);
+  std::vector<std::string> paths;
+  for (std::size_t at = 0; at + 1 < records.size(); at += 2) {
+    const auto known = refused.find(records[at + 1]);
+    if (known == refused.end()) continue;
+    const std::string_view record = records[at];
+    const std::size_t length = (record.size() - 18) / 2;
+    const bool is_gone = record.substr(8, 6) == "000000";
+    const std::string id(is_gone ? "" : record.substr(16 + length, length));
+    if (known->second.contains(id)) paths.push_back(known->first);
+  }
+  if (paths.empty()) return;
+  const auto change = [&](std::vector<std::string> arguments, std::vector<std::string> files) {
+    git_bytes(top, std::move(arguments), {.changes = true, .paths = std::move(files)});
+  };
+  // A settled conflict is one again.
+  if (run_git(top, {"rev-parse", "-q", "--verify", "MERGE_HEAD"}).status.success()) {
+    change({"update-index", "--unresolve"}, paths);
+    const std::string open = git_bytes(top, {"diff", "--name-only", "--diff-filter=U", "-z"});
+    std::erase_if(paths, [&](const std::string& path) {
+      const auto all = split_records(open);
+      return std::ranges::find(all, path) != all.end();
+    });
+  }
+  if (!paths.empty()) change({"reset", "-q"}, std::move(paths));
+}
+
+void unstage(const std::multimap<fs::path, FileState>& refused) {
+  std::map<fs::path, std::vector<std::pair<std::string, const FileState*>>> by_top;
+  for (const auto& [place, state] : refused) {
+    const fs::path top = top_of(place.parent_path());
+    if (!top.empty()) by_top[top].emplace_back(place.lexically_relative(top), &state);
+  }
+  for (const auto& [top, files] : by_top) {
+    try {
+      RefusedTexts texts;
+      std::vector<const std::string*> contents;
+      for (const auto& [path, state] : files) {
+        if (state->content) contents.push_back(&*state->content);
+        if (!state->exists) texts[path].insert("");
+      }
+      const auto ids = ids_of(top, contents);
+      std::size_t at = 0;
+      for (const auto& [path, state] : files) {
+        if (state->content) texts[path].insert(ids.at(at++));
+      }
+      unstage(top, texts);
+    } catch (const std::exception& failure) {
+      log_warning("changes",
+                  "What was taken back may still be staged: " + std::string(failure.what()));
+    }
+  }
+}
+
+}  // namespace brask

@@ -1,0 +1,25 @@
+// What was staged of changes that are taken back: it would be in the user's next commit.
+#pragma once
+
+#include <filesystem>
+#include <map>
+#include <set>
+#include <string>
+
+#include "agent/tool.h"
+
+namespace brask {
+
+// Git's ids of what was taken back, by the file's path from the top of the working tree. An empty
+// one says that there was no file.
+using RefusedTexts = std::map<std::string, std::set<std::string>, std::less<>>;
+
+// Where one of them is staged, the index gets back what the current commit has, or the conflict
+// that was settled with it. What else somebody has staged stays. Throws Failure.
+void unstage(const std::filesystem::path& top, const RefusedTexts& refused);
+
+// The same for files by their places, wherever their repositories are. Never throws: the files are
+// as they should be by then.
+void unstage(const std::multimap<std::filesystem::path, FileState>& refused);
+
+}  // namespace brask

@@ -1,0 +1,110 @@
+#include "changes/review/user_writes.h"
+
+#include <algorithm>
+
+#include "base/async/cancel.h"
+#include "base/files/change_time.h"
+#include "base/log/log.h"
+#include "base/time/wall_clock.h"
+#include "changes/checkpoints/on_disk.h"
+#include "changes/review/file_state.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::size_t kMostSteps = 1000;
+
+std::uint64_t now_ms() { return static_cast<std::uint64_t>(unix_milliseconds()); }
+
+// A link may be written itself, or what it names.
+std::vector<fs::path> real_places(const fs::path& path) {
+  std::error_code error;
+  const fs::path itself =
+      fs::weakly_canonical(path.parent_path(), error) / path.lexically_normal().filename();
+  const fs::path named = error ? fs::path() : fs::weakly_canonical(path, error);
+  if (error) return {path.lexically_normal()};
+  if (named == itself) return {named};
+  return {itself, named};
+}
+
+}  // namespace
+
+// The steps of one command.
+struct UserWrites::Writing {
+  Writing(SavedDocument<TurnSteps>& saved, const std::vector<fs::path>& places) : saved(saved) {
+    for (const fs::path& place : places) {
+      for (const fs::path& real : real_places(place)) {
+        TurnStep step{.begun_at_ms = change_time_from_now()};
+        if (is_folder(real)) {
+          step.directory = real;
+        } else {
+          const FileState found = look(real);
+          step.file_path = real;
+          step.found_at_ms = found.changed_at_ms;
+          step.before = digest_of(found);
+        }
+        steps.push_back(std::move(step));
+      }
+    }
+    saved.change([&](TurnSteps& all) {
+      all.steps.insert(all.steps.end(), steps.begin(), steps.end());
+      if (all.steps.size() <= kMostSteps) return;
+      all.steps.erase(all.steps.begin(), all.steps.end() - kMostSteps);
+    });
+  }
+  ~Writing() {
+    const CancelShield shield;
+    try {
+      saved.change([&](TurnSteps& all) {
+        for (const TurnStep& begun : steps) {
+          const auto known = std::ranges::find_if(all.steps, [&](const TurnStep& it) {
+            return it.ended_at_ms == 0 && it.begun_at_ms == begun.begun_at_ms &&
+                   it.file_path == begun.file_path && it.directory == begun.directory;
+          });
+          if (known != all.steps.end() && !end(*known)) all.steps.erase(known);
+        }
+      });
+    } catch (const std::exception& failure) {
+      log_warning("changes",
+                  "Can't note what the user has written: " + std::string(failure.what()));
+    }
+  }
+
+  // Whether anything has come of the step.
+  static bool end(TurnStep& step) {
+    step.ended_at_ms = now_ms();
+    if (!step.file_path) return true;
+    // A folder may have been put there.
+    if (is_folder(*step.file_path)) {
+      step.directory = std::exchange(step.file_path, std::nullopt);
+      return true;
+    }
+    const FileState left = look(*step.file_path);
+    step.after = digest_of(left);
+    return step.after != step.before || left.changed_at_ms != step.found_at_ms;
+  }
+
+  SavedDocument<TurnSteps>& saved;
+  std::vector<TurnStep> steps;
+};
+
+std::shared_ptr<void> UserWrites::begin(const std::vector<fs::path>& places) {
+  const CancelShield shield;
+  try {
+    return std::make_shared<Writing>(saved_, places);
+  } catch (const std::exception& failure) {
+    log_warning("changes", "Can't note what the user writes: " + std::string(failure.what()));
+    return nullptr;
+  }
+}
+
+TurnSteps UserWrites::since(std::uint64_t moment) const {
+  TurnSteps steps = *saved_.get();
+  std::erase_if(steps.steps, [&](const TurnStep& it) { return it.end() + kClockTick < moment; });
+  return steps;
+}
+
+}  // namespace brask

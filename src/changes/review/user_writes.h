@@ -1,0 +1,32 @@
+// UserWrites: what the user has written through the application, his last 1,000 saves. No agent's
+// turn takes back what is his.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <memory>
+#include <vector>
+
+#include "base/files/saved_document.h"
+#include "changes/review/turn_steps.h"
+
+namespace brask {
+
+// For any number of tasks and processes.
+class UserWrites {
+ public:
+  explicit UserWrites(std::filesystem::path file) : saved_(std::move(file), {kOwnerOnly}) {}
+
+  // He is about to write these files, or whatever is in these folders. That is on record until the
+  // result is dropped, and stays so if anything has changed. Never throws: his text goes first.
+  std::shared_ptr<void> begin(const std::vector<std::filesystem::path>& places);
+
+  // What he has done since that moment. Paths are without links.
+  TurnSteps since(std::uint64_t moment) const;
+
+ private:
+  struct Writing;
+  SavedDocument<TurnSteps> saved_;
+};
+
+}  // namespace brask

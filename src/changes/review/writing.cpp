@@ -1,0 +1,318 @@
+#include "changes/review/writing.h"
+
+#include <algorithm>
+
+#include "base/async/cancel.h"
+#include "base/files/change_time.h"
+#include "base/files/is_within.h"
+#include "base/log/log.h"
+#include "base/time/wall_clock.h"
+#include "changes/review/file_state.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+std::uint64_t now_ms() { return static_cast<std::uint64_t>(unix_milliseconds()); }
+
+// On which machine the files are; null for this one.
+std::unique_ptr<const RemoteHost> machine_of(const ChangeRecording& recording) {
+  return recording.scope.is_remote ? recording.store.open(recording.scope).machine() : nullptr;
+}
+
+// Undoes what an agent says it has done. Nothing when nobody can say where the lines were.
+std::optional<FileState> undo(const std::vector<ToldEdit>& told, const FileState& present) {
+  if (told.empty()) return std::nullopt;
+  FileState state = present;
+  for (auto edit = told.rbegin(); edit != told.rend(); ++edit) {
+    const std::string& added = edit->new_text;
+    const std::size_t at = state.content ? state.content->find(added) : std::string::npos;
+    if (at == std::string::npos) return std::nullopt;
+    if (state.content == added) {
+      if (!edit->old_text) return FileState();
+    } else if (added.empty() || state.content->find(added, at + 1) != std::string::npos) {
+      return std::nullopt;
+    }
+    state.content->replace(at, added.size(), edit->old_text.value_or(""));
+  }
+  return state;
+}
+
+// Whether a path has the real one, as seen from a directory that has one as well.
+bool is_below(const fs::path& path, const fs::path& real, const fs::path& root,
+              const fs::path& real_root) {
+  return real == path || (is_within(path, root) &&
+                          real == (real_root / path.lexically_relative(root)).lexically_normal());
+}
+
+}  // namespace
+
+RecordedPlace recorded_place(const ChangeRecording& recording, const std::string& named) {
+  const fs::path& root = recording.root;
+  const fs::path path = (root / named).lexically_normal();
+  if (!recording.scope.is_remote) {
+    RecordedPlace place{resolved_path(root, path)};
+    if (is_itself(recording.scope.workspace_path, place.path)) return place;
+    std::error_code error;
+    place.real_path = fs::weakly_canonical(place.path, error);
+    return place;
+  }
+  try {
+    const auto real = machine_of(recording)->real_paths({path, root});
+    if (is_below(path, real[0], root, real[1])) return {path};
+    if (!is_within(real[0], real[1])) return {real[0]};
+    return {(root / fs::path(real[0]).lexically_relative(real[1])).lexically_normal()};
+  } catch (const Failure& failure) {
+    log_warning("changes", "Can't tell where " + path.string() + " leads: " + failure.what());
+    return {path};
+  }
+}
+
+bool leads_there(const RemoteHost* machine, const std::string& root, const OperationRecord& edit) {
+  const fs::path path = (fs::path(root) / edit.file_path).lexically_normal();
+  if (machine) {
+    const auto real = machine->real_paths({path, root});
+    return is_below(path, real[0], root, real[1]);
+  }
+  if (is_itself(root, path)) return true;
+  std::error_code error;
+  return edit.real_path &&
+         fs::weakly_canonical(path.parent_path(), error) / path.filename() == *edit.real_path;
+}
+
+Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by)
+    : recording_(std::move(recording)), by_(std::move(by)) {
+  begun_at_ms_ = change_time_from_now();
+  // What commands do on another machine nobody can see.
+  if (recording_->scope.is_remote) return;
+  recording_->beside_tool(by_);
+  const OpenReview review = recording_->store.open(recording_->scope);
+  for (const auto& [place, last] : last_edits(review)) {
+    FileState state = look(place);
+    Found found{.digest = digest_of(state)};
+    if (found.digest == last.after) state.content.reset();
+    found.state = std::move(state);
+    found_[place] = std::move(found);
+  }
+  begun_at_ms_ = change_time_from_now();
+  std::error_code error;
+  note_step(review, by_.session_id,
+            {.turn_id = by_.turn_id,
+             .turn_index = by_.turn_number - 1,
+             .begun_at_ms = by_.begun_at_ms > 0 ? by_.begun_at_ms : begun_at_ms_,
+             .directory = fs::weakly_canonical(recording_->root, error)});
+}
+
+void Writing::name(const std::string& path) {
+  const RecordedPlace named = recorded_place(*recording_, path);
+  Found& found = found_[named.path];
+  if (found.named) return;
+  found.state = look(machine_of(*recording_).get(), named.path);
+  found.digest = digest_of(found.state);
+  found.named = named;
+}
+
+std::optional<std::string> Writing::end(const std::vector<ToldEdit>& told) {
+  if (std::exchange(has_ended_, true)) return std::nullopt;
+  const CancelShield shield;
+  try {
+    return record_all(told);
+  } catch (const std::exception& failure) {
+    log_warning("changes", "Can't note what " + by_.tool + " has changed: " + failure.what());
+    return std::nullopt;
+  }
+}
+
+// The latest step of the session on each file.
+Writing::Steps Writing::last_edits(const OpenReview& review) const {
+  Steps last;
+  for (const TurnStep& it : TurnSteps::read(review.directory(), by_.session_id).steps) {
+    if (it.file_path) last[review.place_of(*it.file_path).lexically_normal()] = it;
+  }
+  return last;
+}
+
+std::optional<std::string> Writing::record_all(const std::vector<ToldEdit>& told) {
+  const std::uint64_t ended_at_ms = now_ms();
+  const bool is_remote = recording_->scope.is_remote;
+  if (!is_remote) recording_->beside_tool(by_);
+  std::map<fs::path, std::vector<ToldEdit>> told_of;
+  for (const ToldEdit& it : told) {
+    name(it.path);
+    told_of[recorded_place(*recording_, it.path).path].push_back(it);
+  }
+  const auto machine = machine_of(*recording_);
+  std::optional<std::string> changed;
+  OpenReview review = recording_->store.open(recording_->scope);
+  const Steps last = last_edits(review);
+  for (const auto& [place, found] : found_) {
+    if (!found.named) continue;
+    const auto known = last.find(place);
+    const bool is_changed = record(review, machine.get(), place,
+                                   known == last.end() ? nullptr : &known->second, told_of[place]);
+    if (is_changed && !changed) changed = place;
+  }
+  if (is_remote) return changed;
+  for (const auto& [place, step] : last) {
+    const auto found = found_.find(place);
+    if (found == found_.end() || !found->second.named) record(review, nullptr, place, &step, {});
+  }
+  end_step(review, ended_at_ms);
+  return changed;
+}
+
+// Whether the tool has changed the file.
+bool Writing::record(OpenReview& review, const RemoteHost* machine, const fs::path& place,
+                     const TurnStep* last, const std::vector<ToldEdit>& told) {
+  const auto found = found_.find(place);
+  const bool is_named = found != found_.end() && found->second.named;
+  // Behind a link that wasn't there is another file.
+  if (!machine && !is_itself(recording_->root, place)) return false;
+  const FileState present = look(machine, place);
+  const std::string digest = digest_of(present);
+  const bool has_other_mode =
+      found != found_.end() && found->second.state.mode != present.mode && present.exists;
+  // Where nobody else knows what the file held, the agent's word counts for each edit alone:
+  // several may have been made by now.
+  std::optional<FileState> before = undo(told, present);
+  const bool is_known = !before || recording_->before_turn(by_, place);
+  if (is_known) {
+    if (last && digest == last->after && !has_other_mode) return false;
+    before = this->before(review, place, last, present, told);
+  }
+  if (before && is_same(*before, present)) return false;
+
+  const auto session = review.index().sessions.find(by_.session_id);
+  const bool is_in_review =
+      is_named || (session != review.index().sessions.end() &&
+                   std::ranges::any_of(session->second.operations, [&](const OperationRecord& it) {
+                     return review.is_same_file(it.file_path, place);
+                   }));
+  if (!before && !is_named) return false;
+  // What the user has decided on isn't up for review again, nor is what nobody can tell apart.
+  if (!before || !is_in_review) {
+    const std::uint64_t now = now_ms();
+    note_step(review, by_.session_id,
+              {.turn_id = by_.turn_id,
+               .turn_index = by_.turn_number - 1,
+               .begun_at_ms = now,
+               .ended_at_ms = now,
+               .file_path = place,
+               .found_at_ms = found == found_.end() ? 0 : found->second.state.changed_at_ms,
+               .before = !before                    ? "?"
+                         : before->content || !last ? digest_of(*before)
+                                                    : last->after,
+               .after = digest});
+    return false;
+  }
+  if (is_named && !machine) recording_->heard(place);
+  record_edit(review,
+              {.session_id = by_.session_id,
+               .turn_id = by_.turn_id,
+               .turn_index = by_.turn_number - 1,
+               .tool = by_.tool,
+               .file_path = place,
+               .before = *before,
+               .after = present,
+               .real_path = is_named ? found->second.named->real_path : std::nullopt},
+              recording_->events);
+  return true;
+}
+
+// What the file held before the tool has changed it. Nothing when nobody can tell that from what
+// somebody else has done.
+std::optional<FileState> Writing::before(const OpenReview& review, const fs::path& place,
+                                         const TurnStep* last, const FileState& present,
+                                         const std::vector<ToldEdit>& told) const {
+  // The last state on record of the session.
+  const auto recorded = [&]() -> std::optional<FileState> {
+    if (!last) return std::nullopt;
+    const auto session = review.index().sessions.find(by_.session_id);
+    if (session == review.index().sessions.end()) return std::nullopt;
+    const auto& all = session->second.operations;
+    const auto edit = std::find_if(all.rbegin(), all.rend(), [&](const OperationRecord& it) {
+      return review.is_same_file(it.file_path, place);
+    });
+    if (edit == all.rend()) return std::nullopt;
+    FileState state = review.state(edit->after);
+    return digest_of(state) == last->after ? std::optional(std::move(state)) : std::nullopt;
+  };
+
+  const auto known = found_.find(place);
+  // The session has edited the file for the first time while the tool ran.
+  if (known == found_.end()) {
+    if (is_others(review, place, present, begun_at_ms_)) return std::nullopt;
+    return recorded();
+  }
+  const Found& found = known->second;
+  const bool is_last = last && found.digest == last->after;
+  if (!found.named) {
+    if (is_others(review, place, present, begun_at_ms_)) return std::nullopt;
+    const bool has_edited = last->begun_at_ms >= begun_at_ms_;
+    if (!is_last && !has_edited) return found.state;
+    auto state = recorded();
+    // The user may have decided on it, so that nobody has the content any more.
+    if (!state) state = FileState{.exists = !last->after.empty()};
+    if (is_last) state->mode = found.state.mode;
+    return state;
+  }
+
+  const auto undone = undo(told, present);
+  const std::uint64_t earliest = by_.begun_at_ms > 0 ? by_.begun_at_ms : begun_at_ms_;
+  // The agent may have told of it when it had begun to write already.
+  const bool is_done = undone && is_same(found.state, present) && !is_same(*undone, present);
+  const bool is_late = is_done || (!is_last && found.state.changed_at_ms + kClockTick >= earliest &&
+                                   !(undone && is_same(*undone, found.state)));
+  std::optional<FileState> before = found.state;
+  std::uint64_t since = earliest;
+  if (is_late) {
+    const bool is_this_turn = last && last->turn_id == by_.turn_id;
+    if (auto state = is_this_turn ? recorded() : std::nullopt) {
+      since = last->end();
+      before = std::move(state);
+    } else if (auto beginning = recording_->before_turn(by_, place)) {
+      since = beginning->moment;
+      before = std::move(beginning->state);
+    }
+  }
+  if (is_others(review, place, present, since)) return undone;
+  if (undone && (!before || is_same(*before, present))) return undone;
+  return before;
+}
+
+// Whether somebody else has written the file since then, or may have done so by a tool of his.
+bool Writing::is_others(const OpenReview& review, const fs::path& place, const FileState& present,
+                        std::uint64_t since) const {
+  if (recording_->scope.is_remote) return false;
+  std::error_code error;
+  const fs::path real = fs::weakly_canonical(place, error);
+  const std::uint64_t from = std::max(present.changed_at_ms, since);
+  const std::uint64_t to = present.exists ? from : now_ms();
+  const auto may_have_written = [&](const TurnStep& it) {
+    if (it.file_path) return real == *it.file_path || review.is_same_file(*it.file_path, place);
+    return it.begun_at_ms <= to + kClockTick && from <= it.end() + kClockTick &&
+           (!it.directory || is_within(real, *it.directory));
+  };
+  return std::ranges::any_of(review.steps_since(since), [&](const TurnSteps& session) {
+    return session.session_id != by_.session_id &&
+           std::ranges::any_of(session.steps, [&](const TurnStep& it) {
+             return it.end() + kClockTick >= since && may_have_written(it);
+           });
+  });
+}
+
+void Writing::end_step(const OpenReview& review, std::uint64_t ended_at_ms) const {
+  auto noted = TurnSteps::read(review.directory(), by_.session_id);
+  const std::uint64_t begun = by_.begun_at_ms > 0 ? by_.begun_at_ms : begun_at_ms_;
+  const auto this_one = std::ranges::find_if(noted.steps, [&](const TurnStep& it) {
+    return !it.file_path && it.turn_id == by_.turn_id && it.begun_at_ms == begun &&
+           it.ended_at_ms == 0;
+  });
+  if (this_one == noted.steps.end()) return;
+  this_one->ended_at_ms = ended_at_ms;
+  noted.save(review.directory());
+}
+
+}  // namespace brask

@@ -1,0 +1,64 @@
+// Writing: a tool is about to change files. In the end what it has done is on record, as the doing
+// of its session.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "changes/review/change_recorder.h"
+
+namespace brask {
+
+// How a path is put on record that a tool names; see OperationRecord.
+struct RecordedPlace {
+  std::string path;
+  std::optional<std::string> real_path = {};
+};
+RecordedPlace recorded_place(const ChangeRecording& recording, const std::string& named);
+
+// Whether a recorded path leads where it did at the edit. If not, there is another file.
+bool leads_there(const RemoteHost* machine, const std::string& root, const OperationRecord& edit);
+
+// Looks at the files that the session has edited before, and at those that the tool names, when it
+// begins and when it ends. What somebody else has on record meanwhile, or may have done by a tool
+// of his, is not its doing.
+class Writing final : public FileMutationPort::Watch {
+ public:
+  Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by);
+  ~Writing() override { end({}); }
+
+  void name(const std::string& path) override;
+  std::optional<std::string> end(const std::vector<ToldEdit>& told) override;
+
+ private:
+  using Steps = std::map<std::filesystem::path, TurnStep>;
+  struct Found {
+    FileState state;  // without the content while the last edit has it
+    std::string digest;
+    std::optional<RecordedPlace> named = {};
+  };
+
+  Steps last_edits(const OpenReview& review) const;
+  std::optional<std::string> record_all(const std::vector<ToldEdit>& told);
+  bool record(OpenReview& review, const RemoteHost* machine, const std::filesystem::path& place,
+              const TurnStep* last, const std::vector<ToldEdit>& told);
+  std::optional<FileState> before(const OpenReview& review, const std::filesystem::path& place,
+                                  const TurnStep* last, const FileState& present,
+                                  const std::vector<ToldEdit>& told) const;
+  bool is_others(const OpenReview& review, const std::filesystem::path& place,
+                 const FileState& present, std::uint64_t since) const;
+  void end_step(const OpenReview& review, std::uint64_t ended_at_ms) const;
+
+  const std::shared_ptr<const ChangeRecording> recording_;
+  const TurnOfTool by_;
+  std::uint64_t begun_at_ms_ = 0;
+  std::map<std::filesystem::path, Found> found_;
+  bool has_ended_ = false;
+};
+
+}  // namespace brask

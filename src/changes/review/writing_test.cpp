@@ -1,0 +1,193 @@
+#include "changes/review/writing.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "base/files/read_file.h"
+#include "base/files/temporary_directory.h"
+#include "base/git/run_git.h"
+#include "changes/review/review_decisions.h"
+
+namespace brask {
+namespace {
+
+namespace fs = std::filesystem;
+
+// A project in which agents of other programs write by themselves.
+struct WritingTest : testing::Test {
+  WritingTest() { fs::create_directories(root); }
+
+  std::unique_ptr<FileMutationPort::Watch> begin(const std::string& tool,
+                                                 const std::string& session = "s") {
+    return ChangeRecorder({.store = reviews,
+                           .scope = scope,
+                           .root = root,
+                           .events = events,
+                           .before_turn =
+                               [this](const auto&, const fs::path& file) {
+                                 const auto known = beginning.find(file.filename());
+                                 return known == beginning.end()
+                                            ? std::nullopt
+                                            : std::optional(ChangeRecording::AtBeginning{
+                                                  {.exists = true, .content = known->second}, 1});
+                               }})
+        .watch({session, "t", 1, tool});
+  }
+  void write(const std::string& name, const std::string& text) const {
+    std::ofstream(root / name) << text;
+  }
+  void save_as_user(const std::string& name, const std::string& text) {
+    const auto writing = reviews.user_writes().begin({root / name});
+    write(name, text);
+  }
+  std::string text(const std::string& name) const {
+    return read_file(root / name).value_or("none");
+  }
+  std::string reject(const std::string& name, const std::string& session = "s") {
+    OpenReview review = reviews.open(scope);
+    try {
+      return reject_file(review, session, name).empty() ? "not on record" : text(name);
+    } catch (const Failure&) {
+      return "refused";
+    }
+  }
+
+  const TemporaryDirectory files;
+  const fs::path root = files / "w";
+  WorkspaceStore workspaces{StorageRoots::from_user_root(files.path())};
+  SessionStore sessions{workspaces};
+  ReviewStore reviews{sessions};
+  const ReviewScope scope = reviews.scope_of({.workspace_id = "w", .workspace_path = root});
+  const EventBus events{64};
+  std::map<std::string, std::string> beginning;  // what a checkpoint has of files
+};
+
+// They tell of an edit before it, in the middle of it or afterwards, and of several at once.
+TEST_F(WritingTest, KnowsWhatAFileHeldHoweverLateItIsTold) {
+  const std::string old = "1\n2\n3\n4\n5\n6\n", one = "1\nA\n3\n4\n5\n6\n",
+                    two = "1\nA\n3\n4\nB\n6\n";
+  const ToldEdit first{"f", "2\n", "A\n"}, second{"f", "5\n", "B\n"};
+  struct Case {
+    const char* name;
+    std::string at_first;  // when it is named
+    std::vector<std::pair<std::string, std::vector<ToldEdit>>> ends;
+    bool has_checkpoint;
+  };
+  for (const Case& it : std::vector<Case>{
+           {"in time", old, {{one, {first}}}, true},
+           {"in time, and without its lines", old, {{one, {}}}, false},
+           {"emptied already", "", {{two, {{"f", old, two}}}}, false},
+           {"done already", two, {{two, {}}}, true},
+           {"two at once", two, {{two, {first}}, {two, {second}}}, true},
+           {"two at once, and no checkpoint", two, {{two, {first}}, {two, {second}}}, false},
+           {"one after the other", one, {{one, {first}}, {two, {second}}}, false}}) {
+    for (const bool is_named : {true, false}) {
+      beginning.clear();
+      if (it.has_checkpoint) beginning["f"] = old;
+      write("f", it.at_first);
+      for (const auto& [text, told] : it.ends) {
+        const auto watch = begin("Edit");
+        if (is_named) watch->name("f");
+        if (!is_named && told.empty()) continue;
+        write("f", text);
+        watch->end(told);
+      }
+      if (!is_named && it.ends[0].second.empty()) continue;
+      if (!is_named && it.at_first != it.ends[0].first) continue;
+      EXPECT_EQ(reject("f"), old) << it.name << (is_named ? "" : ", and named at the end");
+    }
+  }
+  // Taking it back would put the old lines somewhere else.
+  write("twice", "a\nb\na\n");
+  begin("Edit")->end({{"twice", "gone\n", "a\n"}});
+  EXPECT_EQ(reject("twice"), "not on record");
+}
+
+TEST_F(WritingTest, RecordsAllThatAToolHasChangedHoweverItEnds) {
+  for (const char* name : {"a", "b", "c"}) write(name, "old");
+  auto watch = begin("Edit");
+  for (const char* name : {"a", "b", "c"}) watch->name(name);
+  for (const char* name : {"a", "b"}) write(name, "new");
+  watch.reset();
+  EXPECT_EQ(reject("a") + reject("b") + reject("c"), "oldoldnot on record");
+}
+
+// While a command runs in which nothing is told.
+TEST_F(WritingTest, TakesNobodyElsesWritingForTheCommands) {
+  const std::string old = "1\n2\n3\n4\n5\n", edited = "A\n2\n3\n4\n5\n";
+  const auto edit = [&] {
+    write("f", old);
+    const auto watch = begin("Edit");
+    watch->name("f");
+    write("f", edited);
+  };
+  edit();
+  {
+    const auto command = begin("ExecCommand");
+    save_as_user("f", edited + "user's\n");
+  }
+  EXPECT_EQ(reject("f"), old + "user's\n");
+  edit();
+  {
+    const auto command = begin("ExecCommand"), others = begin("ExecCommand", "other");
+    write("f", edited + "somebody's\n");
+  }
+  EXPECT_EQ(reject("f"), old + "somebody's\n");
+  edit();
+  {
+    const auto command = begin("ExecCommand");
+    write("f", edited + "the command's\n");
+  }
+  EXPECT_EQ(reject("f"), old);
+}
+
+// It would be in the user's next commit.
+TEST_F(WritingTest, UnstagesWhatIsTakenBack) {
+  const auto git = [&](std::vector<std::string> arguments) {
+    return git_bytes(root, std::move(arguments), {.changes = true});
+  };
+  for (const char* name : {"edited", "gone"}) write(name, "old\n");
+  git({"init", "-q"});
+  git({"add", "-A"});
+  git({"-c", "user.name=A", "-c", "user.email=a@b", "commit", "-qm", "1"});
+  {
+    const auto watch = begin("Edit");
+    for (const char* name : {"edited", "gone", "new"}) watch->name(name);
+    write("edited", "agent's\n");
+    write("new", "agent's\n");
+    fs::remove(root / "gone");
+  }
+  write("users", "text\n");
+  git({"add", "-A"});
+  EXPECT_EQ(reject("edited") + reject("gone") + reject("new"), "old\nold\nnone");
+  EXPECT_EQ(git({"status", "--porcelain"}), "A  users\n");
+}
+
+// Where a link has taken the place of a file or of its folder there is another file.
+TEST_F(WritingTest, FollowsNoLinkThatHasComeSince) {
+  fs::create_directories(files / "outside");
+  std::ofstream(files / "outside/f") << "user's";
+  fs::create_directories(root / "folder");
+  for (const char* name : {"f", "folder/f"}) {
+    write(name, "old");
+    const auto watch = begin("Edit");
+    watch->name(name);
+    write(name, "user's");
+  }
+  {
+    const auto command = begin("ExecCommand");
+    fs::remove(root / "f");
+    fs::create_symlink(files / "outside/f", root / "f");
+    fs::remove_all(root / "folder");
+    fs::create_directory_symlink(files / "outside", root / "folder");
+  }
+  EXPECT_EQ(reject("folder/f"), "refused");
+  EXPECT_EQ(reject("f"), "old");
+  EXPECT_FALSE(fs::is_symlink(root / "f"));
+  EXPECT_EQ(read_file(files / "outside/f"), "user's");
+}
+
+}  // namespace
+}  // namespace brask

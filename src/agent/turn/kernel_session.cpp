@@ -162,12 +162,16 @@ TurnOutcome KernelSession::run_turn(SessionTurn turn, std::uint64_t epoch, const
 
 void KernelSession::begin(SessionTurn& turn) {
   read_history();
-  turn.number = ++core_.meta.turn;
+  std::filesystem::remove(TurnReceipt::path(core_.directory, turn.id));
   note_choices();
   note_left_inputs(turn);
+  kernel::TurnStarted started{turn.id, 0, turn.is_compaction, turn.follow_up};
+  const auto place =
+      core_.ports.turns ? core_.ports.turns->begin(started, core_.tree) : std::nullopt;
+  started.turn = turn.number = core_.meta.turn = place.value_or(core_.meta.turn) + 1;
   write_instructions();
   if (!turn.is_compaction) queue_->open_steering();
-  emit(kernel::TurnStarted{turn.id, turn.number, turn.is_compaction, turn.follow_up});
+  emit(std::move(started));
 }
 
 // Others may have gone on with the conversation.
@@ -223,7 +227,6 @@ void KernelSession::write_instructions() {
 }
 
 TurnOutcome KernelSession::run_rounds(const SessionTurn& turn, const TurnInput& input) {
-  std::filesystem::remove(TurnReceipt::path(core_.directory, turn.id));
   std::optional<WireItems> conversation;
   const auto holds = [&](std::string_view text) {
     if (!conversation) conversation = visible_context(core_, turn).items;
@@ -493,12 +496,14 @@ void KernelSession::end_turn(const SessionTurn& turn, const TurnOutcome& outcome
   } catch (const std::exception& error) {
     emit(kernel::Notice{std::string("Failed to tell of the end of the turn: ") + error.what()});
   }
+  const TurnReceipt receipt = TurnReceipt::of(core_.id, turn.id, outcome);
   try {
-    if (is_there) TurnReceipt::of(core_.id, turn.id, outcome).save(core_.directory);
+    if (is_there) receipt.save(core_.directory);
   } catch (const std::exception& error) {
     // The history has the turn; what's missing only helps to find its way back sooner.
     emit(kernel::Notice{std::string("Failed to save terminal turn receipt: ") + error.what()});
   }
+  if (core_.ports.turns && is_there && has_begun) core_.ports.turns->end(receipt, core_.tree);
   const bool is_captured = core_.ports.checkpoints && is_there && has_begun && !turn.is_compaction;
   // In a large workspace that takes its time, and nobody else has to wait for it.
   const auto coming = is_captured ? core_.ports.checkpoints->announce(core_.id) : nullptr;

@@ -4,6 +4,7 @@
 #include "base/log/log.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
+#include "sessions/records/session_id.h"
 
 namespace brask {
 
@@ -32,6 +33,7 @@ DialogTurnData shown_turn(const kernel::TurnStarted& turn, const std::string& se
 
 std::optional<std::uint64_t> DaemonTurnsPort::begin(const kernel::TurnStarted& turn,
                                                     const SessionTree& history) {
+  if (is_internal_session_id(session_id_)) return std::nullopt;  // that is no chat
   const CancelShield shield;
   try {
     return store_.begin_turn(shown_turn(turn, session_id_, bridge_->metadata_of(turn)), history,

@@ -136,16 +136,20 @@ std::uint64_t SessionStore::begin_turn(DialogTurnData turn, const SessionTree& h
                                     ended_engine_turns(history, engine_sessions_ / id, id));
       turns = outlines_.read(directory, id);
     }
-    const ViewTurn* known = find_turn(turns, turn.turn_id);
+    const ViewTurn* const known = find_turn(turns, turn.turn_id);
+    fs::path file = known ? known->file : fs::path();
+    std::uint64_t place = known ? known->turn.turn_index : 0;
     if (known && is_running(known->turn) && known != &turns.back()) {
       // It was saved while it waited, and others went first.
-      fs::remove(known->file);
-      known = nullptr;
+      place = next_index(turns, session_turn_files(directory, id));
+      file = session_turn_path(directory, id, place);
+      fs::rename(known->file, file);
     }
-    auto stored = known ? read_view_turn(known->file) : std::nullopt;
+    auto stored = known ? read_view_turn(file) : std::nullopt;
     if (stored) {
       const bool has_ended = !is_running(stored->turn);
       turn = std::move(stored->turn);
+      turn.turn_index = place;
       turn.status = TurnStatus::inprogress;
       if (has_ended) {  // and runs again
         turn.model_rounds.clear();
@@ -156,8 +160,9 @@ std::uint64_t SessionStore::begin_turn(DialogTurnData turn, const SessionTree& h
         turn.error.reset();
       }
     } else if (!turns.empty()) {
-      // Where the application may have saved it under a provisional id.
-      turn.turn_index = turns.back().turn.turn_index;
+      // The application may have saved it there under a provisional id.
+      const DialogTurnData& latest = turns.back().turn;
+      turn.turn_index = latest.turn_index + (is_running(latest) ? 0 : 1);
     }
     if (auto session = write_turn(directory, turn, scope, StoredBy::daemon)) {
       appeared = std::move(session);

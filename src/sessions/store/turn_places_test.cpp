@@ -153,6 +153,9 @@ TEST(TurnPlaces, BelongToOneTurnEach) {
       // Saved before it began, and once more when it had ended.
       {[](Chat& it) { it.save("a", 0), it.save_early("b", 1), it.begin("b"); }, "a0 b1..."},
       {[](Chat& it) { it.run("a"), it.save("a", 0), it.save("a", 0); }, "a0"},
+      // Saved while it waited, and another went first.
+      {[](Chat& it) { it.save("a", 0), it.save_early("b", 1), it.save("c", 2), it.begin("b"); },
+       "a0 c2 b3..."},
       // Taken back, and said again.
       {[](Chat& it) { it.run("a"), it.run("b"), it.run("c"), it.go_back("b"), it.begin("d"); },
        "a0 d1..."},

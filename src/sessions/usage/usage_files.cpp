@@ -173,9 +173,11 @@ void UsageFiles::refresh_reset_keys() {
     reset_keys_.clear();
     try {
       const Json keys = text ? parse_json(*text) : Json(JsonArray());
-      for (const auto& key : from_json<std::vector<std::string>>(keys)) {
-        reset_keys_.insert(UsageKeys::of(key));
+      const auto is_text = [](const Json& key) { return key.text().has_value(); };
+      if (!keys.array() || !std::ranges::all_of(*keys.array(), is_text)) {
+        throw JsonError("expected an array of texts");
       }
+      for (const Json& key : *keys.array()) reset_keys_.insert(UsageKeys::of(*key.text()));
     } catch (const JsonError& error) {
       set_aside(reset_path_, std::string("Unreadable token usage reset index: ") + error.what());
     }

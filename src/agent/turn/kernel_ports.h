@@ -38,6 +38,8 @@ struct KernelPorts {
   std::shared_ptr<TurnsPort> turns = nullptr;
   // Whether something will wake that session, so that its agent needn't stay at work until then.
   std::function<bool(const std::string& session_id)> will_be_woken = nullptr;
+  // Whether somebody else is to begin the turn of that id, so that nobody else may take its words.
+  std::function<bool(const std::string& turn_id)> will_begin = nullptr;
   // How many seconds a call of a tool may take, if the user has said so. What it waits for him
   // doesn't count.
   std::function<std::optional<std::uint64_t>()> tool_seconds = nullptr;

@@ -214,8 +214,11 @@ void KernelSession::note_left_inputs(const SessionTurn& turn) {
     const bool is_known = std::ranges::any_of(branch, [&](const SessionEntry* entry) {
       return entry->turn_id == input.turn_id && entry->kind.as<WireItem>();
     });
-    if (is_known || input.turn_id == turn.id) return;
+    if (is_known || input.turn_id == turn.id) return true;
+    const auto& will_begin = core_.ports.will_begin;
+    if (will_begin && will_begin(input.turn_id)) return false;
     append_input({.id = input.turn_id}, input.text, input.images, "user input");
+    return true;
   });
 }
 

@@ -17,6 +17,10 @@ namespace brask {
 
 namespace {
 
+// What was said before is stopped as well, also when it has hardly arrived. Behind a prompt that
+// takes long to arrive the stop goes on: that one has been noted by then.
+constexpr Taking kStopsChat = urgent(types_into("chat", {"sessionId", "session_id"}));
+
 // A session of an external agent is none of ours.
 void refuse_external(const std::string& session, const std::optional<std::string>& agent_type) {
   if (!session.starts_with("acp:") && !agent_type.value_or("").starts_with("acp:")) return;
@@ -175,9 +179,9 @@ void add_dialog_commands(Router& router, LiveSessions& sessions, const FindConve
   router.add("start_dialog_turn", kTellsChat,
              [&](Call& call) { return start_dialog_turn(call, sessions, queue); });
   for (const char* name : {"cancel_dialog_turn", "interrupt_dialog_turn"}) {
-    router.add(name, urgent(), [find](Call& call) { return cancel_dialog_turn(call, find); });
+    router.add(name, kStopsChat, [find](Call& call) { return cancel_dialog_turn(call, find); });
   }
-  router.add("cancel_session", urgent(), [find](Call& call) -> Json {
+  router.add("cancel_session", kStopsChat, [find](Call& call) -> Json {
     const auto active = find(controlled_session(call))->cancel_all();
     return {{"cancelled", active.has_value()}, {"dialogTurnId", active}};
   });
@@ -215,7 +219,7 @@ void add_dialog_commands(Router& router, LiveSessions& sessions, const FindConve
                  sessions.queue_follow_up(
                      request.session_id, {request.text, std::move(request.images)}, call.events()));
   });
-  router.add("brask_kernel_cancel_turn", urgent(), [&](Call& call) -> Json {
+  router.add("brask_kernel_cancel_turn", kStopsChat, [&](Call& call) -> Json {
     const auto request = call.read<KernelSessionIdRequest>();
     refuse_collab_session(request.session_id);
     require_open(sessions, request.session_id);

@@ -77,6 +77,9 @@ void connect_conversations(Services& services) {
           services.checkpoints, services.workspaces, workspace_id, *directory);
     }
     ports.checkpoints = checkpoints;
+    ports.will_begin = [&queue = services.turn_queue](const std::string& turn) {
+      return queue.will_start(turn);
+    };
     const auto beside_tool = [checkpoints](const TurnOfTool& tool) {
       if (checkpoints) checkpoints->capture_beside_tool(tool);
     };
@@ -103,10 +106,8 @@ void connect_conversations(Services& services) {
   parts.extensions.push_back([&config = services.config] { return subagent_switches(config); });
   parts.extensions.push_back([&hub = services.mcp] { return mcp_tools(hub); });
 
-  parts.before_deleting.push_back([&](const std::string& session) {
-    services.dialog_queue.forget(session);
-    services.turn_queue.forget(session);
-  });
+  parts.before_deleting.push_back(
+      [&](const std::string& session) { services.turn_queue.forget(session); });
   parts.when_deleted.push_back([&](const std::string& session) {
     services.checkpoints.forget(session);
     services.reviews.forget(session);
@@ -163,7 +164,7 @@ void connect_services(Lifecycle& lifecycle, Services& services) {
 
 void run_waiting_prompts(Lifecycle& lifecycle, Services& services) {
   lifecycle.later.push_back(
-      {"The queues of prompts", [&] {
+      {"The queue of prompts", [&] {
          try {
            for (const auto& [machine, session] : services.turn_queue.out_of_reach()) {
              services.chats.wait_for_machine(machine, session);
@@ -171,11 +172,10 @@ void run_waiting_prompts(Lifecycle& lifecycle, Services& services) {
          } catch (const Failure& failure) {  // all else works without them
            log_warning("chat", failure.what());
          }
-         services.queue_runner = spawn([&] {
-           run_queues(services.dialog_queue, services.turn_queue, services.chats.idle());
-         });
+         services.queue_runner =
+             spawn([&] { run_queue(services.turn_queue, services.chats.idle()); });
        }});
-  lifecycle.stop.push_back({"The queues of prompts", [&] { services.queue_runner = {}; }});
+  lifecycle.stop.push_back({"The queue of prompts", [&] { services.queue_runner = {}; }});
 }
 
 }  // namespace brask

@@ -39,6 +39,7 @@ struct Request {
 };
 
 const RpcError kEnding{RpcError::kFailed, "Daemon is shutting down"};
+const RpcError kTooMany{kBusy, "Daemon RPC concurrency limit reached; retry later"};
 const RpcError kCancelled{RpcError::kFailed, "The request was cancelled"};
 
 // What Sparks have asked and has no place yet. They take turns, so who asks a lot waits longer.
@@ -217,9 +218,7 @@ class RequestLoop {
     }
   }
 
-  void refuse_busy(std::string_view id) {
-    refuse(id, kBusy, "Daemon RPC concurrency limit reached; retry later");
-  }
+  void refuse_busy(std::string_view id) { refuse(id, kTooMany.code, kTooMany.message); }
 
   void refuse(std::string_view id, int code, std::string message) {
     answers_ += response_line(id, RpcError{code, std::move(message)});
@@ -228,8 +227,8 @@ class RequestLoop {
   void start(const std::shared_ptr<Request>& request, std::vector<Permit> permits) {
     Router::Turn turn = router_.line_up(request->frame.method, request->frame.params);
     // Uses nothing of the loop itself, which a stuck handler outlives.
-    tasks_.spawn([request, permits = std::move(permits), &router = router_, &events = events_,
-                  &output = output_, &ending = ending_, turn = std::move(turn)]() mutable {
+    auto run = [request, permits = std::move(permits), &router = router_, &events = events_,
+                &output = output_, &ending = ending_, turn = std::move(turn)]() mutable {
       Reply reply = kEnding;
       try {
         RpcRequestFrame& frame = request->frame;
@@ -239,7 +238,12 @@ class RequestLoop {
       }
       if (ending.get()) reply = kEnding;
       request->answer(output, reply);
-    });
+    };
+    try {
+      tasks_.spawn(std::move(run));
+    } catch (const std::system_error&) {  // there are too many threads on this machine
+      request->answer(output_, kTooMany);
+    }
   }
 
   void forget_answered() {

@@ -92,13 +92,12 @@ struct Services {
   ReviewStore reviews{sessions, &ssh_hosts};
   const RollbackJournals rollbacks{roots};
   const FindConversation conversations = engine_conversations(chats, sessions, events);
-  DialogQueue dialog_queue{conversations, events};
   TurnQueue turn_queue{roots.user_root / "chat_ai" / "turn_queue.json", conversations, events};
+  DialogQueue dialog_queue{turn_queue};
   Errands errands{conversations, turn_queue};
   Task<> queue_runner;
   ConversationHold hold{conversations, [this](const std::string& session) {
-                          return turn_queue.has_waiting(session) ||
-                                 dialog_queue.has_waiting(session);
+                          return turn_queue.has_waiting(session);
                         }};
   SessionRewind rewind{checkpoints, reviews, workspaces, sessions, hold, rollbacks};
   RunningAnswers side_questions;

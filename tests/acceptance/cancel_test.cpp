@@ -33,6 +33,19 @@ TEST_F(CancelTest, OfAModelThatSaysNothing) {
   model.hung_up(connection);
 }
 
+TEST_F(CancelTest, OfAPromptThatHasHardlyArrived) {
+  for (int turn = 0; turn < 10; ++turn) {
+    const std::string id = "t" + std::to_string(turn);
+    model.reply(stall());
+    daemon->call("start_dialog_turn", {{"sessionId", session},
+                                       {"turnId", id},
+                                       {"userInput", "Wait"},
+                                       {"workspacePath", workspace.string()}});
+    daemon->call("cancel_dialog_turn", {{"sessionId", session}, {"dialogTurnId", id}});
+    EXPECT_EQ(daemon->event("agentic://dialog-turn-cancelled")["turnId"], id);
+  }
+}
+
 TEST_F(CancelTest, OfAPermissionThatNobodyGives) {
   model.reply(tool_call("call_1", "Write", {{"path", "a.txt"}, {"content", "x"}}));
   const std::string turn = ask("Write a file");

@@ -151,7 +151,7 @@ TEST_F(RewindTest, TakesBackTurnsAndWhatTheyHaveDone) {
 
   const Json done = daemon->result("rewind_session_to_turn", rewind_to_2());
   EXPECT_EQ(done["status"], "completed") << write_json(done);
-  EXPECT_EQ(done["retiredTurnIds"], (JsonArray{"2", "3"}));
+  EXPECT_EQ(done["retiredTurnIds"], (JsonArray{"2", "3", "busy"}));
   EXPECT_EQ(done["restoredFiles"], (JsonArray{"notes", "new/2", "new/3"}));
   EXPECT_EQ(done["composer"], (Json{{"kind", "replace"}, {"text", "Do 2"}}));
   EXPECT_EQ(on_disk(), "1mine1--");

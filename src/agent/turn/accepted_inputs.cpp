@@ -120,7 +120,7 @@ bool AcceptedInputs::take_back(const fs::path& session, std::string_view turn_id
   return true;
 }
 
-void AcceptedInputs::take_left(const std::function<void(TurnInput)>& keep) {
+void AcceptedInputs::take_left(const std::function<bool(TurnInput)>& keep) {
   std::error_code error;
   std::vector<fs::path> files;
   for (const auto& file : fs::directory_iterator(directory_, error)) {
@@ -131,7 +131,14 @@ void AcceptedInputs::take_left(const std::function<void(TurnInput)>& keep) {
     if (!file) continue;
     const auto lock = FileLock::try_acquire(std::move(file), FileLockMode::exclusive);
     if (!lock) continue;  // its process is alive
-    for (TurnInput& input : inputs_in(read_file(path).value_or(""))) keep(std::move(input));
+    bool is_empty = true;
+    for (TurnInput& input : inputs_in(read_file(path).value_or(""))) {
+      const std::string id = input.turn_id;
+      const bool is_kept = keep(std::move(input));
+      is_empty &= is_kept;
+      if (is_kept) append(path, {{"turn", id}});
+    }
+    if (!is_empty) continue;
     fs::resize_file(path, 0, error);  // for those who have opened it meanwhile
     fs::remove(path, error);
   }

@@ -33,8 +33,9 @@ class AcceptedInputs {
   static bool take_back(const std::filesystem::path& session, std::string_view turn_id,
                         const std::function<bool(TurnInput)>& keep);
 
-  // Hands over, in their order, the inputs of processes that are gone, and forgets them.
-  void take_left(const std::function<void(TurnInput)>& keep);
+  // Hands over, in their order, the inputs of processes that are gone, and forgets those of which
+  // `keep` says that it has them.
+  void take_left(const std::function<bool(TurnInput)>& keep);
 
  private:
   struct State {

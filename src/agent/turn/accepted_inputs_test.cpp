@@ -31,8 +31,11 @@ TEST(AcceptedInputs, AreLeftByThoseWhoAreGone) {
   EXPECT_FALSE(take_back("t2"));
   EXPECT_EQ(std::exchange(taken, {}), std::vector<std::string>{"Again"});
 
+  // Somebody else is to have it.
+  AcceptedInputs(session.path()).take_left([](const TurnInput&) { return false; });
   AcceptedInputs(session.path()).take_left([&](const TurnInput& input) {
     taken.push_back(input.text);
+    return true;
   });
   EXPECT_EQ(taken, std::vector<std::string>{"Hello"});
   EXPECT_FALSE(AcceptedInputs::keeps(session.path(), "t1"));
@@ -63,6 +66,7 @@ TEST(AcceptedInputs, AreKeptAlsoAfterOneThatFoundNoRoom) {
   std::vector<std::string> taken;
   AcceptedInputs(session.path()).take_left([&](const TurnInput& input) {
     taken.push_back(input.text);
+    return true;
   });
   EXPECT_THAT(taken, testing::ElementsAre("Hello", "Again"));
 }

@@ -162,12 +162,16 @@ TurnOutcome KernelSession::run_turn(SessionTurn turn, std::uint64_t epoch, const
 
 void KernelSession::begin(SessionTurn& turn) {
   read_history();
-  turn.number = ++core_.meta.turn;
+  std::filesystem::remove(TurnReceipt::path(core_.directory, turn.id));
   note_choices();
   note_left_inputs(turn);
+  kernel::TurnStarted started{turn.id, 0, turn.is_compaction, turn.follow_up};
+  const auto place =
+      core_.ports.turns ? core_.ports.turns->begin(started, core_.tree) : std::nullopt;
+  started.turn = turn.number = core_.meta.turn = place.value_or(core_.meta.turn) + 1;
   write_instructions();
   if (!turn.is_compaction) queue_->open_steering();
-  emit(kernel::TurnStarted{turn.id, turn.number, turn.is_compaction, turn.follow_up});
+  emit(std::move(started));
 }
 
 // Others may have gone on with the conversation.
@@ -210,8 +214,11 @@ void KernelSession::note_left_inputs(const SessionTurn& turn) {
     const bool is_known = std::ranges::any_of(branch, [&](const SessionEntry* entry) {
       return entry->turn_id == input.turn_id && entry->kind.as<WireItem>();
     });
-    if (is_known || input.turn_id == turn.id) return;
+    if (is_known || input.turn_id == turn.id) return true;
+    const auto& will_begin = core_.ports.will_begin;
+    if (will_begin && will_begin(input.turn_id)) return false;
     append_input({.id = input.turn_id}, input.text, input.images, "user input");
+    return true;
   });
 }
 
@@ -223,7 +230,6 @@ void KernelSession::write_instructions() {
 }
 
 TurnOutcome KernelSession::run_rounds(const SessionTurn& turn, const TurnInput& input) {
-  std::filesystem::remove(TurnReceipt::path(core_.directory, turn.id));
   std::optional<WireItems> conversation;
   const auto holds = [&](std::string_view text) {
     if (!conversation) conversation = visible_context(core_, turn).items;
@@ -493,12 +499,14 @@ void KernelSession::end_turn(const SessionTurn& turn, const TurnOutcome& outcome
   } catch (const std::exception& error) {
     emit(kernel::Notice{std::string("Failed to tell of the end of the turn: ") + error.what()});
   }
+  const TurnReceipt receipt = TurnReceipt::of(core_.id, turn.id, outcome);
   try {
-    if (is_there) TurnReceipt::of(core_.id, turn.id, outcome).save(core_.directory);
+    if (is_there) receipt.save(core_.directory);
   } catch (const std::exception& error) {
     // The history has the turn; what's missing only helps to find its way back sooner.
     emit(kernel::Notice{std::string("Failed to save terminal turn receipt: ") + error.what()});
   }
+  if (core_.ports.turns && is_there && has_begun) core_.ports.turns->end(receipt, core_.tree);
   const bool is_captured = core_.ports.checkpoints && is_there && has_begun && !turn.is_compaction;
   // In a large workspace that takes its time, and nobody else has to wait for it.
   const auto coming = is_captured ? core_.ports.checkpoints->announce(core_.id) : nullptr;

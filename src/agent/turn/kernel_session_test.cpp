@@ -578,5 +578,29 @@ TEST_F(KernelSessionTest, LetsExtensionsHaveTheirSay) {
   EXPECT_THAT(history(), testing::HasSubstr(R"("from_preset":"standard","to_preset":"plan")"));
 }
 
+// Nobody keeps the sessions of helpers, for example: these count by themselves.
+TEST_F(KernelSessionTest, HasTheNumberOfATurnFromWhoeverKeepsTheChat) {
+  struct Keeper : TurnsPort {
+    std::optional<std::uint64_t> place;
+    std::vector<std::string> ends;
+    std::optional<std::uint64_t> begin(const kernel::TurnStarted&, const SessionTree&) override {
+      return place;
+    }
+    void end(const TurnReceipt& turn, const SessionTree&) override { ends.push_back(turn.status); }
+  };
+  const auto keeper = std::make_shared<Keeper>();
+  turns = keeper;
+  auto session = open();
+  const std::pair<std::optional<std::uint64_t>, std::uint64_t> cases[] = {{6, 7}, {1, 2}, {{}, 3}};
+  for (const auto& [place, number] : cases) {
+    keeper->place = place;
+    run(session, "go");
+    EXPECT_EQ(session.counters().turn, number);
+  }
+  answer({{"error", {{"message", "no"}}}});
+  run(session, "go");
+  EXPECT_THAT(keeper->ends, ElementsAre("completed", "completed", "completed", "error"));
+}
+
 }  // namespace
 }  // namespace brask

@@ -152,6 +152,7 @@ struct KernelSessionTest : testing::Test {
   std::shared_ptr<AllowAll> permissions = std::make_shared<AllowAll>();
   std::shared_ptr<Mutations> mutations = std::make_shared<Mutations>();
   std::shared_ptr<CheckpointPort> checkpoints;
+  std::shared_ptr<TurnsPort> turns;
   std::optional<std::uint64_t> tool_seconds;
   EngineSettings config;
 
@@ -179,6 +180,7 @@ struct KernelSessionTest : testing::Test {
                           .events = events,
                           .checkpoints = checkpoints,
                           .mutations = mutations,
+                          .turns = turns,
                           .tool_seconds = [this] { return tool_seconds; }},
                          extensions);
   }

@@ -361,7 +361,11 @@ void RollbackJournals::switch_leaf(const RollbackJournal& journal) const {
   meta.forget_context();
   meta.save(session);
   SessionTree::open(session / "session.jsonl", {}).switch_branch(*journal.leaf);
-  keep(session / "session.jsonl");
+  try {
+    keep(session / "session.jsonl");
+  } catch (const Failure& unsure) {  // the model has forgotten the turns all the same
+    log_warning("changes", unsure.what());
+  }
 }
 
 // Whether a journal that is still pending has come to the end.

@@ -18,6 +18,7 @@
 #include "changes/review/review_decisions.h"
 #include "changes/rewind/history_cut.h"
 #include "changes/rewind/restore_plan.h"
+#include "sessions/store/session_helpers.h"
 #include "sessions/store/session_write_lock.h"
 #include "workspaces/catalog/project.h"
 
@@ -170,31 +171,6 @@ void check_branch(const CheckpointSnapshot& then, const CheckpointSnapshot& now)
               name(then), name(now)));
 }
 
-// The sessions of agents that have helped with these turns, and of those that have helped them.
-std::vector<std::string> helpers_of(const std::string& session_id, const TurnIds& turns,
-                                    const std::vector<SessionRecord>& sessions) {
-  std::vector<std::string> helpers;
-  const auto add_children = [&](const std::string& parent, const TurnIds* of_turns) {
-    for (const SessionRecord& session : sessions) {
-      const SessionMetadata& it = *session;
-      const auto& link = it.relationship;
-      if (!link || link->kind != SessionRelationshipKind::subagent ||
-          link->parent_session_id != parent || it.session_id == session_id ||
-          std::ranges::find(helpers, it.session_id) != helpers.end() ||
-          (of_turns && !of_turns->contains(link->parent_dialog_turn_id.value_or("")))) {
-        continue;
-      }
-      helpers.push_back(it.session_id);
-    }
-  };
-  add_children(session_id, &turns);
-  for (std::size_t at = 0; at < helpers.size(); ++at) {
-    const std::string parent = helpers[at];
-    add_children(parent, nullptr);
-  }
-  return helpers;
-}
-
 }  // namespace
 
 struct SessionRewind::Files {
@@ -217,6 +193,7 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
   const TurnCheckpointRecord* const checkpoint = find_checkpoint(checkpoints, request);
   const SessionScope scope = find_scope(request, checkpoint);
   const auto directory = sessions_.find_directory(id, scope);
+  sessions_.place_of_turn(id, scope, request.target_turn_id);  // has all turns stored, and settled
   auto held = hold_.try_hold(id);
   if (!held) {
     throw Failure(
@@ -390,8 +367,9 @@ void SessionRewind::forget_edits(const TurnCheckpointRecord& checkpoint, const T
 
 void SessionRewind::delete_helpers(const fs::path& directory, const std::string& session_id,
                                    const TurnIds& retired, const EventBus& events) {
+  const auto is_retired = [&](const std::string& turn) { return retired.contains(turn); };
   for (const std::string& helper :
-       helpers_of(session_id, retired, MetadataFiles().read_all(directory))) {
+       helpers_of(session_id, MetadataFiles().read_all(directory), is_retired)) {
     sessions_.delete_session(helper, {}, events);
   }
 }

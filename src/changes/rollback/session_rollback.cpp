@@ -293,6 +293,7 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
   complete(scope, sessions_.workspaces());
   const auto directory = sessions_.find_directory(id, scope);
   if (!directory) throw Failure("Session storage is not a regular directory");
+  sessions_.place_of_turn(id, scope, request.target_turn_id);  // has all turns stored, and settled
   checkpoints_.list(id);  // the last turn may be over, and its last checkpoint on its way
   auto held = hold_.try_hold(id);
   if (!held) throw Failure("Session rollback requires an idle session with an empty queue");

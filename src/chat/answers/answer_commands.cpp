@@ -123,7 +123,7 @@ Json ask_beside(Call& call, const AnswerServices& services) {
 
   const auto bridge = std::make_shared<DaemonEventBridge>(
       question.session_id, call.events(), services.journals.get_or_create(question.session_id),
-      services.usage, [](const auto&, auto, auto) {});  // such a turn isn't stored
+      services.usage);
   const Json& metadata = first_member(request, {"userMessageMetadata", "user_message_metadata"});
   bridge->expect(
       question.turn_id,

@@ -1,8 +1,6 @@
 #include "chat/events/event_bridge.h"
 
 #include "base/async/cancel.h"
-#include "base/log/log.h"
-#include "base/time/wall_clock.h"
 
 namespace brask {
 
@@ -43,15 +41,6 @@ void DaemonEventBridge::emit(KernelEvent event) {
   // An event counts also when the work it tells of was cancelled.
   const CancelShield shield;
   const auto in_order = order_.lock();
-  const auto* end = std::get_if<kernel::TurnFinished>(&event);
-  if (end && end->status == "completed") {
-    const std::uint64_t index = projection_.lock()->turn_index();
-    try {
-      store_turn_(end->turn_id, index, static_cast<std::uint64_t>(unix_milliseconds()));
-    } catch (const std::exception& error) {
-      log_warning("chat", "Cannot persist completion for " + end->turn_id + ": " + error.what());
-    }
-  }
   publish(projection_.lock()->project(std::move(event)));
 }
 

@@ -1,7 +1,6 @@
 // DaemonEventBridge: tells the desktop application what an agent session does.
 #pragma once
 
-#include <functional>
 #include <memory>
 #include <string>
 
@@ -20,19 +19,13 @@ StoredTokenUsageRecord usage_record(ModelCallUsage usage);
 // order in which the session emits them.
 class DaemonEventBridge : public EventSinkPort {
  public:
-  // Stores a turn that has completed. The application hears of the end when it is done.
-  using StoreTurn = std::function<void(const std::string& turn_id, std::uint64_t turn_index,
-                                       std::uint64_t ended_at_ms)>;
-
   // `usage` has to outlive it.
   DaemonEventBridge(std::string session_id, EventBus events,
-                    std::shared_ptr<SessionEventJournal> journal, TokenUsage& usage,
-                    StoreTurn store_turn)
+                    std::shared_ptr<SessionEventJournal> journal, TokenUsage& usage)
       : session_id_(session_id),
         events_(std::move(events)),
         journal_(std::move(journal)),
         usage_(usage),
-        store_turn_(std::move(store_turn)),
         projection_(SessionProjection(std::move(session_id))) {}
 
   void emit(KernelEvent event) override;
@@ -40,6 +33,11 @@ class DaemonEventBridge : public EventSinkPort {
 
   // Belongs to the turn of that id, which is about to start.
   void expect(std::string turn_id, TurnMetadata metadata);
+
+  // What is known of a turn that begins.
+  TurnMetadata metadata_of(const kernel::TurnStarted& turn) const {
+    return projection_.lock()->metadata_of(turn);
+  }
 
   // The turn was cancelled before it began.
   void turn_dropped(const std::string& turn_id);
@@ -57,7 +55,6 @@ class DaemonEventBridge : public EventSinkPort {
   const EventBus events_;
   const std::shared_ptr<SessionEventJournal> journal_;
   TokenUsage& usage_;
-  const StoreTurn store_turn_;
   FairMutex order_;
   Guarded<SessionProjection> projection_;
 };

@@ -51,16 +51,20 @@ Json SessionProjection::in_round(Json::Members more) const {
   return payload;
 }
 
-std::vector<HostEvent> SessionProjection::on(const kernel::TurnStarted& event) {
-  metadata_ = expected_.turn_id == event.turn_id ? std::move(expected_.metadata) : TurnMetadata();
-  if (!event.follow_up.empty()) metadata_.user_input = event.follow_up;
+TurnMetadata SessionProjection::metadata_of(const kernel::TurnStarted& event) const {
   if (event.is_compaction) {
-    metadata_ = {.user_input = "/compact",
-                 .user_message_metadata = Json({{"kind", "manual_compaction"}})};
+    return {.user_input = "/compact",
+            .user_message_metadata = Json({{"kind", "manual_compaction"}})};
   }
+  TurnMetadata metadata = expected_.turn_id == event.turn_id ? expected_.metadata : TurnMetadata();
+  if (!event.follow_up.empty()) metadata.user_input = event.follow_up;
+  return metadata;
+}
+
+std::vector<HostEvent> SessionProjection::on(const kernel::TurnStarted& event) {
+  metadata_ = metadata_of(event);
   expected_ = {};
   turn_ = event.turn_id;
-  turn_index_ = event.turn > 0 ? event.turn - 1 : 0;
   turn_start_ = Clock::now();
   round_.clear();
   commands_.clear();
@@ -70,7 +74,7 @@ std::vector<HostEvent> SessionProjection::on(const kernel::TurnStarted& event) {
   return {{"agentic://dialog-turn-started",
            {{"sessionId", session_id_},
             {"turnId", turn_},
-            {"turnIndex", turn_index_},
+            {"turnIndex", event.turn > 0 ? event.turn - 1 : 0},
             {"userInput", metadata_.user_input},
             {"originalUserInput", metadata_.original_user_input},
             {"userMessageMetadata", metadata_.user_message_metadata},

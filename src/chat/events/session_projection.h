@@ -32,7 +32,8 @@ class SessionProjection {
   const std::string& active_round() const { return round_; }
   std::uint64_t turns_ended() const { return turns_ended_; }
   const std::optional<std::string>& workspace() const { return metadata_.workspace_id; }
-  std::uint64_t turn_index() const { return turn_index_; }  // of the last that started
+  // What is known of a turn that starts.
+  TurnMetadata metadata_of(const kernel::TurnStarted& event) const;
 
   // What follows each end of a turn.
   std::vector<HostEvent> idle(const std::string& turn_id) const;
@@ -87,7 +88,6 @@ class SessionProjection {
   std::string round_;
   std::uint64_t round_index_ = 0;
   std::string model_;
-  std::uint64_t turn_index_ = 0;
   std::uint64_t turns_ended_ = 0;
   std::optional<Deadline> turn_start_;
   std::optional<Deadline> round_start_;

@@ -1,6 +1,7 @@
 #include "chat/live/live_session.h"
 
 #include <algorithm>
+#include <system_error>
 
 #include "base/async/wait.h"
 #include "base/crypto/random.h"
@@ -100,8 +101,16 @@ bool LiveSession::compact(const std::string& turn_id, CompactionConfig settings)
 // `finished` has to be dropped when the state is locked no more.
 void LiveSession::enqueue(State& state, Waiting next, Task<>& finished) {
   state.waiting.push_back(std::move(next));
-  if (std::exchange(state.working, true)) return;
-  finished = std::exchange(state.worker, spawn([this] { work(); }));
+  if (state.working) return;
+  try {
+    finished = std::exchange(state.worker, spawn([this] { work(); }));
+    state.working = true;
+  } catch (const std::system_error& error) {
+    // Nobody would get to it.
+    if (const auto& id = state.waiting.back().turn_id; !id.empty()) accepted_.remove(id);
+    state.waiting.pop_back();
+    throw Failure(std::string("Too much runs on this machine to begin a turn: ") + error.what());
+  }
 }
 
 void LiveSession::work() {

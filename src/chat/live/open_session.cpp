@@ -15,6 +15,7 @@
 #include "chat/live/session_mode.h"
 #include "chat/live/session_model.h"
 #include "chat/live/session_parts.h"
+#include "chat/live/turns_port.h"
 #include "chat/requests/session_permissions.h"
 #include "chat/requests/session_questions.h"
 #include "models/engine_settings.h"
@@ -331,12 +332,8 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
       permissions_->set_session_mode(id, mode);
     }
   }
-  const auto bridge = std::make_shared<DaemonEventBridge>(
-      id, events, journals_.get_or_create(id), usage_,
-      [&store = store_, scope = request.scope, events, id](
-          const std::string& turn, std::uint64_t index, std::uint64_t ended_at_ms) {
-        store.complete_native_turn(scope, id, turn, index, ended_at_ms, events);
-      });
+  const auto bridge =
+      std::make_shared<DaemonEventBridge>(id, events, journals_.get_or_create(id), usage_);
   make_private_directory(store_.engine_sessions());
   const auto directory = store_.engine_sessions() / id;
   std::filesystem::create_directories(directory);
@@ -358,6 +355,7 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
                                                             return permissions->is_alone(
                                                                 id, bridge->active_turn());
                                                           }),
+      .turns = std::make_shared<DaemonTurnsPort>(store_, id, request.scope, events, bridge),
       .tool_seconds = [this] { return config_.config()->ai.tool_execution_timeout_secs; }};
   for (const auto& complete : parts_.ports) complete(setup.config, events, ports);
   auto extensions = setup.assistant.persona(setup.config.workdir, request.is_passing);

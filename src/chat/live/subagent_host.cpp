@@ -62,8 +62,7 @@ SubagentHost subagent_host(const ConfigStore& settings, const DaemonModelCatalog
             tell_of(child, events);
             const Json& parent = child.relationship;
             auto bridge = std::make_shared<DaemonEventBridge>(
-                child.session_id, events, journals.get_or_create(child.session_id), usage,
-                [](const std::string&, std::uint64_t, std::uint64_t) {});
+                child.session_id, events, journals.get_or_create(child.session_id), usage);
             bridge->expect(child.turn_id,
                            {.user_input = child.prompt,
                             .user_message_metadata = Json{{"sessionRelationship", parent}},

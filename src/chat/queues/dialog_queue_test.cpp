@@ -4,61 +4,99 @@
 
 #include "base/async/task.h"
 #include "base/async/wait.h"
+#include "base/files/temporary_directory.h"
 #include "chat/queues/scripted_conversation.h"
 #include "sessions/place/work_place.h"
 
 namespace brask {
 namespace {
 
-TEST(DialogQueue, KeepsInSightWhatCantReachItsMachine) {
-  const auto chat = std::make_shared<ScriptedConversation>();
-  DialogQueue queue(FindConversation([&](auto&, auto&) { return chat; }), EventBus(64));
-  for (const char* turn : {"one", "two"}) {
-    queue.submit("s", {{.turn_id = turn}, {.turn_id = turn, .input = {turn}}});
+// A daemon. Several may share the file.
+struct Daemon {
+  Daemon(const TemporaryDirectory& files, const std::shared_ptr<ScriptedConversation>& chat)
+      : turns(files / "queue.json", FindConversation([chat](auto&, auto&) { return chat; }),
+              EventBus(64)) {}
+
+  void submit(const std::string& turn) {
+    messages.submit({.id = turn,
+                     .session_id = "s",
+                     .content = turn,
+                     .mode = "queue",
+                     .item = DialogQueueItem{.turn_id = turn}});
   }
-  const auto waiting = [&] {
+  std::string waiting() {
     std::string all;
-    const Json now = queue.list("s");
+    const Json now = messages.list("s");
     for (const Json& it : *now["items"].array()) {
       all += std::string(*it["turnId"].text()) + " " + std::string(*it["status"].text()) + ", ";
     }
     return all;
-  };
-  chat->on_start = [&] {
-    EXPECT_EQ(waiting(), "one queued, two queued, ");
-    throw MachineUnreachable("box doesn't answer");
-  };
-  chat->active.reset();
-  queue.drain("s");
-  EXPECT_EQ(waiting(), "one blocked, two queued, ");
-  EXPECT_EQ(queue.get("s", "one")["receipt"]["reason"], "box doesn't answer");
+  }
 
+  TurnQueue turns;
+  DialogQueue messages{turns};
+};
+
+struct DialogQueueTest : testing::Test {
+  const TemporaryDirectory files;
+  const std::shared_ptr<ScriptedConversation> chat = std::make_shared<ScriptedConversation>();
+  std::optional<Daemon> daemon{std::in_place, files, chat};
+
+  void end_turn() {
+    chat->active.reset();
+    daemon->turns.drain("s");
+  }
+};
+
+// Its machine may be out of reach, or the disk full: what comes behind it would fare no better.
+TEST_F(DialogQueueTest, KeepsInSightWhatCantRunAndTriesItAgain) {
+  for (const char* turn : {"one", "two"}) daemon->submit(turn);
+  const std::function<void()> obstacles[] = {[] { throw MachineUnreachable("box doesn't answer"); },
+                                             [] { throw Failure("box doesn't answer"); }};
+  for (const auto& obstacle : obstacles) {
+    chat->on_start = [&] {
+      EXPECT_EQ(daemon->waiting().substr(0, 4), "one ");
+      obstacle();
+    };
+    end_turn();
+    EXPECT_EQ(daemon->waiting(), "one blocked, two queued, ");
+    EXPECT_EQ(daemon->messages.get("s", "one")["receipt"]["reason"], "box doesn't answer");
+  }
+  EXPECT_EQ(daemon->turns.take_over(), std::set<std::string>{"s"});
   chat->on_start = [] {};
-  queue.drain("s");
-  EXPECT_EQ(waiting(), "two queued, ");
-  EXPECT_EQ(queue.get("s", "one")["receipt"]["status"], "started");
-  EXPECT_EQ(queue.get("s", "one")["receipt"]["reason"], Json());
+  end_turn();
+  EXPECT_EQ(daemon->waiting(), "two queued, ");
+  EXPECT_EQ(daemon->messages.get("s", "one")["receipt"]["status"], "started");
+  EXPECT_EQ(daemon->messages.get("s", "one")["receipt"]["reason"], Json());
 }
 
-// The disk may be full, for example.
-TEST(DialogQueue, TriesOnlyOneMessageWhenItCantRun) {
-  const auto chat = std::make_shared<ScriptedConversation>();
-  DialogQueue queue(FindConversation([&](auto&, auto&) { return chat; }), EventBus(64));
-  for (const char* turn : {"one", "two", "three"}) {
-    queue.submit("s", {{.turn_id = turn}, {.turn_id = turn, .input = {turn}}});
+TEST_F(DialogQueueTest, OutlivesTheDaemonInItsOrder) {
+  daemon->turns.add({.id = "note", .session_id = "s", .content = "note", .mode = "queue"});
+  for (const char* turn : {"one", "two", "three"}) daemon->submit(turn);
+  daemon->messages.reorder("s", "three", "one", {});
+  Daemon other(files, chat);
+  EXPECT_EQ(other.waiting(), "three queued, one queued, two queued, ");
+  EXPECT_EQ(other.turns.list("s").size(), 1);  // each stands in one list
+  daemon.reset();
+  EXPECT_EQ(other.turns.take_over(), std::set<std::string>{"s"});
+  for (int turn = 0; turn < 4; ++turn) {
+    chat->active.reset();
+    other.turns.drain("s");
   }
-  chat->on_start = [] { throw Failure("No space left on device"); };
-  chat->active.reset();
-  queue.drain("s");
-  EXPECT_EQ(queue.list("s")["used"], 2);
-  EXPECT_EQ(queue.get("s", "one")["receipt"]["reason"], "No space left on device");
-  chat->on_start = [] {};
-  queue.drain("s");
-  EXPECT_EQ(chat->started, std::vector<std::string>{"two"});
+  EXPECT_EQ(chat->started, (std::vector<std::string>{"three", "one", "two", "note"}));
+}
+
+TEST_F(DialogQueueTest, StopsOnlyTheTurnThatTheUserMeant) {
+  for (const char* turn : {"one", "two"}) daemon->submit(turn);
+  daemon->messages.promote("s", "two", true, "an older one");
+  EXPECT_EQ(chat->cancelled, std::vector<std::string>());
+  EXPECT_EQ(daemon->waiting(), "two queued, one queued, ");
+  daemon->messages.promote("s", "one", true, "first");
+  EXPECT_EQ(chat->cancelled, std::vector<std::string>{"first"});
 }
 
 // Nobody else would start it.
-TEST(DialogQueue, StartsWhatComesInTheMomentWhenATurnEnds) {
+TEST_F(DialogQueueTest, StartsWhatComesInTheMomentWhenATurnEnds) {
   struct EndingConversation : ScriptedConversation {
     std::function<void()> on_end;
     std::optional<std::string> active_turn() const override {
@@ -67,17 +105,17 @@ TEST(DialogQueue, StartsWhatComesInTheMomentWhenATurnEnds) {
       return turn;
     }
   };
-  const auto chat = std::make_shared<EndingConversation>();
-  DialogQueue queue(FindConversation([&](auto&, auto&) { return chat; }), EventBus(64));
+  const auto ending = std::make_shared<EndingConversation>();
+  Daemon now(files, ending);
   Task<> draining;
-  chat->on_end = [&] {
-    chat->active.reset();
-    draining = spawn([&] { queue.drain("s"); });
+  ending->on_end = [&] {
+    ending->active.reset();
+    draining = spawn([&] { now.turns.drain("s"); });
     sleep_for(std::chrono::milliseconds(30));
   };
-  queue.submit("s", {{.turn_id = "one"}, {.turn_id = "one", .input = {"one"}}});
+  now.submit("one");
   draining.join();
-  EXPECT_EQ(chat->started, std::vector<std::string>{"one"});
+  EXPECT_EQ(ending->started, std::vector<std::string>{"one"});
 }
 
 }  // namespace

@@ -38,7 +38,7 @@ void refuse_external(const Call& call, const std::string& session, SessionStore&
                 "commands instead");
 }
 
-QueuedDialog read_message(const Call& call) {
+BraskTurnQueuePrompt read_message(const Call& call, const std::string& session) {
   constexpr std::size_t kLongestPreview = 240;  // characters
   const Json& request = call.params();
   const Json& message = request["message"];
@@ -52,8 +52,7 @@ QueuedDialog read_message(const Call& call) {
   const auto display = filled_deciding_text(message, {"displayContent", "display_content"});
   const auto agent = filled_deciding_text(message, kAgentNames);
 
-  QueuedDialog queued;
-  DialogQueueItem& item = queued.item;
+  DialogQueueItem item;
   item.turn_id = filled_deciding_text(message, {"turnId", "turn_id"}).value_or(new_uuid());
   const std::string shown = display.value_or(content);
   item.display_content = first_characters(shown, kLongestPreview);
@@ -67,18 +66,26 @@ QueuedDialog read_message(const Call& call) {
   if (!item.origin) item.origin = filled_deciding_text(metadata, {"origin"});
 
   auto preset = filled_deciding_text(metadata, {"kernelPreset", "kernel_preset"});
-  queued.prompt = {
-      .turn_id = item.turn_id,
-      .input = {content, extract_image_parts(message)},
+  BraskTurnQueuePrompt prompt{
+      .id = item.turn_id,
+      .session_id = session,
+      .content = content,
+      .mode = "queue",
+      .created_at = to_rfc3339(std::chrono::system_clock::now(), "+00:00"),
+      .image_contexts = extract_image_parts(message),
       .shown_text = display,
-      .scope = {.workspace_id = either(kWorkspaceNames),
-                .workspace_path = either(kPathNames),
-                .remote_connection_id = either(kConnectionNames),
-                .remote_ssh_host = either(kHostNames)},
-      .agent_type = preset ? preset : agent,
-      .model = filled_deciding_text(message, {"modelId", "model_id", "modelName", "model_name"}),
-      .metadata = metadata.is_null() ? std::nullopt : std::optional(metadata)};
-  return queued;
+      .metadata = metadata.is_null() ? std::nullopt : std::optional(metadata),
+      .workspace_id = either(kWorkspaceNames),
+      .workspace_path = either(kPathNames),
+      .remote_connection_id = either(kConnectionNames),
+      .remote_ssh_host = either(kHostNames),
+      .requires_remote_workspace =
+          names_other_machine(request) || names_other_machine(request["message"]),
+      .terms = TurnTerms{.agent_type = preset ? preset : agent,
+                         .model = filled_deciding_text(
+                             message, {"modelId", "model_id", "modelName", "model_name"})}};
+  prompt.item = std::move(item);
+  return prompt;
 }
 
 Json manage_dialog_queue(Call& call, DialogQueue& queue, SessionStore& sessions) {
@@ -91,10 +98,9 @@ Json manage_dialog_queue(Call& call, DialogQueue& queue, SessionStore& sessions)
   if (action == "get") return queue.get(session, turn());
   if (action == "cancel") return queue.cancel(session, turn());
   if (action == "submit") {
-    QueuedDialog queued = read_message(call);
-    const bool is_remote = names_other_machine(request) || names_other_machine(request["message"]);
-    if (is_remote && !leads_elsewhere(queued.prompt.scope)) refuse_remote();
-    return queue.submit(session, std::move(queued));
+    BraskTurnQueuePrompt message = read_message(call, session);
+    if (message.requires_remote_workspace && !leads_elsewhere(message.scope())) refuse_remote();
+    return queue.submit(std::move(message));
   }
   if (action == "reorder") {
     return queue.reorder(session, turn(),

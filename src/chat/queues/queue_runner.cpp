@@ -21,7 +21,7 @@ void take_over(TurnQueue& turns, Channel<std::string>& idle) {
 
 }  // namespace
 
-void run_queues(DialogQueue& dialogs, TurnQueue& turns, Channel<std::string>& idle) {
+void run_queue(TurnQueue& turns, Channel<std::string>& idle) {
   TaskGroup<> sessions;  // so that none waits for another
   const auto look = [&] { sessions.spawn([&] { take_over(turns, idle); }); };
   look();
@@ -39,7 +39,6 @@ void run_queues(DialogQueue& dialogs, TurnQueue& turns, Channel<std::string>& id
     if (!session) return;
     sessions.spawn([&, id = *session] {
       try {
-        dialogs.drain(id);
         turns.drain(id);
       } catch (const std::exception& error) {
         log_warning("chat", "What waits for " + id + " can't start: " + error.what());

@@ -13,7 +13,7 @@
 namespace brask {
 
 struct ScriptedConversation : Conversation {
-  std::vector<std::string> started, taken;
+  std::vector<std::string> started, taken, cancelled;
   std::vector<Json> images;     // of the last
   std::vector<UserInput> left;  // by a process that is gone
   std::optional<std::string> active = "first";
@@ -32,7 +32,10 @@ struct ScriptedConversation : Conversation {
     return std::erase_if(left, [&](const UserInput& it) { return it.id == turn_id && keep(it); });
   }
   std::optional<std::string> steer(UserInput, const SessionScope&) override { return std::nullopt; }
-  DialogCancelStatus cancel(const std::string&) override { return DialogCancelStatus::cancelled; }
+  DialogCancelStatus cancel(const std::string& turn_id) override {
+    cancelled.push_back(turn_id);
+    return DialogCancelStatus::cancelled;
+  }
   std::optional<std::string> cancel_all() override { return active; }
   std::optional<std::string> active_turn() const override { return active; }
   std::shared_ptr<void> hold() override { return nullptr; }

@@ -15,6 +15,8 @@ namespace brask {
 
 namespace {
 
+constexpr std::size_t kMostSorted = 64;
+
 UserInput input_of(const BraskTurnQueuePrompt& prompt) {
   UserInput input{prompt.content, extract_image_parts({{"imageContexts", prompt.image_contexts}}),
                   prompt.id, prompt.image_contexts};
@@ -81,6 +83,8 @@ auto TurnQueue::save(Change change) {
         found->settle(outcome.status);
         found->reason = outcome.reason;
         found->kept_by = outcome.kept_by;
+        found->item = outcome.item;
+        if (found->item) queue.note_change(found->session_id);
       }
       return change(queue);
     });
@@ -90,21 +94,48 @@ auto TurnQueue::save(Change change) {
   }
 }
 
-// Saves the change and tells the application of it, with a prompt that it wouldn't see otherwise.
+// Saves the change and tells the application of it, with what became of the prompt that it is
+// about.
 template <class Change>
-auto TurnQueue::change(const std::string& session_id, Change change, std::string_view also_shown) {
+auto TurnQueue::change(const std::string& session_id, Change change, std::string_view about) {
   const auto in_order = order_.lock();
   std::vector<BraskTurnQueuePrompt> shown;
+  bool is_sorted = false;
   auto result = save([&](BraskTurnQueueFile& queue) {
     auto result = change(queue);
-    if (const auto* also = queue.find(also_shown)) shown.push_back(also->public_view());
+    if (const auto* prompt = queue.find(about)) {
+      shown.push_back(prompt->public_view());
+      is_sorted = prompt->item.has_value();
+    }
+    if (is_sorted) queue.note_change(session_id);
+    if (queue.epoch.empty()) queue.epoch = epoch_;
     queue.prune_terminal();
     auto all = queue.shown(session_id);
     shown.insert(shown.begin(), all.begin(), all.end());
     return result;
   });
-  events_.emit("brask://turn-queue-updated", to_json(shown));
+  if (is_sorted) {
+    events_.emit("agentic://dialog-queue-updated", sorted(session_id, about));
+  } else {
+    events_.emit("brask://turn-queue-updated", to_json(shown));
+  }
   return result;
+}
+
+Json TurnQueue::sorted(const std::string& session_id, std::string_view receipt) const {
+  DialogQueueSnapshot now{.session_id = session_id,
+                          .active_turn_id = find_(session_id)->active_turn(),
+                          .supports_reorder = true,
+                          .capacity = kMostSorted};
+  const auto queue = file_.get();
+  now.queue_epoch = queue->epoch.empty() ? epoch_ : queue->epoch;
+  now.revision = queue->revision(session_id);
+  now.items = queue->items(session_id);
+  now.used = now.items.size();
+  const BraskTurnQueuePrompt* prompt = queue->find(receipt);
+  if (prompt && prompt->item && prompt->session_id == session_id)
+    now.receipt = prompt->shown_item();
+  return to_json(now);
 }
 
 void TurnQueue::recover() {
@@ -276,6 +307,72 @@ BraskTurnQueuePrompt TurnQueue::enqueue(BraskTurnQueuePrompt prompt) {
   return start_waiting(std::move(prompt), id);
 }
 
+void TurnQueue::submit(BraskTurnQueuePrompt message) {
+  const std::string session = message.session_id;
+  const auto conversation = find_(session);
+  bool may_start = false;
+  {
+    const auto alone = starting_.lock(session);
+    if (has(message.id)) return;
+    const std::size_t before = file_.get()->items(session).size();
+    if (before >= kMostSorted) throw Failure("Dialog queue is at capacity");
+    const bool running = conversation->active_turn().has_value();
+    may_start = !running && before > 0;  // those before it may have waited for their machine
+    if (!running && before == 0) {
+      try {
+        start(*conversation, message);
+        message.settle("dispatched");
+      } catch (const ConversationBusy&) {  // so it waits
+      }
+    }
+    const bool starts = !message.is_active();
+    try {
+      change(
+          session,
+          [&](BraskTurnQueueFile& queue) {
+            if (starts) let_go(queue, session);
+            message.kept_by = keeper();
+            return queue.insert(message);
+          },
+          message.id);
+    } catch (const std::exception& failure) {
+      if (!starts) throw;
+      log_warning("chat",
+                  "A message that runs is missing in the queue: " + std::string(failure.what()));
+    }
+  }
+  // The turn may also have ended before the message was stored.
+  if (may_start || (message.is_active() && !conversation->active_turn())) drain(session);
+}
+
+void TurnQueue::reorder(const std::string& session_id, const std::string& turn_id,
+                        const std::optional<std::string>& before,
+                        std::optional<std::uint64_t> revision) {
+  change(
+      session_id,
+      [&](BraskTurnQueueFile& queue) {
+        const std::uint64_t current = queue.revision(session_id);
+        if (revision && *revision != current) {
+          throw Failure("Dialog queue revision conflict: expected " + std::to_string(*revision) +
+                        ", current " + std::to_string(current));
+        }
+        const auto find = [&](const std::string& id) {
+          return std::ranges::find_if(queue.prompts, [&](const BraskTurnQueuePrompt& it) {
+            return it.id == id && it.session_id == session_id && it.item && it.is_active();
+          });
+        };
+        const auto found = find(turn_id);
+        if (found == queue.prompts.end()) {
+          throw Failure("Queued turn not found: '" + turn_id + "'");
+        }
+        BraskTurnQueuePrompt moved = std::move(*found);
+        queue.prompts.erase(found);
+        queue.prompts.insert(before ? find(*before) : queue.prompts.end(), std::move(moved));
+        return 0;
+      },
+      turn_id);
+}
+
 bool TurnQueue::add_if(BraskTurnQueuePrompt prompt, const std::function<bool()>& claim) {
   struct Refused {};
   try {
@@ -360,6 +457,12 @@ BraskTurnQueuePrompt TurnQueue::as_it_is(const BraskTurnQueuePrompt& prompt) con
   return (now ? *now : prompt).public_view();
 }
 
+bool TurnQueue::will_start(std::string_view id) const {
+  const auto queue = file_.get();
+  const BraskTurnQueuePrompt* prompt = queue->find(id);
+  return prompt && (prompt->is_active() || prompt->kept_by);
+}
+
 std::vector<BraskTurnQueuePrompt> TurnQueue::list(std::string_view session_id) const {
   auto prompts = file_.get()->shown(session_id);
   std::ranges::stable_sort(prompts, {}, &BraskTurnQueuePrompt::created_at);
@@ -427,8 +530,9 @@ TurnQueue::Retracted TurnQueue::cancel_job(std::string_view session_id, std::str
   });
 }
 
-std::optional<BraskTurnQueuePrompt> TurnQueue::set_mode(std::string_view id,
-                                                        const std::string& mode, bool interrupt) {
+std::optional<BraskTurnQueuePrompt> TurnQueue::set_mode(
+    std::string_view id, const std::string& mode, bool interrupt,
+    const std::optional<std::string>& expected) {
   const auto waiting = find_waiting(id);
   if (!waiting) return std::nullopt;
   if (waiting->is_delivery()) throw Failure("Chief delivery cannot interrupt an active dialog");
@@ -437,23 +541,31 @@ std::optional<BraskTurnQueuePrompt> TurnQueue::set_mode(std::string_view id,
   const auto active = conversation->active_turn();
   const bool goes_now = interrupt ? !active : mode == "steer";
   const auto mark = mark_start();
-  auto prompt = change(waiting->session_id,
-                       [&](BraskTurnQueueFile& queue) -> std::optional<BraskTurnQueuePrompt> {
-                         BraskTurnQueuePrompt* found = queue.find(id);
-                         if (!found || found->status != "pending") return std::nullopt;
-                         found->mode = interrupt ? "queue" : mode;
-                         if (goes_now) dispatch(*found);  // so that nobody else starts it
-                         BraskTurnQueuePrompt prompt = *found;
-                         if (interrupt) queue.move_to_front(id);
-                         return prompt;
-                       });
+  auto prompt = change(
+      waiting->session_id,
+      [&](BraskTurnQueueFile& queue) -> std::optional<BraskTurnQueuePrompt> {
+        BraskTurnQueuePrompt* found = queue.find(id);
+        if (!found || found->status != "pending") return std::nullopt;
+        found->mode = interrupt ? "queue" : mode;
+        if (goes_now) dispatch(*found);  // so that nobody else starts it
+        BraskTurnQueuePrompt prompt = *found;
+        if (interrupt) queue.move_to_front(id);
+        return prompt;
+      },
+      waiting->item ? id : "");
   if (!prompt) return std::nullopt;
-  if (interrupt && active) conversation->cancel(*active);
+  if (interrupt && active && expected.value_or(*active) == *active) conversation->cancel(*active);
   if (!goes_now) return prompt->public_view();
   bool taken = true;
   try {
     if (active) {
-      taken = conversation->steer(input_of(*prompt), prompt->scope()).has_value();
+      const auto steering = conversation->steer(input_of(*prompt), prompt->scope());
+      taken = steering.has_value();
+      if (taken && prompt->item) {
+        prompt->item->status = DialogQueueStatus::steered;
+        prompt->item->steering_id = steering;
+        prompt->item->target_turn_id = expected ? expected : active;
+      }
     } else {
       start(*conversation, *prompt);
     }
@@ -475,10 +587,12 @@ BraskTurnQueuePrompt TurnQueue::settle(BraskTurnQueuePrompt prompt, std::string_
   const CancelShield shield;
   prompt.settle(status);
   prompt.reason = std::move(reason);
-  outcomes_.lock()->insert_or_assign(prompt.id,
-                                     Outcome{prompt.status, prompt.reason, prompt.kept_by});
+  outcomes_.lock()->insert_or_assign(
+      prompt.id, Outcome{prompt.status, prompt.reason, prompt.kept_by, prompt.item});
   try {
-    change(prompt.session_id, [](const BraskTurnQueueFile&) { return 0; });
+    change(
+        prompt.session_id, [](const BraskTurnQueueFile&) { return 0; },
+        prompt.item ? prompt.id : "");
   } catch (const std::exception& error) {
     log_warning("chat",
                 "What became of a queued prompt isn't saved yet: " + std::string(error.what()));
@@ -493,7 +607,9 @@ FileLock TurnQueue::mark_start() const { return FileLock::acquire(starts_, FileL
 void TurnQueue::let_go(BraskTurnQueueFile& queue, const std::string& session_id) const {
   for (BraskTurnQueuePrompt& it : queue.prompts) {
     const bool is_over = it.session_id == session_id && it.status == "dispatched" && !it.is_note();
-    if (is_over && it.kept_by == keeper_) it.kept_by.reset();
+    if (!is_over || it.kept_by != keeper_) continue;
+    it.kept_by.reset();
+    it.metadata.reset();  // which may have pictures
   }
 }
 
@@ -527,6 +643,7 @@ void TurnQueue::drain(const std::string& session_id) try {
     if (!next) return;
     std::string_view outcome = "dispatched";
     std::string_view reason = "";
+    std::optional<std::string> fault;
     try {
       start(*conversation, *next);
     } catch (const MachineUnreachable& unreachable) {
@@ -537,7 +654,13 @@ void TurnQueue::drain(const std::string& session_id) try {
       outcome = "pending";
       reason = "admission_busy";
     } catch (const std::exception& error) {
-      log_warning("chat", "A queued prompt can't run: " + std::string(error.what()));
+      fault = error.what();
+      if (next->reason != fault) log_warning("chat", "A queued prompt can't run: " + *fault);
+      if (next->item) {  // the user still sees it, and may mend what is in its way
+        look_again_.lock()->insert(session_id);
+        settle(*next, "pending", fault);
+        return;
+      }
       outcome = "failed";
       reason =
           error.what() == kNoDeliveryTarget ? "missing_or_invalid_target" : "dispatch_rejected";
@@ -549,7 +672,7 @@ void TurnQueue::drain(const std::string& session_id) try {
       log_delivery(
           {ids[0], ids[1], next->session_id, std::string(outcome), std::string(reason), next->id});
     }
-    settle(*next, outcome);
+    settle(*next, outcome, fault);
     if (outcome == "pending") return;
   }
 } catch (const std::exception&) {  // the disk may be full
@@ -561,8 +684,10 @@ void TurnQueue::forget(const std::string& session_id) {
   const auto alone = starting_.lock(session_id);
   const auto belongs = [&](const auto& it) { return it.session_id == session_id; };
   if (std::ranges::none_of(file_.get()->prompts, belongs)) return;
-  change(session_id,
-         [&](BraskTurnQueueFile& queue) { return std::erase_if(queue.prompts, belongs); });
+  change(session_id, [&](BraskTurnQueueFile& queue) {
+    queue.revisions.erase(session_id);
+    return std::erase_if(queue.prompts, belongs);
+  });
 }
 
 }  // namespace brask

@@ -81,6 +81,17 @@ class TurnQueue {
   // that has to wait: then this takes as long.
   bool has_waiting(const std::string& session_id);
 
+  // Whether somebody is still to begin the turn of that id.
+  bool will_start(std::string_view id) const;
+
+  // Starts a message that the user may sort, or lets it wait. One that is known changes nothing.
+  void submit(BraskTurnQueuePrompt message);
+  // Puts one before another, or at the end, if the user has seen that revision of the queue.
+  void reorder(const std::string& session_id, const std::string& turn_id,
+               const std::optional<std::string>& before, std::optional<std::uint64_t> revision);
+  // Those of a session, as the application reads them, with what became of one of them.
+  Json sorted(const std::string& session_id, std::string_view receipt = "") const;
+
   // These change only prompts that wait. False when it doesn't.
   bool cancel(std::string_view id);
   // There is nothing to tell of that background job any more.
@@ -90,9 +101,10 @@ class TurnQueue {
   };
   Retracted cancel_job(std::string_view session_id, std::string_view job);
   // Brings the prompt forward: into the running turn, or in its place with `interrupt`. Nothing
-  // when it doesn't wait.
+  // when it doesn't wait. Another turn than the `expected` one isn't stopped.
   std::optional<BraskTurnQueuePrompt> set_mode(std::string_view id, const std::string& mode,
-                                               bool interrupt);
+                                               bool interrupt,
+                                               const std::optional<std::string>& expected = {});
 
   // The connections of machines that prompts wait for, with the sessions of these.
   std::set<std::pair<std::string, std::string>> out_of_reach() const;
@@ -103,10 +115,12 @@ class TurnQueue {
   void forget(const std::string& session_id);
 
  private:
+  friend class DialogQueue;
+
   template <class Change>
   auto save(Change change);
   template <class Change>
-  auto change(const std::string& session_id, Change change, std::string_view also_shown = "");
+  auto change(const std::string& session_id, Change change, std::string_view about = "");
   void start(Conversation& conversation, const BraskTurnQueuePrompt& prompt);
   void settle_left(const std::function<bool(const BraskTurnQueuePrompt&)>& is_left);
   std::string outcome_of(const BraskTurnQueuePrompt& prompt);
@@ -129,6 +143,7 @@ class TurnQueue {
     std::string status;
     std::optional<std::string> reason;
     std::optional<std::string> kept_by;
+    std::optional<DialogQueueItem> item;
   };
   // What became of prompts, by their ids, until it is saved.
   Guarded<std::map<std::string, Outcome>> outcomes_;
@@ -138,6 +153,7 @@ class TurnQueue {
   // Has a file for each process that keeps prompts, locked as long as the process lives.
   const std::filesystem::path keepers_;
   const std::string keeper_ = new_hex_id();
+  const std::string epoch_ = "epoch-" + new_hex_id();  // of the queue, unless it has one already
   Guarded<std::optional<FileLock>> alive_;
   Guarded<std::set<std::string>> gone_;  // when take_over() last looked
   // Sessions with a turn in another process, which goes on with what waits for its end, unless it

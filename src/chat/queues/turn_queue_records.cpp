@@ -58,6 +58,18 @@ std::string BraskTurnQueuePrompt::display_text() const {
   return draft && !is_blank(*draft) ? std::string(*draft) : std::string(kDeliveryLabel);
 }
 
+DialogQueueItem BraskTurnQueuePrompt::shown_item() const {
+  using enum DialogQueueStatus;
+  DialogQueueItem now = item.value_or(DialogQueueItem());
+  now.reason = reason;
+  if (is_active()) {
+    now.status = reason ? blocked : queued;
+  } else if (now.status != steered) {
+    now.status = status == "cancelled" ? cancelled : status == "failed" ? failed : started;
+  }
+  return now;
+}
+
 SessionScope BraskTurnQueuePrompt::scope() const {
   return {.workspace_id = workspace_id,
           .workspace_path = workspace_path,
@@ -86,6 +98,7 @@ void BraskTurnQueuePrompt::settle(std::string_view now) {
     image_contexts.clear();  // the turn has them
   } else {
     kept_by.reset();
+    metadata.reset();
   }
 }
 
@@ -105,7 +118,8 @@ BraskTurnQueuePrompt* BraskTurnQueueFile::next(std::string_view session_id,
     if (it.session_id != session_id) continue;
     if (it.status == "dispatching") return nullptr;
     const bool is_ours = !it.errand || it.kept_by.value_or(std::string(keeper)) == keeper;
-    if (it.status == "pending" && is_ours && !next) next = &it;
+    const bool is_first = !next || (it.item && !next->item);
+    if (it.status == "pending" && is_ours && is_first) next = &it;
   }
   return next;
 }
@@ -148,10 +162,24 @@ void BraskTurnQueueFile::prune_terminal() {
 std::vector<BraskTurnQueuePrompt> BraskTurnQueueFile::shown(std::string_view session_id) const {
   std::vector<BraskTurnQueuePrompt> shown;
   for (const BraskTurnQueuePrompt& it : prompts) {
-    if (it.session_id != session_id || it.status == "cancelled" || it.is_note()) continue;
+    if (it.session_id != session_id || it.status == "cancelled" || it.is_note() || it.item)
+      continue;
     shown.push_back(it.public_view());
   }
   return shown;
+}
+
+std::vector<DialogQueueItem> BraskTurnQueueFile::items(std::string_view session_id) const {
+  std::vector<DialogQueueItem> items;
+  for (const BraskTurnQueuePrompt& it : prompts) {
+    if (it.session_id == session_id && it.item && it.is_active()) items.push_back(it.shown_item());
+  }
+  return items;
+}
+
+std::uint64_t BraskTurnQueueFile::revision(const std::string& session_id) const {
+  const auto found = revisions.find(session_id);
+  return found == revisions.end() ? 0 : found->second;
 }
 
 }  // namespace brask

@@ -1,6 +1,8 @@
 // The prompts that wait for their turn in any session, and what became of the latest ones.
 #pragma once
 
+#include <cstdint>
+#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -8,6 +10,7 @@
 
 #include "base/json/record.h"
 #include "chat/live/delivery_target.h"
+#include "chat/queues/dialog_queue_records.h"
 #include "chat/queues/errand.h"
 #include "sessions/store/session_scope.h"
 
@@ -25,7 +28,7 @@ struct BraskTurnQueuePrompt {
   std::string mode;  // "queue" for a turn of its own, "steer" for the running one, or "accepted"
   std::string created_at;
   std::string status = "pending";
-  std::optional<std::string> reason;  // why it still waits though its turn had come
+  std::optional<std::string> reason;  // why it still waits though its turn had come, or has failed
   std::optional<std::string> origin;  // who has sent it, if it wasn't the user
   std::optional<Json> delivery_ids;
   std::optional<Json> composer_draft;  // what the application had in its input field
@@ -42,6 +45,9 @@ struct BraskTurnQueuePrompt {
   std::optional<std::string> errand;    // to which it belongs
   bool is_awaited = false;              // as Errand has it
   std::optional<TurnTerms> terms;
+  // Of a message that the user may still sort: as the application shows it. These stand in a list
+  // of their own, and go first.
+  std::optional<DialogQueueItem> item;
   std::string brief = {};  // says the same in fewer words, if it has to share a turn; isn't stored
 
   // In the order in which files have them.
@@ -55,6 +61,7 @@ struct BraskTurnQueuePrompt {
     f("id", it.id, required);
     f("imageContexts", it.image_contexts, omit_if(it.image_contexts.empty()));
     f("isAwaited", it.is_awaited, omit_if(!it.is_awaited));
+    f("item", it.item);
     f("keptBy", it.kept_by);
     f("metadata", it.metadata);
     f("mode", it.mode, required);
@@ -78,6 +85,7 @@ struct BraskTurnQueuePrompt {
   bool is_delivery() const { return origin == kDeliveryOrigin; }
   void set_errand(const Errand& errand);
   std::string display_text() const;
+  DialogQueueItem shown_item() const;
   SessionScope scope() const;
   // As the application gets it.
   BraskTurnQueuePrompt public_view() const;
@@ -89,8 +97,18 @@ struct BraskTurnQueuePrompt {
 
 struct BraskTurnQueueFile {
   std::vector<BraskTurnQueuePrompt> prompts;  // the first goes first
+  // The user has seen the messages that he may sort at some revision. Each change gets a higher
+  // one, whatever the session.
+  std::string epoch;
+  std::uint64_t last_revision = 0;
+  std::map<std::string, std::uint64_t> revisions;  // of the sessions
 
-  static void fields(auto& f, auto& it) { f("prompts", it.prompts); }
+  static void fields(auto& f, auto& it) {
+    f("epoch", it.epoch, omit_if(it.epoch.empty()));
+    f("lastRevision", it.last_revision, omit_if(it.last_revision == 0));
+    f("prompts", it.prompts);
+    f("revisions", it.revisions, omit_if(it.revisions.empty()));
+  }
 
   // These give null when there is none.
   const BraskTurnQueuePrompt* find(std::string_view id) const;
@@ -109,6 +127,11 @@ struct BraskTurnQueueFile {
 
   // The prompts of a session, without cancelled ones and notes, for the application.
   std::vector<BraskTurnQueuePrompt> shown(std::string_view session_id) const;
+
+  // The messages of a session that the user may sort, in their order.
+  std::vector<DialogQueueItem> items(std::string_view session_id) const;
+  std::uint64_t revision(const std::string& session_id) const;
+  void note_change(const std::string& session_id) { revisions[session_id] = ++last_revision; }
 };
 
 }  // namespace brask

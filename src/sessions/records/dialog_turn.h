@@ -116,11 +116,14 @@ struct StoredDialogTurnFile {
 
   std::uint32_t schema_version = 2;
   std::optional<std::string> persistence_writer;  // who is at work on an unfinished turn
+  // As our engine tells the turn: the application hasn't saved yet what it has shown of it.
+  bool is_draft = false;
   DialogTurnData turn;
 
   static void fields(auto& f, auto& it) {
     f("schema_version", it.schema_version, alias("schemaVersion"));
     f("persistenceWriter", it.persistence_writer);
+    f("isDraft", it.is_draft, omit_if(!it.is_draft));
     DialogTurnData::fields(f, it.turn);
   }
 };

@@ -186,7 +186,7 @@ EngineStory EngineStory::read(const fs::path& session) {
       story.compactions.push_back({entry->id, *entry->turn_id, entry->timestamp_ms, *cut});
     }
     const auto* item = entry->kind.as<WireItem>();
-    if (item) story.last_turn = *entry->turn_id;
+    if (item || entry->kind.as<CompactionCut>()) story.last_turn = *entry->turn_id;
     if (item && item->display_hint && item->display_hint->role == "user") {
       story.said.try_emplace(*entry->turn_id, item->display_hint->preview.value_or(""));
     }

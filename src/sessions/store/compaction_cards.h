@@ -35,7 +35,7 @@ struct EngineStory {
   bool has_left_branches = false;
 
   std::optional<ModelUsageSnapshot> last_usage;
-  std::string last_turn;  // in which anything was said; empty when there is none
+  std::string last_turn;  // in which anything was said or summed up; empty when there is none
 
   // `session` is the engine's own directory of it. Nothing is told where there is no history.
   // Throws Failure when there is one that can't be read.

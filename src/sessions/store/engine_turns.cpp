@@ -38,8 +38,19 @@ class TurnReader {
     if (const auto* model = entry.kind.as<ModelSwitch>()) model_ = model->model_id;
     if (const auto* mode = entry.kind.as<ModeSwitch>()) mode_ = mode->to_preset;
     if (const auto* header = entry.kind.as<SessionHeader>()) mode_ = header->preset_id;
+    if (!entry.turn_id) return;
     const auto* item = entry.kind.as<WireItem>();
-    if (!item || !entry.turn_id) return;
+    if (!item) {
+      // One that the user has asked for is a turn of its own.
+      const bool is_new = turns_.empty() || turns_.back().turn_id != *entry.turn_id;
+      if (entry.kind.as<CompactionCut>() && is_new) {
+        begin(entry);
+        turns_.back().kind = DialogTurnKind::manual_compaction;
+        turns_.back().user_message.content = "/compact";
+        turns_.back().end_time = entry.timestamp_ms;
+      }
+      return;
+    }
     if (turns_.empty() || turns_.back().turn_id != *entry.turn_id) begin(entry);
     turns_.back().end_time = entry.timestamp_ms;
     const DisplayHint hint = item->display_hint.value_or(DisplayHint());
@@ -152,6 +163,16 @@ class TurnReader {
   bool has_results_ = false;
 };
 
+std::vector<DialogTurnData> unsettled_turns(const SessionTree& history,
+                                            const std::string& session_id,
+                                            const std::optional<std::string>& only) {
+  TurnReader reader(session_id);
+  for (const SessionEntry* entry : history.active_branch()) {
+    if (!only || !entry->turn_id || entry->turn_id == only) reader.take(*entry);
+  }
+  return std::move(reader).turns();
+}
+
 }  // namespace
 
 std::string engine_turn_id(const DialogTurnData& turn) {
@@ -161,17 +182,60 @@ std::string engine_turn_id(const DialogTurnData& turn) {
 std::vector<DialogTurnData> read_engine_turns(const fs::path& session,
                                               const std::string& session_id) {
   if (!fs::exists(session / "session.jsonl")) return {};
-  TurnReader reader(session_id);
-  const SessionTree tree = SessionTree::open(session / "session.jsonl", {});
-  for (const SessionEntry* entry : tree.active_branch()) reader.take(*entry);
-  std::vector<DialogTurnData> turns = std::move(reader).turns();
+  const SessionTree history = SessionTree::open(session / "session.jsonl", {});
+  std::vector<DialogTurnData> turns = unsettled_turns(history, session_id, {});
   for (DialogTurnData& turn : turns) {
     const auto receipt = read_turn_receipt(session, session_id, turn.turn_id);
-    const bool may_go_on = !receipt && &turn == &turns.back() && !KernelSession::try_lock(session);
+    const bool may_go_on = !receipt && &turn == &turns.back() && fs::exists(session / ".state") &&
+                           !KernelSession::try_lock(session);
     if (!may_go_on) settle_interrupted_turn(turn, receipt);
   }
   return turns;
 }
+
+std::vector<DialogTurnData> ended_engine_turns(const SessionTree& history, const fs::path& session,
+                                               const std::string& session_id,
+                                               const std::optional<std::string>& only) {
+  std::vector<DialogTurnData> turns = unsettled_turns(history, session_id, only);
+  for (DialogTurnData& turn : turns) {
+    settle_interrupted_turn(turn, read_turn_receipt(session, session_id, turn.turn_id));
+  }
+  return turns;
+}
+
+std::string last_turn_of(const SessionTree& history) {
+  const auto branch = history.active_branch();
+  const auto last = std::find_if(branch.rbegin(), branch.rend(), [](const SessionEntry* entry) {
+    return entry->turn_id && (entry->kind.as<WireItem>() || entry->kind.as<CompactionCut>());
+  });
+  return last == branch.rend() ? "" : *(*last)->turn_id;
+}
+
+void take_over_rounds(DialogTurnData& turn, const DialogTurnData& told) {
+  if (!turn.model_rounds.empty()) return;
+  turn.model_rounds = told.model_rounds;
+  if (!turn.agent_type) turn.agent_type = told.agent_type;
+}
+
+namespace {
+
+// The history names files with outputs that were too long for it. `lines` names the copies then.
+void copy_outputs(const fs::path& from, const fs::path& to, std::string& lines) {
+  const std::string old = write_json((from / "outputs").native());
+  const std::string place(old.substr(1, old.size() - 2) + "/");  // without the quotes
+  const std::string copied = write_json((to / "outputs").native());
+  for (std::size_t at = 0; (at = lines.find(place, at)) != lines.npos;) {
+    const std::size_t name = at + place.size();
+    const std::size_t end = lines.find(".txt", name);
+    const fs::path file = end == lines.npos ? "" : lines.substr(name, end + 4 - name);
+    lines.replace(at, place.size() - 1, copied, 1, copied.size() - 2);
+    if (file.empty() || file.has_parent_path() || !fs::exists(from / "outputs" / file)) continue;
+    fs::create_directories(to / "outputs");
+    fs::copy_file(from / "outputs" / file, to / "outputs" / file, fs::copy_options::skip_existing);
+  }
+}
+
+}  // namespace
 
 bool copy_engine_history(const fs::path& from, const fs::path& to,
                          const std::string& last_turn_id) try {
@@ -192,6 +256,7 @@ bool copy_engine_history(const fs::path& from, const fs::path& to,
     lines += write_entry(copy) + "\n";
   }
   fs::create_directories(to);
+  copy_outputs(from, to, lines);
   replace_file(to / "session.jsonl", lines);
   return true;
 } catch (const Failure& unreadable) {

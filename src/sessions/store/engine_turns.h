@@ -3,6 +3,7 @@
 #pragma once
 
 #include <filesystem>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -10,15 +11,27 @@
 
 namespace brask {
 
+class SessionTree;
+
 // The id by which the engine knows a stored turn. Very old versions gave none.
 std::string engine_turn_id(const DialogTurnData& turn);
 
 // Those of the branch on which the conversation goes on, in their order; their indices are their
 // places in it. `session` is the engine's own directory of the session. A turn that is still going
-// on comes as far as it has got, and is in progress. Compactions by hand are left out: EngineStory
-// has them. Nothing where there is no history. Throws Failure when there is one that can't be read.
+// on comes as far as it has got, and is in progress. Nothing where there is no history. Throws
+// Failure when there is one that can't be read.
 std::vector<DialogTurnData> read_engine_turns(const std::filesystem::path& session,
                                               const std::string& session_id);
+// The same of a history in which no turn goes on. With `only`: the turn of that id, if it's there.
+std::vector<DialogTurnData> ended_engine_turns(const SessionTree& history,
+                                               const std::filesystem::path& session,
+                                               const std::string& session_id,
+                                               const std::optional<std::string>& only = {});
+// The last turn of that branch in which anything was said or summed up; empty when there is none.
+std::string last_turn_of(const SessionTree& history);
+
+// Adds to a turn of which only the beginning was stored what the engine tells of it.
+void take_over_rounds(DialogTurnData& turn, const DialogTurnData& told);
 
 // Lets another session begin with all that the engine knows of this one up to the end of a turn. No
 // checkpoints come along: a working tree goes back with the session that has changed it. False when

@@ -73,6 +73,11 @@ struct EngineTurns : testing::Test {
     TurnReceipt::of("chat", turn, {TerminalStatus::completed, "They differ"}).save(engine);
   }
 
+  void end(const std::string& turn) {
+    store.end_turn(TurnReceipt::of("chat", turn, {TerminalStatus::completed, "They differ"}), tree,
+                   {}, events);
+  }
+
   const TemporaryDirectory files;
   const StorageRoots roots = StorageRoots::from_user_root(files.path());
   const std::filesystem::path engine = files / "kernel_sessions/chat";
@@ -124,7 +129,7 @@ TEST_F(EngineTurns, AreStoredWhereNobodyElseDidAndGiveWayToTheApplication) {
   EXPECT_THAT(said(), ElementsAre("By the application", "Compare a and b"));
 
   hold_turn(ProviderKind::openai_chat, "t3");
-  store.complete_native_turn({}, "chat", "t3", 2, 5000, events);
+  end("t3");
   EXPECT_EQ(store.find_metadata("chat")->turn_count, 3);
 
   DialogTurnData shown{.turn_id = "t3", .turn_index = 2, .session_id = "chat"};
@@ -149,15 +154,15 @@ TEST_F(EngineTurns, OfVeryOldVersionsAreKnownByTheirPlaceAlsoInACopy) {
 TEST_F(EngineTurns, BringAChatAboutThatNobodyHasCreated) {
   hold_turn(ProviderKind::anthropic, "t1");
   auto heard = events.subscribe();
-  store.complete_native_turn({}, "chat", "t1", 0, 5000, events);
+  store.begin_turn({.turn_id = "t2", .session_id = "chat"}, tree, {}, events);
   EXPECT_EQ(std::get<0>(heard.try_take().value())->payload["sessionId"], "chat");
   EXPECT_EQ(store.list_sessions({}).at(0).session_name, "Compare a and b");
 }
 
 // With pictures and whole results, which the application doesn't store.
 TEST_F(EngineTurns, GoAlongToACopyUpToItsLastTurn) {
+  store.create_session({}, {.session_id = "chat"}, events);
   for (const char* turn : {"t1", "t2", "t3"}) hold_turn(ProviderKind::openai_chat, turn);
-  store.complete_native_turn({}, "chat", "t3", 2, 5000, events);
   const auto copy = store.branch_session("chat", {}, "t2", events);
   const auto lines = [&](const std::string& id) {
     const auto history = files / "kernel_sessions" / id / "session.jsonl";
@@ -179,7 +184,7 @@ TEST_F(EngineTurns, LeaveOutATurnThatStillGoesOn) {
   ASSERT_EQ(turns.size(), 2);
   EXPECT_EQ(turns[1].status, TurnStatus::inprogress);
   EXPECT_EQ(turns[1].user_message.content, "Go on");
-  store.complete_native_turn({}, "chat", "t1", 0, 5000, events);
+  store.create_session({}, {.session_id = "chat"}, events);
   EXPECT_EQ(store.load_turns("chat", {}).size(), 1);
 }
 

@@ -62,11 +62,39 @@ std::string indented(const std::string& text) {
 // Directories of sessions that are being deleted. Nobody may find them any more.
 constexpr std::string_view kDeleted = ".deleted-";
 
+constexpr std::string_view kUnfinished = ".unfinished-";
+constexpr const char* kAlive = ".lock";
+
+std::vector<fs::path> directories_of_removed(const fs::path& directory) {
+  std::vector<fs::path> removed;
+  list_directory(directory, [&](std::string_view name, bool) {
+    if (name.starts_with(kDeleted) ||
+        (name.starts_with(kUnfinished) && FileLock::try_acquire(directory / name / kAlive))) {
+      removed.push_back(directory / name);
+    }
+  });
+  return removed;
+}
+
+fs::path made(const fs::path& directory) {
+  fs::create_directories(directory);
+  return directory;
+}
+
 }  // namespace
 
 bool latest_first(const SessionMetadata& a, const SessionMetadata& b) {
   return a.last_active_at != b.last_active_at ? a.last_active_at > b.last_active_at
                                               : a.session_id < b.session_id;
+}
+
+UnfinishedSessions::UnfinishedSessions(const fs::path& sessions)
+    : directory(made(sessions / (std::string(kUnfinished) + new_hex_id()))),
+      alive_(FileLock::acquire(directory / kAlive)) {}
+
+UnfinishedSessions::~UnfinishedSessions() {
+  std::error_code ignored;
+  fs::remove_all(directory, ignored);
 }
 
 MetadataFiles::Lock MetadataFiles::lock(const fs::path& directory) const {
@@ -210,7 +238,12 @@ std::vector<SessionRecord> MetadataFiles::read_all(const fs::path& directory) co
   keep(directory, std::move(sessions), std::move(seal));
   if (!records.empty() && !json_file_stamp(directory / "index.json")) {
     // Somebody is writing it, or was when his process died.
-    const auto free = FileLock::try_acquire(directory / ".index.lock");
+    std::optional<FileLock> free;
+    try {
+      free = FileLock::try_acquire(directory / ".index.lock");
+    } catch (const std::system_error& read_only) {
+      log_warning("sessions", read_only.what());
+    }
     if (free && !json_file_stamp(directory / "index.json")) write_index(directory, list(directory));
   }
   return records;
@@ -248,20 +281,21 @@ void MetadataFiles::remove(const fs::path& directory, std::span<const std::strin
       throw failure("remove session directory", directory / id, error.message());
     }
   }
-  try {
-    write_index(directory, list_changed(directory, before.get(), Names(ids.begin(), ids.end())));
-  } catch (const Failure& failure) {
-    // A full disk gets room by this. Whoever needs the index makes it from the sessions.
-    log_warning("sessions", failure.what());
-  }
+  write_index(directory, list_changed(directory, before.get(), Names(ids.begin(), ids.end())));
   revision_.update([](std::uint64_t& revision) { ++revision; });
 }
 
+std::vector<std::string> MetadataFiles::removed(const fs::path& directory) const {
+  std::vector<std::string> ids;
+  for (const fs::path& session : directories_of_removed(directory)) {
+    const Json metadata = read_json_file(session / "metadata.json").value_or(Json());
+    if (const auto id = metadata["sessionId"].text()) ids.emplace_back(*id);
+  }
+  return ids;
+}
+
 void MetadataFiles::sweep(const fs::path& directory) const {
-  std::vector<fs::path> deleted;
-  list_directory(directory, [&](std::string_view name, bool) {
-    if (name.starts_with(kDeleted)) deleted.push_back(directory / name);
-  });
+  const std::vector<fs::path> deleted = directories_of_removed(directory);
   if (deleted.empty()) return;
   const FileLock alone = FileLock::acquire(directory / ".deleting.lock");
   for (const fs::path& session : deleted) {
@@ -271,8 +305,16 @@ void MetadataFiles::sweep(const fs::path& directory) const {
   }
 }
 
+// The sessions themselves tell all that it has: on a full disk whoever needs the index makes it
+// later.
+void MetadataFiles::write_index(const fs::path& directory, Sessions all) const try {
+  write_whole_index(directory, std::move(all));
+} catch (const Failure& failure) {
+  log_warning("sessions", failure.what());
+}
+
 // Comes after every change of a session, so it must be quick with thousands of them.
-void MetadataFiles::write_index(const fs::path& directory, Sessions all) const {
+void MetadataFiles::write_whole_index(const fs::path& directory, Sessions all) const {
   std::vector<const Known*> sessions;
   for (const auto& [name, known] : all) {
     if (known.session->published_in_history()) sessions.push_back(&known);

@@ -16,6 +16,7 @@
 #include "base/async/guarded.h"
 #include "base/async/watched.h"
 #include "base/containers/bounded_lru_map.h"
+#include "base/files/file_lock.h"
 #include "base/files/json_file.h"
 #include "sessions/records/session_files.h"
 
@@ -23,6 +24,17 @@ namespace brask {
 
 // The order of lists.
 bool latest_first(const SessionMetadata& a, const SessionMetadata& b);
+
+// A directory for sessions beside their place, which nobody looks into. It goes with this.
+struct UnfinishedSessions {
+  explicit UnfinishedSessions(const std::filesystem::path& sessions);
+  ~UnfinishedSessions();
+
+  const std::filesystem::path directory;
+
+ private:
+  const FileLock alive_;  // or the next sweep takes it for what a crash has left
+};
 
 // `directory` is always one of sessions, and ids have been checked. Throws Failure.
 class MetadataFiles {
@@ -53,9 +65,10 @@ class MetadataFiles {
     write(directory, {&session, 1});
   }
   // Nobody finds these sessions any more. What there was of them goes with the next sweep(), which
-  // may take its time and needs no lock.
+  // may take its time and needs no lock. Until then they are among the removed().
   void remove(const std::filesystem::path& directory, std::span<const std::string> ids) const;
   void sweep(const std::filesystem::path& directory) const;
+  std::vector<std::string> removed(const std::filesystem::path& directory) const;
 
   // Rises with every change that this process makes.
   const Watched<std::uint64_t>& revision() const { return revision_; }
@@ -97,11 +110,12 @@ class MetadataFiles {
   void look_at(const std::filesystem::path& directory, const Names& names, const Sessions& before,
                Sessions& now) const;
   void write_index(const std::filesystem::path& directory, Sessions sessions) const;
+  void write_whole_index(const std::filesystem::path& directory, Sessions sessions) const;
 
   mutable Watched<std::uint64_t> revision_;
   mutable KeyedMutex<std::filesystem::path> writing_;
   using Listings = BoundedLruMap<std::filesystem::path, std::shared_ptr<const Listing>>;
-  mutable Guarded<Listings> listings_{Listings(16)};
+  mutable Guarded<Listings> listings_{Listings(256)};
 };
 
 }  // namespace brask

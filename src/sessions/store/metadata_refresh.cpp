@@ -75,8 +75,7 @@ bool take_out(SessionMetadata& session, const DialogTurnData& replaced,
   // Another turn may be the latest now.
   if (was_latest_finish && finish_time(turn).value_or(0) < *finished) return false;
   if (was_last_turn && turn.kind != DialogTurnKind::user_dialog) return false;
-  if (session.turn_count <= turn.turn_index || session.message_count < counts.messages ||
-      session.tool_call_count < counts.tool_calls) {
+  if (session.message_count < counts.messages || session.tool_call_count < counts.tool_calls) {
     return false;
   }
   session.message_count -= counts.messages;
@@ -90,6 +89,9 @@ void put_in(SessionMetadata& session, const DialogTurnData& turn) {
   session.tool_call_count += counts.tool_calls;
   observe(session, turn);
 }
+
+// The turn of which the daemon itself has marked the end as unread.
+constexpr const char* kOwnMark = "unreadMarkOfDaemon";
 
 bool is_quiet(const DialogTurnData& turn) {
   const auto delivery =
@@ -116,8 +118,31 @@ void mark_unread(SessionMetadata& session, const DialogTurnData& turn,
   if (!session.custom_metadata || session.custom_metadata->object()) {
     JsonObject custom = session.custom_members();
     custom.set("unreadCompletionTarget", to_json(*session.last_turn));
+    custom.set(kOwnMark, turn.turn_id);
     session.custom_metadata = std::move(custom);
   }
+}
+
+void take_back_mark(SessionMetadata& session, const DialogTurnData& turn) {
+  if (session.custom(kOwnMark).text() != turn.turn_id) return;
+  session.unread_completion.reset();
+  session.custom_metadata->object()->erase("unreadCompletionTarget");
+  forget_own_mark(session);
+}
+
+void forget_own_mark(SessionMetadata& session) {
+  if (session.custom(kOwnMark).is_null()) return;
+  session.custom_metadata->object()->erase(kOwnMark);
+}
+
+void replace_title(SessionMetadata& session, const DialogTurnData& draft,
+                   const DialogTurnData& turn) {
+  const auto before = title_from(draft);
+  if (before != session.session_name || title_from(turn) == before ||
+      session.custom("titleUserEdited").boolean() == true) {
+    return;
+  }
+  session.session_name = kNewSessionTitle;
 }
 
 void refresh_from_turns(SessionMetadata& session, const std::vector<DialogTurnData>& turns,
@@ -133,9 +158,6 @@ void refresh_from_turns(SessionMetadata& session, const std::vector<DialogTurnDa
 bool refresh_from_turn(SessionMetadata& session, const fs::path& directory,
                        const DialogTurnData& turn, const DialogTurnData* replaced,
                        std::uint64_t now) {
-  const auto turn_exists = [&](std::uint64_t index) {
-    return fs::exists(session_turn_path(directory, session.session_id, index));
-  };
   const std::uint64_t index = turn.turn_index;
   // While turns are being taken back, which of them count isn't up to their files.
   if (fs::exists(directory / session.session_id / "session-revert.json")) return false;
@@ -144,12 +166,13 @@ bool refresh_from_turn(SessionMetadata& session, const fs::path& directory,
   } else if (session.turn_count != 0) {
     return false;
   }
+  // What was counted may lack turns: who wrote them has died before he could say so.
+  const auto files = session_turn_files(directory, session.session_id);
+  if (files.size() != session.turn_count + (replaced ? 0 : 1)) return false;
   if (replaced) {
     if (!take_out(session, *replaced, turn)) return false;
   } else {
-    const bool is_next = index == session.turn_count && (index == 0 || turn_exists(index - 1)) &&
-                         !turn_exists(index + 1);
-    if (!is_next) return false;
+    if (parse_turn_file_index(files.back()) != index) return false;
     ++session.turn_count;
   }
   put_in(session, turn);

@@ -28,5 +28,15 @@ bool refresh_from_turn(SessionMetadata& session, const std::filesystem::path& di
 // now, and for scheduled work that is to be quiet.
 void mark_unread(SessionMetadata& session, const DialogTurnData& turn,
                  const std::optional<SessionLastTurn>& before);
+// The application saves the end of that turn, so it has shown it. Takes the mark back, unless the
+// application has said since whether the user has seen the turn.
+void take_back_mark(SessionMetadata& session, const DialogTurnData& turn);
+// The application says so now, whatever it says.
+void forget_own_mark(SessionMetadata& session);
+
+// The application tells a turn in other words than the `draft` did. A title made from that one
+// goes.
+void replace_title(SessionMetadata& session, const DialogTurnData& draft,
+                   const DialogTurnData& turn);
 
 }  // namespace brask

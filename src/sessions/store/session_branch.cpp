@@ -77,15 +77,16 @@ SessionMetadata SessionStore::branch_session(const std::string& source_id,
   SessionMetadata branch = independent_copy(*source, !turns.empty());
   branch.session_id = new_session_id();
   const fs::path engine_session = engine_sessions_ / branch.session_id;
+  // All of it comes to its place at once: what a crash leaves elsewhere goes with the next sweep.
+  const UnfinishedSessions unfinished(directory);
   try {
-    // Nobody knows the session before it has metadata, so nothing is locked until then.
     for (std::size_t at = 0; at < turns.size(); ++at) {
       DialogTurnData& turn = turns[at];
       turn.session_id = branch.session_id;
       turn.turn_index = at;
       // It may be going on in the source, but not here.
       if (turn.status == TurnStatus::inprogress) settle_interrupted_turn(turn, std::nullopt);
-      write_session_turn(directory, turn);
+      write_session_turn(unfinished.directory, turn);
     }
     // What the user has forbidden in the source is forbidden in the branch, from its first moment.
     std::optional<std::string> mode;
@@ -94,7 +95,7 @@ SessionMetadata SessionStore::branch_session(const std::string& source_id,
     } catch (const Failure&) {
       mode = "ask";  // nobody can tell what that was
     }
-    if (mode) write_permission_mode(directory / branch.session_id / "state.json", mode);
+    if (mode) write_permission_mode(unfinished.directory / branch.session_id / "state.json", mode);
     // Where that isn't possible, the engine begins with the turns as they are stored, which have
     // less.
     if (!turns.empty()) {
@@ -107,6 +108,8 @@ SessionMetadata SessionStore::branch_session(const std::string& source_id,
     branch.custom_metadata->object()->set("forkOrigin", std::move(origin));
     branch.created_at = branch.last_active_at = unix_milliseconds();
     refresh_from_turns(branch, turns, branch.created_at);
+    metadata_.write(unfinished.directory, branch);
+    fs::rename(unfinished.directory / branch.session_id, directory / branch.session_id);
     metadata_.write(directory, branch);
   } catch (...) {
     std::error_code ignored;

@@ -1,6 +1,7 @@
 #include "sessions/store/session_store.h"
 
 #include <algorithm>
+#include <map>
 
 #include "agent/turn/session_meta.h"
 #include "base/json/path_text.h"
@@ -10,6 +11,8 @@
 #include "base/time/wall_clock.h"
 #include "sessions/records/session_id.h"
 #include "sessions/store/catalog_events.h"
+#include "sessions/store/metadata_refresh.h"
+#include "sessions/store/session_helpers.h"
 #include "sessions/store/session_title.h"
 #include "sessions/store/turn_files.h"
 
@@ -151,7 +154,11 @@ SessionCatalog SessionStore::catalog(SessionScope scope) {
 std::vector<SessionCatalog> SessionStore::catalogs() {
   std::vector<SessionCatalog> all;
   for (const fs::path& directory : directories_.all()) {
-    all.push_back(catalog_in(directory, directories_.scope_of(directory)));
+    try {
+      all.push_back(catalog_in(directory, directories_.scope_of(directory)));
+    } catch (const Failure& unreadable) {
+      log_warning("sessions", unreadable.what());
+    }
   }
   return all;
 }
@@ -278,6 +285,7 @@ void SessionStore::save_metadata(SessionMetadata session,
       merge_ui_metadata(*stored, session, *fields);
       session = *std::move(stored);
     } else {
+      forget_own_mark(session);
       if (session.created_at == 0) session.created_at = stored ? stored->created_at : now();
       if (session.last_active_at == 0) session.last_active_at = now();
       session.agent_type = trimmed_or(session.agent_type, SessionMetadata().agent_type);
@@ -305,67 +313,88 @@ bool SessionStore::was_deleted(const std::string& session_id) const {
 void SessionStore::delete_session(const std::string& session_id, const SessionScope& scope,
                                   const EventBus& events) {
   const auto directory = find_directory(session_id, scope);
-  auto closed = close(session_id);
-  // Else a new session of that id would go on with the old conversation.
-  delete_engine_session(engine_sessions_ / session_id);
-  deletions_.add(session_id);
-  if (!directory) return;
-  {
-    const auto lock = metadata_.lock(*directory);
-    metadata_.remove(*directory, {&session_id, 1});
+  if (!directory) {
+    const auto closed = close(session_id);
+    // Else a new session of that id would go on with the old conversation.
+    delete_engine_session(engine_sessions_ / session_id);
+    deletions_.add(session_id);
+    return;
   }
-  closed.clear();
-  emit_session_deleted(events, session_id);
-  metadata_.sweep(*directory);
+  delete_sessions(
+      *directory, {session_id}, [](const SessionMetadata&) { return true; }, events);
 }
 
 std::size_t SessionStore::delete_archived(const SessionScope& scope, const EventBus& events) {
   const SessionScope complete = directories_.complete(scope);
+  const auto is_archived = [&](const SessionMetadata& session) {
+    return session.status == SessionStatus::archived && !session.is_hidden_from_user_lists() &&
+           !is_claimed_by_several(session);
+  };
   std::size_t count = 0;
   for (const fs::path& directory : directories_.all_of(complete)) {
-    count += delete_archived_in(directory, complete, events);
+    std::vector<std::string> ids;
+    for (const SessionRecord& session : sessions_in(directory, complete)) {
+      if (is_archived(*session)) ids.push_back(session->session_id);
+    }
+    if (!ids.empty()) count += delete_sessions(directory, std::move(ids), is_archived, events);
   }
   return count;
 }
 
-std::size_t SessionStore::delete_archived_in(const fs::path& directory, const SessionScope& scope,
-                                             const EventBus& events) {
-  const auto archived = [&] {
-    std::vector<std::string> ids;
-    for (const SessionRecord& session : sessions_in(directory, scope)) {
-      if (session->status == SessionStatus::archived && !session->is_hidden_from_user_lists() &&
-          !is_claimed_by_several(*session)) {
-        ids.push_back(session->session_id);
-      }
-    }
-    std::ranges::sort(ids);
-    return ids;
-  };
+std::size_t SessionStore::delete_sessions(
+    const fs::path& directory, std::vector<std::string> ids,
+    const std::function<bool(const SessionMetadata&)>& is_wanted, const EventBus& events) {
+  const auto all = metadata_.read_all(directory);
+  const auto any_turn = [](const std::string&) { return true; };
+  std::map<std::string, std::vector<std::string>> families;  // each with its helpers
+  for (std::string& id : ids) {
+    auto helpers = helpers_of(id, all, any_turn);
+    families.emplace(std::move(id), std::move(helpers));
+  }
   // Ending what goes on in them takes locks of its own.
-  const std::vector<std::string> found = archived();
-  if (found.empty()) return 0;
   std::vector<std::vector<std::shared_ptr<void>>> closed;
-  for (const std::string& id : found) closed.push_back(close(id));
-  std::vector<std::string> ids;
+  for (const auto& [id, helpers] : families) {
+    closed.push_back(close(id));
+    for (const std::string& helper : helpers) closed.push_back(close(helper));
+  }
+  std::vector<std::string> gone;
   {
     const auto lock = metadata_.lock(directory);
-    // Others may have taken one out of the archive, or put one in, since.
-    std::ranges::set_intersection(found, archived(), std::back_inserter(ids));
-    // As long as the archive still shows them, what a crash has left can be deleted again.
-    for (const std::string& id : ids) delete_engine_session(engine_sessions_ / id);
-    for (const std::string& id : ids) deletions_.add(id);
-    metadata_.remove(directory, ids);
+    // Others may have taken one out of the archive since.
+    std::erase_if(families, [&](const auto& family) {
+      const auto session = metadata_.read(directory, family.first);
+      return session && !is_wanted(*session);
+    });
+    for (const auto& [id, helpers] : families) {
+      gone.push_back(id);
+      gone.insert(gone.end(), helpers.begin(), helpers.end());
+    }
+    // First, since this may fail: then nothing has happened to the conversations.
+    metadata_.remove(directory, gone);
   }
-  for (const std::string& id : ids) emit_session_deleted(events, id);
+  bool is_done = true;
+  for (const std::string& id : gone) {
+    deletions_.add(id);
+    try {
+      delete_engine_session(engine_sessions_ / id);
+    } catch (const fs::filesystem_error& error) {  // the next start goes on with it
+      log_warning("sessions", error.what());
+      is_done = false;
+    }
+  }
   closed.clear();
-  metadata_.sweep(directory);
-  return ids.size();
+  for (const std::string& id : gone) emit_session_deleted(events, id);
+  if (is_done) metadata_.sweep(directory);
+  return families.size();
 }
 
 void SessionStore::finish_deletions() {
   deletions_.sweep();
   for (const fs::path& directory : directories_.all()) {
     try {
+      for (const std::string& id : metadata_.removed(directory)) {
+        if (!directories_.find(id, {})) delete_engine_session(engine_sessions_ / id);
+      }
       metadata_.sweep(directory);
     } catch (const Failure& failure) {
       log_warning("sessions", failure.what());

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <array>
-#include <deque>
 #include <functional>
 #include <map>
 #include <memory>
@@ -24,6 +23,8 @@
 #include "ssh/saved_connections.h"
 
 namespace brask {
+
+class SessionTree;
 
 // All sessions of one workspace, in no order: drafts and those that users don't get to see as well.
 struct SessionCatalog {
@@ -70,7 +71,7 @@ class SessionStore {
   const Watched<std::uint64_t>& revision() const { return metadata_.revision(); }
 
   SessionCatalog catalog(SessionScope scope);
-  // Of all workspaces.
+  // Of all workspaces, but for those that can't be read.
   std::vector<SessionCatalog> catalogs();
   // The one with that session. Nothing when there is no such session.
   std::optional<SessionCatalog> catalog_with(const std::string& session_id, SessionScope scope);
@@ -111,7 +112,8 @@ class SessionStore {
   void save_metadata(SessionMetadata session, const std::optional<UiSessionMetadataFields>& fields,
                      SessionScope scope, const EventBus& events);
 
-  // With all that the engine keeps of it. It's no failure when there is no such session.
+  // With all that the engine keeps of it, and with the agents that have helped there. It's no
+  // failure when there is no such session.
   void delete_session(const std::string& session_id, const SessionScope& scope,
                       const EventBus& events);
 
@@ -127,11 +129,15 @@ class SessionStore {
   // Removes what a crash has left of deleted sessions.
   void finish_deletions();
 
-  // The engine has finished a turn. If that isn't stored yet, it is stored as the engine knows it,
-  // until the application saves what it has shown.
-  void complete_native_turn(const SessionScope& scope, const std::string& session_id,
-                            const std::string& turn_id, std::uint64_t turn_index,
-                            std::uint64_t completed_at_ms, const EventBus& events);
+  // Our own engine begins a turn, and has ended one. It is stored as the user sees it, with what
+  // the engine tells, until the application saves what it has shown. `history` is the engine's:
+  // what nobody has stored of it comes first. Gives the place of the turn, which stays its own
+  // until somebody takes the turn back. Both wait for a moment when somebody else has the session
+  // open for writing.
+  std::uint64_t begin_turn(DialogTurnData shown, const SessionTree& history, SessionScope scope,
+                           const EventBus& events);
+  void end_turn(const TurnReceipt& receipt, const SessionTree& history, const SessionScope& scope,
+                const EventBus& events);
 
   // All turns, or the last ones, without what is too much to show of the results of tools.
   // Turns that a dead process left unfinished are settled first.
@@ -188,7 +194,7 @@ class SessionStore {
     std::uint64_t index = 0;               // where the turn of that id stands, or is to stand
     std::optional<DialogTurnData> stored;  // only what the outline of a turn has
   };
-  // Settles what a dead process has left unfinished first.
+  // First stores what nobody has stored, and settles what a dead process has left unfinished.
   TurnPlace place_of_turn(const std::string& session_id, const SessionScope& scope,
                           const std::string& turn_id);
   // As save_turn, but for a session that exists, and not over what the user is taking back. Waits
@@ -216,11 +222,10 @@ class SessionStore {
   void add_closer(CloseSession close) { closers_.push_back(std::move(close)); }
 
  private:
-  // A turn of which the engine said that it's complete.
-  struct Completion {
-    std::string session_id;
-    std::string turn_id;
-    std::uint64_t at;
+  // Nobody else writes the session meanwhile.
+  struct Alone {
+    MetadataFiles::Lock directory;
+    FileLock session;
   };
 
   // What was read of the engine's files when they had these stamps.
@@ -237,8 +242,6 @@ class SessionStore {
   // Those in a directory that belong to the scope.
   std::vector<SessionRecord> sessions_in(const std::filesystem::path& directory,
                                          const SessionScope& scope) const;
-  std::size_t delete_archived_in(const std::filesystem::path& directory, const SessionScope& scope,
-                                 const EventBus& events);
 
   SessionCatalog catalog_in(std::filesystem::path directory, SessionScope scope);
   std::string set_title(const std::string& session_id, const SessionScope& scope,
@@ -254,28 +257,34 @@ class SessionStore {
   LockedDirectory lock_to_save(const std::string& session_id, const SessionScope& scope);
 
   std::vector<std::shared_ptr<void>> close(const std::string& session_id) const;
-  std::optional<std::uint64_t> completion_of(const DialogTurnData& turn) const;
+  // With the agents that have helped there. Leaves out those that aren't `is_wanted` any more, and
+  // gives how many sessions have gone, without the helpers.
+  std::size_t delete_sessions(const std::filesystem::path& directory, std::vector<std::string> ids,
+                              const std::function<bool(const SessionMetadata&)>& is_wanted,
+                              const EventBus& events);
+  Alone lock_for_writing(const std::filesystem::path& directory, const std::string& session_id);
   // The application knows whether the user has seen how a turn has ended. Of one that the daemon
   // stores by itself nobody does, so its end is marked as unread.
   enum class StoredBy { application, daemon };
-  // For whoever holds the locks of the directory and of the session.
+  // These three are for whoever holds the locks of the directory and of the session.
+  std::optional<ViewTurn> take_place(const std::filesystem::path& directory, DialogTurnData& turn);
   std::optional<SessionMetadata> write_turn(const std::filesystem::path& directory,
                                             DialogTurnData& turn, const SessionScope& scope,
                                             StoredBy by);
-  std::vector<DialogTurnData> read_turns(const std::filesystem::path& directory,
-                                         const std::string& session_id);
-  void settle_turns(const std::filesystem::path& directory, const std::string& session_id,
-                    std::vector<ViewTurn>& turns);
-  // Stores what was said where no window was open, behind the turns that are stored.
-  void store_missing_turns(const std::filesystem::path& directory, const std::string& session_id);
-  // The same with all `turns` that the engine knows, for whoever holds the lock of the directory.
-  // Gives the metadata when users may see the session for the first time now.
+  // Those of `turns`, which are all that the engine knows, that aren't stored. Gives the metadata
+  // when users may see the session for the first time now.
   std::optional<SessionMetadata> write_engine_turns(const std::filesystem::path& directory,
                                                     const std::string& session_id,
                                                     const SessionScope& scope,
                                                     std::vector<DialogTurnData> turns);
-  std::uint64_t next_turn_index(const std::filesystem::path& directory,
-                                const std::string& session_id);
+  std::vector<DialogTurnData> read_turns(const std::filesystem::path& directory,
+                                         const std::string& session_id);
+  void settle_turns(const std::filesystem::path& directory, const std::string& session_id,
+                    std::vector<ViewTurn>& turns);
+  bool remove_doubles(const std::filesystem::path& directory, const std::string& session_id,
+                      std::vector<ViewTurn>& turns);
+  // Stores what was said where no window was open, behind the turns that are stored.
+  void store_missing_turns(const std::filesystem::path& directory, const std::string& session_id);
   std::shared_ptr<const EngineStory> story_of(const SessionMetadata& session);
   void show_unsent_turn(const SessionMetadata& session, std::vector<ViewTurn>& turns) const;
 
@@ -287,7 +296,6 @@ class SessionStore {
   TurnWriter writer_;
   HistoryRepair::IsAlive is_alive_ = [](const auto&, const auto&) { return false; };
   std::vector<CloseSession> closers_;
-  Guarded<std::deque<Completion>> completions_;  // the latest ones
   const DeletionNotes deletions_;
   TurnOutlines outlines_;
   using Stories = BoundedLruMap<std::string, KnownStory>;

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <array>
 #include <chrono>
+#include <ranges>
+#include <set>
 
 #include "base/log/log.h"
 #include "base/text/trim.h"
@@ -34,13 +36,6 @@ std::optional<SessionRelationship> child_relationship(const UserMessageData& mes
   }
 }
 
-// Whether the turn may be saved as far as it has been taken back. One that runs again may, and once
-// it is stored it's there again.
-bool is_wanted(const fs::path& directory, const DialogTurnData& turn, bool is_alive) {
-  return is_alive || !RetiredTurns::read(directory / turn.session_id).contains(turn.turn_id) ||
-         find_stored_turn(directory, turn.session_id, turn.turn_id, turn.turn_index);
-}
-
 // A record may name anything as the parent, a room as well.
 bool can_name_session(const std::string& id) try {
   validate_session_id(id);
@@ -49,8 +44,20 @@ bool can_name_session(const std::string& id) try {
   return false;
 }
 
-bool is_same(const DialogTurnData& a, const DialogTurnData& b) {
-  return a.session_id == b.session_id && a.turn_id == b.turn_id && a.turn_index == b.turn_index;
+bool is_running(const DialogTurnData& turn) { return turn.status == TurnStatus::inprogress; }
+
+const ViewTurn* find_turn(const std::vector<ViewTurn>& turns, const std::string& turn_id) {
+  const auto found = std::find_if(turns.rbegin(), turns.rend(), [&](const ViewTurn& it) {
+    return engine_turn_id(it.turn) == turn_id;
+  });
+  return found == turns.rend() ? nullptr : &*found;
+}
+
+// Behind `turns`, and the files that can't be read: these keep their places.
+std::uint64_t next_index(const std::vector<ViewTurn>& turns,
+                         const std::vector<std::string>& files) {
+  const std::uint64_t next = turns.empty() ? 0 : turns.back().turn.turn_index + 1;
+  return files.empty() ? next : std::max(next, parse_turn_file_index(files.back()).value_or(0) + 1);
 }
 
 FileLock lock_session(const fs::path& directory, const std::string& session_id,
@@ -79,27 +86,119 @@ void SessionStore::save_turn(DialogTurnData turn, SessionScope scope, const Even
 }
 
 void SessionStore::save_external_turn(DialogTurnData turn, const SessionScope& scope) {
-  constexpr auto kPatience = std::chrono::seconds(2);
-  constexpr auto kMoment = std::chrono::milliseconds(20);
   validate_session_id(turn.session_id);
   const auto directory = find_directory(turn.session_id, scope);
   if (!directory) throw Failure("Session metadata not found: " + turn.session_id);
-  for (const Deadline last = after(kPatience);; sleep_for(kMoment)) {
-    const auto lock = metadata_.lock(*directory);
-    const auto session = try_lock_session(*directory, turn.session_id);
-    if (!session) {
-      if (Clock::now() < last) continue;
-      throw Failure("Session is already open for writing: " + turn.session_id);
-    }
-    const auto boundary = staged_revert_boundary(*directory / turn.session_id);
-    if (boundary && turn.turn_index >= *boundary) {
-      throw Failure("Cannot persist a Turn over the staged Session suffix: session_id=" +
-                    turn.session_id + ", turn_index=" + std::to_string(turn.turn_index) +
-                    ", boundary_turn=" + std::to_string(*boundary));
-    }
-    write_turn(*directory, turn, scope, StoredBy::daemon);
-    return;
+  const auto alone = lock_for_writing(*directory, turn.session_id);
+  const auto boundary = staged_revert_boundary(*directory / turn.session_id);
+  if (boundary && turn.turn_index >= *boundary) {
+    throw Failure("Cannot persist a Turn over the staged Session suffix: session_id=" +
+                  turn.session_id + ", turn_index=" + std::to_string(turn.turn_index) +
+                  ", boundary_turn=" + std::to_string(*boundary));
   }
+  write_turn(*directory, turn, scope, StoredBy::daemon);
+}
+
+// Whoever else has the session open for writing is done in a moment.
+SessionStore::Alone SessionStore::lock_for_writing(const fs::path& directory,
+                                                   const std::string& session_id) {
+  constexpr auto kPatience = std::chrono::seconds(2);
+  constexpr auto kMoment = std::chrono::milliseconds(20);
+  for (const Deadline last = after(kPatience);; sleep_for(kMoment)) {
+    auto lock = metadata_.lock(directory);
+    if (auto session = try_lock_session(directory, session_id)) {
+      return {std::move(lock), *std::move(session)};
+    }
+    if (Clock::now() >= last) {
+      throw Failure("Session is already open for writing: " + session_id);
+    }
+  }
+}
+
+std::uint64_t SessionStore::begin_turn(DialogTurnData turn, const SessionTree& history,
+                                       SessionScope scope, const EventBus& events) {
+  const std::string id = turn.session_id;
+  validate_session_id(id);
+  scope = directories_.complete(std::move(scope));
+  const fs::path directory = directory_to_save(id, scope);
+  auto turns = outlines_.read(directory, id);
+  settle_turns(directory, id, turns);
+  std::optional<SessionMetadata> appeared;
+  {
+    const auto alone = lock_for_writing(directory, id);
+    if (staged_revert_boundary(directory / id)) {
+      throw Failure("Turns of " + id + " are being taken back");
+    }
+    const std::string last = last_turn_of(history);
+    if (!last.empty() && !find_turn(turns, last)) {
+      appeared = write_engine_turns(directory, id, scope,
+                                    ended_engine_turns(history, engine_sessions_ / id, id));
+      turns = outlines_.read(directory, id);
+    }
+    const ViewTurn* const known = find_turn(turns, turn.turn_id);
+    fs::path file = known ? known->file : fs::path();
+    std::uint64_t place = known ? known->turn.turn_index : 0;
+    if (known && is_running(known->turn) && known != &turns.back()) {
+      // It was saved while it waited, and others went first.
+      place = next_index(turns, session_turn_files(directory, id));
+      file = session_turn_path(directory, id, place);
+      fs::rename(known->file, file);
+    }
+    auto stored = known ? read_view_turn(file) : std::nullopt;
+    if (stored) {
+      const bool has_ended = !is_running(stored->turn);
+      turn = std::move(stored->turn);
+      turn.turn_index = place;
+      turn.status = TurnStatus::inprogress;
+      if (has_ended) {  // and runs again
+        turn.model_rounds.clear();
+        turn.end_time.reset();
+        turn.duration_ms.reset();
+        turn.finish_reason.reset();
+        turn.has_final_response.reset();
+        turn.error.reset();
+      }
+    } else if (!turns.empty()) {
+      // The application may have saved it there under a provisional id.
+      const DialogTurnData& latest = turns.back().turn;
+      turn.turn_index = latest.turn_index + (is_running(latest) ? 0 : 1);
+    }
+    if (auto session = write_turn(directory, turn, scope, StoredBy::daemon)) {
+      appeared = std::move(session);
+    }
+  }
+  if (appeared) emit_session_created(events, *appeared);
+  return turn.turn_index;
+}
+
+void SessionStore::end_turn(const TurnReceipt& receipt, const SessionTree& history,
+                            const SessionScope& scope, const EventBus& events) {
+  const std::string& id = receipt.session_id;
+  const auto directory = find_directory(id, scope);
+  if (!directory) return;
+  std::optional<SessionMetadata> appeared;
+  {
+    const auto alone = lock_for_writing(*directory, id);
+    if (staged_revert_boundary(*directory / id)) return;
+    const auto turns = outlines_.read(*directory, id);
+    const ViewTurn* const known = find_turn(turns, receipt.turn_id);
+    auto stored = known ? read_view_turn(known->file) : std::nullopt;
+    // The application may have been faster.
+    if (stored && (!is_running(stored->turn) || stored->turn.recovery)) return;
+    auto told = ended_engine_turns(history, engine_sessions_ / id, id, receipt.turn_id);
+    DialogTurnData turn;
+    if (stored) {
+      turn = std::move(stored->turn);
+      if (!told.empty()) take_over_rounds(turn, told.front());
+    } else {
+      if (told.empty() || is_internal_session_id(id)) return;
+      turn = std::move(told.front());
+      turn.turn_index = next_index(turns, session_turn_files(*directory, id));
+    }
+    settle_interrupted_turn(turn, receipt);
+    appeared = write_turn(*directory, turn, scope, StoredBy::daemon);
+  }
+  if (appeared) emit_session_created(events, *appeared);
 }
 
 SessionStore::TurnPlace SessionStore::place_of_turn(const std::string& session_id,
@@ -107,21 +206,38 @@ SessionStore::TurnPlace SessionStore::place_of_turn(const std::string& session_i
                                                     const std::string& turn_id) {
   const auto directory = find_directory(session_id, scope);
   if (!directory) return {};
+  store_missing_turns(*directory, session_id);
   auto outlines = outlines_.read(*directory, session_id);
   settle_turns(*directory, session_id, outlines);
   const auto found =
       std::ranges::find(outlines, turn_id, [](const ViewTurn& it) { return it.turn.turn_id; });
   if (found != outlines.end()) return {found->turn.turn_index, std::move(found->turn)};
-  return {next_turn_index(*directory, session_id), std::nullopt};
+  return {next_index(outlines, session_turn_files(*directory, session_id)), std::nullopt};
 }
 
-std::uint64_t SessionStore::next_turn_index(const fs::path& directory,
-                                            const std::string& session_id) {
-  const auto outlines = outlines_.read(directory, session_id);
-  const std::uint64_t next = outlines.empty() ? 0 : outlines.back().turn.turn_index + 1;
-  // Those that can't be read keep their places.
-  const auto files = session_turn_files(directory, session_id);
-  return files.empty() ? next : std::max(next, parse_turn_file_index(files.back()).value_or(0) + 1);
+// A turn is its id, and stays where it is. A new one gets the place that it names, if that is free,
+// and else one behind all others: nobody's words are written over. Gives what the turn replaces.
+std::optional<ViewTurn> SessionStore::take_place(const fs::path& directory, DialogTurnData& turn) {
+  auto there = read_view_turn(session_turn_path(directory, turn.session_id, turn.turn_index));
+  if (there && there->turn.turn_id == turn.turn_id) return there;
+  const auto turns = outlines_.read(directory, turn.session_id);
+  if (const ViewTurn* const known = find_turn(turns, turn.turn_id)) {
+    turn.turn_index = known->turn.turn_index;
+    return read_view_turn(known->file);
+  }
+  // The application doesn't know the id of a turn before that has begun, and may have saved it
+  // under another one.
+  const std::string_view said = trim(turn.user_message.content);
+  if (there && is_running(there->turn) && there->persistence_writer == writer_.id() &&
+      !is_alive_(turn.session_id, there->turn.turn_id) && !said.empty() &&
+      said == trim(there->turn.user_message.content)) {
+    return there;
+  }
+  const auto files = session_turn_files(directory, turn.session_id);
+  const bool is_taken = std::ranges::any_of(
+      files, [&](const auto& file) { return parse_turn_file_index(file) == turn.turn_index; });
+  if (is_taken) turn.turn_index = next_index(turns, files);
+  return std::nullopt;
 }
 
 // Gives the metadata when users may see the session for the first time now.
@@ -129,55 +245,43 @@ std::optional<SessionMetadata> SessionStore::write_turn(const fs::path& director
                                                         DialogTurnData& turn,
                                                         const SessionScope& scope, StoredBy by) {
   const auto relationship = child_relationship(turn.user_message);
-  if (!is_wanted(directory, turn, is_alive_(turn.session_id, turn.turn_id))) return std::nullopt;
-  if (deletions_.has(turn.session_id, turn.timestamp) &&
-      !metadata_.read(directory, turn.session_id)) {
-    return std::nullopt;
-  }
-  const auto completed_at = completion_of(turn);
-  std::optional<DialogTurnData> replaced;
-  bool readable = true;
-  try {
-    const fs::path path = session_turn_path(directory, turn.session_id, turn.turn_index);
-    if (auto file = read_turn_file(path)) {
-      replaced = std::move(file->turn);
-    } else if (auto older =
-                   find_stored_turn(directory, turn.session_id, turn.turn_id, turn.turn_index)) {
-      replaced = std::move(older->turn);
-    }
-  } catch (const Failure&) {
-    readable = false;
-  }
-  const bool known = replaced && is_same(*replaced, turn);
-  // Its place has been given to another turn since.
-  if (completed_at && replaced && !known) return std::nullopt;
-
-  const auto has_ended = [&] {
-    if (known) return replaced->status != TurnStatus::inprogress;
-    const auto stored = find_stored_turn(directory, turn.session_id, turn.turn_id, turn.turn_index);
-    return stored && stored->turn.status != TurnStatus::inprogress;
-  };
-  if (turn.status == TurnStatus::inprogress &&
-      (completed_at || !is_alive_(turn.session_id, turn.turn_id)) && has_ended()) {
+  auto session = metadata_.read(directory, turn.session_id);
+  if (!session && deletions_.has(turn.session_id, turn.timestamp)) return std::nullopt;
+  const auto replaced = take_place(directory, turn);
+  const bool is_known = replaced && engine_turn_id(replaced->turn) == turn.turn_id;
+  const bool has_ended = is_known && !is_running(replaced->turn);
+  const bool runs = is_alive_(turn.session_id, turn.turn_id);
+  // The user has taken it back, and a window hasn't heard of it.
+  if (!is_known && !runs &&
+      RetiredTurns::read(directory / turn.session_id).contains(turn.turn_id)) {
     return std::nullopt;
   }
 
   std::optional<std::string> writer;
-  if (turn.status == TurnStatus::inprogress) {
-    if (completed_at) {
-      turn.status = TurnStatus::completed;
+  std::optional<TurnReceipt> receipt;
+  const bool lacks_end = turn.end_time.value_or(0) == 0;
+  if (is_running(turn) || (turn.status == TurnStatus::completed && lacks_end)) {
+    receipt = read_turn_receipt(engine_sessions_ / turn.session_id, turn.session_id, turn.turn_id);
+  }
+  if (is_running(turn)) {
+    if (has_ended && (receipt || !runs)) return std::nullopt;
+    if (receipt) {
+      settle_interrupted_turn(turn, receipt);
     } else {
       writer = writer_.sign_in(directories_.turn_writers(directory));
     }
-  }
-  if (turn.status == TurnStatus::completed && turn.end_time.value_or(0) == 0) {
+  } else if (turn.status == TurnStatus::completed && lacks_end) {
     turn.end_time.reset();
-    if (known && replaced->status == TurnStatus::completed) turn.end_time = replaced->end_time;
-    if (!turn.end_time && completed_at) turn.end_time = std::max(*completed_at, turn.start_time);
+    if (has_ended && replaced->turn.status == TurnStatus::completed) {
+      turn.end_time = replaced->turn.end_time;
+    }
+    if (!turn.end_time && receipt) turn.end_time = receipt->ended_at_ms;
   }
-  if (known) restore_shown_results(turn, *replaced);
-  auto session = metadata_.read(directory, turn.session_id);
-  write_session_turn(directory, turn, std::move(writer));
+  if (turn.end_time) turn.end_time = std::max(*turn.end_time, turn.start_time);
+  if (is_known) restore_shown_results(turn, replaced->turn);
+  const bool is_draft =
+      by == StoredBy::daemon && !is_external_turn(turn) && (!is_known || replaced->is_draft);
+  write_session_turn(directory, turn, std::move(writer), is_draft);
 
   const bool appears = !session || session->is_unpublished_draft();
   const auto latest_before = session ? session->last_turn : std::nullopt;
@@ -190,68 +294,21 @@ std::optional<SessionMetadata> SessionStore::write_turn(const fs::path& director
     scope.fill(*session);
   }
   if (relationship) session->relationship = relationship;
+  if (replaced && replaced->is_draft) replace_title(*session, replaced->turn, turn);
   const std::uint64_t active = std::max(now, turn.timestamp);
-  if (!readable ||
-      !refresh_from_turn(*session, directory, turn, replaced ? &*replaced : nullptr, active)) {
+  if (!refresh_from_turn(*session, directory, turn, replaced ? &replaced->turn : nullptr, active)) {
     refresh_from_turns(*session, read_all_session_turns(directory, turn.session_id), active);
   }
   if (turn.agent_type && turn.kind == DialogTurnKind::user_dialog) {
     session->last_user_dialog_agent_type = session->last_submitted_agent_type = turn.agent_type;
   }
-  if (by == StoredBy::daemon) mark_unread(*session, turn, latest_before);
+  if (by == StoredBy::application) {
+    if (!is_running(turn)) take_back_mark(*session, turn);
+  } else if (is_draft || is_external_turn(turn)) {
+    mark_unread(*session, turn, latest_before);
+  }
   metadata_.write(directory, *session);
   return appears ? session : std::nullopt;
-}
-
-std::optional<std::uint64_t> SessionStore::completion_of(const DialogTurnData& turn) const {
-  const auto completions = completions_.lock();
-  const auto found = std::ranges::find_if(*completions, [&](const Completion& it) {
-    return it.turn_id == turn.turn_id && it.session_id == turn.session_id;
-  });
-  return found == completions->end() ? std::nullopt : std::optional(found->at);
-}
-
-void SessionStore::complete_native_turn(const SessionScope& scope, const std::string& session_id,
-                                        const std::string& turn_id, std::uint64_t turn_index,
-                                        std::uint64_t completed_at_ms, const EventBus& events) {
-  validate_session_id(session_id);
-  const SessionScope place = directories_.complete(scope);
-  const fs::path directory = directory_to_save(session_id, place);
-  {
-    constexpr std::size_t kMostCompletions = 1024;
-    const auto completions = completions_.lock();
-    completions->push_back({session_id, turn_id, completed_at_ms});
-    if (completions->size() > kMostCompletions) completions->pop_front();
-  }
-  const fs::path path = session_turn_path(directory, session_id, turn_index);
-  std::vector<DialogTurnData> known;
-  if (!is_internal_session_id(session_id) && !fs::exists(path)) {
-    known = read_engine_turns(engine_sessions_ / session_id, session_id);
-  }
-  auto lock = std::optional(metadata_.lock(directory));
-  if (!fs::exists(path)) {
-    const auto appeared = write_engine_turns(directory, session_id, place, std::move(known));
-    lock.reset();
-    if (appeared) emit_session_created(events, *appeared);
-    return;
-  }
-  const auto session_lock = lock_session(directory, session_id, "Cannot lock native turn");
-  const auto file = read_turn_file(path);
-  const bool ours = file && file->schema_version <= 2 && file->turn.session_id == session_id &&
-                    file->turn.turn_id == turn_id && file->turn.turn_index == turn_index &&
-                    file->persistence_writer.value_or(writer_.id()) == writer_.id();
-  if (!ours || file->turn.recovery || fs::exists(directory / session_id / "session-revert.json") ||
-      (file->turn.status != TurnStatus::inprogress && file->turn.status != TurnStatus::completed)) {
-    return;
-  }
-  DialogTurnData turn = file->turn;
-  turn.status = TurnStatus::completed;
-  if (turn.end_time.value_or(0) == 0) turn.end_time = std::max(turn.start_time, completed_at_ms);
-  write_session_turn(directory, turn);
-  auto session = metadata_.read(directory, session_id);
-  if (session && refresh_from_turn(*session, directory, turn, &file->turn, *turn.end_time)) {
-    metadata_.write(directory, *session);
-  }
 }
 
 void SessionStore::store_missing_turns(const fs::path& directory,
@@ -267,10 +324,11 @@ void SessionStore::store_missing_turns(const fs::path& directory,
       fs::exists(session_turn_path(directory, session_id, noted->turn_index))) {
     return;
   }
-  const auto is_last = [&](const ViewTurn& it) { return engine_turn_id(it.turn) == last; };
-  if (std::ranges::any_of(outlines_.read(directory, session_id), is_last)) return;
+  if (find_turn(outlines_.read(directory, session_id), last)) return;
   auto known = read_engine_turns(engine_sessions_ / session_id, session_id);
   const auto lock = metadata_.lock(directory);
+  const auto alone = try_lock_session(directory, session_id);
+  if (!alone || staged_revert_boundary(directory / session_id)) return;
   write_engine_turns(directory, session_id, {}, std::move(known));
 } catch (const std::exception& error) {
   log_warning("sessions", "What was said in " + session_id +
@@ -281,19 +339,14 @@ std::optional<SessionMetadata> SessionStore::write_engine_turns(const fs::path& 
                                                                 const std::string& session_id,
                                                                 const SessionScope& scope,
                                                                 std::vector<DialogTurnData> turns) {
-  if (turns.empty()) return std::nullopt;
-  const auto session_lock = try_lock_session(directory, session_id);
-  if (!session_lock || staged_revert_boundary(directory / session_id)) return std::nullopt;
   const auto stored = outlines_.read(directory, session_id);
-  const auto is_stored = [&](const DialogTurnData& turn) {
-    const auto id = [](const ViewTurn& it) { return engine_turn_id(it.turn); };
-    return std::ranges::find(stored, turn.turn_id, id) != stored.end();
-  };
-  const auto last_stored = std::find_if(turns.rbegin(), turns.rend(), is_stored);
-  std::uint64_t index = next_turn_index(directory, session_id);
+  const auto last_stored = std::find_if(
+      turns.rbegin(), turns.rend(),
+      [&](const DialogTurnData& turn) { return find_turn(stored, turn.turn_id) != nullptr; });
+  std::uint64_t index = next_index(stored, session_turn_files(directory, session_id));
   std::optional<SessionMetadata> appeared;
   for (auto turn = last_stored.base(); turn != turns.end(); ++turn) {
-    if (turn->status == TurnStatus::inprogress) break;
+    if (is_running(*turn)) break;
     turn->turn_index = index++;
     if (auto session = write_turn(directory, *turn, scope, StoredBy::daemon)) {
       appeared = std::move(session);
@@ -354,8 +407,7 @@ void SessionStore::show_unsent_turn(const SessionMetadata& session,
                                     std::vector<ViewTurn>& turns) const {
   auto unsent = unsent_turn(session);
   if (!unsent || is_alive_(session.session_id, unsent->turn_id)) return;
-  const auto id = [](const ViewTurn& it) { return it.turn.turn_id; };
-  if (std::ranges::find(turns, unsent->turn_id, id) != turns.end()) return;
+  if (find_turn(turns, unsent->turn_id)) return;
   if (!turns.empty()) {
     unsent->turn_index = std::max(unsent->turn_index, turns.back().turn.turn_index + 1);
   }
@@ -390,11 +442,30 @@ std::vector<DialogTurnData> SessionStore::read_turns(const fs::path& directory,
   return turns;
 }
 
+// Earlier versions have stored a turn at two places now and then, and the window has saved the
+// later one.
+bool SessionStore::remove_doubles(const fs::path& directory, const std::string& session_id,
+                                  std::vector<ViewTurn>& turns) {
+  std::set<std::string_view> seen;
+  std::vector<const ViewTurn*> doubles;
+  for (const ViewTurn& it : turns | std::views::reverse) {
+    if (!it.turn.turn_id.empty() && !seen.insert(it.turn.turn_id).second) doubles.push_back(&it);
+  }
+  if (doubles.empty()) return false;
+  const auto lock = metadata_.lock(directory);
+  const auto alone = try_lock_session(directory, session_id);
+  if (!alone || fs::exists(directory / session_id / "session-revert.json")) return false;
+  for (const ViewTurn* it : doubles) fs::remove(it->file);
+  std::erase_if(turns, [](const ViewTurn& it) { return !fs::exists(it.file); });
+  return true;
+}
+
 // Settles what was left unfinished, and tells the metadata. These may also lack turns: who wrote
 // them has died before he could say so. Where nothing can be written, the turns can still be read.
 void SessionStore::settle_turns(const fs::path& directory, const std::string& session_id,
                                 std::vector<ViewTurn>& turns) try {
   const auto unfinished = [](const auto& it) { return it.status == TurnStatus::inprogress; };
+  remove_doubles(directory, session_id, turns);
   auto session = metadata_.read(directory, session_id);
   const bool last_unfinished = session && session->last_turn && unfinished(*session->last_turn);
   const bool miscounted = session && session->turn_count != turns.size() &&
@@ -416,11 +487,14 @@ void SessionStore::settle_turns(const fs::path& directory, const std::string& se
     });
   };
   const auto running = external();
+  const bool may_be_unread =
+      turns.back().is_draft && (last_unfinished || unfinished(turns.back().turn));
   const std::uint64_t current = turns.back().turn.turn_index;
   repair.settle_turns(session_id, turns, current);
   repair.show_interrupted(session_id, turns, current);
   session = metadata_.read(directory, session_id);
   if (!session) return;
+  const auto latest_before = session->last_turn;
   if (miscounted) {
     refresh_from_turns(*session, read_all_session_turns(directory, session_id),
                        session->last_active_at);
@@ -435,7 +509,10 @@ void SessionStore::settle_turns(const fs::path& directory, const std::string& se
     changed = true;
   }
   for (const ViewTurn& view : turns) changed |= settle_last_turn(metadata, view.turn);
-  if (changed) metadata_.write(directory, from_json<SessionMetadata>(metadata));
+  if (!changed) return;
+  *session = from_json<SessionMetadata>(metadata);
+  if (may_be_unread) mark_unread(*session, turns.back().turn, latest_before);
+  metadata_.write(directory, *session);
 } catch (const std::exception& error) {
   log_warning("sessions", "History of " + session_id + " not repaired: " + error.what());
 }

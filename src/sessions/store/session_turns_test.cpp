@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "agent/history/session_tree.h"
+#include "agent/turn/session_meta.h"
 #include "base/failure_of.h"
 #include "base/files/temporary_directory.h"
 #include "sessions/store/retired_turns.h"
@@ -31,7 +33,11 @@ class SessionTurns : public testing::Test {
 
   void save(DialogTurnData turn) { store.save_turn(std::move(turn), {}, events); }
   void complete(std::uint64_t index, std::uint64_t at) {
-    store.complete_native_turn({}, "s1", "t" + std::to_string(index), index, at, events);
+    const fs::path engine = store.engine_sessions() / "s1";
+    TurnReceipt end = TurnReceipt::of("s1", "t" + std::to_string(index), {});
+    end.ended_at_ms = at;
+    end.save(engine);
+    store.end_turn(end, SessionTree::open(engine / "session.jsonl", {}), {}, events);
   }
 
   SessionMetadata session() { return store.find_metadata("s1").value(); }

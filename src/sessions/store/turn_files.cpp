@@ -67,9 +67,9 @@ std::optional<std::uint64_t> parse_turn_file_index(const fs::path& file) {
 }
 
 void write_session_turn(const fs::path& sessions, DialogTurnData& turn,
-                        std::optional<std::string> writer) {
+                        std::optional<std::string> writer, bool is_draft) {
   // These belong to the file.
-  for (const char* name : {"persistenceWriter", "schema_version", "schemaVersion"}) {
+  for (const char* name : {"persistenceWriter", "isDraft", "schema_version", "schemaVersion"}) {
     turn.others.erase(name);
   }
   for (ModelRoundData& round : turn.model_rounds) {
@@ -87,7 +87,8 @@ void write_session_turn(const fs::path& sessions, DialogTurnData& turn,
   if (!fs::exists(path)) {
     older = find_stored_turn(sessions, turn.session_id, turn.turn_id, turn.turn_index);
   }
-  StoredDialogTurnFile file{.persistence_writer = std::move(writer), .turn = std::move(turn)};
+  StoredDialogTurnFile file{
+      .persistence_writer = std::move(writer), .is_draft = is_draft, .turn = std::move(turn)};
   std::string text = write_record(file);
   turn = std::move(file.turn);
   // All that was said and read, keys among it.
@@ -112,7 +113,8 @@ std::vector<std::string> session_turn_files(const fs::path& sessions, const std:
 std::optional<ViewTurn> read_view_turn(const fs::path& path) {
   try {
     if (auto file = read_turn_file(path)) {
-      return ViewTurn{std::move(file->turn), path, std::move(file->persistence_writer)};
+      return ViewTurn{std::move(file->turn), path, std::move(file->persistence_writer),
+                      file->is_draft};
     }
   } catch (const Failure& failure) {
     log_line("warning: failed to read turn file '" + path.string() + "': " + failure.what() +

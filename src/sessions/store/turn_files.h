@@ -26,10 +26,10 @@ std::optional<std::uint64_t> parse_turn_file_index(const std::filesystem::path& 
 
 // Replaces the file of the turn, and makes the directories that are missing. What is
 // written is what `turn` is afterwards: inputs of shell calls are normalized, and large
-// results of tools cut. `writer` is for a turn that isn't finished: who is at work on it.
+// results of tools cut. `writer` and `is_draft` are for the file, as StoredDialogTurnFile has them.
 // Throws Failure; the file is then as it was.
 void write_session_turn(const std::filesystem::path& sessions, DialogTurnData& turn,
-                        std::optional<std::string> writer = {});
+                        std::optional<std::string> writer = {}, bool is_draft = false);
 
 // Nothing when there is no such file. Throws Failure.
 std::optional<StoredDialogTurnFile> read_turn_file(const std::filesystem::path& file);
@@ -41,6 +41,7 @@ struct ViewTurn {
   DialogTurnData turn;
   std::filesystem::path file;  // empty for a turn that isn't on disk
   std::optional<std::string> persistence_writer;
+  bool is_draft = false;
 };
 
 // The names of the files of the turns before that index, in the order of their indices. A missing

@@ -9,6 +9,7 @@
 #include "base/log/log.h"
 #include "base/time/wall_clock.h"
 #include "sessions/records/external_binding.h"
+#include "sessions/store/engine_turns.h"
 #include "sessions/store/session_write_lock.h"
 
 namespace brask {
@@ -238,7 +239,8 @@ void HistoryRepair::settle(ViewTurn& view, const std::string& session_id,
   // What is on disk now counts, not what was read before the session was locked.
   auto file = read_turn_file(view.file);
   if (!file || file->schema_version > 2) return;
-  ViewTurn now{std::move(file->turn), view.file, std::move(file->persistence_writer)};
+  ViewTurn now{std::move(file->turn), view.file, std::move(file->persistence_writer),
+               file->is_draft};
   if (now.turn.turn_id != turn_id || now.turn.turn_index != turn_index) return;
   if (is_at_work(now, session_id)) return;
   view = std::move(now);
@@ -253,10 +255,15 @@ void HistoryRepair::settle(ViewTurn& view, const std::string& session_id,
       return;
     }
   }
-  StoredDialogTurnFile settled{.turn = view.turn};
+  StoredDialogTurnFile settled{.is_draft = view.is_draft, .turn = view.turn};
   if (is_external_turn(settled.turn)) {
     interrupt_external_turn(settled.turn);
   } else {
+    if (!engine_sessions.empty() && settled.turn.model_rounds.empty()) {
+      for (const auto& told : read_engine_turns(engine_sessions / session_id, session_id)) {
+        if (told.turn_id == turn_id) take_over_rounds(settled.turn, told);
+      }
+    }
     settle_interrupted_turn(settled.turn, receipt);
   }
   std::string text = write_record(settled);

@@ -1,6 +1,7 @@
 #include "sessions/store/ui_metadata.h"
 
 #include "base/json/record_code.h"
+#include "sessions/store/metadata_refresh.h"
 
 namespace brask {
 
@@ -39,6 +40,7 @@ void merge_ui_metadata(SessionMetadata& session, const SessionMetadata& incoming
         break;
       case Field::unread_completion:
         session.unread_completion = incoming.unread_completion;
+        forget_own_mark(session);
         if (!session.unread_completion && session.custom_metadata &&
             session.custom_metadata->object()) {
           session.custom_metadata->object()->erase("unreadCompletionTarget");

@@ -115,10 +115,15 @@ TEST_F(TokenLedgerTest, LeavesFilesAloneThatItCantUse) {
   EXPECT_EQ(records_in("2025-03-01.00000008.json"), 1u);
   EXPECT_EQ(records_in("2025-03-02.00000001.json"), 1u);
   EXPECT_EQ(records_in("2025-03-03.00000001.json"), 1u);
-  // Who asks hears that the numbers could be wrong.
-  EXPECT_THROW(ledger.records(), Failure);
-  EXPECT_THROW(ledger.reset({}), Failure);
-  EXPECT_EQ(read_file(pages / "reset.json"), "{ broken");
+  // What was reset is told again. The list stays for whoever can mend it.
+  EXPECT_EQ(ledger.records()->all().size(), 3u);
+  ledger.reset({});
+  EXPECT_EQ(ledger.records()->all().size(), 0u);
+  const auto is_kept = [](const auto& file) {
+    return file.path().filename().native().starts_with("reset.json.unreadable") &&
+           read_file(file.path()) == "{ broken";
+  };
+  EXPECT_TRUE(std::any_of(std::filesystem::directory_iterator(pages), {}, is_kept));
 }
 
 TEST_F(TokenLedgerTest, ReadsAllAsSoonAsItCan) {

@@ -170,18 +170,19 @@ void UsageFiles::refresh_reset_keys() {
     const auto stamp = stamp_of(reset_path_);
     if (stamp == reset_stamp_) return;
     const auto text = read_json_text(reset_path_);
-    const Json keys = text ? parse_json(*text) : Json(JsonArray());
-    if (!keys.array() || !std::ranges::all_of(*keys.array(), [](const Json& key) {
-          return key.text().has_value();
-        })) {
-      throw JsonError("expected an array of texts");
-    }
     reset_keys_.clear();
-    for (const Json& key : *keys.array()) reset_keys_.insert(UsageKeys::of(*key.text()));
+    try {
+      const Json keys = text ? parse_json(*text) : Json(JsonArray());
+      const auto is_text = [](const Json& key) { return key.text().has_value(); };
+      if (!keys.array() || !std::ranges::all_of(*keys.array(), is_text)) {
+        throw JsonError("expected an array of texts");
+      }
+      for (const Json& key : *keys.array()) reset_keys_.insert(UsageKeys::of(*key.text()));
+    } catch (const JsonError& error) {
+      set_aside(reset_path_, std::string("Unreadable token usage reset index: ") + error.what());
+    }
     reset_stamp_ = stamp;
     index_.reset();
-  } catch (const JsonError& error) {
-    fault_ = std::string("Unreadable token usage reset index: ") + error.what();
   } catch (const Failure& failure) {
     fault_ = failure.what();
   }

@@ -65,7 +65,8 @@ bool SecretPlaces::hold_real(std::string_view path) const {
   }
   // A damaged file is set aside under a longer name.
   return hide(path) || std::ranges::any_of(places_, [&](const auto& place) {
-           return is_at_or_below(path, place) || path.starts_with(place + ".");
+           return is_at_or_below(path, place) ||
+                  (path.starts_with(place) && path.substr(place.size()).starts_with('.'));
          });
 }
 

@@ -157,7 +157,7 @@ constexpr ProgramRow kPrograms[] = {
     {"printenv", "t", "0 null"},
 
     // They show what is in files, and can do more.
-    {"xxd", "!fw", "a b c:t C d e E g:t i l:t n:t o:t p:t ps r s:t u v"},
+    {"xxd", "fw", "a b c:t C d e E g:t i l:t n:t o:t p:t ps r s:t u v"},
     {"awk gawk mawk nawk", "!xf", "F:t v:t f:X e:X i:x o:w d:w p:w"},
     {"perl", "!xf", "a c l n p s w W 0=t F:t i=E e:X E:X I:t M:t m:t"},
     {"hexdump strings base64 paste fold fmt pr column expand unexpand join sdiff zcat zless bzcat "
@@ -209,7 +209,7 @@ constexpr ProgramRow kPrograms[] = {
      "delimiter:t eof=t replace=t max-lines=t max-args:t max-procs:t max-chars:t interactive "
      "no-run-if-empty open-tty process-slot-var:t show-limits verbose exit"},
     {"exec", "!C", "c l a:t"},
-    {"command builtin", "!C", "p v!N V!N"},
+    {"command", "C", "p v!N V!N"},
     {"stdbuf", "!C", "i:t o:t e:t input:t output:t error:t"},
     {"nohup setsid strace ltrace caffeinate unbuffer", "!C",
      "c f w i d s t:t e:t o:w p:t fork ctty wait"},

@@ -167,10 +167,19 @@ class LineWalk {
     if (text.find_first_of("*?[{~") == text.npos) return files;
     const path pattern =
         text.starts_with('~') ? path(text) : path(escaped(directory.native(), "*?[]{}~\\,")) / text;
-    const BoundedGlob found(pattern);
-    files.insert(files.end(), found.paths().begin(), found.paths().end());
-    throw_if_cancelled();
-    if (found.has_given_up()) return std::nullopt;
+    // For some shells "**/" means any number of directories, for others one.
+    const std::string& whole = pattern.native();
+    const std::size_t stars = whole.find("**/");
+    constexpr int kDeepest = 8;
+    std::string levels;
+    for (int depth = 0; depth <= (stars == whole.npos ? 0 : kDeepest); ++depth, levels += "*/") {
+      std::string level = whole;
+      if (stars != whole.npos) level.replace(stars, 3, levels);
+      const BoundedGlob found(level);
+      files.insert(files.end(), found.paths().begin(), found.paths().end());
+      throw_if_cancelled();
+      if (found.has_given_up()) return std::nullopt;
+    }
     return files;
   }
 

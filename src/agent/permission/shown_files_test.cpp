@@ -27,11 +27,13 @@ TEST(KeptFiles, AreFoundWhereverTheyAreRead) {
   const std::filesystem::path directory = files / "a[1]{b}*";
   std::filesystem::create_directories(directory / "src");
   std::filesystem::create_directories(directory / "linked");
-  for (const char* name : {".env", "src/a.key", "src/a.txt"}) std::ofstream(directory / name);
+  std::filesystem::create_directories(directory / "deep/er");
+  for (const char* name : {".env", "src/a.key", "src/a.txt", "deep/er/c.key"}) std::ofstream(directory / name);
   std::filesystem::create_symlink("../.env", directory / "linked/settings");
   for (const auto& [line, file] : std::vector<std::pair<std::string, const char*>>{
            {"cat .env", ".env"},
            {"cat .e*", ".env"},
+           {"cat **/c*", "deep/er/c.key"},
            {"cd src && head -n 5 a.{txt,key}", "src/a.key"},
            {"cd src; cat ../.env", ".env"},
            {"cd gone; cat .env", ".env"},

@@ -247,6 +247,20 @@ TEST_F(RemoteWorkspaceTest, RunsUnaskedOnlyWhatReadsInTheWorkspace) {
                                  "cd private && cat c.txt", "git show HEAD:private/c.txt"}) {
     EXPECT_FALSE(is_harmless(line, keeps)) << line;
   }
+  // So a smart chat there asks as one here does.
+  const PermissionRuleLists rules = {{{"Read", "private", PermissionEffect::deny}}};
+  for (const auto& [line, effect] : std::vector<std::pair<const char*, PermissionEffect>>{
+           {"pwd", PermissionEffect::allow},
+           {"git log -n 3", PermissionEffect::allow},
+           {"cat sub/b.txt", PermissionEffect::allow},
+           {"npm test", PermissionEffect::ask},
+           {"cat private/c.txt", PermissionEffect::deny},
+           {"grep -r x .", PermissionEffect::deny}}) {
+    RealPaths paths(std::shared_ptr<WorkspacePort>(std::shared_ptr<void>(), &*workspace));
+    const Standing smart{.mode = DaemonPermissionMode::auto_approve, .rules = rules};
+    EXPECT_EQ(judge(smart, "ExecCommand", {ExecShellIntent{line, ""}}, {}, paths).effect, effect)
+        << line;
+  }
   exec("git config filter.x.clean 'touch pwned'");
   EXPECT_FALSE(is_harmless("git status"));
   EXPECT_TRUE(is_harmless("git log"));

@@ -193,6 +193,11 @@ std::optional<FileState> without(FileState now, std::span<const FileMutation> ed
   for (std::size_t at = edits.size(); at-- > 0;) {
     const auto& [path, before, after] = edits[at];
     if (before.mode && now.mode == after.mode) now.mode = before.mode;
+  }
+  // It may be back already.
+  if (!edits.empty() && has_same_content(now, edits.front().before)) return now;
+  for (std::size_t at = edits.size(); at-- > 0;) {
+    const auto& [path, before, after] = edits[at];
     if (has_same_content(now, before)) continue;
     if (has_same_content(now, after)) {
       const auto mode = now.exists && !now.link ? now.mode : before.mode;

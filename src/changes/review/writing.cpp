@@ -91,7 +91,7 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
   const OpenReview review = recording_->store.open(recording_->scope);
   for (const auto& [place, last] : last_edits(review)) {
     FileState state = look(place);
-    Found found{.digest = digest_of(state)};
+    Found found{.digest = digest_of(state), .last_edit_ms = last.begun_at_ms};
     if (found.digest == last.after) state.content.reset();
     found.state = std::move(state);
     found_[place] = std::move(found);
@@ -250,7 +250,7 @@ std::optional<FileState> Writing::before(const OpenReview& review, const fs::pat
   const bool is_last = last && found.digest == last->after;
   if (!found.named) {
     if (is_others(review, place, present, begun_at_ms_)) return std::nullopt;
-    const bool has_edited = last->begun_at_ms >= begun_at_ms_;
+    const bool has_edited = last->begun_at_ms != found.last_edit_ms;
     if (!is_last && !has_edited) return found.state;
     auto state = recorded();
     // The user may have decided on it, so that nobody has the content any more.

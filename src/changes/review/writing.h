@@ -40,6 +40,7 @@ class Writing final : public FileMutationPort::Watch {
   struct Found {
     FileState state;  // without the content while the last edit has it
     std::string digest;
+    std::uint64_t last_edit_ms = 0;  // when the session had edited it last
     std::optional<RecordedPlace> named = {};
   };
 

@@ -35,6 +35,7 @@ bool concerns_all_windows(const HostEvent& event) {
   constexpr std::string_view kNames[] = {"account-identity-changed",
                                          "account://device-presence",
                                          "account://login-state",
+                                         "agentic://dialog-queue-updated",
                                          "agentic://session-created",
                                          "agentic://session-deleted",
                                          "agentic://session-history-changed",
@@ -115,6 +116,10 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
         "cancel_acp_dialog_turn", "steer_acp_dialog_turn", "delete_acp_flow_session",
         "delete_session", "set_session_permission_mode", "update_session_permission_mode",
         "update_active_turn_permission_mode",
+        // It alone knows what has happened in the turn, and what that asks the user.
+        "restore_session_view", "load_session_event_backfill", "get_session_interaction_snapshot",
+        "get_session_interaction_mailbox", "get_pending_permission_requests",
+        "list_pending_permission_requests",
         // The agent at work tells at its end what it was set to.
         "set_acp_session_model", "set_acp_session_config_option"}) {
     others.share(router, name, runs_turn);

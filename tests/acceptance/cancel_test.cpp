@@ -50,8 +50,12 @@ TEST_F(CancelTest, OfAPermissionThatNobodyGives) {
   model.reply(tool_call("call_1", "Write", {{"path", "a.txt"}, {"content", "x"}}));
   const std::string turn = ask("Write a file");
   daemon->event("agentic://tool-confirmation-required");
-  // A window that opens now can ask as well.
-  const Json waiting = daemon->result("get_session_interaction_snapshot", {{"sessionId", session}});
+  // A window that opens now can ask as well, also with a daemon of its own.
+  const Json snapshot = {{"sessionId", session}};
+  const Json waiting = daemon->result("get_session_interaction_snapshot", snapshot);
+  RunningDaemon other({{"BRASK_DATA_DIR", files / "data"}, {"BRASK_HOME_DIR", files / "home"}});
+  EXPECT_EQ(other.result("get_session_interaction_snapshot", snapshot)["permissions"],
+            waiting["permissions"]);
   ASSERT_EQ(waiting["permissions"]["requests"].array()->size(), 1u);
   EXPECT_EQ((*waiting["permissions"]["requests"].array())[0]["toolCallId"], "call_1");
   cancels(turn);

@@ -1,8 +1,12 @@
 #include "settings/workspace_directories.h"
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <cstdint>
+#include <fstream>
+#include <optional>
 #include <ranges>
 #include <string>
 #include <system_error>
@@ -12,6 +16,7 @@
 #include "base/failure.h"
 #include "base/files/file_lock.h"
 #include "base/files/json_file.h"
+#include "base/files/replace_file.h"
 #include "base/json/first_member.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
@@ -82,8 +87,44 @@ struct Places {
   fs::path now, older;
 };
 
-// The directory of a project that was at this very path, wherever a link there leads today.
-fs::path directory_named_after(const StorageRoots& roots, const fs::path& path) {
+// Which directory it is, whatever its path.
+struct DirectoryIdentity {
+  std::uint64_t device = 0, number = 0;
+
+  bool operator==(const DirectoryIdentity&) const = default;
+};
+
+std::optional<DirectoryIdentity> identity_of(const fs::path& directory) {
+  struct stat found;
+  if (::stat(directory.c_str(), &found) != 0) return std::nullopt;
+  return DirectoryIdentity{found.st_dev, found.st_ino};
+}
+
+// Beside the data of a project stands which directory it is.
+constexpr const char* kIdentityFile = "directory";
+
+std::optional<DirectoryIdentity> noted_identity(const fs::path& data) {
+  DirectoryIdentity noted;
+  std::ifstream file(data / kIdentityFile);
+  return file >> noted.device >> noted.number ? std::optional(noted) : std::nullopt;
+}
+
+void note_identity(const fs::path& data, const fs::path& project) {
+  const auto now = identity_of(project);
+  std::error_code ignored;
+  if (!now || !fs::is_directory(data, ignored) || noted_identity(data) == now) return;
+  try {
+    replace_file(data / kIdentityFile,
+                 std::to_string(now->device) + " " + std::to_string(now->number) + "\n",
+                 {.may_be_lost = true});
+  } catch (const std::system_error& failure) {
+    // Whoever only looks can do so without the note.
+    log_warning("storage", failure.what());
+  }
+}
+
+// Where the data of a project lie that was at this very path, wherever a link there leads today.
+fs::path data_named_after(const StorageRoots& roots, const fs::path& path) {
   std::string written = to_utf8(path.lexically_normal().native());
   std::ranges::replace(written, '\\', '/');
   return projects_root(roots) / local_workspace_runtime_key(directory_without_slashes(written));
@@ -94,8 +135,11 @@ Places places_of(const StorageRoots& roots, const fs::path& workspace) {
   Places places = {projects_root(roots) / local_workspace_runtime_key(root),
                    projects_root(roots) / build_project_runtime_slug(root)};
   std::error_code ignored;
-  const fs::path before = directory_named_after(roots, workspace);
-  if (before != places.now && fs::is_directory(before, ignored)) places.older = before;
+  const fs::path before = data_named_after(roots, workspace);
+  if (before != places.now && fs::is_directory(before, ignored) &&
+      may_have_moved(roots, workspace, workspace)) {
+    places.older = before;
+  }
   return places;
 }
 
@@ -256,16 +300,31 @@ fs::path remote_ssh_mirror_root_dir(const StorageRoots& roots) {
   return roots.product_home_dir / "remote_ssh";
 }
 
+bool may_have_moved(const StorageRoots& roots, const fs::path& before, const fs::path& root) {
+  // What "link/../app" says and where it leads are two projects.
+  if (std::ranges::any_of(before, [](const fs::path& part) { return part == ".."; })) return false;
+  const auto noted = noted_identity(data_named_after(roots, before)), now = identity_of(root);
+  if (!noted || !now || noted == now) return true;
+  // On another disk it can't be the same directory.
+  const std::string there = local_workspace_runtime_key(canonical_workspace_root_norm(root));
+  std::error_code ignored;
+  return noted->device != now->device &&
+         !fs::is_directory(projects_root(roots) / there / "sessions", ignored);
+}
+
 void follow_project(const StorageRoots& roots, const fs::path& before, const fs::path& root) {
-  const fs::path from = directory_named_after(roots, before), to = places_of(roots, root).now;
+  const fs::path from = data_named_after(roots, before), to = places_of(roots, root).now;
+  note_identity(to, root);
   const auto is_settled = [&] {
     std::error_code ignored;
-    return from == to || !fs::is_directory(from / "sessions", ignored);
+    return from == to || !fs::is_directory(from / "sessions", ignored) ||
+           !may_have_moved(roots, before, root);
   };
   if (is_settled()) return;
   try {
     const auto lock = FileLock::acquire(projects_root(roots) / ".migration.lock");
     if (is_settled()) return;
+    note_identity(from, root);  // so that whoever is killed in between leaves the rest to the next
     if (!fs::exists(to)) return fs::rename(from, to);
     // Each may be changed by those who have its own lock.
     const auto there = lock_json_file(from / "sessions/.index");

@@ -20,7 +20,13 @@ std::filesystem::path remote_workspace_runtime_root(const StorageRoots& roots,
                                                     std::string_view host,
                                                     std::string_view workspace);
 
-// The project was at `before`, from where a link now leads to `root`: its data go along. Where
+// Whether the project that was at `before` may be the one at `root`, where a link leads from there.
+// False when it is known that this is another one, such as when the first was renamed and the link
+// has its old name.
+bool may_have_moved(const StorageRoots& roots, const std::filesystem::path& before,
+                    const std::filesystem::path& root);
+
+// If the project has moved from `before` to `root`, its data go along. Where
 // `root` has sessions already, it gets the others as well. What can't be moved is still found by
 // the path that the project had.
 void follow_project(const StorageRoots& roots, const std::filesystem::path& before,

@@ -96,6 +96,42 @@ TEST_F(WorkspaceDirectories, GoAlongWithAProjectThatHasMoved) {
   }
 }
 
+TEST_F(WorkspaceDirectories, LeaveAProjectAloneWhosePathOnlyLooksLikeAnother) {
+  const fs::path app = files_.path() / "a/app", elsewhere = files_.path() / "x/y";
+  fs::create_directories(app);
+  fs::create_directories(elsewhere);
+  fs::create_directory_symlink(elsewhere, files_.path() / "a/link");
+  const fs::path sessions = local_workspace_sessions_dir(roots_, app);
+  put(sessions);
+  const fs::path odd = files_.path() / "a/link/../app";
+  for (const bool is_there : {false, true}) {
+    if (is_there) fs::create_directory(files_.path() / "x/app");
+    EXPECT_NE(project_runtime_root(roots_, odd), sessions.parent_path());
+    EXPECT_NE(legacy_local_workspace_sessions_dir(roots_, odd), sessions);
+    EXPECT_TRUE(is_at(sessions));
+  }
+}
+
+// Its old name may be wanted for something else.
+TEST_F(WorkspaceDirectories, StayWhenALinkLeadsToAnotherProject) {
+  const fs::path site = files_.path() / "site", other = files_.path() / "other";
+  fs::create_directory(site);
+  fs::create_directory(other);
+  const fs::path sessions = local_workspace_sessions_dir(roots_, site);
+  put(sessions / "one");
+  project_runtime_root(roots_, site);
+  const fs::path renamed = files_.path() / "renamed";
+  fs::rename(site, renamed);
+  fs::create_directory_symlink(other, site);
+  EXPECT_NE(project_runtime_root(roots_, site), sessions.parent_path());
+  EXPECT_TRUE(is_at(sessions / "one"));
+
+  fs::remove(site);
+  fs::create_directory_symlink(renamed, site);
+  EXPECT_TRUE(is_at(project_runtime_root(roots_, site) / "sessions/one"));
+  EXPECT_FALSE(fs::exists(sessions));
+}
+
 // Names that aren't English had the same directory.
 TEST_F(WorkspaceDirectories, LeaveTheSessionsOfOtherProjects) {
   const auto older_sessions = legacy_local_workspace_sessions_dir(roots_, "/no/项目");

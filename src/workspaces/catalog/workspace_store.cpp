@@ -14,6 +14,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
 #include "base/text/utf8.h"
+#include "settings/workspace_directories.h"
 #include "settings/workspace_keys.h"
 #include "workspaces/catalog/availability.h"
 
@@ -199,7 +200,8 @@ std::vector<std::string> WorkspaceStore::former_roots(
   const auto catalog = catalog_or_null();
   for (const auto& [id, record] : catalog->workspaces) {
     if (!record.has_remote_identity() && record.root_path != root &&
-        canonical_text(record.root_path) == root) {
+        canonical_text(record.root_path) == root &&
+        may_have_moved(roots_, record.root_path, root)) {
       former.push_back(record.root_path);
     }
   }

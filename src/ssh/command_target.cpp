@@ -284,8 +284,9 @@ Command CommandTarget::user_command(const std::string& line, const std::string& 
   }
   if (!directory.empty()) script += "cd -- " + shell_quote(directory) + " || exit\n";
   const std::string shell = container ? container->shell : "";
-  script += "line=" + shell_quote(line) + "\nchosen=" + shell_quote(shell) +
-            "\nbehind_profile=" + shell_quote(kBehindProfile) + R"sh(
+  script += "line=" + shell_quote(directory.empty() ? line : line_in(directory, line)) +
+            "\nchosen=" + shell_quote(shell) + "\nbehind_profile=" + shell_quote(kBehindProfile) +
+            R"sh(
 exec 3<&0 </dev/null
 own=${SHELL##*/}
 case "${chosen:-${own:-none}}" in

@@ -271,6 +271,7 @@ TEST_F(SshTest, KeepsASavedPasswordWhateverHasBecomeOfOthers) {
 TEST_F(SshTest, ACommandMindsNothingOfTheProfileButItsEnvironment) {
   const CommandTarget there = connections.target("c1");
   std::filesystem::create_directory(files / "work");
+  std::ofstream(files / ".bashrc") << "cd /\n";  // which the shell reads for each command
   for (const auto& [profile, added] : std::vector<std::pair<const char*, const char*>>{
            {"export ADDED=1; cd /; echo hello", "1"},
            {"export ADDED=1; exec sh", ""},

@@ -208,7 +208,7 @@ ExecResult run_exec_command(const std::filesystem::path& root, const ExecRequest
     const DetectedShell shell = detect_shell(request.shell);
     return run_to_end(
         {.program = shell.program,
-         .arguments = shell.arguments(request.command, !request.login),
+         .arguments = shell.arguments(request.command, directory, !request.login),
          .directory = directory,
          .environment = request.login ? shell.after_profile(request.env) : request.env,
          .inherit_environment = false},

@@ -49,6 +49,22 @@ class ExecCommandTest : public testing::Test {
   const TemporaryDirectory root;
 };
 
+TEST_F(ExecCommandTest, RunsWhereItIsToldWhateverTheShellReadsFirst) {
+  std::filesystem::create_directory(root / "it's");
+  // Bash reads its file when it takes itself for one that was started through SSH.
+  for (const char* file : {".bashrc", ".zshenv"}) std::ofstream(root / file) << "cd /\n";
+  for (const char* shell : {"bash", "zsh"}) {
+    for (const bool login : {true, false}) {
+      ExecRequest it = request("pwd");
+      it.env["SSH_CLIENT"] = "127.0.0.1 1 22";
+      it.shell = shell;
+      it.login = login;
+      it.workdir = "it's";
+      EXPECT_THAT(run(it).output, StartsWith((root / "it's").string() + "\n")) << shell;
+    }
+  }
+}
+
 TEST_F(ExecCommandTest, ShowsWhatTheCommandWroteAndHowItEnded) {
   struct Case {
     std::string command, output;

@@ -82,7 +82,7 @@ std::optional<std::string> run_hooks(const HooksConfig& hooks, HookEvent event,
   for (const HookSpec& hook : list) {
     const TimedHook it = timed(hook);
     if (is_blank(it.command)) continue;
-    command.arguments = shell.arguments(std::string(trim(it.command)));
+    command.arguments = shell.arguments(std::string(trim(it.command)), command.directory);
     const auto failure = failure_of(command, it.timeout_s);
     if (failure && event == HookEvent::pre_bash) return failure;
   }

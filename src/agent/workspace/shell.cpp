@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <cstdint>
-#include <filesystem>
 #include <system_error>
 #include <utility>
 
@@ -18,6 +17,7 @@
 #include "base/process/run.h"
 #include "base/text/ascii.h"
 #include "base/text/lines.h"
+#include "base/text/shell_quote.h"
 #include "base/text/trim.h"
 #include "base/text/wildcard.h"
 #include "settings/config/redaction.h"
@@ -126,10 +126,15 @@ using KnownProfiles = BoundedLruMap<ProfileKey, KnownProfile>;
 
 }  // namespace
 
-std::vector<std::string> DetectedShell::arguments(std::string command, bool is_unasked) const {
+std::vector<std::string> DetectedShell::arguments(std::string command,
+                                                  const std::filesystem::path& directory,
+                                                  bool is_unasked) const {
   if (powershell) return {"-NoProfile", "-NonInteractive", "-Command", std::move(command)};
   if (is_unasked) command.insert(0, "ulimit -d 1048576 2>/dev/null; ");
-  return {"-c", std::move(command)};
+  // Without links, as the shell names the directory where it starts.
+  std::error_code error;
+  const auto resolved = std::filesystem::canonical(directory.empty() ? "." : directory, error);
+  return {"-c", line_in((error ? directory : resolved).native(), command)};
 }
 
 Environment DetectedShell::after_profile(Environment environment) const {

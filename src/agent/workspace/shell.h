@@ -1,6 +1,7 @@
 // Which shell runs the commands of agents and hooks, and with what environment.
 #pragma once
 
+#include <filesystem>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -16,9 +17,10 @@ struct DetectedShell {
   std::string label;  // how it is called: "bash -lc", "sh -lc" or "PowerShell"
   bool powershell = false;
 
-  // What makes it run that command line. One that nobody was asked about gets only so much memory:
-  // some programs would read a link to endless zeros into it.
-  std::vector<std::string> arguments(std::string command, bool is_unasked = false) const;
+  // What makes it run that command line in the directory where it is started. One that nobody was
+  // asked about gets only so much memory: some programs would read a link to endless zeros into it.
+  std::vector<std::string> arguments(std::string command, const std::filesystem::path& directory,
+                                     bool is_unasked = false) const;
 
   // The environment that the user's profile makes of this one. The profile is read by itself: it
   // may change the directory, become another shell or end, and none of that is to happen to a

@@ -70,15 +70,15 @@ DaemonBackgroundJobView BackgroundJobs::start(const NewJob& wanted) {
   try {
     // The command outlives the request that wants it.
     const CancelShield shield;
-    Child child(
-        {.program = wanted.program.program,
-         .arguments = wanted.program.arguments(wanted.prepared.line, !wanted.prepared.login),
-         .directory = wanted.directory,
-         .environment = environment,
-         .inherit_environment = false,
-         .never_outlives_us = true,
-         .pipe_output = true,
-         .pipe_errors = true});
+    Child child({.program = wanted.program.program,
+                 .arguments = wanted.program.arguments(wanted.prepared.line, wanted.directory,
+                                                       !wanted.prepared.login),
+                 .directory = wanted.directory,
+                 .environment = environment,
+                 .inherit_environment = false,
+                 .never_outlives_us = true,
+                 .pipe_output = true,
+                 .pipe_errors = true});
     job = std::make_shared<Live>(std::move(state), FileLock::acquire(log_path));
     live_.lock()->emplace(made.id, job);
     if (made.wake_on_complete) wake_ups_.expect(made);

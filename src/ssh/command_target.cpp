@@ -269,8 +269,9 @@ bool tell_shared(const CommandTarget& target, const char* what) {
 Command CommandTarget::command(const std::string& script) const { return start(script, false); }
 
 // What a command leaves running may hold its output open for as long as it lives, and the client
-// would stay until then. So there are pipes between, which are given up a moment after the command
-// has ended.
+// would stay until then. So there are pipes between. A moment after the command has ended, what
+// comes through them is thrown away, by somebody who stays: a program dies when nobody reads what
+// it says.
 //
 // Servers and containers forward no signals. What they do is to close the input, so somebody there
 // waits for that. Programs such as "timeout" make a group of their own in the session; not every
@@ -304,13 +305,13 @@ pipes=$(mktemp -d) && mkfifo "$pipes/1" "$pipes/2" && {
   readers=$!
   cat <"$pipes/2" >&2 3<&- &
   readers="$readers $!"
-  exec 7>"$pipes/1" 8>"$pipes/2"
+  exec 7>"$pipes/1" 8>"$pipes/2" 5<"$pipes/1" 6<"$pipes/2"
 } || exec 7>&1 8>&2
 [ -z "$pipes" ] || rm -rf "$pipes"
 if command -v setsid >/dev/null; then
-  setsid "$@" >&7 2>&8 3<&- 7>&- 8>&- &
+  setsid "$@" >&7 2>&8 3<&- 5<&- 6<&- 7>&- 8>&- &
 else
-  "$@" >&7 2>&8 3<&- 7>&- 8>&- &
+  "$@" >&7 2>&8 3<&- 5<&- 6<&- 7>&- 8>&- &
 fi
 child=$!
 exec 7>&- 8>&-
@@ -318,7 +319,7 @@ exec 7>&- 8>&-
   while read -r nothing; do :; done
   pkill -KILL -s "$child"
   kill -KILL "-$child" || kill -KILL "$child"
-} <&3 >/dev/null 2>&1 &
+} <&3 5<&- 6<&- >/dev/null 2>&1 &
 guard=$!
 exec 3<&-
 wait "$child"
@@ -328,6 +329,9 @@ if [ "$readers" ]; then
   { sleep 1; kill $readers; } >/dev/null 2>&1 &
   late=$!
   { wait $readers; kill "$late"; } 2>/dev/null
+  apart=$(command -v setsid)
+  $apart cat <&5 5<&- 6<&- >/dev/null 2>&1 &
+  $apart cat <&6 5<&- 6<&- >/dev/null 2>&1 &
 fi
 )sh" + "[ $status -ne 255 ] || echo " +
             shell_quote(kOwnStatus) + " >&2\nexit $status";

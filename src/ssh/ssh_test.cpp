@@ -411,6 +411,16 @@ TEST_F(SshTest, ACommandEndsAlsoWhenItLeavesSomethingRunning) {
 
 TEST_F(SshTest, WhatRunsOnABusyMachineGoesOn) {
   SshConnectionConfig impatient = config();
+TEST_F(SshTest, WhatACommandLeavesRunningMaySaySomething) {
+  const std::string done = files / "done";
+  run(connections.target("c1").user_command("(sleep 3; echo a; echo b >&2; echo c >" + done +
+                                            ") & echo started"));
+  for (const Deadline end = after(std::chrono::minutes(1)); !read_file(done);) {
+    ASSERT_LT(Clock::now(), end);
+    sleep_for(std::chrono::milliseconds(10));
+  }
+}
+
   impatient.options->connect_timeout_secs = 5;
   connect(connections, impatient);
   const CommandTarget there = connections.target("c1");

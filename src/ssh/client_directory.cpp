@@ -20,7 +20,9 @@ namespace {
 constexpr std::string_view kPrivate = "brask-ssh-";
 
 std::filesystem::path parent_of_private() {
-  constexpr std::size_t kLongest = 30;  // the system wants paths to sockets to be short
+  // A path to a socket may have 107 bytes. The client puts a name of 40 letters and, for a moment,
+  // one of 17 more behind that of our directory.
+  constexpr std::size_t kLongest = 20;
   std::filesystem::path parent = std::filesystem::temp_directory_path();
   return parent.native().size() > kLongest ? "/tmp" : parent;
 }
@@ -92,9 +94,9 @@ SshClientDirectory::~SshClientDirectory() {
 
 std::filesystem::path SshClientDirectory::path() const {
   const auto own = own_.lock();
-  if (std::error_code none; !own->path.empty() && std::filesystem::exists(own->path, none)) {
-    return own->path;
-  }
+  // Without its lock, other daemons take the directory for one that was left.
+  std::error_code none;
+  if (!own->path.empty() && std::filesystem::exists(own->path / "lock", none)) return own->path;
   remove_left_directories();
   const std::filesystem::path made = private_directory();
   if (!made.empty()) own->lock.emplace(FileLock::acquire(made / "lock"));
@@ -143,7 +145,22 @@ CommandTarget SshClientDirectory::shared_target(const SshConnectionConfig& confi
   return found;
 }
 
-CommandTarget SshClientDirectory::anew(CommandTarget target) const {
+bool SshClientDirectory::has_files_of(const CommandTarget& target) {
+  if (!target.ssh) return true;
+  const auto is_there = [](const std::filesystem::path& path) {
+    std::error_code none;
+    return path.empty() || std::filesystem::exists(path, none);
+  };
+  return is_there(target.ssh->settings) && is_there(target.ssh->shared) &&
+         (!target.sign_in || target.sign_in->has_files());
+}
+
+CommandTarget SshClientDirectory::anew(CommandTarget target,
+                                       const SshConnectionConfig& config) const {
+  if (!has_files_of(target)) {
+    return shared_target(config,
+                         target.sign_in ? target.sign_in->answers() : std::vector<std::string>());
+  }
   if (target.ssh) target.ssh->shared = new_shared();
   if (target.shells) target.shells = std::make_shared<RemoteShells>();
   return target;

@@ -29,8 +29,12 @@ class SshClientDirectory {
   // One whose commands share a new connection. Throws Failure.
   CommandTarget shared_target(const SshConnectionConfig& config,
                               const std::vector<std::string>& secrets) const;
-  // The same way over another connection that commands share, and with other shells.
-  CommandTarget anew(CommandTarget target) const;
+  // Whether all files are there that the client needs for it. Some systems remove what is old in
+  // "/tmp" while we run.
+  static bool has_files_of(const CommandTarget& target);
+  // The same way over another connection that commands share, and with other shells. Throws
+  // Failure.
+  CommandTarget anew(CommandTarget target, const SshConnectionConfig& config) const;
 
  private:
   // The directory is ours alone, and made when it's first needed. Empty when it can't be made.

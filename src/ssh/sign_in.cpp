@@ -100,6 +100,12 @@ void SignIn::answer(const std::string& client, const std::string& pipe) {
     const ssize_t size = ::write(to.get(), text.data(), text.size());
 }
 
+bool SignIn::has_files() const {
+  std::error_code none;
+  return std::filesystem::exists(directory_ / "ask", none) &&
+         std::filesystem::exists(directory_ / "questions", none);
+}
+
 void SignIn::prepare(Command& client) const {
   client.arguments.insert(client.arguments.begin(), options_.begin(), options_.end());
   client.environment["SSH_ASKPASS"] = directory_ / "ask";

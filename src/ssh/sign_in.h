@@ -32,6 +32,12 @@ class SignIn {
   void prepare(Command& client) const;
   // The secret is wrong by now. A server may lock out who tries it again and again.
   void give_up() { is_wrong_ = true; }
+  // For another SignIn in place of this one; none when they are wrong.
+  std::vector<std::string> answers() const {
+    return is_wrong_ ? std::vector<std::string>() : answers_;
+  }
+  // Whether the client still finds whom to ask.
+  bool has_files() const;
 
  private:
   struct Asked {

@@ -246,7 +246,9 @@ SshConnections::Active SshConnections::connected(const std::string& id) const {
   drop_outdated(id);
   const auto fresh = [&] {
     auto active = find(id);
-    return active && Clock::now() - active->answered < kTrusted ? active : std::nullopt;
+    const bool holds = active && Clock::now() - active->answered < kTrusted &&
+                       SshClientDirectory::has_files_of(active->target);
+    return holds ? active : std::nullopt;
   };
   if (const auto active = fresh()) return *active;
   const Failure failure("SSH connection '" + id + "' is not connected");
@@ -264,7 +266,8 @@ SshConnections::Active SshConnections::connected(const std::string& id) const {
       lost ? lost->target : client_.shared_target(*config, saved_.complete(*config, {}));
   // A connection may be dead without anybody having noticed; so the second try makes a new one. The
   // other machine may also have been busy for a moment. What runs there on the old one goes on.
-  bool is_old = lost.has_value();
+  bool is_old = lost && SshClientDirectory::has_files_of(target);
+  if (lost && !is_old) target = client_.anew(target, *config);
   for (const int seconds : {0, 15}) {
     try {
       Active found{*config,
@@ -289,7 +292,7 @@ SshConnections::Active SshConnections::connected(const std::string& id) const {
       }
       if (!is_old) tell_shared(target, "exit");
     }
-    if (std::exchange(is_old, false)) target = client_.anew(target);
+    if (std::exchange(is_old, false)) target = client_.anew(target, *config);
   }
   state_.lock()->silent[id] = Clock::now();
   throw failure;

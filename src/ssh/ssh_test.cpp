@@ -312,6 +312,8 @@ TEST(SshSignIn, TakesASecretOnce) {
   config.auth = PasswordAuth();
   EXPECT_FALSE(connections.connect(config, {"open sesame"}).success);
   EXPECT_TRUE(connections.connect(config, {"open 'sesame"}).success);
+  std::filesystem::remove_all(connections.target("c1").ssh->settings.parent_path());
+  EXPECT_EQ(run(connections.target("c1").user_command("echo there")).text, "there\n");
   {
     SshConnections after_restart(StorageRoots::from_user_root(files.path()));
     EXPECT_TRUE(after_restart.has_stored_password("c1"));
@@ -409,8 +411,6 @@ TEST_F(SshTest, ACommandEndsAlsoWhenItLeavesSomethingRunning) {
   EXPECT_EQ(::kill(static_cast<pid_t>(std::stol(output.text)), SIGKILL), 0);
 }
 
-TEST_F(SshTest, WhatRunsOnABusyMachineGoesOn) {
-  SshConnectionConfig impatient = config();
 TEST_F(SshTest, WhatACommandLeavesRunningMaySaySomething) {
   const std::string done = files / "done";
   run(connections.target("c1").user_command("(sleep 3; echo a; echo b >&2; echo c >" + done +
@@ -421,6 +421,8 @@ TEST_F(SshTest, WhatACommandLeavesRunningMaySaySomething) {
   }
 }
 
+TEST_F(SshTest, WhatRunsOnABusyMachineGoesOn) {
+  SshConnectionConfig impatient = config();
   impatient.options->connect_timeout_secs = 5;
   connect(connections, impatient);
   const CommandTarget there = connections.target("c1");
@@ -539,7 +541,12 @@ TEST(SshConnections, TidyUpAfterKilledDaemons) {
 
 // Some systems empty "/tmp" while we run.
 TEST_F(SshTest, ConnectsWithoutTheFilesOfBefore) {
-  std::filesystem::remove_all(connections.target("c1").ssh->settings.parent_path());
+  const auto tidy_up = [&] {
+    std::filesystem::remove_all(connections.target("c1").ssh->settings.parent_path());
+  };
+  tidy_up();
+  EXPECT_EQ(run(connections.target("c1").user_command("echo there")).text, "there\n");
+  tidy_up();
   EXPECT_EQ(connections.connect(config()).error.value_or(""), "");
   EXPECT_EQ(connections.target("c1").read("", "echo there"), "there\n");
 }

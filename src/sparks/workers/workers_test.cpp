@@ -169,7 +169,7 @@ TEST_F(Workers, SaveWhatTheyHaveAnswered) {
     const fs = require('fs');
     exports.saved = () => fs.existsSync('list') ? fs.readFileSync('list', 'utf8') : '';
     exports.add = (entry) => {
-      setTimeout(() => fs.appendFileSync('list', entry), 200);
+      setTimeout(() => fs.appendFileSync('list', entry), entry === '3' ? 1000 : 200);
       if (entry === '4') setInterval(() => {}, 1000);  // so this one never ends by itself
     };)";
   const auto add = [&](const char* entry, const std::string& more) {

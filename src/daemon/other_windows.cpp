@@ -176,9 +176,8 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
   }
 
   constexpr const char* kSparkWorker = "brask_spark_worker";
-  others.answer_others(router, kSparkWorker, [&](const Call& call) {
-    return all.sparks.workers.has(text_in(call, {"sparkId"}));
-  });
+  others.answer_others(router, kSparkWorker,
+                       [&](const Call& call) { return all.sparks.workers.has(call.params()); });
   all.sparks.workers.reach_others_with(
       [&](const Json& params) { return others.ask(kSparkWorker, params); });
 

@@ -315,8 +315,7 @@ SparkRecord SparkSchedules::allowed_spark(const SparkScheduleJob& job) const {
 }
 
 Json SparkSchedules::call(const SparkScheduleJob& job, const SparkRecord& spark, std::int64_t now) {
-  SparkWorkerSpec spec = worker_spec(store_, spark, std::nullopt);
-  spec.takes_any_workspace = true;
+  const SparkWorkerSpec spec = worker_spec(store_, spark, std::nullopt);
   const auto& node = spec.host.permissions.node;
   const bool has_worker =
       !spark.is_isolated() && (!node || node->enabled) && !is_blank(spark.source.worker_js);

@@ -4,7 +4,6 @@
 #include "base/text/fill_in.h"
 #include "sparks/bridges/spark_changes.h"
 #include "sparks/commands/spark_commands.h"
-#include "sparks/store/spark_drafts.h"
 
 namespace brask {
 
@@ -28,16 +27,8 @@ SparkWorkerSpec spec_of(const SparkStore& store, const std::string& id, const Ca
 
 SparkWorkerSpec draft_spec_of(const SparkStore& store, const Call& call) {
   const std::string id = spark_id_of(call);
-  const std::string draft_id = call.deciding_text("draftId", "draft_id");
-  const auto turn = store.lock(id);
-  SparkDraftRecord draft = load_draft(store.directory(id), draft_id);
-  draft.app.permissions = draft.permissions(store.load(id));
-  SparkWorkerSpec spec =
-      worker_spec(store, draft.app, call.optional_deciding_text("workspacePath", "workspace_path"));
-  spec.key = draft_worker_key(id, draft_id);
-  spec.id = id;
-  spec.host.directory = draft_directory(store.directory(id), draft_id);
-  return spec;
+  return draft_worker_spec(store, id, call.deciding_text("draftId", "draft_id"),
+                           call.optional_deciding_text("workspacePath", "workspace_path"));
 }
 
 struct Workers {
@@ -67,8 +58,7 @@ constexpr std::pair<std::string_view, Operation> kOperations[] = {
     // What another window's daemon asks for on behalf of its pages and schedules.
     {"callForWindow",
      [](const Workers& on, const Call& call) -> Json {
-       SparkWorkerSpec spec = spec_of(on.store, spark_id_of(call), call);
-       spec.takes_any_workspace = call.params()["anyWorkspace"] == true;
+       const SparkWorkerSpec spec = spec_of(on.store, spark_id_of(call), call);
        const Asked asked = asked_of(call);
        try {
          return {{"answer", on.all.call(spec, asked.method, asked.params)}};
@@ -98,6 +88,13 @@ constexpr std::pair<std::string_view, Operation> kOperations[] = {
      [](const Workers& on, const Call& call) {
        const std::string id = spark_id_of(call);
        on.all.stop_draft(id, call.deciding_text("draftId", "draft_id"));
+       return Json();
+     }},
+    // What another window's daemon asks for; without a name, all drafts of the Spark are meant.
+    {"draftStopHere",
+     [](const Workers& on, const Call& call) {
+       const auto draft = call.params()["draftId"].text().value_or("");
+       on.all.stop_draft_here(spark_id_of(call), std::string(draft));
        return Json();
      }},
     {"listRunning",

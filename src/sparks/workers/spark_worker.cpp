@@ -158,6 +158,13 @@ void SparkWorker::finish(Duration patience) {
   takes_no_more_ = true;
   const CancelShield shield;
   const auto turn = within(patience, [&] { return turn_.lock(); });
+  turn ? retire() : stop();
+}
+
+void SparkWorker::retire() {
+  const CancelShield shield;
+  peer_->close_output();
+  wait_any(peer_->ended(), at(after(kLastSaves)));
   stop();
 }
 

@@ -54,6 +54,10 @@ class SparkWorker {
 
   // Ends the process with all it has started, also in the middle of a call, which fails then.
   void stop();
+  // The same between two calls, for whoever holds turn(). What came of the last one may still be
+  // saved, for kLastSaves at most.
+  void retire();
+  static constexpr auto kLastSaves = std::chrono::seconds(2);
   // The same, but the call that has begun may go on for `patience`. No other begins.
   void finish(Duration patience);
 

@@ -12,6 +12,7 @@
 #include "base/text/utf8.h"
 #include "sparks/store/app_storage.h"
 #include "sparks/store/customization.h"
+#include "sparks/store/spark_drafts.h"
 #include "sparks/workers/worker_host.js.h"
 
 namespace brask {
@@ -24,7 +25,9 @@ constexpr auto kCallTime = std::chrono::seconds(30);
 // While another window's daemon gives a worker up, it can't be asked any more.
 constexpr auto kHandingOver = std::chrono::seconds(40);
 constexpr auto kNextTry = std::chrono::milliseconds(30);
+constexpr int kMostWindows = 50;
 constexpr std::size_t kMostUnheard = 64;  // events, when a worker tells more than anybody reads
+constexpr std::string_view kDraft = ":draft:";  // in the key of a worker
 
 bool may_work(const SparkWorkerSpec& spec) {
   const auto& node = spec.host.permissions.node;
@@ -108,7 +111,10 @@ std::string code_of(const SparkSource& source) {
 SparkWorkerSpec worker_spec(const SparkStore& store, const SparkRecord& spark,
                             const std::optional<std::string>& workspace) {
   const std::string version = std::to_string(spark.version);
-  const std::string_view root = workspace ? trim(*workspace) : "";
+  const auto path = [](std::string_view text) {
+    return trim(text).empty() ? std::nullopt : std::optional<fs::path>(trim(text));
+  };
+  const auto here = path(workspace.value_or("")), home = path(spark.workspace_dir.value_or(""));
   return {.key = spark.id,
           .id = spark.id,
           .name = spark.name,
@@ -124,15 +130,33 @@ SparkWorkerSpec worker_spec(const SparkStore& store, const SparkRecord& spark,
           .host = {.permissions = permissions_in(spark, store.directory(spark.id)),
                    .directory = store.directory(spark.id),
                    .sparks_root = store.root(),
-                   .workspace = root.empty() ? std::nullopt : std::optional<fs::path>(root),
-                   .is_isolated = spark.is_isolated()}};
+                   .workspace = here,
+                   .is_isolated = spark.is_isolated()},
+          .workspace = home ? home : here};
+}
+
+SparkWorkerSpec draft_worker_spec(const SparkStore& store, const std::string& id,
+                                  const std::string& draft_id,
+                                  const std::optional<std::string>& workspace) {
+  const auto turn = store.lock(id);
+  SparkDraftRecord draft = load_draft(store.directory(id), draft_id);
+  draft.app.permissions = draft.permissions(store.load(id));
+  SparkWorkerSpec spec = worker_spec(store, draft.app, workspace);
+  spec.key = draft_worker_key(id, draft_id);
+  spec.id = id;
+  spec.host.directory = draft_directory(store.directory(id), draft_id);
+  return spec;
 }
 
 std::string draft_worker_key(const std::string& id, const std::string& draft) {
-  return id + ":draft:" + draft;
+  return id + std::string(kDraft) + draft;
 }
 
-bool SparkWorkers::has(const std::string& id) const {
+bool SparkWorkers::has(const Json& params) const {
+  const std::string id(params["sparkId"].text().value_or(""));
+  if (params["op"] == "draftStopHere") {
+    return !running_drafts(id, params["draftId"].text().value_or("")).empty();
+  }
   const auto claims = claims_.lock();
   const auto found = claims->find(id);
   return !closed_ && found != claims->end() && !found->second.expired();
@@ -161,8 +185,7 @@ Json SparkWorkers::call(const SparkWorkerSpec& spec, const std::string& method,
       {"method", method},
       {"params", params},
       {"workspacePath",
-       spec.host.workspace ? Json(to_utf8(spec.host.workspace->string())) : Json()},
-      {"anyWorkspace", spec.takes_any_workspace}};
+       spec.host.workspace ? Json(to_utf8(spec.host.workspace->string())) : Json()}};
   for (const Deadline latest = after(kHandingOver); !closed_; sleep_for(kNextTry)) {
     if (const Claim mine = claim(spec.id)) return call_here(*running, spec, method, params);
     const Json told = elsewhere_ ? elsewhere_(request).value_or(Json()) : Json();
@@ -223,27 +246,36 @@ Json SparkWorkers::ask(Runtime& runtime, const SparkWorkerSpec& spec, const std:
 WorkerPool::Taken SparkWorkers::take(Runtime& runtime, const SparkWorkerSpec& spec) const {
   if (closed_) throw WorkerGone();
   SparkWorker::Start start = start_of(runtime, spec);
-  std::string code = spec.code + "::";
-  for (const std::string& option : start.options) code += option + "::";
-  const std::string revision = code + start.policy;
-  if (auto worker = runtime.pool.running(spec.key, spec.takes_any_workspace ? code : revision)) {
-    return {std::move(worker)};
+  const auto revision_in = [&](std::optional<fs::path> workspace) {
+    std::string revision = spec.code + "::";
+    for (const std::string& option : start.options) revision += option + "::";
+    HostCaller host = spec.host;
+    host.workspace = std::move(workspace);
+    return revision + policy_text(host);
+  };
+  // Which workspace it knows makes no difference, only whether it knows one. A caller without any
+  // is content with both.
+  std::string revision = revision_in("{workspace}");
+  WorkerPool::Worker worker = runtime.pool.running(spec.key, revision);
+  if (!worker && !spec.workspace) {
+    revision = revision_in(std::nullopt);
+    worker = runtime.pool.running(spec.key, revision);
   }
-  // The user may have forbidden it since the call was made, and stopped it for that. Drafts have
-  // permissions of their own.
-  if (spec.key == spec.id) {
-    check_may_work(worker_spec(store_, store_.load(spec.id), std::nullopt));
-  }
+  if (worker) return {std::move(worker)};
+  // The user may have forbidden it since the call was made, and stopped it for that.
+  check_may_work(spec_of(spec.key));
   if (spec.key == spec.id) start.claim = claim(spec.id);
   return runtime.pool.take(spec.key, revision, start);
 }
 
 SparkWorker::Start SparkWorkers::start_of(const Runtime& runtime,
                                           const SparkWorkerSpec& spec) const {
+  HostCaller host = spec.host;
+  host.workspace = spec.workspace;
   return {.runtime = runtime.js.program,
           .host_script = runtime.host_script,
           .directory = spec.host.directory,
-          .policy = policy_text(spec.host),
+          .policy = policy_text(host),
           .options = options_of(runtime.js, spec.host.permissions),
           .listener = [events = events_, id = spec.id](std::string_view event, const Json& data) {
             events.emit("spark://worker-event:" + id,
@@ -266,7 +298,7 @@ bool SparkWorkers::install_missing(Runtime& runtime, const SparkWorkerSpec& spec
     throw Failure(fill_in("Spark dependencies install failed for {}: {}", spec.id,
                           errors.empty() ? trim(result.output) : errors));
   }
-  runtime.pool.stop(spec.key);
+  runtime.pool.finish(spec.key, SparkWorker::kLastWords);
   forget_changes(spec);
   return true;
 }
@@ -277,7 +309,7 @@ PackageInstall SparkWorkers::install(const SparkWorkerSpec& spec) {
   const auto turn = installing_.lock(spec.id);
   PackageInstall result = install_packages(running->js, spec.host.directory);
   if (result.success) {
-    running->pool.stop(spec.key);
+    running->pool.finish(spec.key, SparkWorker::kLastWords);
     forget_changes(spec);
   }
   return result;
@@ -330,9 +362,7 @@ void SparkWorkers::follow(const SparkRecord& before, const SparkRecord& now) {
 }
 
 void SparkWorkers::stop_with_drafts(const std::string& id, std::string_view reason) {
-  for (const std::string& key : running()) {
-    if (key.starts_with(draft_worker_key(id, ""))) known_runtime()->pool.stop(key);
-  }
+  stop_draft(id, "");
   stop(id, reason);
 }
 
@@ -341,7 +371,7 @@ Json SparkWorkers::restart(const SparkWorkerSpec& spec) {
   if (elsewhere_ && !claim(spec.id)) {
     if (auto told = elsewhere_({{"op", "restart"}, {"sparkId", spec.id}})) return *std::move(told);
   }
-  stop(spec.id, "manual-restart");
+  finish(spec.id, "manual-restart");
   try {
     take(*runtime(), spec);
   } catch (const Failure& failure) {
@@ -351,7 +381,32 @@ Json SparkWorkers::restart(const SparkWorkerSpec& spec) {
 }
 
 void SparkWorkers::stop_draft(const std::string& id, const std::string& draft) {
-  if (const Running running = known_runtime()) running->pool.stop(draft_worker_key(id, draft));
+  stop_draft_here(id, draft);
+  if (!elsewhere_) return;
+  // One window after the other. A page may start its draft again meanwhile, with the rights that
+  // are left: nobody waits for the last of those.
+  const Json request = {{"op", "draftStopHere"}, {"sparkId", id}, {"draftId", draft}};
+  for (int windows = 0; windows < kMostWindows; ++windows) {
+    try {
+      if (!elsewhere_(request)) return;
+    } catch (const Failure& failure) {
+      log_warning("sparks", failure.what());  // that window has closed, and its workers with it
+    }
+  }
+}
+
+void SparkWorkers::stop_draft_here(const std::string& id, const std::string& draft) {
+  for (const std::string& key : running_drafts(id, draft)) known_runtime()->pool.stop(key);
+}
+
+std::vector<std::string> SparkWorkers::running_drafts(const std::string& id,
+                                                      std::string_view draft) const {
+  std::vector<std::string> keys = running();
+  const std::string wanted = draft_worker_key(id, std::string(draft));
+  std::erase_if(keys, [&](const std::string& key) {
+    return draft.empty() ? !key.starts_with(wanted) : key != wanted;
+  });
+  return keys;
 }
 
 void SparkWorkers::tell_stopped(const std::string& id, std::string_view reason) const {
@@ -433,10 +488,17 @@ SparkWorkers::Running SparkWorkers::runtime() {
 // Another daemon may have heard that the user forbids it, or an agent.
 bool SparkWorkers::may_run(const std::string& key) const {
   try {
-    return may_work(worker_spec(store_, store_.load(key), std::nullopt));
+    return may_work(spec_of(key));
   } catch (const std::exception&) {
-    return true;  // the worker of a draft, which has permissions of its own
+    return true;  // nobody can say; once its directory is gone, it ends for that
   }
+}
+
+SparkWorkerSpec SparkWorkers::spec_of(const std::string& key) const {
+  const std::size_t draft = key.find(kDraft);
+  if (draft == key.npos) return worker_spec(store_, store_.load(key), std::nullopt);
+  return draft_worker_spec(store_, key.substr(0, draft), key.substr(draft + kDraft.size()),
+                           std::nullopt);
 }
 
 fs::path SparkWorkers::host_script() const {

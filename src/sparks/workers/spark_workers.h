@@ -28,11 +28,16 @@ struct SparkWorkerSpec {
   std::vector<NpmDep> packages;
   SparkRuntimeState runtime;
   HostCaller host;
-  // Whoever calls has no workspace to offer: a worker that runs keeps the one that it knows.
-  bool takes_any_workspace = false;
+  // What a new worker is told: where the Spark was made or, if nobody knows, where its caller is.
+  // One that runs keeps what it knows, whichever window calls it.
+  std::optional<std::filesystem::path> workspace;
 };
 SparkWorkerSpec worker_spec(const SparkStore& store, const SparkRecord& spark,
                             const std::optional<std::string>& workspace);
+// With the rights that the Spark and its draft have now.
+SparkWorkerSpec draft_worker_spec(const SparkStore& store, const std::string& id,
+                                  const std::string& draft,
+                                  const std::optional<std::string>& workspace);
 
 std::string draft_worker_key(const std::string& id, const std::string& draft);
 
@@ -49,8 +54,9 @@ class SparkWorkers {
   // nothing when there is none. To be set before the start.
   using Elsewhere = std::function<std::optional<Json>(const Json& params)>;
   void reach_others_with(Elsewhere elsewhere) { elsewhere_ = std::move(elsewhere); }
-  // Whether this daemon has the Spark's worker.
-  bool has(const std::string& id) const;
+  // Whether this daemon has what another one asks for with these: the Spark's worker, or that of a
+  // draft which it wants stopped.
+  bool has(const Json& params) const;
 
   // Calls a method of the worker, which is started if need be, with its packages. What the daemon
   // does itself needs no worker. One that somebody kills meanwhile is asked again, once. Throws
@@ -64,7 +70,9 @@ class SparkWorkers {
   // Lets the worker end what it does first.
   void finish(const std::string& id, std::string_view reason);
   Json restart(const SparkWorkerSpec& spec);
+  // In all windows; all drafts of the Spark when none is named.
   void stop_draft(const std::string& id, const std::string& draft);
+  void stop_draft_here(const std::string& id, const std::string& draft);
   // After a change of the Spark: ends its worker if that runs what is no more, and at once if the
   // Spark has lost a right.
   void follow(const SparkRecord& before, const SparkRecord& now);
@@ -96,6 +104,8 @@ class SparkWorkers {
   Running known_runtime() const { return *runtime_.lock(); }
   std::filesystem::path host_script() const;
   bool may_run(const std::string& key) const;
+  SparkWorkerSpec spec_of(const std::string& key) const;  // as it is stored now
+  std::vector<std::string> running_drafts(const std::string& id, std::string_view draft) const;
   // Null when another daemon has it.
   using Claim = std::shared_ptr<const FileLock>;
   Claim claim(const std::string& id) const;

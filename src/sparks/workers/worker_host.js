@@ -76,5 +76,6 @@ readline
     } else if (message.id && message.method) {
       answer(message);
     }
-  })
-  .on('close', () => process.exit(0));
+  });
+// When the input ends, so does the script, as soon as it has nothing left to do: many workers answer
+// first and save a moment later.

@@ -27,21 +27,12 @@ WorkerPool::WorkerPool(MayRun may_run) : may_run_(std::move(may_run)) {
 WorkerPool::Taken WorkerPool::take(const std::string& key, const std::string& revision,
                                    const SparkWorker::Start& start) {
   const auto change = changing_.lock(key);
-  Worker former;
-  {
-    const auto entries = entries_.lock();
-    const auto found = entries->find(key);
-    if (found != entries->end()) {
-      former = found->second.worker;
-      if (found->second.revision == revision && former->is_running()) return {former};
-    }
-  }
-  if (former) {
+  if (Worker worker = running(key, revision)) return {std::move(worker)};
+  if (const Worker former = find(key)) {
     // Its caller asked for what it does, and gets it.
-    Turn turn;
-    if (former->is_running()) turn.emplace(former->turn().lock());
-    remove(key, former);
-    former->stop();
+    const auto turn = former->turn().lock();
+    former->retire();
+    remove(key, former);  // until then it can be stopped
   }
   const auto turn = starting_.lock();
   if (!make_room()) throw Failure("Spark worker pool is at capacity and all workers are busy");
@@ -50,10 +41,10 @@ WorkerPool::Taken WorkerPool::take(const std::string& key, const std::string& re
   return {std::move(worker), true};
 }
 
-WorkerPool::Worker WorkerPool::running(const std::string& key, std::string_view code) const {
+WorkerPool::Worker WorkerPool::running(const std::string& key, std::string_view revision) const {
   const auto entries = entries_.lock();
   const auto found = entries->find(key);
-  const bool fits = found != entries->end() && found->second.revision.starts_with(code) &&
+  const bool fits = found != entries->end() && found->second.revision == revision &&
                     found->second.worker->is_running();
   return fits ? found->second.worker : nullptr;
 }
@@ -71,6 +62,7 @@ void WorkerPool::remove(const std::string& key, const Worker& worker) {
 }
 
 bool WorkerPool::make_room() {
+  std::string key;  // of the oldest
   Worker oldest;
   Turn turn;      // of the oldest
   Entries ended;  // go when nothing is locked: they wait for their last lines
@@ -93,10 +85,11 @@ bool WorkerPool::make_room() {
       turn.emplace(*std::move(free));
     }
     if (chosen == entries->end()) return false;
-    oldest = std::move(chosen->second.worker);
-    entries->erase(chosen);
+    key = chosen->first;
+    oldest = chosen->second.worker;
   }
-  oldest->stop();
+  oldest->retire();
+  remove(key, oldest);
   return true;
 }
 
@@ -120,19 +113,20 @@ void WorkerPool::end_unused() {
 }
 
 bool WorkerPool::stop(const std::string& key) {
-  return end(key, [](SparkWorker& worker) { worker.stop(); });
-}
-
-bool WorkerPool::finish(const std::string& key, Duration patience) {
-  return end(key, [&](SparkWorker& worker) { worker.finish(patience); });
-}
-
-bool WorkerPool::end(const std::string& key, const std::function<void(SparkWorker&)>& how) {
   const Worker worker = find(key);
   if (!worker) return false;
   const bool was_running = worker->is_running();
   remove(key, worker);
-  how(*worker);
+  worker->stop();
+  return was_running;
+}
+
+bool WorkerPool::finish(const std::string& key, Duration patience) {
+  const Worker worker = find(key);
+  if (!worker) return false;
+  const bool was_running = worker->is_running();
+  worker->finish(patience);
+  remove(key, worker);  // until then it can be stopped
   return was_running;
 }
 

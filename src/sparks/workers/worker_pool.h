@@ -28,15 +28,17 @@ class WorkerPool {
     bool is_new = false;
   };
   // The worker of that key, as long as it was started for the same revision. Another one ends
-  // first, when it has finished its call. Throws Failure when all are busy.
+  // first, when it has finished its call and saved what came of it. Throws Failure when all are
+  // busy.
   Taken take(const std::string& key, const std::string& revision, const SparkWorker::Start& start);
 
-  // The worker of that key, if it runs and its revision begins with that text.
+  // The worker of that key, if it runs and was started for that revision.
   Worker running(const std::string& key, std::string_view revision) const;
 
   // Ends the worker of that key; the call that it is doing fails. Gives whether one ran.
   bool stop(const std::string& key);
-  // The same, but what they have begun may go on for a while.
+  // The same, but what they have begun may go on for a while. The next one of that key starts
+  // afterwards.
   bool finish(const std::string& key, Duration patience);
   std::vector<std::string> finish_all(Duration patience);
 
@@ -54,7 +56,6 @@ class WorkerPool {
   using Entries = std::map<std::string, Entry>;
 
   Worker find(const std::string& key) const;
-  bool end(const std::string& key, const std::function<void(SparkWorker&)>& how);
   // Takes the worker out, unless another one has that key by now.
   void remove(const std::string& key, const Worker& worker);
   bool make_room();

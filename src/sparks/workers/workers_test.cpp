@@ -2,12 +2,14 @@
 #include <signal.h>
 
 #include "base/failure_of.h"
+#include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/process/process_group.h"
 #include "base/process/tools.h"
 #include "sparks/store/app_storage.h"
 #include "sparks/store/customization.h"
+#include "sparks/store/spark_drafts.h"
 #include "sparks/workers/spark_workers.h"
 
 namespace brask {
@@ -134,23 +136,58 @@ TEST_F(Workers, StartNoMoreForACallOfBeforeTheyWereForbidden) {
             "Node worker permission is disabled");
 }
 
-TEST_F(Workers, ServeCallersWithoutAWorkspaceAsTheyAre) {
+TEST_F(Workers, KeepTheirWorkspaceWhoeverCalls) {
   SparkRecord spark = {.id = "a", .name = "a"};
-  spark.permissions = {{"fs", {{"read", {"{workspace}"}}}},
+  spark.permissions = {{"fs", {{"read", JsonArray{"{workspace}"}}}},
                        {"node", {{"enabled", true}, {"max_memory_mb", 40}}}};
   spark.source.worker_js = R"(
     let count = 0;
     exports.count = () => ++count;
+    exports.rights = () => process.argv[2];
     exports.limit = () => require('v8').getHeapStatistics().heap_size_limit >> 20;)";
   spark.compiled_html = "<p>";
   store.save(spark);
   const SparkWorkerSpec page = worker_spec(store, spark, "/home");
-  SparkWorkerSpec schedule = worker_spec(store, spark, std::nullopt);
-  schedule.takes_any_workspace = true;
-  EXPECT_EQ(workers.call(page, "count", {}), Json(1));
+  const SparkWorkerSpec other_window = worker_spec(store, spark, "/tmp");
+  const SparkWorkerSpec schedule = worker_spec(store, spark, std::nullopt);
+  EXPECT_EQ(workers.call(schedule, "rights", {}), Json("{}"));
+  EXPECT_EQ(workers.call(page, "count", {}), Json(1)) << "this one has more to offer";
   EXPECT_EQ(workers.call(schedule, "count", {}), Json(2));
-  EXPECT_EQ(workers.call(page, "count", {}), Json(3));
+  EXPECT_EQ(workers.call(other_window, "count", {}), Json(3));
+  EXPECT_THAT(*workers.call(page, "rights", {}).text(), HasSubstr("/home"));
   EXPECT_LT(workers.call(page, "limit", {}).integer(), 100);
+
+  spark.workspace_dir = "/usr";
+  workers.stop("a", "");
+  EXPECT_THAT(*workers.call(worker_spec(store, spark, "/tmp"), "rights", {}).text(),
+              HasSubstr("/usr"));
+}
+
+// Many answer first, and write their file a moment later.
+TEST_F(Workers, SaveWhatTheyHaveAnswered) {
+  const std::string code = R"(
+    const fs = require('fs');
+    exports.saved = () => fs.existsSync('list') ? fs.readFileSync('list', 'utf8') : '';
+    exports.add = (entry) => {
+      setTimeout(() => fs.appendFileSync('list', entry), entry === '3' ? 1000 : 200);
+      if (entry === '4') setInterval(() => {}, 1000);  // so this one never ends by itself
+    };)";
+  const auto add = [&](const char* entry, const std::string& more) {
+    const SparkWorkerSpec it = spec("a", code + more);
+    workers.call(it, "add", entry);
+    return it;
+  };
+  add("1", "");
+  EXPECT_EQ(workers.call(spec("a", code + "//"), "saved", {}), Json("1"));
+  const SparkWorkerSpec it = add("2", "//");
+  workers.finish("a", "pending-restart");
+  EXPECT_EQ(workers.call(it, "saved", {}), Json("12"));
+  add("3", "//");
+  workers.stop("a", "forbidden");
+  EXPECT_EQ(workers.call(it, "saved", {}), Json("12"));
+  add("4", "//");
+  workers.close();
+  EXPECT_EQ(read_file(store.directory("a") / "list"), "124");
 }
 
 TEST(WorkerPool, EndsWorkersWhoseSparkWasDeletedOrForbiddenElsewhere) {
@@ -234,7 +271,11 @@ TEST_F(Workers, AreThereOnceForAllWindows) {
   const auto reach = [&](SparkWorkers& from, SparkWorkers& to) {
     from.reach_others_with([this, &to](const Json& params) -> std::optional<Json> {
       const std::string id(*params["sparkId"].text());
-      if (!to.has(id)) return std::nullopt;
+      if (!to.has(params)) return std::nullopt;
+      if (params["op"] == "draftStopHere") {
+        to.stop_draft_here(id, std::string(*params["draftId"].text()));
+        return Json();
+      }
       if (params["op"] == "stop") {
         to.stop(id, "there");
         return Json();
@@ -253,6 +294,27 @@ TEST_F(Workers, AreThereOnceForAllWindows) {
   EXPECT_THAT(workers.running(), IsEmpty());
   EXPECT_EQ(others.call(it, "count", {}), Json(1));
   EXPECT_EQ(workers.call(it, "count", {}), Json(2));
+
+  // Drafts have a worker in each window, and lose with the Spark what the user takes from it.
+  std::string draft;
+  {
+    const auto turn = store.lock("a");
+    draft = create_draft(store.directory("a"), store.load("a")).draft_id;
+  }
+  const SparkWorkerSpec of_draft = draft_worker_spec(store, "a", draft, std::nullopt);
+  const auto call_draft = [&] { return workers.call_draft(of_draft, "count", {}); };
+  EXPECT_EQ(call_draft(), Json(1));
+  others.stop_draft("a", "another");
+  EXPECT_EQ(call_draft(), Json(2));
+  const SparkRecord before = store.load("a");
+  SparkRecord now = before;
+  now.permissions = {{"node", {{"enabled", false}}}};
+  store.save(now);
+  others.follow(before, now);
+  EXPECT_THAT(workers.running(), IsEmpty());
+  EXPECT_EQ(failure_of(call_draft), "Node worker permission is disabled") << "asked for before";
+  store.save(before);
+
   others.close();
   EXPECT_EQ(workers.call(it, "count", {}), Json(1));
 }

@@ -91,15 +91,16 @@ constexpr Fold kFolds[] = {
     {0x118A0, 0x118BF, 1, 32},   {0x16E40, 0x16E5F, 1, 32},   {0x1E900, 0x1E921, 1, 34},
 };
 
-char32_t fold(char32_t code) {
+}  // namespace
+
+char32_t fold_case(char32_t code) {
+  if (code < 0x80) return static_cast<char32_t>(to_lower(static_cast<char>(code)));
   const Fold* fold = std::ranges::lower_bound(kFolds, code, {}, &Fold::last);
   if (fold == std::end(kFolds) || code < fold->first || (code - fold->first) % fold->step) {
     return code;
   }
   return code + static_cast<char32_t>(fold->distance);
 }
-
-}  // namespace
 
 void fold_case(std::string_view text, std::string& folded) {
   folded.resize(text.size());
@@ -120,14 +121,15 @@ void fold_case(std::string_view text, std::string& folded) {
     if (first < 0x80) {
       folded += to_lower(valid[at++]);
     } else if (first < 0xE0) {
-      append_utf8(folded, fold((first & 0x1Fu) << 6 | (byte(1) & 0x3Fu)));
+      append_utf8(folded, fold_case((first & 0x1Fu) << 6 | (byte(1) & 0x3Fu)));
       at += 2;
     } else if (first < 0xF0) {
-      append_utf8(folded, fold((first & 0xFu) << 12 | (byte(1) & 0x3Fu) << 6 | (byte(2) & 0x3Fu)));
+      append_utf8(folded,
+                  fold_case((first & 0xFu) << 12 | (byte(1) & 0x3Fu) << 6 | (byte(2) & 0x3Fu)));
       at += 3;
     } else {
-      append_utf8(folded, fold((first & 0x7u) << 18 | (byte(1) & 0x3Fu) << 12 |
-                               (byte(2) & 0x3Fu) << 6 | (byte(3) & 0x3Fu)));
+      append_utf8(folded, fold_case((first & 0x7u) << 18 | (byte(1) & 0x3Fu) << 12 |
+                                    (byte(2) & 0x3Fu) << 6 | (byte(3) & 0x3Fu)));
       at += 4;
     }
   }

@@ -10,5 +10,6 @@ namespace brask {
 // part is the same part of the fold of the whole. Characters that a search without
 // regard to case takes for each other have one fold. Invalid bytes become U+FFFD.
 void fold_case(std::string_view text, std::string& folded);
+char32_t fold_case(char32_t character);
 
 }  // namespace brask

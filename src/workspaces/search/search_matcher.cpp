@@ -1,13 +1,11 @@
 #include "workspaces/search/search_matcher.h"
 
-#include <locale.h>
-#include <wctype.h>
-
 #include <algorithm>
 #include <utility>
 
 #include "base/failure.h"
 #include "base/text/ascii.h"
+#include "base/text/case_fold.h"
 #include "base/text/utf8.h"
 #include "search/text/regex_parser.h"
 
@@ -31,18 +29,11 @@ char32_t lower_ascii(char32_t c) {
   return c < 0x80 ? static_cast<char32_t>(to_lower(static_cast<char>(c))) : c;
 }
 
-char32_t lower(char32_t c) {
-  if (c < 0x80) return lower_ascii(c);
-  if (c == kDottedI) return c;
-  static const locale_t unicode = ::newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
-  return unicode ? static_cast<char32_t>(::towlower_l(static_cast<wint_t>(c), unicode)) : c;
-}
-
-void append_lower(std::u32string& out, char32_t c) {
+void append_folded(std::u32string& out, char32_t c) {
   if (c == kDottedI) {
     out += U"i\u0307";
   } else {
-    out += lower(c);
+    out += fold_case(c);
   }
 }
 
@@ -94,7 +85,7 @@ SearchMatcher::SearchMatcher(std::string_view pattern, MatchRules rules)
     return;
   }
   if (!rules.case_sensitive) {
-    for (const char32_t c : characters) append_lower(folded_, c);
+    for (const char32_t c : characters) append_folded(folded_, c);
     if (is_ascii_) plain_ = to_lower(plain_);
     // Two of its characters may be one of the text.
     if (folded_.find(U'\u0307') != folded_.npos) return;
@@ -239,13 +230,13 @@ SearchMatcher::Token SearchMatcher::read_class(std::u32string_view& text) const 
 }
 
 SearchMatcher::Token SearchMatcher::single(char32_t c) const {
-  if (!rules_.case_sensitive) c = lower(c);
+  if (!rules_.case_sensitive) c = fold_case(c);
   return {.characters = {{c, c}}};
 }
 
 bool SearchMatcher::accepts(const Token& token, char32_t c) const {
   const bool any_case = !rules_.case_sensitive;
-  const bool is_in = token.characters.contains(any_case ? lower(c) : c) ||
+  const bool is_in = token.characters.contains(any_case ? fold_case(c) : c) ||
                      token.ranges.contains(any_case ? lower_ascii(c) : c);
   return is_in != token.is_negated;
 }
@@ -303,7 +294,7 @@ std::optional<SearchMatcher::Match> SearchMatcher::find_folded(std::string_view 
     std::u32string folded;
     std::size_t end = start;
     for (std::size_t next = at; next < characters.size() && folded.size() < folded_.size();) {
-      append_lower(folded, characters[next]);
+      append_folded(folded, characters[next]);
       if (!folded_.starts_with(folded)) break;
       end += bytes_of(characters[next++]);
     }

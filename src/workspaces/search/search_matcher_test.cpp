@@ -27,6 +27,7 @@ TEST(SearchMatcher, FindsPlainTexts) {
            Case{"é", "caf\u00C9 é", "3:É", "6:é"},
            Case{"i\u0307s", "\u0130S", "0:\u0130S", "none"},
            Case{"k", "\u212A k", "0:\u212A", "4:k"},  // the sign for degrees
+           Case{"ΣΊΣΥΦΟΣ", "Σίσυφος", "0:Σίσυφος", "none"},
            Case{"", "x", "none", "none"},
        }) {
     EXPECT_EQ(found(it.pattern, {}, it.line), it.any_case) << it.pattern;
@@ -68,6 +69,7 @@ TEST(SearchMatcher, FindsExpressions) {
   EXPECT_EQ(found("[A-Z]", any_case, "1q"), "1:q");
   EXPECT_EQ(found("[À-Þ]", any_case, "à"), "none");
   EXPECT_EQ(found("É", any_case, "é"), "0:é");
+  EXPECT_EQ(found("ΟΣ$", any_case, "Σίσυφος"), "10:ος");
   EXPECT_EQ(found("a+", {.is_regex = true, .whole_word = true}, "aab aa"), "4:aa");
 
   for (const auto& [pattern, fault] : {std::pair(R"(\b*)", "Dangling quantifier '*'"),

@@ -13,6 +13,7 @@
 #include "base/files/temporary_directory.h"
 #include "base/process/keeper.h"
 #include "base/process/run.h"
+#include "base/process/run_to_its_end.h"
 
 namespace brask {
 namespace {
@@ -380,6 +381,30 @@ TEST(Child, ManyAtOnceLeaveNoZombies) {
   const Deadline deadline = after(30s);
   while (has_children() && Clock::now() < deadline) sleep_for(5ms);
   EXPECT_FALSE(has_children());
+}
+
+// A hook that complains without end must not fill the memory when nobody looks any more.
+TEST(RunToItsEndTest, KeepsNothingOfAProgramThatWasLeft) {
+  const TemporaryDirectory files;
+  const std::string place = (files / "id").string();
+  auto run = spawn([&] {
+    run_to_its_end(shell("head -c 9000000 /dev/zero >&2; echo $$ > " + place + ".new; mv " + place +
+                         ".new " + place + "; exec sleep 300"),
+                   {});
+  });
+  ASSERT_TRUE(soon([&] { return std::filesystem::exists(place); }));
+  pid_t id = 0;
+  std::ifstream(place) >> id;
+  const auto kept = [&] {
+    struct stat status = {};
+    const std::string errors = "/proc/" + std::to_string(id) + "/fd/2";
+    return ::stat(errors.c_str(), &status) == 0 ? status.st_size : -1;
+  };
+  EXPECT_EQ(kept(), 9000000);
+  run.cancel();
+  EXPECT_TRUE(soon([&] { return kept() == 0; }));
+  EXPECT_TRUE(is_running(id));
+  ::kill(-id, SIGKILL);
 }
 
 }  // namespace

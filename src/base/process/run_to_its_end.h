@@ -6,8 +6,8 @@
 namespace brask {
 
 // Like run(), but the program goes on when this is cancelled, and when we end. Nothing that it or
-// its helpers write fails then. What it leaves running may stay. Only when it takes too long, or
-// writes too much, it is ended.
+// its helpers write fails then, and none of it is kept. What it leaves running may stay. Only when
+// it takes too long, or writes too much, it is ended.
 Output run_to_its_end(Command command, const RunLimits& limits);
 
 }  // namespace brask

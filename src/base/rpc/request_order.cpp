@@ -14,6 +14,8 @@ namespace brask {
 
 namespace {
 
+namespace fs = std::filesystem;
+
 const Json& member_at(const Json& value, std::string_view path) {
   const std::size_t dot = path.find('.');
   const Json& member = value[path.substr(0, dot)];
@@ -35,13 +37,11 @@ std::string key_of(std::string_view subject, const Taking::Names& members, const
 }
 
 // Nobody knows where a workspace is that is only named by its id, so that is anywhere.
-std::vector<std::string> paths_in(const Taking::Names& members, const Json& params) {
-  std::vector<std::string> paths;
+std::vector<fs::path> paths_in(const Taking::Names& members, const Json& params) {
+  std::vector<fs::path> paths;
   const auto add = [&](const Json& value) {
     const auto path = value.text();
-    if (!path || !path->starts_with('/')) return;
-    const std::string plain = std::filesystem::path(*path).lexically_normal();
-    paths.emplace_back(directory_without_slashes(plain));
+    if (path && path->starts_with('/')) paths.emplace_back(directory_without_slashes(*path));
   };
   for (const std::string_view name : members) {
     if (name.empty()) break;
@@ -53,13 +53,17 @@ std::vector<std::string> paths_in(const Taking::Names& members, const Json& para
   return paths;
 }
 
-// Whether a line is about a file at, below or around one of the paths.
-bool is_about(const std::string& key, const std::vector<std::string>& paths) {
-  constexpr std::string_view kFile("file\0", 5);
-  if (!key.starts_with(kFile)) return false;
-  const auto file = std::filesystem::path(key.substr(kFile.size())).lexically_normal();
-  return std::ranges::any_of(paths, [&](const std::string& path) {
-    return is_within(file, path) || is_within(path, file);
+// Where a path leads, also when nothing is there yet.
+fs::path place_of(const fs::path& path, Taking::Whole whole) {
+  std::error_code error;
+  fs::path place = fs::weakly_canonical(path, error);
+  if (error) place = path.lexically_normal();
+  return whole ? fs::path(whole(place)) : place;
+}
+
+bool any_pair(const std::vector<fs::path>& some, const std::vector<fs::path>& others, auto is) {
+  return std::ranges::any_of(some, [&](const fs::path& one) {
+    return std::ranges::any_of(others, [&](const fs::path& other) { return is(one, other); });
   });
 }
 
@@ -67,68 +71,112 @@ bool is_about(const std::string& key, const std::vector<std::string>& paths) {
 // the places of all requests.
 constexpr auto kLongestTelling = std::chrono::seconds(30);
 constexpr auto kLongestTyping = std::chrono::seconds(1);
+// For the paths of an earlier one. On a disk that doesn't answer they count as they are written.
+constexpr auto kLongestLook = std::chrono::seconds(1);
 
 }  // namespace
 
-// In all lines at once, so that no two turns wait for each other.
-RequestOrder::Turn::Turn(RequestOrder& order, Taking::Order kind, std::set<std::string> keys,
-                         const std::vector<std::string>& files)
-    : order_(order), kind_(kind), keys_(std::move(keys)) {
-  const auto lines = order_.lines_.lock();
-  for (auto& [key, line] : *lines) {
-    if (files.empty() || keys_.contains(key) || !is_about(key, files)) continue;
-    watched_.insert(key);
-    line.push_back(this);
-  }
-  for (const std::string& key : keys_) (*lines)[key].push_back(this);
+RequestOrder::Turn::Turn(RequestOrder& order, const Taking& taking, const Json& params)
+    : order_(order),
+      kind_(taking.order),
+      key_(taking.subject.empty() ? "" : key_of(taking.subject, taking.members, params)),
+      changes_files_(taking.changes_files),
+      whole_(taking.whole),
+      paths_(paths_in(taking.files, params)),
+      knows_places_(paths_.empty()) {
+  order_.turns_.lock()->push_back(this);
 }
 
 RequestOrder::Turn::~Turn() {
-  {
-    const auto lines = order_.lines_.lock();
-    for (const auto* keys : {&keys_, &std::as_const(watched_)}) {
-      for (const std::string& key : *keys) {
-        const auto line = lines->find(key);
-        line->second.remove(this);
-        if (line->second.empty()) lines->erase(line);
-      }
-    }
-  }
+  order_.turns_.lock()->remove(this);
   order_.changed_.notify();
 }
 
 void RequestOrder::Turn::begin() {
-  const bool saves = kind_ == Taking::Order::saving;
-  if (wait_any(*this, at(saves ? after(order_.patience_) : kNever)).index() == 0) return;
+  if (!knows_places_) {
+    Paths places;
+    for (const fs::path& path : paths_) places.push_back(place_of(path, whole_));
+    {
+      const auto turns = order_.turns_.lock();
+      paths_ = std::move(places);
+      knows_places_ = true;
+    }
+    order_.changed_.notify();
+  }
+  if (kind_ != Taking::Order::saving && kind_ != Taking::Order::leaving) {
+    wait_for(*this);
+    return;
+  }
+  // Each of those before it has its time from when it begins, so a long line of quick ones is none
+  // that hangs.
+  const Deadline least = after(order_.patience_);
+  const auto limit = [&] {
+    Deadline latest = least;
+    const auto turns = order_.turns_.lock();
+    for (const Turn* earlier : *turns) {
+      if (earlier == this) break;
+      const bool has_begun = earlier->began_ != kNever;
+      if ((has_begun && earlier->kind_ == Taking::Order::leaving) || !has_to_follow(*earlier)) {
+        continue;
+      }
+      const Deadline from = has_begun                ? earlier->began_
+                            : earlier->knows_places_ ? Clock::now()
+                                                     : earlier->came_;
+      latest = std::max(latest, from + order_.patience_);
+    }
+    return latest;
+  };
+  for (Deadline until = least; until > Clock::now(); until = limit()) {
+    if (wait_any(*this, at(until)).index() == 0) return;
+  }
   throw Failure(
       "Nothing was changed: an earlier change of the same still goes on. Try again when it has "
       "ended.");
 }
 
+bool RequestOrder::Turn::has_to_follow(const Turn& earlier) const {
+  if (!key_.empty() && key_ == earlier.key_) return true;
+  if (earlier.changes_files_ && any_pair(paths_, earlier.paths_, [](auto& one, auto& other) {
+        return is_within(one, other) || is_within(other, one);
+      })) {
+    return true;
+  }
+  return whole_ && whole_ == earlier.whole_ &&
+         any_pair(paths_, earlier.paths_, [](auto& one, auto& other) {
+           return one == other || one == "/" || other == "/";
+         });
+}
+
+// As long as nobody knows where the paths of the earlier one lead.
+bool RequestOrder::Turn::may_have_to_follow(const Turn& earlier) const {
+  return !earlier.knows_places_ && !paths_.empty() &&
+         (earlier.changes_files_ || (whole_ && whole_ == earlier.whole_));
+}
+
 // Who is only slow isn't overtaken: his time begins when he does.
-Deadline RequestOrder::Turn::may_begin(const std::map<std::string, Line>& lines) const {
+Deadline RequestOrder::Turn::may_begin(const std::list<Turn*>& turns) const {
   using enum Taking::Order;
   Deadline latest = Deadline::min();
-  for (const auto* keys : {&keys_, &watched_}) {
-    for (const std::string& key : *keys) {
-      for (const Turn* earlier : lines.at(key)) {
-        if (earlier == this) break;
-        const bool has_begun = earlier->began_ != kNever;
-        if (earlier->watched_.contains(key) || (has_begun && earlier->kind_ == leaving)) continue;
-        if (kind_ == saving || !has_begun) return kNever;
-        latest = std::max(latest,
-                          earlier->began_ + (kind_ == typing ? kLongestTyping : kLongestTelling));
-      }
+  for (const Turn* earlier : turns) {
+    if (earlier == this) break;
+    const bool has_begun = earlier->began_ != kNever;
+    if (has_begun && earlier->kind_ == leaving) continue;
+    if (!has_to_follow(*earlier)) {
+      if (may_have_to_follow(*earlier)) latest = std::max(latest, earlier->came_ + kLongestLook);
+      continue;
     }
+    if (kind_ == saving || kind_ == leaving || !has_begun) return kNever;
+    latest =
+        std::max(latest, earlier->began_ + (kind_ == typing ? kLongestTyping : kLongestTelling));
   }
   return latest;
 }
 
 std::optional<std::monostate> RequestOrder::Turn::try_take() {
   {
-    const auto lines = order_.lines_.lock();
+    const auto turns = order_.turns_.lock();
     const Deadline now = Clock::now();
-    if (may_begin(*lines) > now) return std::nullopt;
+    if (may_begin(*turns) > now) return std::nullopt;
     began_ = now;
   }
   order_.changed_.notify();
@@ -136,19 +184,13 @@ std::optional<std::monostate> RequestOrder::Turn::try_take() {
 }
 
 Wake RequestOrder::Turn::wake() const {
-  return {.signal = &order_.changed_, .at = may_begin(*order_.lines_.lock())};
+  return {.signal = &order_.changed_, .at = may_begin(*order_.turns_.lock())};
 }
 
 std::unique_ptr<RequestOrder::Turn> RequestOrder::line_up(const Taking& taking,
                                                           const Json& params) {
   if (taking.order == Taking::Order::none) return nullptr;
-  std::set<std::string> keys;
-  if (!taking.subject.empty()) keys.insert(key_of(taking.subject, taking.members, params));
-  if (!taking.other_members[0].empty()) {
-    keys.insert(key_of(taking.subject, taking.other_members, params));
-  }
-  return std::make_unique<Turn>(*this, taking.order, std::move(keys),
-                                paths_in(taking.files, params));
+  return std::make_unique<Turn>(*this, taking, params);
 }
 
 }  // namespace brask

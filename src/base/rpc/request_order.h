@@ -1,10 +1,9 @@
 // RequestOrder: requests about the same take effect as they came, so what came last holds.
 #pragma once
 
+#include <filesystem>
 #include <list>
-#include <map>
 #include <memory>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -20,20 +19,16 @@ class RequestOrder {
   // How long a save waits behind others.
   explicit RequestOrder(Duration patience) : patience_(patience) {}
 
-  class Turn;
-  using Line = std::list<Turn*>;
-
   // The place of one request, from its creation until it is dropped.
   class Turn {
    public:
-    // What it is about, and the files that it comes after.
-    Turn(RequestOrder& order, Taking::Order kind, std::set<std::string> keys,
-         const std::vector<std::string>& files);
+    Turn(RequestOrder& order, const Taking& taking, const Json& params);
     ~Turn();
     Turn(const Turn&) = delete;
     Turn& operator=(const Turn&) = delete;
 
-    // Waits for those that came before. Throws Failure when the request has to be refused.
+    // Waits for those that came before. Throws Failure when the request has to be refused. Looks
+    // where its paths lead, for which a disk may take long; creating a turn never does.
     void begin();
 
     // Turns are sources of the moment when they may begin.
@@ -41,13 +36,22 @@ class RequestOrder {
     Wake wake() const;
 
    private:
-    Deadline may_begin(const std::map<std::string, Line>& lines) const;
+    using Paths = std::vector<std::filesystem::path>;
+
+    Deadline may_begin(const std::list<Turn*>& turns) const;
+    bool has_to_follow(const Turn& earlier) const;
+    bool may_have_to_follow(const Turn& earlier) const;
 
     RequestOrder& order_;
     const Taking::Order kind_;
-    const std::set<std::string> keys_;
-    std::set<std::string> watched_;  // lines in which nobody waits for this turn
-    Deadline began_ = kNever;        // changes under the lock of the lines
+    const std::string key_;  // the same for requests about the same; empty without a subject
+    const bool changes_files_;
+    const Taking::Whole whole_;
+    const Deadline came_ = Clock::now();
+    // These change under the lock of the turns.
+    Paths paths_;  // as they are written, until it is known where they lead
+    bool knows_places_;
+    Deadline began_ = kNever;
   };
 
   // Behind all that are there by now; null when the request needs no turn.
@@ -55,7 +59,7 @@ class RequestOrder {
 
  private:
   const Duration patience_;
-  Guarded<std::map<std::string, Line>> lines_;  // by what the requests are about
+  Guarded<std::list<Turn*>> turns_;  // as they came
   Signal changed_;
 };
 

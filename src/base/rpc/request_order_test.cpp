@@ -5,6 +5,7 @@
 #include "base/async/task.h"
 #include "base/async/watched.h"
 #include "base/failure_of.h"
+#include "base/files/temporary_directory.h"
 
 namespace brask {
 namespace {
@@ -87,21 +88,30 @@ TEST_F(RequestOrderTest, RefusesASaveBehindOneThatHangsAndNoWord) {
                                            "older save"));
 }
 
+TEST_F(RequestOrderTest, RefusesNobodyInALongLine) {
+  std::vector<std::string> saved;
+  for (char name = 'a'; name <= 'j'; ++name) {
+    saved.emplace_back(1, name);
+    take(saves("note", {"id"}), {{"id", "n"}}, saved.back(), 40ms);
+  }
+  EXPECT_EQ(done(), saved);
+}
+
 TEST_F(RequestOrderTest, KeepsWhatIsMovedBetweenItsOldPlaceAndItsNewOne) {
-  const Taking save = saves("file", {"path"});
-  const Taking move = and_other({"to"}, saves("file", {"from"}));
-  take(save, {{"path", "a"}}, "save a", 60ms);
-  take(move, {{"from", "a"}, {"to", "b"}}, "move", 60ms);
-  take(save, {{"path", "b"}}, "save b", 0ms);
-  take(move, {{"from", "b"}, {"to", "b"}}, "stay", 0ms);
+  const Taking save = saves_files({"path"});
+  const Taking move = saves_files({"from", "to"});
+  take(save, {{"path", "/r/a"}}, "save a", 60ms);
+  take(move, {{"from", "/r/a"}, {"to", "/r/b"}}, "move", 60ms);
+  take(save, {{"path", "/r/b"}}, "save b", 0ms);
+  take(move, {{"from", "/r/b"}, {"to", "/r/b"}}, "stay", 0ms);
   EXPECT_THAT(done(), testing::ElementsAre("save a", "move", "save b", "stay"));
 }
 
 // An editor that loses the focus saves, and the click that took it stages, commits or renames.
 TEST_F(RequestOrderTest, TakesFilesAsTheyWereSavedBefore) {
-  const Taking save = after_files({"path"}, saves("file", {"path"}));
+  const Taking save = saves_files({"path"});
   const Taking commit = after_files({"repository"}, tells("repository", {"repository"}));
-  const Taking move = after_files({"from", "to"}, and_other({"to"}, saves("file", {"from"})));
+  const Taking move = saves_files({"from", "to"});
   const Taking paste = after_files({"sources"});
   take(save, {{"path", "/r/a/x"}}, "save", 60ms);
   take(commit, {{"repository", "/r/"}}, "commit", 0ms);
@@ -118,6 +128,40 @@ TEST_F(RequestOrderTest, TakesFilesAsTheyWereSavedBefore) {
   gate_.set(true);
   EXPECT_THAT(done(), testing::ElementsAre("save", "move", "save where it has moved", "paste",
                                            "long commit"));
+}
+
+// Each request names the same by another way, and "tree" is one that git keeps.
+TEST_F(RequestOrderTest, LooksWherePathsLead) {
+  const TemporaryDirectory files;
+  std::filesystem::create_directories(files / "tree/inner");
+  std::filesystem::create_directory_symlink(files / "tree/inner", files / "link");
+  const Taking save = saves_files({"path"});
+  static constexpr Taking commit = changes_whole(
+      [](const std::string& path) { return path.substr(0, path.rfind("/tree") + 5); }, {"path"});
+  static constexpr Taking checkout = changes_files(commit), push = leaves(commit);
+  const struct {
+    const Taking& earlier;
+    const char* its_path;
+    const Taking& later;
+    const char* path;
+    bool waits;
+  } cases[] = {
+      {save, "link/../new", commit, "link", true},
+      {save, "tree/f", push, "link", true},
+      {commit, "link", checkout, "tree", true},
+      {commit, "tree", push, "tree/inner", true},
+      {checkout, "link", save, "tree/f", true},
+      {commit, "tree/inner", save, "link/f", false},
+      {checkout, "link", save, "link/../../f", false},
+  };
+  for (const auto& it : cases) {
+    const auto line_up = [&](const Taking& taking, const char* path) {
+      return order_.line_up(taking, {{"path", (files / path).string()}});
+    };
+    const auto earlier = line_up(it.earlier, it.its_path), later = line_up(it.later, it.path);
+    earlier->begin();
+    EXPECT_EQ(!failure_of([&] { later->begin(); }).empty(), it.waits) << it.its_path << it.path;
+  }
 }
 
 TEST_F(RequestOrderTest, HoldsNobodyUpBehindOneThatLeaves) {

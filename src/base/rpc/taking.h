@@ -23,20 +23,23 @@ struct Taking {
     saving,   // is refused, since the older one would win in the end
     telling,  // goes on
     typing,   // goes on, after a moment only
-    leaving,  // goes on, and once it has begun nobody waits for it
+    leaving,  // is refused as well, but once it has begun nobody waits for it
   };
   Order order = Order::none;
   // What the requests are about, which commands may share; and the members of the parameters that
   // say which one, by all their names. "turn.id" is the member "id" of the member "turn".
   std::string_view subject = {};
   Names members = {};
-  // The same for a second one, such as the new place of what is moved.
-  Names other_members = {};
 
-  // These members are paths, or lists of them. The request comes after all earlier ones of the
-  // subject "file" at, below or around them, so that it finds what was saved before. Nobody waits
-  // for it because of that.
+  // These members are paths, or lists of them, however they are written. The request comes after
+  // all earlier ones that change files at, below or around them, so that it finds what was saved
+  // before. Nobody waits for it because of that, unless it changes files as well.
   Names files = {};
+  bool changes_files = false;
+  // Gives the directory that is meant when somebody names one inside it, such as the top of a
+  // working tree. Requests with one go one after the other in each.
+  using Whole = std::string (*)(const std::string& path);
+  Whole whole = nullptr;
 
   // Only so many requests run at once. One for which there is no place is refused.
   enum class Place {
@@ -76,16 +79,25 @@ consteval Taking leaves(Taking taking) {
   taking.order = Taking::Order::leaving;
   return taking;
 }
-// Also in the order of a second one of the same kind.
-consteval Taking and_other(TakingNames members, Taking taking) {
-  std::ranges::copy(members, taking.other_members.begin());
-  return taking;
-}
-
 // A request without an order of its own gets that of what is told.
 consteval Taking after_files(TakingNames members, Taking taking = {}) {
   if (taking.order == Taking::Order::none) taking.order = Taking::Order::telling;
   std::ranges::copy(members, taking.files.begin());
+  return taking;
+}
+
+// For what changes the files and folders that it names.
+consteval Taking changes_files(Taking taking) {
+  taking.changes_files = true;
+  return taking;
+}
+consteval Taking saves_files(TakingNames members) {
+  return changes_files(after_files(members, {.order = Taking::Order::saving}));
+}
+// One at a time in the whole of what is named, after the files there.
+consteval Taking changes_whole(Taking::Whole whole, TakingNames members) {
+  Taking taking = after_files(members, {.order = Taking::Order::saving});
+  taking.whole = whole;
   return taking;
 }
 

@@ -4,6 +4,7 @@
 #include <array>
 #include <cstdlib>
 
+#include "base/git/linked_tree.h"
 #include "base/json/first_member.h"
 #include "base/json/texts_in.h"
 #include "base/text/lines.h"
@@ -231,28 +232,43 @@ constexpr GitTimeLimit kPullLimit = {
         "Pull operation timed out and was terminated; remote state is unknown. Check the local "
         "branch and worktree; do not retry automatically."};
 
+std::string working_tree_around(const std::string& path) {
+  const auto found = git_directories(path);
+  return found ? found->top.native() : path;
+}
+
+// Git refuses whoever comes while it changes the index for somebody else, and a commit lands on the
+// branch that is checked out when its hooks have ended. Saving files doesn't wait for these.
+constexpr Taking kInTree =
+    changes_whole(working_tree_around, {"repositoryPath", "repository_path", "repoPath",
+                                        "repo_path", "workspacePath", "workspace_path", "path"});
+// Git would write over what is saved meanwhile.
+constexpr Taking kWritesTree = changes_files(kInTree);
+
 constexpr GitActionCommand kCommands[] = {
-    {"git_add_files", "Failed to add files", add_files},
-    {"git_commit", "Failed to commit", commit},
-    // These are at the server most of the time.
-    {"git_push", "Failed to push", push, kPushLimit, nullptr, leaves(kInRepository)},
-    {"git_pull", "Failed to pull", pull, kPullLimit, take_back_rebase, leaves(kInRepository)},
-    {"git_checkout_branch", "Failed to checkout branch", checkout_branch},
-    {"git_create_branch", "Failed to create branch", create_branch},
-    {"git_delete_branch", "Failed to delete branch", delete_branch},
-    {"git_reset_to_commit", "Failed to reset", reset_to_commit},
-    {"git_reset_files", "Failed to reset files", reset_files},
-    {"git_cherry_pick", "Failed to cherry-pick", cherry_pick},
-    {"git_cherry_pick_abort", "Failed to abort cherry-pick",
+    {"git_add_files", "Failed to add files", kInTree, add_files},
+    {"git_commit", "Failed to commit", kInTree, commit},
+    // At the server most of the time.
+    {"git_push", "Failed to push", leaves(kInTree), push, kPushLimit},
+    // Too, so saving doesn't wait for it. Git itself refuses to merge over what was saved before.
+    {"git_pull", "Failed to pull", kInTree, pull, kPullLimit, take_back_rebase},
+    {"git_checkout_branch", "Failed to checkout branch", kWritesTree, checkout_branch},
+    {"git_create_branch", "Failed to create branch", kWritesTree, create_branch},
+    {"git_delete_branch", "Failed to delete branch", kInTree, delete_branch},
+    {"git_reset_to_commit", "Failed to reset", kWritesTree, reset_to_commit},
+    {"git_reset_files", "Failed to reset files", kWritesTree, reset_files},
+    {"git_cherry_pick", "Failed to cherry-pick", kWritesTree, cherry_pick},
+    {"git_cherry_pick_abort", "Failed to abort cherry-pick", kWritesTree,
      [](const PanelGit&, const Json&) -> GitAction {
        return {{"cherry-pick", "--abort"}};
      }},
-    {"git_cherry_pick_continue", "Failed to continue cherry-pick",
+    // Only commits.
+    {"git_cherry_pick_continue", "Failed to continue cherry-pick", kInTree,
      [](const PanelGit&, const Json&) -> GitAction {
        // The message was written when the commit was made.
        return {{"-c", "core.editor=true", "cherry-pick", "--continue"}};
      }},
-    {"git_remove_worktree", "Failed to remove worktree", remove_worktree},
+    {"git_remove_worktree", "Failed to remove worktree", kInTree, remove_worktree},
 };
 
 }  // namespace

@@ -18,23 +18,15 @@ struct GitAction {
   Json data = {};  // what the application is told of it afterwards
 };
 
-// After what was saved there before.
-inline constexpr Taking kInRepository = after_files(
-    {"repositoryPath", "repository_path", "repoPath", "repo_path", "workspacePath",
-     "workspace_path", "path"},
-    tells("git repository", {"repositoryPath", "repository_path", "repoPath", "repo_path",
-                             "workspacePath", "workspace_path", "path", "workspaceId"}));
-
 struct GitActionCommand {
   const char* name;
   const char* failure;
+  Taking taking;
   // Throws Failure when the parameters are no good; then nothing has changed.
   GitAction (*plan)(const PanelGit& git, const Json& params);
   GitTimeLimit limit = {};
   // Puts in order what a run has left that went wrong. Gives what there is to say of it.
   std::string (*after_failure)(const PanelGit& git) = nullptr;
-  // Git refuses whoever comes while it changes the index for somebody else.
-  Taking taking = kInRepository;
 };
 
 std::span<const GitActionCommand> git_action_commands();

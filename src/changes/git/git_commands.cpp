@@ -1,8 +1,12 @@
 #include "changes/git/git_commands.h"
 
+#include <fcntl.h>
+
 #include <algorithm>
 #include <chrono>
 
+#include "base/files/file_lock.h"
+#include "base/git/linked_tree.h"
 #include "base/json/first_member.h"
 #include "base/json/path_text.h"
 #include "changes/git/commit_graph.h"
@@ -111,6 +115,26 @@ bool changes_files(const GitActionCommand& command) {
   return std::ranges::find(kOthers, command.name) == std::end(kOthers);
 }
 
+// Other windows have daemons of their own. Nothing where the repository can't be locked.
+std::optional<FileLock> keep_other_windows_out(const PanelGit& git) {
+  constexpr std::chrono::seconds kPatience(10);
+  std::error_code error;
+  const auto place = git_directories(std::filesystem::canonical(git.directory(), error));
+  if (error || !place) return std::nullopt;
+  Descriptor own(::open(place->own.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  if (!own) return std::nullopt;
+  try {
+    auto lock = within(kPatience,
+                       [&] { return FileLock::acquire(std::move(own), FileLockMode::exclusive); });
+    if (lock) return lock;
+  } catch (const std::system_error&) {
+    return std::nullopt;  // not every file system has such locks
+  }
+  throw Failure(
+      "Nothing was changed: another window still changes this repository. Try again when it has "
+      "ended.");
+}
+
 }  // namespace
 
 void add_git_commands(Router& router, const FileRouting& routing) {
@@ -123,6 +147,9 @@ void add_git_commands(Router& router, const FileRouting& routing) {
     router.add(command.name, command.taking, [&routing, &command](Call& call) -> Json {
       const auto begin = Clock::now();
       const PanelGit git = git_for(command.name, call.params(), routing);
+      const auto lock = command.taking.order == Taking::Order::leaving
+                            ? std::nullopt
+                            : keep_other_windows_out(git);
       GitAction action = command.plan(git, call.params());
       const auto writing =
           changes_files(command) ? routing.note_writing({git.directory()}) : nullptr;

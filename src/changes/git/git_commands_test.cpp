@@ -275,6 +275,33 @@ TEST_F(GitCommandsTest, ChangeTheIndexAsTheRequestsCame) {
   EXPECT_EQ(repository_.git({"status", "--porcelain"}), "");
 }
 
+// Whatever way the repository is named. Else the commit would land on the other branch.
+TEST_F(GitCommandsTest, ChangeTheBranchWhenACommitHasEnded) {
+  repository_.write("below/a", "1");
+  repository_.commit();
+  repository_.git({"branch", "other"});
+  repository_.write("below/a", "2");
+  repository_.write(".git/hooks/pre-commit",
+                    "#!/bin/sh\ntouch .git/begun\nuntil [ -e .git/go ]; do sleep 0.01; done\n");
+  std::filesystem::permissions(repository_ / ".git/hooks/pre-commit",
+                               std::filesystem::perms::owner_all);
+  std::filesystem::create_directory_symlink(repository_ / "below", files_ / "link");
+  const Json all = {{"message", "For main"}, {"all", true}};
+  auto commit = spawn([&] { return call("git_commit", all); });
+  while (!std::filesystem::exists(repository_ / ".git/begun"))
+    sleep_for(std::chrono::milliseconds(1));
+  auto checkout = spawn([&] {
+    return call("git_checkout_branch", {{"path", (files_ / "link").string()}, {"branch", "other"}});
+  });
+  sleep_for(std::chrono::milliseconds(200));
+  EXPECT_EQ(repository_.git({"branch", "--show-current"}), "main");
+  repository_.write(".git/go", "");
+  EXPECT_EQ(commit.join()["success"], true);
+  EXPECT_EQ(checkout.join()["success"], true);
+  EXPECT_EQ(repository_.git({"log", "-1", "--format=%s", "main"}), "For main");
+  EXPECT_EQ(repository_.git({"branch", "--show-current"}), "other");
+}
+
 TEST_F(GitCommandsTest, KeepWorktreesOutOfTheRepository) {
   repository_.write("a", "1");
   const std::string commit = repository_.commit();

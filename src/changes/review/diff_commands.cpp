@@ -106,7 +106,7 @@ void add_diff_commands(Router& router, const FileRouting& routing) {
     return apply_patch(content, patch,
                        first_boolean(params, {"reverse", "revert"}).value_or(false));
   });
-  router.add("save_merged_diff_content", saves("file", {"filePath", "file_path"}), [&](Call& call) {
+  router.add("save_merged_diff_content", saves_files({"filePath", "file_path"}), [&](Call& call) {
     const Json& params = call.params();
     const std::string path = required_path(params, {"filePath", "file_path"});
     const std::string content = required_content(params, "content");

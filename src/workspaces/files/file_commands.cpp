@@ -157,16 +157,12 @@ Json directory_page(const fs::path& directory, const Json& request) {
 
 // Each comes after what was saved before in the files and folders that it names, as an editor does
 // when it loses the focus.
-constexpr Taking kSaves = after_files({"filePath", "file_path", "path"},
-                                      saves("file", {"filePath", "file_path", "path"}));
-constexpr Taking kSavesDirectory =
-    after_files({"path", "dirPath", "dir_path"}, saves("file", {"path", "dirPath", "dir_path"}));
+constexpr Taking kSaves = saves_files({"filePath", "file_path", "path"});
+constexpr Taking kSavesDirectory = saves_files({"path", "dirPath", "dir_path"});
 // Also before what is saved under the new name afterwards.
-constexpr Taking kRenames = after_files(
-    {"oldPath", "old_path", "from", "sourcePath", "source_path", "newPath", "new_path", "to",
-     "destinationPath", "destination_path"},
-    and_other({"newPath", "new_path", "to", "destinationPath", "destination_path"},
-              saves("file", {"oldPath", "old_path", "from", "sourcePath", "source_path"})));
+constexpr Taking kRenames =
+    saves_files({"oldPath", "old_path", "from", "sourcePath", "source_path", "newPath", "new_path",
+                 "to", "destinationPath", "destination_path"});
 constexpr Taking kCopies =
     after_files({"sourcePath", "source_path", "from", "src", "destinationPath", "destination_path",
                  "destPath", "dest_path", "targetPath", "target_path", "to", "dst"});

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/crypto/hash.h"
 #include "base/text/ascii.h"
 
 namespace brask {
@@ -109,6 +110,9 @@ constexpr BuiltinTool kTools[] = {
     {"InvokeSparkTool", changes},
 };
 
+constexpr std::string_view kHashMark = "--";
+constexpr std::size_t kHashDigits = 8;
+
 const BuiltinTool* find(std::string_view name) {
   const auto* found =
       std::ranges::find_if(kTools, [&](const BuiltinTool& it) { return it.goes_by(name); });
@@ -142,7 +146,24 @@ bool is_same_tool(std::string_view name, std::string_view other) {
 }
 
 bool lists_tool(const std::vector<std::string>& names, std::string_view tool) {
-  return std::ranges::any_of(names, [&](const auto& name) { return is_same_tool(name, tool); });
+  const std::string_view plain = without_hash(tool);
+  return std::ranges::any_of(names, [&](const auto& name) {
+    return is_same_tool(name, tool) || is_same_tool(name, plain);
+  });
+}
+
+std::string_view without_hash(std::string_view tool) {
+  const std::size_t behind = kHashMark.size() + kHashDigits;
+  if (!tool.starts_with("mcp__") || tool.size() <= behind) return tool;
+  const std::string_view end = tool.substr(tool.size() - behind);
+  const bool is_hash = end.starts_with(kHashMark) &&
+                       end.find_first_not_of("0123456789abcdef", kHashMark.size()) == end.npos;
+  return is_hash ? tool.substr(0, tool.size() - behind) : tool;
+}
+
+std::string with_hash(std::string_view plain_name, std::string_view server, std::string_view tool) {
+  const std::string whole = std::string(server) + '\0' + std::string(tool);
+  return std::string(plain_name) + std::string(kHashMark) + sha256_hex(whole, kHashDigits);
 }
 
 }  // namespace brask

@@ -46,6 +46,12 @@ bool is_shown_as_reading(std::string_view tool);
 
 // Whether both names mean one tool. "bash" and "ExecCommand" count as one.
 bool is_same_tool(std::string_view name, std::string_view other);
+// A tool of a server is meant by its name without the hash as well.
 bool lists_tool(const std::vector<std::string>& names, std::string_view tool);
+
+// Where the plain name of a server's tool may be that of another one as well, a hash stands behind
+// it: "mcp__box__run--1f2e3d4c". Gives the plain name.
+std::string_view without_hash(std::string_view tool);
+std::string with_hash(std::string_view plain_name, std::string_view server, std::string_view tool);
 
 }  // namespace brask

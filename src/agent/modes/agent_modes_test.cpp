@@ -98,7 +98,7 @@ TEST(AgentModes, GoByManyWords) {
 TEST_F(AgentModesTest, CanBeWrittenByUsers) {
   write("b.json", R"({"id":" Careful ","name":"Careful","readonly":true,"systemPrompt":" ",
                       "appendSystemPrompt":" Take care. ","allowedTools":["read","execcommand"],
-                      "blockedTools":["READ"]})");
+                      "blockedTools":["READ","mcp__box__drop"]})");
   write("c.json", R"({"id":"careful","name":"Another"})");
   write("d.json", R"({"id":"Review","name":"Reserved"})");
   write("e.json", R"({"id":"broken")");
@@ -117,6 +117,7 @@ TEST_F(AgentModesTest, CanBeWrittenByUsers) {
   EXPECT_EQ(careful.blocked("Read"), "tool `Read` is blocked by custom preset `careful`");
   EXPECT_EQ(careful.blocked("mcp__box__get"),
             "tool `mcp__box__get` is not in allowedTools for custom preset `careful`");
+  EXPECT_THAT(careful.blocked("mcp__box__drop--0123abcd"), HasSubstr("is blocked"));
   EXPECT_EQ(careful.blocked("ExecCommand"),
             "tool `ExecCommand` is disabled in read-only preset `careful`");
   EXPECT_EQ(failure_of([&] { Mounted("unseen", workspace); }), "unknown harness preset: unseen");

@@ -51,7 +51,7 @@ class ToolFilter final : public KernelExtension {
 }  // namespace
 
 std::string_view canonical_tool(std::string_view name) {
-  const std::string lower = to_lower(name);
+  const std::string lower = to_lower(without_hash(name));
   for (const std::string_view known : {"memory_search", "memory_remember", "memory_forget"}) {
     if (lower == known) return known;
     if (lower.starts_with("mcp_") && lower.ends_with("_" + std::string(known))) return known;

@@ -9,6 +9,7 @@
 #include "base/async/task.h"
 #include "base/async/wait.h"
 #include "base/crypto/hash.h"
+#include "base/json/elements.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
@@ -112,6 +113,17 @@ class ToolCall {
   }
 
  private:
+  // The model has to say which tool it means: one may work on a copy, another one on the real data.
+  std::string new_names() const {
+    std::string names;
+    const ToolOutput found = scope_.tools.look_up({{"names", JsonArray{name_}}});
+    for (const Json& tool : elements((*found.structured)["tools"])) {
+      const auto name = *tool["name"].text();
+      names += fill_in("\n- {}: {}", name, scope_.tools.find(name)->short_description());
+    }
+    return names.empty() ? "" : ". Tools that were called so are now:" + names;
+  }
+
   bool looks_up() const { return !call_.refusal && call_.name == kGetToolSpec; }
 
   ToolResult reach_tool() {
@@ -120,7 +132,7 @@ class ToolCall {
       emit(kernel::ToolStarted{call_.id, name_, effective_name_, name_, arguments_});
       return end(scope_.tools.look_up(arguments_), Finished::How::completed);
     }
-    if (!tool_) return refused("unknown tool: " + name_);
+    if (!tool_) return refused("unknown tool: " + name_ + new_names());
     if (const auto reason = ask_extensions()) {
       return end(ToolOutput::error("[blocked by hook] " + *reason), Finished::How::completed);
     }

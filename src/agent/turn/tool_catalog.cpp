@@ -7,6 +7,7 @@
 #include <map>
 #include <tuple>
 
+#include "agent/tool_effects.h"
 #include "base/crypto/hash.h"
 #include "base/json/texts_in.h"
 #include "base/text/ascii.h"
@@ -250,10 +251,14 @@ ToolOutput ToolCatalog::look_up(const Json& arguments) const {
   if (const auto names = wanted_names(arguments); !names.empty()) {
     for (const std::string& name : names) {
       const auto entry = std::ranges::find(entries_, name, &Entry::name);
-      if (entry == entries_.end()) {
-        missing.push_back(name);
-      } else {
+      if (entry != entries_.end()) {
         found.push_back(spec_of(*entry));
+        continue;
+      }
+      missing.push_back(name);
+      // The tools that may have been called so before.
+      for (const Entry& renamed : entries_) {
+        if (without_hash(renamed.name) == name) found.push_back(spec_of(renamed));
       }
     }
   } else {

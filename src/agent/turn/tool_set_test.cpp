@@ -71,6 +71,21 @@ TEST(ToolSet, HandsANameOnWhenItsOwnerGoes) {
   EXPECT_THAT(told(tools), IsEmpty());
 }
 
+TEST(ToolSet, KnowsWhatAnOldNameMayHaveMeant) {
+  const ToolCatalog catalog({tool("mcp__box__run--0123abcd"), tool("mcp__box__run--4567cdef"),
+                             tool("mcp__box__run--fast"), tool("run--0123abcd")});
+  EXPECT_EQ(catalog.find("mcp__box__run"), nullptr);
+  const auto found = [&](const char* name) {
+    std::string names;
+    const Json answer = *catalog.look_up({{"names", JsonArray{name}}}).structured;
+    for (const Json& it : *answer["tools"].array()) names += std::string(*it["name"].text()) + " ";
+    return names;
+  };
+  EXPECT_EQ(found("mcp__box__run"), "mcp__box__run--0123abcd mcp__box__run--4567cdef ");
+  // Else a call for one that is gone would go to another.
+  EXPECT_EQ(found("mcp__box__run--89abcdef"), "");
+}
+
 TEST(ToolSet, RefusesWhatWouldHideAnotherTool) {
   ToolSet tools;
   tools.offer(7, {plain("Read"), of_server("box_get", "get")});

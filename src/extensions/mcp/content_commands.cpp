@@ -140,9 +140,11 @@ Json tool_ui(Call& call, const McpConfig& config, const McpHub& hub) {
   for (const auto& [name, entry] : mcp_servers_of(document)) {
     if (!entry.object()) continue;
     const std::string id(name);
-    for (const McpToolInfo& tool : known_items(id, entry, hub.look_up(id), kTools)) {
-      if (wanted == tool.name || wanted == "mcp__" + id + "__" + tool.name ||
-          wanted == qualified_mcp_name(id, tool.name)) {
+    const auto tools = known_items(id, entry, hub.look_up(id), kTools);
+    const auto names = mcp_tool_names(document, id, tools);
+    for (std::size_t at = 0; at < tools.size(); ++at) {
+      const McpToolInfo& tool = tools[at];
+      if (wanted == tool.name || wanted == "mcp__" + id + "__" + tool.name || wanted == names[at]) {
         return tool.ui_resource_uri;
       }
     }

@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <set>
+
 #include "base/async/task.h"
 #include "base/failure_of.h"
 #include "base/files/read_file.h"
@@ -70,7 +72,39 @@ TEST(McpTool, TellsTheModelWhatCameOut) {
     const ToolOutput output = mcp_tool_output(parse_json(text));
     EXPECT_EQ((output.is_error ? "error: " : "") + output.text, expected) << text;
   }
-  EXPECT_EQ(qualified_mcp_name("my server", "read.f\u00FC"), "mcp__my_server__read_f_");
+}
+
+TEST(McpTool, HasANameThatNoOtherToolCanGet) {
+  const Json document{{"mcpServers",
+                       {{"my box", 1},
+                        {"a.b", 1},
+                        {"a b", 1},
+                        {"a", 1},
+                        {"a__b", 1},
+                        {"a_", 1},
+                        {"测试", 1},
+                        {"生产", 1}}}};
+  const auto names = [&](const char* server, const std::vector<std::string>& tools) {
+    std::vector<McpToolInfo> infos;
+    for (const std::string& tool : tools) infos.push_back({.name = tool});
+    return mcp_tool_names(document, server, infos);
+  };
+  EXPECT_THAT(names("my box", {"run.all", "read.x", "read_x"}),
+              testing::ElementsAre("mcp__my_box__run_all",
+                                   testing::MatchesRegex("mcp__my_box__read_x--[0-9a-f]+"),
+                                   testing::MatchesRegex("mcp__my_box__read_x--[0-9a-f]+")));
+  std::set<std::string> all;
+  std::size_t count = 0;
+  for (const char* server : {"my box", "a.b", "a b", "a", "a__b", "a_", "测试", "生产"}) {
+    for (const std::string& name :
+         names(server, {"c", "b__c", "_c", "删除", "读取", "x.y", "x y"})) {
+      all.insert(name);
+      ++count;
+    }
+  }
+  EXPECT_EQ(all.size(), count);
+  // Whichever other tools there are.
+  EXPECT_EQ(names("my box", {"删除"}).front(), names("my box", {"读取", "删除"}).back());
 }
 
 TEST(McpClient, TakesNoSessionFromWhoeverItIsLedTo) {

@@ -1,8 +1,12 @@
 #include "extensions/mcp/mcp_tool.h"
 
+#include <re2/re2.h>
+
 #include <algorithm>
+#include <map>
 
 #include "agent/modes/read_only_guard.h"
+#include "agent/tool_effects.h"
 #include "base/json/elements.h"
 #include "base/json/first_member.h"
 #include "base/text/fill_in.h"
@@ -23,6 +27,13 @@ std::string plain_name(std::string_view text) {
     plain += is_plain ? static_cast<char>(c) : '_';
   }
   return plain;
+}
+
+// Whether plain_name() leaves nothing of letters or digits, and not only of marks.
+bool loses_letters(std::string_view text) {
+  std::string others(text);
+  std::erase_if(others, [](char c) { return static_cast<unsigned char>(c) < 0x80; });
+  return RE2::PartialMatch(others, R"([\pL\pM\pN])");
 }
 
 std::string mime_type(const Json& item, const char* usual) {
@@ -98,17 +109,35 @@ class McpToolsExtension final : public KernelExtension {
 
 }  // namespace
 
-std::string qualified_mcp_name(std::string_view server_id, std::string_view tool) {
-  return "mcp__" + plain_name(server_id) + "__" + plain_name(tool);
+std::vector<std::string> mcp_tool_names(const Json& document, const std::string& server_id,
+                                        const std::vector<McpToolInfo>& tools) {
+  const std::string server = plain_name(server_id);
+  // Nobody could tell where the server's part of such a name ends.
+  bool is_unclear =
+      loses_letters(server_id) || server.find("__") != server.npos || server.ends_with('_');
+  for (const auto& [id, entry] : mcp_servers_of(document)) {
+    is_unclear |= id != server_id && plain_name(id) == server;
+  }
+  std::vector<std::string> names;
+  for (const McpToolInfo& tool : tools) names.push_back(plain_name(tool.name));
+  std::map<std::string, int> alike;
+  for (const std::string& name : names) ++alike[name];
+  for (std::size_t at = 0; at < names.size(); ++at) {
+    const std::string& tool = tools[at].name;
+    const bool is_clear = !is_unclear && alike[names[at]] == 1 && !loses_letters(tool);
+    names[at] = "mcp__" + server + "__" + names[at];
+    if (!is_clear) names[at] = with_hash(names[at], server_id, tool);
+  }
+  return names;
 }
 
 McpTool::McpTool(const McpHub& hub, std::string server_id, std::string server_name,
-                 const McpToolInfo& tool)
+                 const McpToolInfo& tool, std::string name)
     : hub_(hub),
       server_id_(std::move(server_id)),
       server_name_(std::move(server_name)),
       tool_(tool.name),
-      name_(qualified_mcp_name(server_id_, tool_)),
+      name_(std::move(name)),
       description_(tool.description.value_or("")),
       input_schema_(tool.input_schema),
       only_reads_(tool.only_reads) {

@@ -3,6 +3,7 @@
 
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "agent/turn/kernel_extension.h"
 #include "extensions/mcp/records.h"
@@ -11,15 +12,17 @@ namespace brask {
 
 class McpHub;
 
-// The name under which agents know a tool: "mcp__my_server__read_file".
-std::string qualified_mcp_name(std::string_view server_id, std::string_view tool);
+// The names under which agents know the tools of a server: "mcp__my_server__read_file". A name
+// means the same tool for as long as the servers stand in the document as they do, whichever run.
+std::vector<std::string> mcp_tool_names(const Json& document, const std::string& server_id,
+                                        const std::vector<McpToolInfo>& tools);
 
 // Each call goes to whatever connection its server has then.
 class McpTool final : public KernelTool {
  public:
   // The hub has to outlive it.
   McpTool(const McpHub& hub, std::string server_id, std::string server_name,
-          const McpToolInfo& tool);
+          const McpToolInfo& tool, std::string name);
 
   const std::string& server_name() const { return server_name_; }
   // As far as its server says so.

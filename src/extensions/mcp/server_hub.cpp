@@ -254,8 +254,10 @@ void McpHub::renew_tools() {
     if (server.status != McpStatus::connected || !server.catalog.tools) continue;
     const Json* entry = mcp_servers_of(document).find(id);
     const std::string name = entry ? read_mcp_server_entry(id, *entry).name : server.name;
-    for (const McpToolInfo& tool : *server.catalog.tools) {
-      tools.push_back(std::make_shared<McpTool>(*this, id, name, tool));
+    const auto tool_names = mcp_tool_names(document, id, *server.catalog.tools);
+    for (std::size_t at = 0; at < tool_names.size(); ++at) {
+      const McpToolInfo& tool = (*server.catalog.tools)[at];
+      tools.push_back(std::make_shared<McpTool>(*this, id, name, tool, tool_names[at]));
     }
   }
   std::ranges::stable_sort(

@@ -208,6 +208,22 @@ TEST_F(ChiefTest, KeepsTheWorkOfADeadDaemonForTheNext) {
   expect_tidy();
 }
 
+TEST_F(ChiefTest, ResumesAWorkerWhoWasStoppedOnHisBranch) {
+  model.reply(tool_calls({{"1", "Write", {{"path", "notes"}, {"content", "half\n"}}}}),
+              "Half of it");
+  model.reply(stall(), "Half of it");
+  const Json run = start_worker("Half of it");
+  model.request();
+  model.request();
+  daemon->result("brask_worker_stop", {{"workerId", run["id"]}, {"reason", "Pause, please"}});
+  let_worker_write("Half of it", "more", "rest\n");
+  chief("resume_worker", {{"workerId", run["id"]}});
+  EXPECT_EQ(resolve(approvals("merge_worktree", 1), "approve")["approvedCount"], 1);
+  EXPECT_EQ(read_file(project / "notes"), "half\n");
+  EXPECT_EQ(read_file(project / "more"), "rest\n");
+  expect_tidy();
+}
+
 TEST_F(ChiefTest, GoesOnWithAnAssistantWhereADeadDaemonLeftHim) {
   daemon->result("create_assistant_workspace", {{"name", "Anna"}});
   model.reply(stall(), "Make tea");

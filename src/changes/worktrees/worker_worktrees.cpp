@@ -129,7 +129,9 @@ WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish, const Not
   made.root = canonical_text(git_for("Target directory is not a Git repository", wish.place,
                                      {"rev-parse", "--show-toplevel"}));
   const auto turn = lock(made.root);
-  const std::string base = wish.base_ref.value_or("HEAD");
+  const std::string left = wish.left_branch.value_or("");
+  const bool goes_on = !left.empty() && branch_exists(made.root, left);
+  const std::string base = goes_on ? "refs/heads/" + left : wish.base_ref.value_or("HEAD");
   made.base_commit = git_for(fill_in("Cannot resolve base ref '{}'", base), made.root,
                              {"rev-parse", "--verify", "--end-of-options", base + "^{commit}"});
   const fs::path inside = fs::path(canonical_text(wish.place)).lexically_relative(made.root);
@@ -143,7 +145,9 @@ WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish, const Not
   made.id = free_name(worker_worktree_id(wish.worker_id), [&](const std::string& name) {
     return fs::exists(fs::symlink_status(folder / name));
   });
-  made.branch = free_name(worker_branch_name(wish.branch.value_or(""), wish.worker_id),
+  made.branch =
+      goes_on ? left
+              : free_name(worker_branch_name(wish.branch.value_or(""), wish.worker_id),
                           [&](const std::string& name) { return branch_exists(made.root, name); });
   // The branch comes second: whose a working tree is can be told by its name, when a crash comes.
   constexpr const char* kFailed = "Failed to create isolated Git worktree";
@@ -161,13 +165,18 @@ WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish, const Not
   made.directory = inside == "." ? made.path : (folder / made.id / inside).native();
   std::string own_branch;
   try {
-    const Output moved = move_head(made.path, {"switch", "--quiet", "-c", made.branch});
+    std::vector<std::string> to_branch = {"switch", "--quiet"};
+    if (!goes_on) to_branch.push_back("-c");
+    to_branch.push_back(made.branch);
+    const Output moved = move_head(made.path, std::move(to_branch));
     if (!moved.status.success()) {
       throw Failure(std::string(kFailed) + ": " + git_complaint(moved));
     }
-    own_branch = made.branch;
-    git_for(kFailed, made.root,
-            {"config", start_setting(made.branch), made.base_commit + " " + start}, true);
+    if (!goes_on) {
+      own_branch = made.branch;
+      git_for(kFailed, made.root,
+              {"config", start_setting(made.branch), made.base_commit + " " + start}, true);
+    }
     note(made);
   } catch (const Failure&) {
     remove_held({.id = {}, .path = made.path, .branch = own_branch, .root = made.root});

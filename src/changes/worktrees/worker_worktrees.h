@@ -28,6 +28,8 @@ struct WorkerWorktreeWish {
   std::string worker_id;
   std::optional<std::string> branch;    // any text that says what it is for
   std::optional<std::string> base_ref;  // HEAD otherwise
+  // Where work was left that is to go on. When that is gone, there is a new one.
+  std::optional<std::string> left_branch = {};
 };
 
 // A working tree as somebody has noted it, beside the checkout that it is for.

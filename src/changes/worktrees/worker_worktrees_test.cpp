@@ -443,6 +443,14 @@ TEST(WorkerWorktrees, LeaveStoppedWorkOnItsBranch) {
   EXPECT_EQ(it.worktrees.set_aside(half, "Half"), "What was done is on the branch brask/half");
   EXPECT_EQ(it.work.git({"show", "brask/half:a"}), "half");
   EXPECT_EQ(it.worktrees.set_aside(half, "Half"), "");
+  // Somebody goes on with it, and is stopped again.
+  const auto again = it.worktrees.create(
+      {.place = it.work.path(), .worker_id = "next", .branch = "next", .left_branch = half.branch});
+  EXPECT_EQ(again.branch, half.branch);
+  const NotedWorktree more{it.work.path(), again.id, again.path, again.branch};
+  std::ofstream(again.path + "/b") << "more\n";
+  EXPECT_EQ(it.worktrees.set_aside(more, "More"), "What was done is on the branch brask/half");
+  EXPECT_EQ(it.work.git({"show", "brask/half:a", "brask/half:b"}), "half\nmore");
   EXPECT_EQ(it.worktrees.set_aside(idle, "Idle"), "");
   EXPECT_FALSE(fs::exists(*half.path) || fs::exists(*idle.path));
   std::ofstream(*torn.path + "/a") << "mine\n";

@@ -89,7 +89,7 @@ class ChiefCoordinator {
   // leads it keeps his memories.
   ApprovalItem record_handoff(WorkerHandoff handoff,
                               const std::optional<std::string>& assistant_root);
-  // Another attempt in the same working tree.
+  // Another attempt in the same working tree, or on the branch that a stopped one has left.
   WorkerRunRecord resume(const ResumeWorkerRequest& request);
   // The engine that runs a worker whose own says nothing.
   std::string inherited_engine(const std::string& assistant_id,
@@ -142,6 +142,7 @@ class ChiefCoordinator {
   WorkerWorktrees& worktrees_;
   ChiefHands hands_;
   std::atomic<bool> reconciled_ = false;
+  KeyedMutex<std::string> ends_;  // of runs: nobody goes on in a tree that is being put away
 };
 
 }  // namespace brask

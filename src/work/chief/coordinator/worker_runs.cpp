@@ -110,8 +110,15 @@ NotedWorktree ChiefCoordinator::worktree_of(const WorkerRunRecord& run) {
 
 void ChiefCoordinator::end_worktree(const WorkerRunRecord& run) {
   if (!run.uses_worktree || !filled(run.worktree_path)) return;
+  const auto turn = ends_.lock(run.id);
+  if (!std::filesystem::exists(*run.worktree_path)) return;
+  if (needed(store_, run.id).superseded_by) return;  // the next attempt has the tree
   const std::string told = worktrees_.set_aside(worktree_of(run), run.title);
-  if (!told.empty()) store_.change(ledger::add_last_words, run.id, told);
+  if (told.empty()) {
+    store_.change(ledger::forget_branch, run.id);
+  } else {
+    store_.change(ledger::add_last_words, run.id, told);
+  }
 }
 
 ApprovalItem ChiefCoordinator::record_handoff(WorkerHandoff handoff,
@@ -248,9 +255,18 @@ ApprovalItem ChiefCoordinator::record_handoff(WorkerHandoff handoff,
 }
 
 WorkerRunRecord ChiefCoordinator::resume(const ResumeWorkerRequest& request) {
+  const auto turn = ends_.lock(request.worker_id);
   const WorkerRunRecord old = needed(store_, request.worker_id);
-  if (old.uses_worktree && filled(old.worktree_path)) WorkerWorktrees::verify(worktree_of(old));
   WorkerRunRecord next = old.next_attempt("wrk_" + new_hex_id());
+  if (old.uses_worktree && filled(old.worktree_path)) {
+    if (std::filesystem::exists(*old.worktree_path)) {
+      WorkerWorktrees::verify(worktree_of(old));
+    } else {
+      // It was put away. When the attempt begins, it gets another on the same branch.
+      next.worktree_id.reset();
+      next.worktree_path.reset();
+    }
+  }
   next.engine = filled(request.override_engine).value_or(old.engine);
   next.mandate.resumed_from = old.id;
   ++next.retry_round;

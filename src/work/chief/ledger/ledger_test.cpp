@@ -2,6 +2,7 @@
 
 #include "base/async/task.h"
 #include "base/git/test_repository.h"
+#include "base/sqlite/columns.h"
 #include "work/chief/ledger/alert_ledger.h"
 #include "work/chief/ledger/approval_ledger.h"
 #include "work/chief/ledger/draft_ledger.h"
@@ -202,6 +203,42 @@ TEST(Ledger, LeavesTheWorkOfLivingProcessesAlone) {
   EXPECT_THAT(test.worker("x").depends_on, ElementsAre("w2"));
   EXPECT_THAT(complaint_of([&] { test.store.change(ledger::resume_attempt, "w", next); }),
               HasSubstr("no longer has a resumable attempt"));
+}
+
+TEST(Ledger, ResumesWhoWasStopped) {
+  TestLedger test;
+  test.add(test.mission("m"), {test.run("w", "m"), test.run("x", "m", Run::queued, {"w"}),
+                               test.run("y", "m", Run::queued, {"w"})});
+  const auto stop = [&](const char* id) {
+    test.store.change(ledger::cancel_with_reason, "m", std::optional<std::string>(id), "Pause");
+  };
+  const auto resume = [&](const char* id, const char* next) {
+    return complaint_of(
+        [&] { test.store.change(ledger::resume_attempt, id, test.run(next, "m")); });
+  };
+  stop("y");
+  stop("w");
+  EXPECT_EQ(test.status("m"), MissionStatus::cancelled);
+  EXPECT_EQ(test.worker("x").status, Run::stopped);
+  EXPECT_EQ(resume("w", "w2"), "");
+  EXPECT_EQ(test.status("m"), MissionStatus::running);
+  EXPECT_EQ(test.worker("x").status, Run::queued);
+  EXPECT_THAT(test.worker("x").depends_on, ElementsAre("w2"));
+  EXPECT_EQ(test.worker("y").status, Run::stopped) << "The user has stopped it";
+
+  // What he has rejected is over.
+  stop("w2");
+  test.store.change([](Database& database) {
+    insert_row(database, "approval_queue",
+               ApprovalItem{.id = "a",
+                            .mission_id = "m",
+                            .worker_id = "w2",
+                            .lead_assistant_id = "ann",
+                            .kind = ApprovalKind::merge_worktree,
+                            .status = ApprovalStatus::rejected,
+                            .created_at = "t"});
+  });
+  EXPECT_THAT(resume("w2", "w3"), HasSubstr("no longer has a resumable attempt"));
 }
 
 TEST(Ledger, HearsOfARunOnceInTenSeconds) {

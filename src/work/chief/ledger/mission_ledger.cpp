@@ -91,11 +91,10 @@ void refresh_mission(Database& database, const std::string& id) {
   if (!outlook.status) return;
   const std::string now = ledger_time();
   for (const std::string& run : outlook.stopped) {
-    const WorkerHandoff handoff{
-        .worker_id = run,
-        .mission_id = id,
-        .outcome = HandoffOutcome::rejected,
-        .summary = "Worker did not start because a prerequisite did not succeed"};
+    const WorkerHandoff handoff{.worker_id = run,
+                                .mission_id = id,
+                                .outcome = HandoffOutcome::rejected,
+                                .summary = kNeverBegan};
     database.run(
         "UPDATE worker_runs SET status = 'stopped', handoff_json = ?1, finished_at = ?2, "
         "updated_at = ?2 WHERE id = ?3",

@@ -21,8 +21,12 @@ std::optional<MissionRecord> find_mission(Database& database, const std::string&
 // The latest change first.
 std::vector<MissionRecord> list_missions(Database& database, bool include_closed);
 
+// Last words of a run that was stopped since others were, for whom it waited.
+inline constexpr const char* kNeverBegan =
+    "Worker did not start because a prerequisite did not succeed";
+
 // Brings a mission in line with the work on it. Whoever changes a run, a delegation or an approval
-// does this as well. A mission that was cancelled stays so.
+// does this as well. A mission that was cancelled stays so, unless somebody resumes a run of it.
 void refresh_mission(Database& database, const std::string& id);
 
 // Adds a worker. One that looks at what others have done waits for all who still can finish it.

@@ -83,6 +83,10 @@ void attach_worker_worktree(Database& database, const std::string& id,
   if (changed == 0) throw Failure("Cannot attach a worktree to inactive worker " + id);
 }
 
+void forget_branch(Database& database, const std::string& id) {
+  database.run("UPDATE worker_runs SET branch = NULL WHERE id = ?", id);
+}
+
 bool settle_active_worker(Database& database, const WorkerRunRecord& run,
                           const std::optional<ApprovalItem>& approval) {
   const auto changed = database.run(
@@ -160,18 +164,31 @@ void supersede_worker(Database& database, const std::string& old_id, const Worke
 void resume_attempt(Database& database, const std::string& old_id, const WorkerRunRecord& next) {
   const auto resumable = database.number(
       "SELECT 1 FROM worker_runs AS w JOIN missions AS m ON m.id = w.mission_id "
-      "WHERE w.id = ? AND w.superseded_by IS NULL AND m.status != 'cancelled' AND "
+      "WHERE w.id = ? AND w.superseded_by IS NULL AND ((m.status != 'cancelled' AND "
       "(w.status = 'interrupted' OR (w.status IN ('failed', 'stopped') AND EXISTS (SELECT 1 FROM "
       "approval_queue AS a WHERE a.worker_id = w.id AND a.status = 'pending' AND "
-      "a.kind = 'escalation')))",
+      "a.kind = 'escalation')))) OR (w.status = 'stopped' AND NOT EXISTS (SELECT 1 FROM "
+      "approval_queue AS a WHERE a.worker_id = w.id AND a.status NOT IN ('superseded', "
+      "'conflict_returned'))))",
       old_id);
   if (!resumable) throw Failure(fill_in("Worker {} no longer has a resumable attempt", old_id));
   database.run(
       "UPDATE approval_queue SET status = 'superseded', resolved_at = ? "
       "WHERE worker_id = ? AND status IN ('pending', 'needs_review')",
       next.updated_at, old_id);
+  database.run(
+      "UPDATE worker_runs SET status = 'queued', handoff_json = NULL, finished_at = NULL, "
+      "updated_at = ? WHERE mission_id = ? AND id != ? AND status = 'stopped' AND superseded_by IS "
+      "NULL AND json_valid(handoff_json) AND handoff_json ->> '$.summary' = ?",
+      next.updated_at, next.mission_id, old_id, kNeverBegan);
   supersede_worker(database, old_id, next);
+  // Stopping the last one who worked on a mission has cancelled it.
+  database.run("UPDATE missions SET status = 'running' WHERE id = ? AND status = 'cancelled'",
+               next.mission_id);
   refresh_mission(database, next.mission_id);
+  if (find_worker(database, next.id)->status == WorkerRunStatus::stopped) {
+    throw Failure(fill_in("Worker {} waits for another who didn't succeed", old_id));
+  }
 }
 
 }  // namespace brask::ledger

@@ -34,6 +34,9 @@ void attach_worker_worktree(Database& database, const std::string& id,
                             const std::string& worktree_id, const std::string& path,
                             const std::string& branch);
 
+// For a run that has left nothing: another may get a branch of that name.
+void forget_branch(Database& database, const std::string& id);
+
 // Notes the end of a run, with what the user is asked about it. False, and nothing changes, when it
 // has ended already.
 bool settle_active_worker(Database& database, const WorkerRunRecord& run,
@@ -52,8 +55,9 @@ std::optional<WorkerRunRecord> reopen_worker(Database& database, const std::stri
 
 // Another run takes the place of an old one, also for those who wait for it.
 void supersede_worker(Database& database, const std::string& old_id, const WorkerRunRecord& next);
-// As supersede_worker(), for a run that was interrupted or waits for the user after a failure.
-// Throws Failure for all others.
+// As supersede_worker(), for a run that was interrupted or stopped, or waits for the user after a
+// failure. Those who were stopped only since they waited for it wait again. Throws Failure for all
+// others, such as one whose work was rejected.
 void resume_attempt(Database& database, const std::string& old_id, const WorkerRunRecord& next);
 
 }  // namespace brask::ledger

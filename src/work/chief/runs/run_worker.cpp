@@ -36,11 +36,15 @@ std::optional<NotedWorktree> ChiefRuns::prepare_worktree(const ClaimedWorker& cl
     throw Failure(
         "Write worker requires a Git project workspace path to create an isolated worktree");
   }
-  const WorkerWorktree made = worktrees_.create(
-      {.place = *filled(tree.project), .worker_id = run.id, .branch = run.title, .base_ref = {}},
-      [&](const WorkerWorktree& it) {
-        store_.change(ledger::attach_worker_worktree, run.id, it.id, it.path, it.branch);
-      });
+  const auto note = [&](const WorkerWorktree& it) {
+    store_.change(ledger::attach_worker_worktree, run.id, it.id, it.path, it.branch);
+  };
+  const WorkerWorktree made = worktrees_.create({.place = *filled(tree.project),
+                                                 .worker_id = run.id,
+                                                 .branch = run.title,
+                                                 .base_ref = {},
+                                                 .left_branch = tree.branch},
+                                                note);
   tree.id = made.id;
   tree.path = made.path;
   tree.branch = made.branch;
@@ -97,10 +101,9 @@ void ChiefRuns::run_worker(const ClaimedWorker& claimed, Live& live,
     } catch (const std::exception& failure) {
       const CancelShield shield;
       if (!live.stopped) {
-        // What others have done in an old one isn't lost: somebody can go on there later.
+        // What others have done before isn't lost: somebody can go on there later.
         chief_.settle_exit(
-            run.id,
-            filled(run.worktree_path) ? WorkerRunStatus::interrupted : WorkerRunStatus::failed,
+            run.id, filled(run.branch) ? WorkerRunStatus::interrupted : WorkerRunStatus::failed,
             std::string("Isolated worktree setup failed: ") + failure.what());
       }
       return finish();

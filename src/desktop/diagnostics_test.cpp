@@ -19,6 +19,10 @@ TEST(Diagnostics, HoldNoSecrets) {
           {{"name", "m"}, {"api_key", "sk-1"}, {"custom_headers", {{"X-Gate", "open-sesame-42"}}}}},
       events);
   config.set("acp_clients.x.env", {{"GATE", "open"}}, events);
+  config.set("acp_clients.x.args",
+             JsonArray{"run", "-e", "SERVICE_TOKEN=0123456789", "--env=A_KEY=abcdefghij",
+                       "MODE=fast", "export MY_SECRET='x y z 1 2 3' && serve"},
+             events);
   config.set("ai.proxy.url", "http://me:hidden-for-ever@proxy:1", events);
   Router router;
   add_diagnostics_commands(router, files.path(), config, [] {
@@ -32,6 +36,9 @@ TEST(Diagnostics, HoldNoSecrets) {
       Json(JsonArray{
           {{"name", "m"}, {"api_key", "[REDACTED]"}, {"custom_headers", {{"X-Gate", "••••"}}}}}));
   EXPECT_EQ(bundle["configSnapshot"]["acp_clients"]["x"]["env"]["GATE"], Json("[REDACTED]"));
+  EXPECT_EQ(bundle["configSnapshot"]["acp_clients"]["x"]["args"],
+            Json(JsonArray{"run", "-e", "SERVICE_TOKEN=••••", "--env=A_KEY=••••", "MODE=fast",
+                           "export MY_SECRET='••••' && serve"}));
   EXPECT_EQ(bundle["configSnapshot"]["ai"]["proxy"]["url"], Json("http://me:••••@proxy:1"));
 
   const auto append = [&](const char* params) {

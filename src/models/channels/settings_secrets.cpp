@@ -54,12 +54,30 @@ class Secrets {
           contains_any(to_lower(name), {"env"}) && text->find_first_not_of(kCapitals) == text->npos;
       if (is_secret && !is_variable) add(*text);
       add(login_in(*text));
+      look_for_variables(*text);
     }
   }
 
   std::vector<std::string> found;
 
  private:
+  // "0123" of "docker run -e SERVICE_TOKEN=0123 image".
+  void look_for_variables(std::string_view text) {
+    constexpr std::string_view kSpace = " \t\r\n";
+    std::size_t equals = text.find('=');
+    for (; equals != text.npos; equals = text.find('=', equals + 1)) {
+      const std::size_t start = text.find_last_of(kSpace, equals) + 1;
+      if (!names_a_secret(text.substr(start, equals - start))) continue;
+      const std::string_view value = text.substr(equals + 1);
+      if (value.starts_with('"') || value.starts_with('\'')) {
+        add(value.substr(1, value.find(value.front(), 1) - 1));
+      } else {
+        // Where no word stands before it, it may be an argument by itself, with spaces in it.
+        add(start == 0 ? value : value.substr(0, value.find_first_of(kSpace)));
+      }
+    }
+  }
+
   void add(std::string_view text) {
     if (!text.empty() && text != "true" && text != "false") found.emplace_back(text);
   }

@@ -28,7 +28,8 @@ TEST(KeptFiles, AreFoundWhereverTheyAreRead) {
   std::filesystem::create_directories(directory / "src");
   std::filesystem::create_directories(directory / "linked");
   std::filesystem::create_directories(directory / "deep/er");
-  for (const char* name : {".env", "src/a.key", "src/a.txt", "deep/er/c.key"}) std::ofstream(directory / name);
+  for (const char* name : {".env", "src/a.key", "src/a.txt", "deep/er/c.key"})
+    std::ofstream(directory / name);
   std::filesystem::create_symlink("../.env", directory / "linked/settings");
   for (const auto& [line, file] : std::vector<std::pair<std::string, const char*>>{
            {"cat .env", ".env"},

@@ -29,6 +29,11 @@ void ChiefSupervisor::go_on_rounds() {
   // The one that went on them before may have died a moment ago.
   look_after_the_dead();
   if (const auto synced = desk_.sync_profiles()) desk_.tell(Json{{"syncedProfiles", synced}});
+  // One that was closed gives up the rounds first, and takes some seconds to end.
+  for (const int pause : {2, 4, 10}) {
+    sleep_for(std::chrono::seconds(pause));
+    look_after_the_dead();
+  }
   for (Ticker ticker(std::chrono::minutes(5));;) {
     wait_for(ticker);
     look_after_the_dead();

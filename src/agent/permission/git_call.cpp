@@ -156,47 +156,33 @@ bool runs_programs_of_its_own(const path& directory) {
          std::filesystem::exists(repository->shared / "hooks/post-index-change", error);
 }
 
-// What a command shows of changes.
-struct ShownChanges {
-  bool only_tells = false;  // of them, and not what is in files
-  std::vector<std::string_view> revisions;
-  std::span<const ShellWord> files;  // behind "--"
-};
-
-// Nothing when nobody can tell.
-std::optional<ShownChanges> read_changes(const ShellCommand& command, const ShellWord* subcommand) {
-  ShownChanges shown{.only_tells = subcommand->text == "log"};
-  bool shows_patches = subcommand->text == "blame";
-  const ShellWord* const end = command.words.data() + command.words.size();
-  const ShellWord* word = subcommand + 1;
-  for (; word != end && word->text != "--"; ++word) {
+// Whether "diff", "log", "show" or "blame" only tells of changes, and shows nothing of what is in
+// files. False where nobody can tell.
+bool only_names_changes(std::span<const ShellWord> arguments, std::string_view subcommand) {
+  bool only_tells = subcommand == "log", shows_patches = subcommand == "blame";
+  for (auto word = arguments.begin(); word != arguments.end() && word->text != "--"; ++word) {
     const std::string_view text = word->text;
     const auto begins = [&](std::string_view option) { return text.starts_with(option); };
     if (text == "-n") {  // takes the next word, whatever that is
-      if (++word == end || !is_number(word->text)) return std::nullopt;
-    } else if (!begins("-")) {
-      shown.revisions.push_back(text);
+      if (++word == arguments.end() || !is_number(word->text)) return false;
     } else if (contains(kTellOfChanges, text)) {
-      shown.only_tells = true;
-    } else if (!is_number(text.substr(begins("-n") ? 2 : 1)) && !contains(kKnownOptions, text) &&
-               !std::ranges::any_of(kKnownWithValue, begins)) {
-      return std::nullopt;
+      only_tells = true;
+    } else if (begins("-") && !is_number(text.substr(begins("-n") ? 2 : 1)) &&
+               !contains(kKnownOptions, text) && !std::ranges::any_of(kKnownWithValue, begins)) {
+      return false;
     }
     shows_patches |= text == "-p" || text == "--patch" || begins("-U") || begins("--unified=");
   }
-  shown.only_tells &= !shows_patches;
-  if (word != end) shown.files = {word + 1, end};
-  return shown;
+  return only_tells && !shows_patches;
 }
 
 // Whether it names changed files at most, and shows nothing of what is in them.
 bool only_tells_of_changes(const ShellCommand& command) {
-  if (command.words.size() < 2 || !contains(kShowChanges, command.words[1].text) ||
-      command.words[1].text == "show") {  // which also shows files as they are
-    return false;
-  }
-  const auto shown = read_changes(command, &command.words[1]);
-  return shown && shown->only_tells;
+  const std::string_view subcommand =
+      command.words.size() > 1 ? std::string_view(command.words[1].text) : "";
+  return contains(kShowChanges, subcommand) &&
+         subcommand != "show" &&  // which also shows files as they are
+         only_names_changes(std::span(command.words).subspan(2), subcommand);
 }
 
 // Whether one of the objects, each in a line, is what was in a file, without its name.
@@ -386,8 +372,8 @@ GitCall::Shown GitCall::files_shown() const {
       });
       return shown;
     }
-    const auto changes = name == "show" ? read_changes(command, &words[1]) : std::nullopt;
-    if (!shown.is_all || (changes && changes->only_tells)) return shown;
+    const bool only_names = name == "show" && only_names_changes(std::span(words).subspan(2), name);
+    if (!shown.is_all || only_names) return shown;
     const auto changed = names_of_shown(*this);
     if (!changed) {
       shown.is_all = false;

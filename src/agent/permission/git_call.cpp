@@ -9,7 +9,7 @@
 #include "agent/permission/programs.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
-#include "base/text/shell_quote.h"
+#include "base/text/lines.h"
 #include "base/text/trim.h"
 
 namespace brask {
@@ -91,6 +91,27 @@ bool is_number(std::string_view text) {
   return !text.empty() && text.find_first_not_of("0123456789") == text.npos;
 }
 
+struct GitSetting {
+  std::string name, value;
+};
+
+// What the repository itself says, and neither the user nor the system, for names that fit.
+std::vector<GitSetting> settings_of_repository(const path& directory, const std::string& names) {
+  const std::string found =
+      run_git(directory, {"config", "-z", "--show-scope", "--get-regexp", names},
+              {.shell_path = false})
+          .text;
+  const auto records = split_records(found);
+  std::vector<GitSetting> settings;
+  for (std::size_t i = 0; i + 1 < records.size(); i += 2) {
+    if (records[i] != "local" && records[i] != "worktree") continue;
+    std::string_view value = records[i + 1];
+    const std::string_view name = take_until('\n', value);
+    settings.push_back({std::string(name), std::string(value)});
+  }
+  return settings;
+}
+
 // Whether git, there, would hand files of the working tree to a program that the settings of the
 // repository or of a submodule name, or take the working tree from among secrets. Filters that
 // the user has set up for all repositories are his own.
@@ -100,17 +121,11 @@ bool hands_files_to_others(const path& directory, const SecretPlaces& secrets, i
   const auto ask_git = [&](std::vector<std::string> arguments) {
     return run_git(directory, std::move(arguments), {.shell_path = false}).text;
   };
-  const std::string settings =
-      ask_git({"config", "-z", "--show-scope", "--get-regexp",
-               "^(filter\\..*\\.(clean|process)|lfs\\.extension\\..*\\.clean|core\\.worktree|"
-               "blame\\.ignorerevsfile)$"});
-  const auto records = split_records(settings);
-  for (std::size_t i = 0; i + 1 < records.size(); i += 2) {
-    if (records[i] != "local" && records[i] != "worktree") continue;
-    const std::size_t name_end = std::min(records[i + 1].find('\n'), records[i + 1].size());
-    const std::string_view name = records[i + 1].substr(0, name_end);
-    const std::string_view value =
-        records[i + 1].substr(std::min(name_end + 1, records[i + 1].size()));
+  const auto settings = settings_of_repository(
+      directory,
+      "^(filter\\..*\\.(clean|process)|lfs\\.extension\\..*\\.clean|core\\.worktree|"
+      "blame\\.ignorerevsfile)$");
+  for (const auto& [name, value] : settings) {
     if (name == "core.worktree") {
       const std::string top = ask_git({"rev-parse", "--show-toplevel"});
       if (top.empty() || secrets.lie_below(trim(top)) || secrets.hold(trim(top))) return true;
@@ -136,20 +151,14 @@ bool hands_files_to_others(const path& directory, const SecretPlaces& secrets, i
 // The settings of a repository by which git runs programs unless somebody has switched them off,
 // and the hook that hears of each look at the working tree.
 bool runs_programs_of_its_own(const path& directory) {
-  const std::string settings =
-      run_git(directory,
-              {"config", "-z", "--show-scope", "--get-regexp",
-               "^(core\\.(fsmonitor|hookspath|pager|sshcommand)|pager\\..*|diff\\.external|"
-               "diff\\..*\\.(textconv|command)|gpg\\..*program|extensions\\.partialclone)$"},
-              {.shell_path = false})
-          .text;
-  const auto records = split_records(settings);
-  for (std::size_t i = 0; i + 1 < records.size(); i += 2) {
-    const bool is_own = records[i] == "local" || records[i] == "worktree";
-    const std::string_view value =
-        records[i + 1].substr(std::min(records[i + 1].find('\n'), records[i + 1].size()));
-    if (is_own && value != "\ntrue" && value != "\nfalse") return true;
-  }
+  const auto settings = settings_of_repository(
+      directory,
+      "^(core\\.(fsmonitor|hookspath|pager|sshcommand)|pager\\..*|diff\\.external|"
+      "diff\\..*\\.(textconv|command)|gpg\\..*program|extensions\\.partialclone)$");
+  const auto names_program = [](const GitSetting& it) {
+    return it.value != "true" && it.value != "false";
+  };
+  if (std::ranges::any_of(settings, names_program)) return true;
   const auto repository = git_directories(directory.lexically_normal());
   std::error_code error;
   return repository &&

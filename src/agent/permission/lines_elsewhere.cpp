@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "agent/permission/git_call.h"
 #include "agent/permission/programs.h"
 #include "agent/workspace/written_path.h"
 #include "base/text/escaped.h"
@@ -62,7 +61,7 @@ bool LinesElsewhere::keeps_to_itself(const ShellLine& line) const {
   std::string directory = directory_;
   if (directory == "/") return false;
   for (const ShellCommand& command : line.commands) {
-    if (std::ranges::any_of(command.words, leads_out, {}) ||
+    if (std::ranges::any_of(command.words, leads_out) ||
         std::ranges::any_of(command.inputs, leads_out) ||
         touched_by(command).value_or(Touched()).tells_keys) {
       return false;
@@ -114,17 +113,15 @@ LinesElsewhere::Files LinesElsewhere::files_below(const path& start, bool hidden
 
 // By what git says to the same command when it's to give only the names of files. What isn't a
 // commit would be shown as it is.
-LinesElsewhere::Files LinesElsewhere::files_in_git(const ShellCommand& command,
-                                                   const std::string& directory) const {
+LinesElsewhere::Files LinesElsewhere::files_in_git(const GitCall& git) const {
   constexpr std::string_view kShow[] = {"diff", "log", "show"};
-  const auto git = read_git_call(command, directory);
-  if (!git->may_show_text()) return {std::vector<path>()};
-  if (!git->only_reads() || !contains(kShow, git->subcommand())) return std::nullopt;
+  if (!git.may_show_text()) return {std::vector<path>()};
+  if (!git.only_reads() || !contains(kShow, git.subcommand())) return std::nullopt;
   std::string script =
-      "cd -- " + shell_quote(git->directory.native()) + " && git rev-parse --show-toplevel";
+      "cd -- " + shell_quote(git.directory.native()) + " && git rev-parse --show-toplevel";
   std::string arguments;
   bool is_behind_options = false;
-  for (const ShellWord& word : std::span(git->command.words).subspan(2)) {
+  for (const ShellWord& word : std::span(git.command.words).subspan(2)) {
     arguments += " " + shell_quote(word.text);
     is_behind_options |= word.text == "--";
     if (is_behind_options || word.text.starts_with('-')) continue;
@@ -138,7 +135,7 @@ LinesElsewhere::Files LinesElsewhere::files_in_git(const ShellCommand& command,
       rest.remove_prefix(std::min(rest.find_first_not_of('.'), rest.size()));
     }
   }
-  script += " && git --no-pager -c core.quotePath=false " + std::string(git->subcommand()) +
+  script += " && git --no-pager -c core.quotePath=false " + std::string(git.subcommand()) +
             " --no-ext-diff --no-textconv --name-only --no-renames --format=" + arguments;
   const auto found = workspace_.look_around(script);
   if (!found) return std::nullopt;
@@ -173,9 +170,9 @@ std::optional<path> LinesElsewhere::kept_file_shown(const ShellLine& line,
       directory = *inner;
       continue;
     }
-    if (read_git_call(command, directory)) {
+    if (const auto git = read_git_call(command, directory)) {
       const bool matters = !kept.may_lie_below || kept.may_lie_below(directory);
-      if (matters && look_at(files_in_git(command, directory))) return shown;
+      if (matters && look_at(files_in_git(*git))) return shown;
       continue;
     }
     const Touched touched = touched_by(command).value_or(Touched());

@@ -7,6 +7,7 @@
 #include <optional>
 #include <string>
 
+#include "agent/permission/git_call.h"
 #include "agent/permission/shown_files.h"
 #include "agent/workspace_port.h"
 
@@ -31,7 +32,7 @@ class LinesElsewhere {
 
   Files files_of(const ShellWord& word, const std::string& directory) const;
   Files files_below(const std::filesystem::path& start, bool hidden) const;
-  Files files_in_git(const ShellCommand& command, const std::string& directory) const;
+  Files files_in_git(const GitCall& git) const;
 
   WorkspacePort& workspace_;
   std::string directory_;

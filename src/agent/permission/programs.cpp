@@ -336,15 +336,14 @@ class WordsReader {
         is_behind_options_ = true;
       } else if (is_option) {
         read_option(word);
-      } else if (others_begin == letters_.npos) {
-        words_.push_back(word);
       } else if (words_.size() < others_begin) {
         words_.push_back(word);
       } else if (word.text.find('=') == word.text.npos) {
         // What follows belongs to another program.
-        if (!only_names_) command.push_back(word);
-        command.insert(command.end(), rest_.begin(), rest_.end());
-        if (only_names_) command.clear();
+        if (!only_names_) {
+          command.push_back(word);
+          command.insert(command.end(), rest_.begin(), rest_.end());
+        }
         break;
       }
       // What is to be printed may look like an option.
@@ -652,8 +651,8 @@ Started started_by(const ShellCommand& command) {
   if (name == "eval") started.scripts = {joined(started.scripts, " ")};
   for (auto words = std::move(reader.command); !words.empty(); words.erase(words.begin())) {
     started.commands.push_back({.words = words, .gets_more = name == "xargs"});
-    if (reader.is_known) break;  // otherwise the first word may belong to an option
-    if (started.commands.size() == 2) break;
+    // Where an option isn't known, the first word may belong to it.
+    if (reader.is_known || started.commands.size() == 2) break;
   }
   return started;
 }

@@ -310,7 +310,6 @@ Found kept_in(const ShellCommand& command, const path& directory, const LineWalk
   const Touched touched = touched_by(plain).value_or(Touched());
   if (command.gets_more && touched.shows_files) return kNobodyKnows;
   Found found;
-  bool names_any = false;
   ShownSearch search(touched, directory);
   const auto look_at = [&](const ShellWord& word, bool searches, bool is_copied) {
     const auto meant = walk.files_of(word, directory);
@@ -333,14 +332,13 @@ Found kept_in(const ShellCommand& command, const path& directory, const LineWalk
     if (look_at(word, false, false)) return found;
   }
   for (const ShellWord& word : touched.shown) {
-    names_any = true;
     if (look_at(word, touched.searches, false)) return found;
   }
   for (const ShellWord& word : touched.copied) {
     if (look_at(word, false, true)) return found;
   }
   const bool reads_input = !touched.ignored && (command.reads_pipe || !command.inputs.empty());
-  if (touched.searches && touched.shows_files && !names_any && !reads_input) {
+  if (touched.searches && touched.shows_files && touched.shown.empty() && !reads_input) {
     const Found below = search.find(directory, kept);
     if (below) return below;
   }

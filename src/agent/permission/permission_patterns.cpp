@@ -227,20 +227,6 @@ bool is_about(const PermissionRule& rule, std::string_view tool, const Permissio
           effect_of(tool) != ToolEffect::lists_files);
 }
 
-// The usual places, at the end of all links, and of the file.
-std::vector<path> key_places(const std::string& file, RealPaths& paths) {
-  std::vector<std::string> names;
-  for (const std::string_view place : usual_key_places()) {
-    names.push_back("~/" + std::string(place));
-  }
-  std::vector<std::string> all = names;
-  all.push_back(whole_path(as_taken(file, paths.root()), paths.root()));
-  paths.look_up(all);
-  std::vector<path> places;
-  for (const std::string& name : names) places.push_back(paths.of(name));
-  return places;
-}
-
 PermissionIntent with_path(const PermissionIntent& intent, std::string file) {
   if (intent.as<ReadPathIntent>()) return ReadPathIntent{std::move(file)};
   if (intent.as<WritePathIntent>()) return WritePathIntent{std::move(file)};
@@ -322,9 +308,22 @@ path RealPaths::of(const std::string& path) {
   return known_.at(path);
 }
 
+const std::vector<path>& RealPaths::key_places(const std::string& path) {
+  if (!key_places_.empty()) return key_places_;
+  std::vector<std::string> names;
+  for (const std::string_view place : usual_key_places()) {
+    names.push_back("~/" + std::string(place));
+  }
+  names.push_back(path);
+  look_up(names);
+  names.pop_back();
+  for (const std::string& name : names) key_places_.push_back(known_.at(name));
+  return key_places_;
+}
+
 bool holds_users_keys(const std::string& file, RealPaths& paths) {
-  const auto places = key_places(file, paths);
   const std::string taken = as_taken(file, paths.root());
+  const auto& places = paths.key_places(whole_path(taken, paths.root()));
   const SeenPath real = without_links(taken, paths), written = as_written(taken, paths.root());
   const std::string home = paths.of("~");
   return std::ranges::any_of(
@@ -335,8 +334,9 @@ bool holds_users_keys(const std::string& file, RealPaths& paths) {
 }
 
 bool has_users_keys_below(const std::string& directory, RealPaths& paths) {
-  const auto places = key_places(directory, paths);
-  const auto [root, real] = without_links(as_taken(directory, paths.root()), paths);
+  const std::string taken = as_taken(directory, paths.root());
+  const auto& places = paths.key_places(whole_path(taken, paths.root()));
+  const auto [root, real] = without_links(taken, paths);
   const path home = paths.of("~");
   return (path_below(real, home) && !path_below(root, home)) ||
          std::ranges::any_of(

@@ -44,6 +44,9 @@ class RealPaths {
   // A whole path that is known to have no links in it.
   void note_real(const std::string& file) { known_.try_emplace(file, file); }
   std::filesystem::path of(const std::string& path);
+  // Where programs usually keep the keys and passwords of their user. The first call looks up the
+  // path as well, since whoever asks needs it next.
+  const std::vector<std::filesystem::path>& key_places(const std::string& path);
 
  private:
   RealPaths(WorkingDirectory root, std::shared_ptr<WorkspacePort> workspace)
@@ -55,6 +58,7 @@ class RealPaths {
   std::vector<RealPaths> original_;  // none or one
   std::optional<std::string> searched_;
   std::map<std::string, std::filesystem::path> known_;
+  std::vector<std::filesystem::path> key_places_;  // none until somebody asks
 };
 
 // As users see it.

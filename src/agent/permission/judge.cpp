@@ -152,6 +152,10 @@ PermissionPort::FileTest files_kept_by(const PermissionRuleLists& lists, std::st
   for (const auto& rules : lists) {
     if (auto kept = files_kept_by(rules, tool, paths, also_asked)) tests.push_back(std::move(kept));
   }
+  return kept_by_any(std::move(tests));
+}
+
+PermissionPort::FileTest kept_by_any(std::vector<PermissionPort::FileTest> tests) {
   if (tests.empty()) return {};
   return [tests = std::move(tests)](const path& file) {
     return std::ranges::any_of(tests, [&](const auto& keeps) { return keeps(file); });

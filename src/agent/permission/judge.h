@@ -22,6 +22,9 @@ std::optional<PermissionEffect> effect_of(const PermissionRuleLists& lists, std:
 PermissionPort::FileTest files_kept_by(const PermissionRuleLists& lists, std::string_view tool,
                                        const RealPaths& paths, bool also_asked);
 
+// Tells which files any of these keeps; empty when there is none.
+PermissionPort::FileTest kept_by_any(std::vector<PermissionPort::FileTest> tests);
+
 struct Standing {
   DaemonPermissionMode mode = DaemonPermissionMode::ask;
   const PermissionRuleLists& rules;

@@ -12,16 +12,6 @@ namespace brask {
 
 namespace {
 
-using FileTest = PermissionPort::FileTest;
-
-// Tells which files any of these keeps; empty when there is none.
-FileTest any_of(std::vector<FileTest> tests) {
-  if (tests.empty()) return {};
-  return [tests = std::move(tests)](const std::filesystem::path& file) {
-    return std::ranges::any_of(tests, [&](const FileTest& keeps) { return keeps(file); });
-  };
-}
-
 // Why the user should look twice, if so.
 std::optional<std::string> danger_of(const std::vector<PermissionIntent>& intents) {
   for (const auto& intent : intents) {
@@ -169,7 +159,7 @@ PermissionPort::FileTest DaemonPermissionPort::kept_files(std::string_view tool,
     auto kept = files_kept_by(rules, tool, paths, of_directory != PermissionEffect::ask);
     if (kept) tests.push_back(std::move(kept));
   }
-  return any_of(std::move(tests));
+  return kept_by_any(std::move(tests));
 }
 
 }  // namespace brask

@@ -44,6 +44,8 @@ struct ProgramRow {
   std::string_view names, words, options;
 };
 
+constexpr std::string_view kShells = "sh bash dash zsh ksh fish";
+
 constexpr ProgramRow kPrograms[] = {
     // Of files
     {"cat", "f",
@@ -218,7 +220,7 @@ constexpr ProgramRow kPrograms[] = {
      "conflict-exit-code:t close no-fork verbose command:L"},
     {"su", "!t", "l m p c:L s:t g:t G:t login command:L shell:t group:t preserve-environment"},
     {"eval watch", "!L", "b c d e g p t x n:t interval:t differences=t no-title beep exec color"},
-    {"sh bash dash zsh ksh fish", "!x", "*"},
+    {kShells, "!x", "*"},
 };
 
 const ProgramRow* find_row(std::string_view name) {
@@ -589,7 +591,10 @@ bool mcp_reads(std::span<const ShellWord> arguments) {
          reads_from_outside(arguments[2].text, OutsideCaller::shell_command);
 }
 
-constexpr std::string_view kShells[] = {"sh", "bash", "dash", "zsh", "ksh", "fish"};
+bool is_shell(std::string_view name) {
+  const ProgramRow* row = find_row(name);
+  return row && row->names == kShells;
+}
 
 // "-c", also behind other letters.
 bool takes_line(const ShellWord& word) {
@@ -623,7 +628,7 @@ Started started_by(const ShellCommand& command) {
   if (command.words.empty()) return started;
   const std::string name = program_name(command.words[0].text);
   const auto arguments = arguments_of(command);
-  if (contains(kShells, name)) {
+  if (is_shell(name)) {
     if (std::ranges::none_of(arguments, takes_line)) return started;
     for (const ShellWord& word : arguments) {
       if (!word.text.starts_with('-')) started.scripts.push_back(word.text);
@@ -658,8 +663,7 @@ Started started_by(const ShellCommand& command) {
 }
 
 bool reads_commands(const ShellCommand& command) {
-  if (command.words.empty() || !contains(kShells, program_name(command.words[0].text)))
-    return false;
+  if (command.words.empty() || !is_shell(program_name(command.words[0].text))) return false;
   return std::ranges::all_of(arguments_of(command), [](const ShellWord& word) {
     return word.text.starts_with('-') && !takes_line(word);
   });

@@ -13,6 +13,7 @@
 #include "base/net/url.h"
 #include "base/text/ascii.h"
 #include "base/text/escaped.h"
+#include "base/text/joined.h"
 #include "base/text/percent_decoded.h"
 #include "base/text/trim.h"
 #include "base/text/wildcard.h"
@@ -164,9 +165,7 @@ bool concerns_path(std::string_view pattern, const std::string& file, RealPaths&
 }
 
 std::string text_of(const ShellCommand& command) {
-  std::string words;
-  for (const auto& word : command.words) words += (words.empty() ? "" : " ") + word.text;
-  return words;
+  return joined(command.words | std::views::transform(&ShellWord::text), " ");
 }
 
 bool allows_command(std::string_view pattern, std::string_view text) {

@@ -46,6 +46,12 @@ std::optional<fs::path> find_file(const fs::path& session, std::string_view turn
   return std::nullopt;
 }
 
+// Nothing while the process that has the file is alive, and when there is no such file.
+std::optional<FileLock> lock_left(const fs::path& path) {
+  Descriptor file(::open(path.c_str(), O_RDWR | O_CLOEXEC));
+  return file ? FileLock::try_acquire(std::move(file), FileLockMode::exclusive) : std::nullopt;
+}
+
 // Says why it couldn't. Then nothing of the line stays.
 std::error_code append(const fs::path& path, const Json& line) {
   std::error_code is_new;
@@ -106,10 +112,8 @@ bool AcceptedInputs::keeps(const fs::path& session, std::string_view turn_id) {
 bool AcceptedInputs::take_back(const fs::path& session, std::string_view turn_id,
                                const std::function<bool(TurnInput)>& keep) {
   const auto path = find_file(session, turn_id);
-  Descriptor file(path ? ::open(path->c_str(), O_RDWR | O_CLOEXEC) : -1);
-  if (!file) return false;
-  const auto lock = FileLock::try_acquire(std::move(file), FileLockMode::exclusive);
-  if (!lock) return false;  // its process is alive
+  const auto lock = path ? lock_left(*path) : std::nullopt;
+  if (!lock) return false;
   auto inputs = inputs_in(read_file(*path).value_or(""));
   const auto found = std::ranges::find(inputs, turn_id, &TurnInput::turn_id);
   if (found == inputs.end() || !keep(std::move(*found))) return false;
@@ -127,10 +131,8 @@ void AcceptedInputs::take_left(const std::function<bool(TurnInput)>& keep) {
     if (file.path() != file_) files.push_back(file.path());
   }
   for (const fs::path& path : files) {
-    Descriptor file(::open(path.c_str(), O_RDWR | O_CLOEXEC));
-    if (!file) continue;
-    const auto lock = FileLock::try_acquire(std::move(file), FileLockMode::exclusive);
-    if (!lock) continue;  // its process is alive
+    const auto lock = lock_left(path);
+    if (!lock) continue;
     bool is_empty = true;
     for (TurnInput& input : inputs_in(read_file(path).value_or(""))) {
       const std::string id = input.turn_id;

@@ -3,9 +3,9 @@
 #pragma once
 
 #include <filesystem>
-#include <functional>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "agent/permission/git_call.h"
 #include "agent/permission/shown_files.h"

@@ -1,5 +1,6 @@
 #include "changes/review/staged.h"
 
+#include <algorithm>
 #include <vector>
 
 #include "base/files/is_within.h"
@@ -70,10 +71,8 @@ void unstage(const fs::path& top, const RefusedTexts& refused) {
   if (run_git(top, {"rev-parse", "-q", "--verify", "MERGE_HEAD"}).status.success()) {
     change({"update-index", "--unresolve"}, paths);
     const std::string open = git_bytes(top, {"diff", "--name-only", "--diff-filter=U", "-z"});
-    std::erase_if(paths, [&](const std::string& path) {
-      const auto all = split_records(open);
-      return std::ranges::find(all, path) != all.end();
-    });
+    const auto conflicts = split_records(open);
+    std::erase_if(paths, [&](const auto& path) { return std::ranges::count(conflicts, path) > 0; });
   }
   if (!paths.empty()) change({"reset", "-q"}, std::move(paths));
 }

@@ -184,12 +184,7 @@ bool Writing::record(OpenReview& review, const RemoteHost* machine, const fs::pa
   }
   if (before && is_same(*before, present)) return false;
 
-  const auto session = review.index().sessions.find(by_.session_id);
-  const bool is_in_review =
-      is_named || (session != review.index().sessions.end() &&
-                   std::ranges::any_of(session->second.operations, [&](const OperationRecord& it) {
-                     return review.is_same_file(it.file_path, place);
-                   }));
+  const bool is_in_review = is_named || review.last_edit(by_.session_id, place);
   if (!before && !is_named) return false;
   // What the user has decided on isn't up for review again, nor is what nobody can tell apart.
   if (!before || !is_in_review) {
@@ -229,13 +224,8 @@ std::optional<FileState> Writing::before(const OpenReview& review, const fs::pat
   // The last state on record of the session.
   const auto recorded = [&]() -> std::optional<FileState> {
     if (!last) return std::nullopt;
-    const auto session = review.index().sessions.find(by_.session_id);
-    if (session == review.index().sessions.end()) return std::nullopt;
-    const auto& all = session->second.operations;
-    const auto edit = std::find_if(all.rbegin(), all.rend(), [&](const OperationRecord& it) {
-      return review.is_same_file(it.file_path, place);
-    });
-    if (edit == all.rend()) return std::nullopt;
+    const OperationRecord* const edit = review.last_edit(by_.session_id, place);
+    if (!edit) return std::nullopt;
     FileState state = review.state(edit->after);
     return digest_of(state) == last->after ? std::optional(std::move(state)) : std::nullopt;
   };

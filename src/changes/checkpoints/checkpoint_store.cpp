@@ -51,10 +51,11 @@ void release(const std::vector<TurnCheckpointRecord>& records) {
 std::vector<std::string> new_files(const CheckpointIndex& index, const CheckpointMoment& moment,
                                    const fs::path& directory) {
   std::vector<std::string> files;
-  for (TurnCheckpointRecord it : index.checkpoints) {
+  for (const TurnCheckpointRecord& it : index.checkpoints) {
     if (it.turn_id != moment.turn_id) continue;
-    load_files(directory, it);
-    for (const CheckpointFileRecord& file : it.snapshot.files) {
+    TurnCheckpointRecord whole = it;
+    load_files(directory, whole);
+    for (const CheckpointFileRecord& file : whole.snapshot.files) {
       if (file.untracked && !file.deleted) files.push_back(file.path);
     }
   }

@@ -1,7 +1,5 @@
 #include "changes/review/change_recorder.h"
 
-#include <algorithm>
-
 #include "base/crypto/random.h"
 #include "base/text/line_diff.h"
 #include "base/text/utf8.h"
@@ -49,19 +47,13 @@ RecordedState last_state(const OpenReview& review, const std::string& file_path)
 // The engine tells of its edits, and the application may tell of the same ones. Null when this is
 // the first time.
 const OperationRecord* find_told(const OpenReview& review, const Edit& edit) {
-  const auto session = review.index().sessions.find(edit.session_id);
-  if (session == review.index().sessions.end()) return nullptr;
-  const auto& all = session->second.operations;
-  const auto last = std::find_if(all.rbegin(), all.rend(), [&](const OperationRecord& it) {
-    return review.is_same_file(it.file_path, edit.file_path);
-  });
+  const OperationRecord* const last = review.last_edit(edit.session_id, edit.file_path);
   const auto holds = [&](const RecordedState& known, const FileState& state) {
     return known.existed == state.exists && review.content(known) == state.content;
   };
-  const bool is_told = last != all.rend() &&
-                       last->turn_id.has_value() != edit.turn_id.has_value() &&
+  const bool is_told = last && last->turn_id.has_value() != edit.turn_id.has_value() &&
                        holds(last->before, edit.before) && holds(last->after, edit.after);
-  return is_told ? &*last : nullptr;
+  return is_told ? last : nullptr;
 }
 
 }  // namespace

@@ -294,6 +294,17 @@ const BaselineRecord* OpenReview::baseline_of(const std::string& file_path) cons
   return found == all.end() ? nullptr : &found->second;
 }
 
+const OperationRecord* OpenReview::last_edit(const std::string& session_id,
+                                             const std::string& file_path) const {
+  const auto session = index().sessions.find(session_id);
+  if (session == index().sessions.end()) return nullptr;
+  const auto& all = session->second.operations;
+  const auto last = std::find_if(all.rbegin(), all.rend(), [&](const OperationRecord& it) {
+    return is_same_file(it.file_path, file_path);
+  });
+  return last == all.rend() ? nullptr : &*last;
+}
+
 fs::path OpenReview::blob_path(const RecordedState& state) const {
   const fs::path name = *state.blob_id;
   if (name.filename() != name || name.empty() || name == "." || name == "..") {

@@ -128,6 +128,9 @@ class OpenReview {
   bool is_same_file(const std::string& a, const std::string& b) const;
   // The state that a file had at first, or when the user accepted the last edit; null without one.
   const BaselineRecord* baseline_of(const std::string& file_path) const;
+  // The last edit of the file by the session that the user may still decide on; null without one.
+  const OperationRecord* last_edit(const std::string& session_id,
+                                   const std::string& file_path) const;
 
   // What sessions have done in the workspace since that moment, and the user anywhere. His steps
   // are of no session.

@@ -1,10 +1,12 @@
 #include "changes/review/staged.h"
 
+#include <algorithm>
 #include <vector>
 
 #include "base/files/is_within.h"
 #include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
+#include "base/git/raw_change.h"
 #include "base/git/run_git.h"
 #include "base/log/log.h"
 #include "base/text/lines.h"
@@ -52,18 +54,13 @@ void unstage(const fs::path& top, const RefusedTexts& refused) {
   if (!run_git(top, {"rev-parse", "-q", "--verify", "HEAD"}).status.success()) {
     base = trim(git_bytes(top, {"hash-object", "-t", "tree", "/dev/null"}));
   }
-  // ":100644 100755 {id} {id} M", and behind it the path.
   const std::string staged = git_bytes(
       top, {"diff-index", "--cached", "--raw", "-z", "--no-abbrev", "--no-renames", base});
-  const auto records = split_records(staged);
   std::vector<std::string> paths;
-  for (std::size_t at = 0; at + 1 < records.size(); at += 2) {
-    const auto known = refused.find(records[at + 1]);
+  for (const RawChange& it : raw_changes(staged)) {
+    const auto known = refused.find(it.path);
     if (known == refused.end()) continue;
-    const std::string_view record = records[at];
-    const std::size_t length = (record.size() - 18) / 2;
-    const bool is_gone = record.substr(8, 6) == "000000";
-    const std::string id(is_gone ? "" : record.substr(16 + length, length));
+    const std::string id(it.mode == RawChange::kNone ? "" : it.id);
     if (known->second.contains(id)) paths.push_back(known->first);
   }
   if (paths.empty()) return;
@@ -74,10 +71,8 @@ void unstage(const fs::path& top, const RefusedTexts& refused) {
   if (run_git(top, {"rev-parse", "-q", "--verify", "MERGE_HEAD"}).status.success()) {
     change({"update-index", "--unresolve"}, paths);
     const std::string open = git_bytes(top, {"diff", "--name-only", "--diff-filter=U", "-z"});
-    std::erase_if(paths, [&](const std::string& path) {
-      const auto all = split_records(open);
-      return std::ranges::find(all, path) != all.end();
-    });
+    const auto conflicts = split_records(open);
+    std::erase_if(paths, [&](const auto& path) { return std::ranges::count(conflicts, path) > 0; });
   }
   if (!paths.empty()) change({"reset", "-q"}, std::move(paths));
 }

@@ -101,7 +101,7 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
   note_step(review, by_.session_id,
             {.turn_id = by_.turn_id,
              .turn_index = by_.turn_number - 1,
-             .begun_at_ms = by_.begun_at_ms > 0 ? by_.begun_at_ms : begun_at_ms_,
+             .begun_at_ms = earliest(),
              .directory = fs::weakly_canonical(recording_->root, error)});
 }
 
@@ -176,20 +176,15 @@ bool Writing::record(OpenReview& review, const RemoteHost* machine, const fs::pa
       found != found_.end() && found->second.state.mode != present.mode && present.exists;
   // Where nobody else knows what the file held, the agent's word counts for each edit alone:
   // several may have been made by now.
-  std::optional<FileState> before = undo(told, present);
-  const bool is_known = !before || recording_->before_turn(by_, place);
-  if (is_known) {
+  const std::optional<FileState> undone = undo(told, present);
+  std::optional<FileState> before = undone;
+  if (!undone || recording_->before_turn(by_, place)) {
     if (last && digest == last->after && !has_other_mode) return false;
-    before = this->before(review, place, last, present, told);
+    before = this->before(review, place, last, present, undone);
   }
   if (before && is_same(*before, present)) return false;
 
-  const auto session = review.index().sessions.find(by_.session_id);
-  const bool is_in_review =
-      is_named || (session != review.index().sessions.end() &&
-                   std::ranges::any_of(session->second.operations, [&](const OperationRecord& it) {
-                     return review.is_same_file(it.file_path, place);
-                   }));
+  const bool is_in_review = is_named || review.last_edit(by_.session_id, place);
   if (!before && !is_named) return false;
   // What the user has decided on isn't up for review again, nor is what nobody can tell apart.
   if (!before || !is_in_review) {
@@ -225,17 +220,12 @@ bool Writing::record(OpenReview& review, const RemoteHost* machine, const fs::pa
 // somebody else has done.
 std::optional<FileState> Writing::before(const OpenReview& review, const fs::path& place,
                                          const TurnStep* last, const FileState& present,
-                                         const std::vector<ToldEdit>& told) const {
+                                         const std::optional<FileState>& undone) const {
   // The last state on record of the session.
   const auto recorded = [&]() -> std::optional<FileState> {
     if (!last) return std::nullopt;
-    const auto session = review.index().sessions.find(by_.session_id);
-    if (session == review.index().sessions.end()) return std::nullopt;
-    const auto& all = session->second.operations;
-    const auto edit = std::find_if(all.rbegin(), all.rend(), [&](const OperationRecord& it) {
-      return review.is_same_file(it.file_path, place);
-    });
-    if (edit == all.rend()) return std::nullopt;
+    const OperationRecord* const edit = review.last_edit(by_.session_id, place);
+    if (!edit) return std::nullopt;
     FileState state = review.state(edit->after);
     return digest_of(state) == last->after ? std::optional(std::move(state)) : std::nullopt;
   };
@@ -259,14 +249,13 @@ std::optional<FileState> Writing::before(const OpenReview& review, const fs::pat
     return state;
   }
 
-  const auto undone = undo(told, present);
-  const std::uint64_t earliest = by_.begun_at_ms > 0 ? by_.begun_at_ms : begun_at_ms_;
   // The agent may have told of it when it had begun to write already.
   const bool is_done = undone && is_same(found.state, present) && !is_same(*undone, present);
-  const bool is_late = is_done || (!is_last && found.state.changed_at_ms + kClockTick >= earliest &&
-                                   !(undone && is_same(*undone, found.state)));
+  const bool is_late =
+      is_done || (!is_last && found.state.changed_at_ms + kClockTick >= earliest() &&
+                  !(undone && is_same(*undone, found.state)));
   std::optional<FileState> before = found.state;
-  std::uint64_t since = earliest;
+  std::uint64_t since = earliest();
   if (is_late) {
     const bool is_this_turn = last && last->turn_id == by_.turn_id;
     if (auto state = is_this_turn ? recorded() : std::nullopt) {
@@ -305,9 +294,8 @@ bool Writing::is_others(const OpenReview& review, const fs::path& place, const F
 
 void Writing::end_step(const OpenReview& review, std::uint64_t ended_at_ms) const {
   auto noted = TurnSteps::read(review.directory(), by_.session_id);
-  const std::uint64_t begun = by_.begun_at_ms > 0 ? by_.begun_at_ms : begun_at_ms_;
   const auto this_one = std::ranges::find_if(noted.steps, [&](const TurnStep& it) {
-    return !it.file_path && it.turn_id == by_.turn_id && it.begun_at_ms == begun &&
+    return !it.file_path && it.turn_id == by_.turn_id && it.begun_at_ms == earliest() &&
            it.ended_at_ms == 0;
   });
   if (this_one == noted.steps.end()) return;

@@ -50,9 +50,11 @@ class Writing final : public FileMutationPort::Watch {
               const TurnStep* last, const std::vector<ToldEdit>& told);
   std::optional<FileState> before(const OpenReview& review, const std::filesystem::path& place,
                                   const TurnStep* last, const FileState& present,
-                                  const std::vector<ToldEdit>& told) const;
+                                  const std::optional<FileState>& undone) const;
   bool is_others(const OpenReview& review, const std::filesystem::path& place,
                  const FileState& present, std::uint64_t since) const;
+  // When the tool may have begun to write.
+  std::uint64_t earliest() const { return by_.begun_at_ms > 0 ? by_.begun_at_ms : begun_at_ms_; }
   void end_step(const OpenReview& review, std::uint64_t ended_at_ms) const;
 
   const std::shared_ptr<const ChangeRecording> recording_;

@@ -13,6 +13,7 @@
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/git/git_error.h"
+#include "base/git/raw_change.h"
 #include "base/git/run_git.h"
 #include "base/text/numbers.h"
 #include "base/text/utf8.h"
@@ -113,12 +114,10 @@ class Planner {
     const std::string text =
         git({"diff-tree", "-r", "-z", "--raw", "--no-abbrev", "--no-renames", "--no-ext-diff",
              *then_.checkpoint_commit, *now_.checkpoint_commit, "--"});
-    const auto records = split_records(text);
-    // ":100644 100755 {id} {id} M", and behind it the path.
-    for (std::size_t at = 0; at + 1 < records.size(); at += 2) {
-      const std::string_view then = records[at].substr(1, 6), now = records[at].substr(8, 6);
-      differences_[std::string(records[at + 1])] = {
-          .then = kind_of_mode(then), .now = kind_of_mode(now), .is_program = then == "100755"};
+    for (const RawChange& it : raw_changes(text)) {
+      differences_[std::string(it.path)] = {.then = kind_of_mode(it.old_mode),
+                                            .now = kind_of_mode(it.mode),
+                                            .is_program = it.old_mode == "100755"};
     }
     // Files that are equal in both trees may differ on disk, where git makes other bytes of them.
     for (const auto* snapshot : {&then_, &now_}) {

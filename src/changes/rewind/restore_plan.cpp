@@ -41,18 +41,14 @@ class Planner {
       const bool is_here = is_there_itself(work_.workspace, path);
       if (file.found && (is_here ? digest_at(place) : "") == file.found->before) continue;
       const bool is_brought = work_.brought.contains(path);
-      if ((file.is_others_between || file.is_others_since || is_brought) && is_here &&
-          !file.is_changed_unseen && subtract_edits(path)) {
-        continue;
-      }
       if (file.is_others_between || file.is_others_since || is_brought) {
+        if (is_here && !file.is_changed_unseen && subtract_edits(path)) continue;
         plan_.refusals.emplace(
             path, fill_in(file.is_others_between ? "File '{}' changed between captured turns"
                                                  : kChangedSince,
                           path));
         // One that comes back with the lines of others has those of the turns as well.
-        if (file.is_others_between || is_here) plan_.left.insert(path);
-        if (is_brought) plan_.left.insert(path);
+        if (file.is_others_between || is_here || is_brought) plan_.left.insert(path);
         if (is_here || is_brought) continue;
       }
       if (file.found && take_from_records(path, *file.found)) continue;

@@ -8,6 +8,7 @@
 #include "base/files/change_time.h"
 #include "base/files/is_within.h"
 #include "base/files/read_file.h"
+#include "base/git/raw_change.h"
 #include "base/git/run_git.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
@@ -158,17 +159,16 @@ class Finder {
     const std::string text =
         git_bytes(work_.workspace, {"diff-tree", "-r", "-z", "--raw", "--no-abbrev", "--no-renames",
                                     "--no-ext-diff", "--end-of-options", from, to, "--"});
-    const auto records = split_records(text);
-    for (std::size_t index = 0; index + 1 < records.size(); index += 2) {
-      // ":100644 100755 {id} {id} M", and behind it the path.
-      const std::string_view modes[] = {records[index].substr(1, 6), records[index].substr(8, 6)};
-      MomentChange change{.is_gone = modes[1] == "000000", .is_new = modes[0] == "000000"};
-      const std::size_t length = (records[index].size() - 18) / 2;
-      change.content = records[index].substr(change.is_new ? 16 + length : 15, length);
-      for (const std::string_view mode : modes) {
-        if (mode != "100644" && mode != "100755" && mode != "000000") change.odd_mode = mode;
+    for (const RawChange& it : raw_changes(text)) {
+      MomentChange change{.is_gone = it.mode == RawChange::kNone,
+                          .is_new = it.old_mode == RawChange::kNone};
+      change.content = change.is_new ? it.id : it.old_id;
+      for (const std::string_view mode : {it.old_mode, it.mode}) {
+        if (mode != "100644" && mode != "100755" && mode != RawChange::kNone) {
+          change.odd_mode = mode;
+        }
       }
-      const std::string path(records[index + 1]);
+      const std::string path(it.path);
       if (leaves_out(at, path) || leaves_out(next, path)) continue;
       if (next > at + 1 && !leaves_out(at + 1, path)) continue;
       known.emplace(path, std::move(change));

@@ -244,8 +244,9 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
   if (fs::exists(history)) plan.leaf = leaf_before(SessionTree::open(history, {}), cut.gone);
 
   const auto& [changes, replaced, removed, left, refusals] = files.plan;
-  JsonArray restored(replaced.begin(), replaced.end());
-  restored.insert(restored.end(), removed.begin(), removed.end());
+  std::vector<std::string> gone_back = replaced;
+  gone_back.insert(gone_back.end(), removed.begin(), removed.end());
+  const JsonArray restored(gone_back.begin(), gone_back.end());
   const CancelShield shield;
   try {
     journals_.apply(plan);
@@ -256,8 +257,7 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
             {"reason", std::string("Rewind could not finish: ") + stuck.what()}};
   }
   lock.reset();
-  files.work.unstage(replaced);
-  files.work.unstage(removed);
+  files.work.unstage(gone_back);
   // It has happened, whatever becomes of the rest.
   const auto tidy_up = [](const auto& step) {
     try {

@@ -181,7 +181,7 @@ BraskTurnQueuePrompt Errands::queued(const std::string& session_id, const Errand
                               .session_id = session_id,
                               .content = std::move(input.text),
                               .mode = "queue",
-                              .created_at = to_rfc3339(std::chrono::system_clock::now(), "+00:00"),
+                              .created_at = rfc3339_now(),
                               .image_contexts = std::move(input.images)};
   prompt.set_errand(errand);
   return prompt;

@@ -395,7 +395,7 @@ void TurnQueue::note_accepted(const std::string& session_id, const std::string& 
       queue.prompts.push_back({.id = id,
                                .session_id = session_id,
                                .mode = std::string(BraskTurnQueuePrompt::kAccepted),
-                               .created_at = to_rfc3339(std::chrono::system_clock::now(), "+00:00"),
+                               .created_at = rfc3339_now(),
                                .status = "dispatched",
                                .workspace_id = scope.workspace_id,
                                .workspace_path = scope.workspace_path,

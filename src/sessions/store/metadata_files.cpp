@@ -305,16 +305,9 @@ void MetadataFiles::sweep(const fs::path& directory) const {
   }
 }
 
-// The sessions themselves tell all that it has: on a full disk whoever needs the index makes it
-// later.
+// Comes after every change of a session, so it must be quick with thousands of them. The sessions
+// themselves tell all that the index has: on a full disk whoever needs it makes it later.
 void MetadataFiles::write_index(const fs::path& directory, Sessions all) const try {
-  write_whole_index(directory, std::move(all));
-} catch (const Failure& failure) {
-  log_warning("sessions", failure.what());
-}
-
-// Comes after every change of a session, so it must be quick with thousands of them.
-void MetadataFiles::write_whole_index(const fs::path& directory, Sessions all) const {
   std::vector<const Known*> sessions;
   for (const auto& [name, known] : all) {
     if (known.session->published_in_history()) sessions.push_back(&known);
@@ -342,6 +335,8 @@ void MetadataFiles::write_whole_index(const fs::path& directory, Sessions all) c
   atomic_write_serialized(directory / "index.json", std::move(index),
                           {.mode = kOwnerOnly, .may_be_lost = true});
   keep(directory, std::move(all), Seal::of(directory));
+} catch (const Failure& failure) {
+  log_warning("sessions", failure.what());
 }
 
 }  // namespace brask

@@ -110,7 +110,6 @@ class MetadataFiles {
   void look_at(const std::filesystem::path& directory, const Names& names, const Sessions& before,
                Sessions& now) const;
   void write_index(const std::filesystem::path& directory, Sessions sessions) const;
-  void write_whole_index(const std::filesystem::path& directory, Sessions sessions) const;
 
   mutable Watched<std::uint64_t> revision_;
   mutable KeyedMutex<std::filesystem::path> writing_;

@@ -139,13 +139,15 @@ std::optional<SessionMetadata> SessionStore::settle(const std::string& session_i
   const Text host = host_of(place.remote_connection_id.value_or(""));
   if (host) place.remote_ssh_host = host;
   const auto is_homeless = [&](const SessionMetadata& session) {
-    if (!place.workspace_path || !fits(session, place)) return false;
+    if (!place.workspace_path) return false;
     // While a disk is away, its chats wait for it.
-    if (!is_elsewhere(session)) {
-      return has_lost_directories(session) && !is_gone(*place.workspace_path);
-    }
-    return host && (place.remote_connection_id != session.remote_connection_id ||
-                    host != session.remote_ssh_host);
+    const bool has_lost_home =
+        is_elsewhere(session)
+            ? host && (place.remote_connection_id != session.remote_connection_id ||
+                       host != session.remote_ssh_host)
+            : has_lost_directories(session) && !is_gone(*place.workspace_path);
+    // Last, since it looks for the projects of all directories, and each turn begins here.
+    return has_lost_home && fits(session, place);
   };
   const auto before = directories_.find(session_id, place);
   const auto known = before ? metadata_.read(*before, session_id) : std::nullopt;

@@ -281,7 +281,7 @@ class SessionStore {
                                          const std::string& session_id);
   void settle_turns(const std::filesystem::path& directory, const std::string& session_id,
                     std::vector<ViewTurn>& turns);
-  bool remove_doubles(const std::filesystem::path& directory, const std::string& session_id,
+  void remove_doubles(const std::filesystem::path& directory, const std::string& session_id,
                       std::vector<ViewTurn>& turns);
   // Stores what was said where no window was open, behind the turns that are stored.
   void store_missing_turns(const std::filesystem::path& directory, const std::string& session_id);

@@ -444,20 +444,19 @@ std::vector<DialogTurnData> SessionStore::read_turns(const fs::path& directory,
 
 // Earlier versions have stored a turn at two places now and then, and the window has saved the
 // later one.
-bool SessionStore::remove_doubles(const fs::path& directory, const std::string& session_id,
+void SessionStore::remove_doubles(const fs::path& directory, const std::string& session_id,
                                   std::vector<ViewTurn>& turns) {
   std::set<std::string_view> seen;
   std::vector<const ViewTurn*> doubles;
   for (const ViewTurn& it : turns | std::views::reverse) {
     if (!it.turn.turn_id.empty() && !seen.insert(it.turn.turn_id).second) doubles.push_back(&it);
   }
-  if (doubles.empty()) return false;
+  if (doubles.empty()) return;
   const auto lock = metadata_.lock(directory);
   const auto alone = try_lock_session(directory, session_id);
-  if (!alone || fs::exists(directory / session_id / "session-revert.json")) return false;
+  if (!alone || fs::exists(directory / session_id / "session-revert.json")) return;
   for (const ViewTurn* it : doubles) fs::remove(it->file);
   std::erase_if(turns, [](const ViewTurn& it) { return !fs::exists(it.file); });
-  return true;
 }
 
 // Settles what was left unfinished, and tells the metadata. These may also lack turns: who wrote

@@ -189,12 +189,12 @@ bool HistoryRepair::is_older(const fs::path& file) const {
   return !error && written <= start;
 }
 
-bool HistoryRepair::settle_turns(const std::string& session_id, std::vector<ViewTurn>& turns,
+void HistoryRepair::settle_turns(const std::string& session_id, std::vector<ViewTurn>& turns,
                                  std::uint64_t current) const {
   const auto interrupted = [&](const ViewTurn& view) {
     return is_interrupted(view, session_id, current);
   };
-  if (std::ranges::none_of(turns, interrupted)) return false;
+  if (std::ranges::none_of(turns, interrupted)) return;
   std::optional<FileLock> lock;
   try {
     lock = try_lock_session(sessions, session_id);
@@ -204,11 +204,10 @@ bool HistoryRepair::settle_turns(const std::string& session_id, std::vector<View
   }
   const fs::path revert = sessions / session_id / "session-revert.json";
   // One that a dead process has left behind keeps nothing from its end.
-  if (!lock || (is_there(revert) && !is_older(revert))) return true;
+  if (!lock || (is_there(revert) && !is_older(revert))) return;
   for (ViewTurn& view : turns) {
     if (interrupted(view)) settle(view, session_id, current);
   }
-  return true;
 }
 
 void HistoryRepair::show_interrupted(const std::string& session_id, std::vector<ViewTurn>& turns,

@@ -46,11 +46,9 @@ struct HistoryRepair {
   // Settles the turns that a writer left behind, on disk and in `turns`, which are in
   // their order. `current` is the index of the turn that is about to begin, or of the last
   // one that there is. Turns of living writers stay as they are, and all of a session that
-  // somebody has open for writing, or whose turns are being taken back.
-  //
-  // True when there was something to settle: what it looks like may change soon. Throws
-  // Failure; turns that were settled before stay so.
-  bool settle_turns(const std::string& session_id, std::vector<ViewTurn>& turns,
+  // somebody has open for writing, or whose turns are being taken back. Throws Failure; turns
+  // that were settled before stay so.
+  void settle_turns(const std::string& session_id, std::vector<ViewTurn>& turns,
                     std::uint64_t current) const;
 
   // While turns are being taken back: for those who look at the others, none of them still runs

@@ -108,13 +108,6 @@ constexpr Look kLooks[] = {
     {"git_add_worktree", new_worktree},
 };
 
-// Whether it may change files of the working tree, and not only what git keeps.
-bool changes_files(const GitActionCommand& command) {
-  constexpr std::string_view kOthers[] = {"git_add_files", "git_commit", "git_push",
-                                          "git_delete_branch"};
-  return std::ranges::find(kOthers, command.name) == std::end(kOthers);
-}
-
 // Other windows have daemons of their own. Nothing where the repository can't be locked.
 std::optional<FileLock> keep_other_windows_out(const PanelGit& git) {
   constexpr std::chrono::seconds kPatience(10);
@@ -152,7 +145,7 @@ void add_git_commands(Router& router, const FileRouting& routing) {
                             : keep_other_windows_out(git);
       GitAction action = command.plan(git, call.params());
       const auto writing =
-          changes_files(command) ? routing.note_writing({git.directory()}) : nullptr;
+          command.writes == GitWrites::files ? routing.note_writing({git.directory()}) : nullptr;
       std::string output;
       try {
         output = git.text(command.failure, std::move(action.arguments),

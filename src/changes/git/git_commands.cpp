@@ -1,7 +1,5 @@
 #include "changes/git/git_commands.h"
 
-#include <fcntl.h>
-
 #include <algorithm>
 #include <chrono>
 
@@ -110,22 +108,14 @@ constexpr Look kLooks[] = {
 
 // Other windows have daemons of their own. Nothing where the repository can't be locked.
 std::optional<FileLock> keep_other_windows_out(const PanelGit& git) {
-  constexpr std::chrono::seconds kPatience(10);
   std::error_code error;
   const auto place = git_directories(std::filesystem::canonical(git.directory(), error));
   if (error || !place) return std::nullopt;
-  Descriptor own(::open(place->own.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-  if (!own) return std::nullopt;
-  try {
-    auto lock = within(kPatience,
-                       [&] { return FileLock::acquire(std::move(own), FileLockMode::exclusive); });
-    if (lock) return lock;
-  } catch (const std::system_error&) {
-    return std::nullopt;  // not every file system has such locks
-  }
-  throw Failure(
-      "Nothing was changed: another window still changes this repository. Try again when it has "
-      "ended.");
+  return lock_directory(place->own, std::chrono::seconds(10), [] {
+    throw Failure(
+        "Nothing was changed: another window still changes this repository. Try again when it has "
+        "ended.");
+  });
 }
 
 }  // namespace

@@ -123,6 +123,12 @@ void note_identity(const fs::path& data, const fs::path& project) {
   }
 }
 
+// Where the data of the project lie to which the path leads.
+fs::path data_of(const StorageRoots& roots, const fs::path& workspace) {
+  return projects_root(roots) /
+         local_workspace_runtime_key(canonical_workspace_root_norm(workspace));
+}
+
 // Where the data of a project lie that was at this very path, wherever a link there leads today.
 fs::path data_named_after(const StorageRoots& roots, const fs::path& path) {
   std::string written = to_utf8(path.lexically_normal().native());
@@ -306,14 +312,13 @@ bool may_have_moved(const StorageRoots& roots, const fs::path& before, const fs:
   const auto noted = noted_identity(data_named_after(roots, before)), now = identity_of(root);
   if (!noted || !now || noted == now) return true;
   // On another disk it can't be the same directory.
-  const std::string there = local_workspace_runtime_key(canonical_workspace_root_norm(root));
   std::error_code ignored;
   return noted->device != now->device &&
-         !fs::is_directory(projects_root(roots) / there / "sessions", ignored);
+         !fs::is_directory(data_of(roots, root) / "sessions", ignored);
 }
 
 void follow_project(const StorageRoots& roots, const fs::path& before, const fs::path& root) {
-  const fs::path from = data_named_after(roots, before), to = places_of(roots, root).now;
+  const fs::path from = data_named_after(roots, before), to = data_of(roots, root);
   note_identity(to, root);
   const auto is_settled = [&] {
     std::error_code ignored;
@@ -369,7 +374,7 @@ fs::path remote_workspace_runtime_root(const StorageRoots& roots, std::string_vi
 }
 
 fs::path local_workspace_sessions_dir(const StorageRoots& roots, const fs::path& workspace) {
-  return places_of(roots, workspace).now / "sessions";
+  return data_of(roots, workspace) / "sessions";
 }
 
 fs::path remote_workspace_sessions_dir(const StorageRoots& roots, std::string_view host,

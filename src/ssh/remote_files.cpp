@@ -28,10 +28,9 @@ std::string about(const char* what, const std::string& path) {
 }
 
 // Defines "some", which prints what is known of paths: "l" for a link, the type of what it names,
-// size, time, permissions
-// and name. Only GNU's find can tell all that at once. Elsewhere one "stat" looks at all
-// files, since a thousand of them would take half a minute. It tells nothing when one is removed
-// meanwhile.
+// size, time, permissions and name. Only GNU's find can tell all that at once. Elsewhere one "stat"
+// looks at all files, since a thousand of them would take half a minute. It tells nothing when one
+// is removed meanwhile.
 constexpr std::string_view kPrint = R"sh(
 gnu() { find . -maxdepth 0 -printf '' 2>/dev/null; }
 print() { find -L "$@" \( -xtype l -printf l -o -printf - \) -printf '\t%y\t%s\t%T@\t%m\t%f\0'; }

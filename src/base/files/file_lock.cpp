@@ -81,15 +81,22 @@ FileLock::~FileLock() {
 }
 
 std::optional<FileLock> lock_directory(const std::filesystem::path& directory) {
-  constexpr std::chrono::seconds kPatience(3);
+  return lock_directory(directory, std::chrono::seconds(3), [] {});
+}
+
+std::optional<FileLock> lock_directory(const std::filesystem::path& directory, Duration patience,
+                                       void (*when_it_ends)()) {
   Descriptor opened(::open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   if (!opened) return std::nullopt;
   try {
-    return within(kPatience,
-                  [&] { return FileLock::acquire(std::move(opened), FileLockMode::exclusive); });
+    auto lock = within(
+        patience, [&] { return FileLock::acquire(std::move(opened), FileLockMode::exclusive); });
+    if (lock) return lock;
   } catch (const std::system_error&) {
     return std::nullopt;  // not every file system has such locks
   }
+  when_it_ends();
+  return std::nullopt;
 }
 
 }  // namespace brask

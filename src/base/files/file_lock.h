@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <optional>
 
+#include "base/async/deadline.h"
 #include "base/async/descriptor.h"
 
 namespace brask {
@@ -51,5 +52,8 @@ class FileLock {
 // there. Nothing when the directory can't be locked, or has been for 3 seconds: by then it is by a
 // program that isn't ours, and may be for hours.
 [[nodiscard]] std::optional<FileLock> lock_directory(const std::filesystem::path& directory);
+// The same with another patience. Whoever mustn't go on when it ends throws in `when_it_ends`.
+[[nodiscard]] std::optional<FileLock> lock_directory(const std::filesystem::path& directory,
+                                                     Duration patience, void (*when_it_ends)());
 
 }  // namespace brask

@@ -55,7 +55,7 @@ std::optional<GitDirectories> git_directories(const fs::path& directory) {
 
 std::optional<LinkedTree> linked_tree_around(const fs::path& directory) {
   const auto found = git_directories(directory);
-  if (!found || found->own.lexically_normal() == found->shared) return std::nullopt;
+  if (!found || found->is_first()) return std::nullopt;
   const auto first = first_tree(found->shared);
   return first ? std::optional(LinkedTree{found->top, *first}) : std::nullopt;
 }

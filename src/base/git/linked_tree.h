@@ -11,6 +11,9 @@ struct GitDirectories {
   std::filesystem::path top;
   std::filesystem::path own;     // what this working tree has for itself, such as its index
   std::filesystem::path shared;  // what all have, such as the settings
+
+  // Whether this is the first working tree, and none that was linked to it.
+  bool is_first() const { return own.lexically_normal() == shared; }
 };
 
 // Of the working tree that an absolute directory is in; nothing outside of any.

@@ -17,8 +17,7 @@ std::string first_seen_from(const fs::path& directory, const std::string& named)
   std::error_code error;
   const auto here = git_directories(fs::canonical(directory, error));
   if (!here) return named;
-  const bool is_first = here->own.lexically_normal() == here->shared;
-  return is_first ? here->top : first_tree(here->shared).value_or(named);
+  return here->is_first() ? here->top : first_tree(here->shared).value_or(named);
 }
 
 }  // namespace

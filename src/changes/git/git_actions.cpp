@@ -246,29 +246,31 @@ constexpr Taking kInTree =
 constexpr Taking kWritesTree = changes_files(kInTree);
 
 constexpr GitActionCommand kCommands[] = {
-    {"git_add_files", "Failed to add files", kInTree, add_files},
-    {"git_commit", "Failed to commit", kInTree, commit},
+    {"git_add_files", "Failed to add files", kInTree, GitWrites::own, add_files},
+    {"git_commit", "Failed to commit", kInTree, GitWrites::own, commit},
     // At the server most of the time.
-    {"git_push", "Failed to push", leaves(kInTree), push, kPushLimit},
+    {"git_push", "Failed to push", leaves(kInTree), GitWrites::own, push, kPushLimit},
     // Too, so saving doesn't wait for it. Git itself refuses to merge over what was saved before.
-    {"git_pull", "Failed to pull", kInTree, pull, kPullLimit, take_back_rebase},
-    {"git_checkout_branch", "Failed to checkout branch", kWritesTree, checkout_branch},
-    {"git_create_branch", "Failed to create branch", kWritesTree, create_branch},
-    {"git_delete_branch", "Failed to delete branch", kInTree, delete_branch},
-    {"git_reset_to_commit", "Failed to reset", kWritesTree, reset_to_commit},
-    {"git_reset_files", "Failed to reset files", kWritesTree, reset_files},
-    {"git_cherry_pick", "Failed to cherry-pick", kWritesTree, cherry_pick},
-    {"git_cherry_pick_abort", "Failed to abort cherry-pick", kWritesTree,
+    {"git_pull", "Failed to pull", kInTree, GitWrites::files, pull, kPullLimit, take_back_rebase},
+    {"git_checkout_branch", "Failed to checkout branch", kWritesTree, GitWrites::files,
+     checkout_branch},
+    {"git_create_branch", "Failed to create branch", kWritesTree, GitWrites::files, create_branch},
+    {"git_delete_branch", "Failed to delete branch", kInTree, GitWrites::own, delete_branch},
+    {"git_reset_to_commit", "Failed to reset", kWritesTree, GitWrites::files, reset_to_commit},
+    {"git_reset_files", "Failed to reset files", kWritesTree, GitWrites::files, reset_files},
+    {"git_cherry_pick", "Failed to cherry-pick", kWritesTree, GitWrites::files, cherry_pick},
+    {"git_cherry_pick_abort", "Failed to abort cherry-pick", kWritesTree, GitWrites::files,
      [](const PanelGit&, const Json&) -> GitAction {
        return {{"cherry-pick", "--abort"}};
      }},
-    // Only commits.
-    {"git_cherry_pick_continue", "Failed to continue cherry-pick", kInTree,
+    // Only commits, unless somebody has begun elsewhere to pick several.
+    {"git_cherry_pick_continue", "Failed to continue cherry-pick", kInTree, GitWrites::files,
      [](const PanelGit&, const Json&) -> GitAction {
        // The message was written when the commit was made.
        return {{"-c", "core.editor=true", "cherry-pick", "--continue"}};
      }},
-    {"git_remove_worktree", "Failed to remove worktree", kInTree, remove_worktree},
+    {"git_remove_worktree", "Failed to remove worktree", kInTree, GitWrites::files,
+     remove_worktree},
 };
 
 }  // namespace

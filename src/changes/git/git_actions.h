@@ -18,10 +18,14 @@ struct GitAction {
   Json data = {};  // what the application is told of it afterwards
 };
 
+// Whether a command may change files of the working tree, or only what git keeps for itself.
+enum class GitWrites { own, files };
+
 struct GitActionCommand {
   const char* name;
   const char* failure;
   Taking taking;
+  GitWrites writes;
   // Throws Failure when the parameters are no good; then nothing has changed.
   GitAction (*plan)(const PanelGit& git, const Json& params);
   GitTimeLimit limit = {};

@@ -1,7 +1,5 @@
 #include "changes/git/git_commands.h"
 
-#include <fcntl.h>
-
 #include <algorithm>
 #include <chrono>
 
@@ -108,31 +106,16 @@ constexpr Look kLooks[] = {
     {"git_add_worktree", new_worktree},
 };
 
-// Whether it may change files of the working tree, and not only what git keeps.
-bool changes_files(const GitActionCommand& command) {
-  constexpr std::string_view kOthers[] = {"git_add_files", "git_commit", "git_push",
-                                          "git_delete_branch"};
-  return std::ranges::find(kOthers, command.name) == std::end(kOthers);
-}
-
 // Other windows have daemons of their own. Nothing where the repository can't be locked.
 std::optional<FileLock> keep_other_windows_out(const PanelGit& git) {
-  constexpr std::chrono::seconds kPatience(10);
   std::error_code error;
   const auto place = git_directories(std::filesystem::canonical(git.directory(), error));
   if (error || !place) return std::nullopt;
-  Descriptor own(::open(place->own.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-  if (!own) return std::nullopt;
-  try {
-    auto lock = within(kPatience,
-                       [&] { return FileLock::acquire(std::move(own), FileLockMode::exclusive); });
-    if (lock) return lock;
-  } catch (const std::system_error&) {
-    return std::nullopt;  // not every file system has such locks
-  }
-  throw Failure(
-      "Nothing was changed: another window still changes this repository. Try again when it has "
-      "ended.");
+  return lock_directory(place->own, std::chrono::seconds(10), [] {
+    throw Failure(
+        "Nothing was changed: another window still changes this repository. Try again when it has "
+        "ended.");
+  });
 }
 
 }  // namespace
@@ -152,7 +135,7 @@ void add_git_commands(Router& router, const FileRouting& routing) {
                             : keep_other_windows_out(git);
       GitAction action = command.plan(git, call.params());
       const auto writing =
-          changes_files(command) ? routing.note_writing({git.directory()}) : nullptr;
+          command.writes == GitWrites::files ? routing.note_writing({git.directory()}) : nullptr;
       std::string output;
       try {
         output = git.text(command.failure, std::move(action.arguments),

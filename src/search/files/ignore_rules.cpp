@@ -9,8 +9,6 @@
 #include "base/files/read_file.h"
 #include "base/git/git_setting.h"
 #include "base/git/linked_tree.h"
-#include "base/text/ascii.h"
-#include "base/text/trim.h"
 #include "search/files/ignore_list.h"
 
 namespace brask::search {

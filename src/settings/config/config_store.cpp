@@ -39,8 +39,6 @@ void check_compaction(const Json& document, std::string_view path) {
   }
 }
 
-// Older applications know the agents' models by another name, and what was chosen last has to
-// count.
 // Dictation sends the key for Google to the address that stands there. Who turns to Google, and
 // leaves the address as it was, means none of another service.
 void forget_address_of_former_service(const Json& before, Json& document) {
@@ -56,6 +54,8 @@ void forget_address_of_former_service(const Json& before, Json& document) {
   set_at_path(document, "app.ai_experience.voice_input.cloud_base_url", "");
 }
 
+// Older applications know the agents' models by another name, and what was chosen last has to
+// count.
 void update_model_selections(Json& document, std::string_view path, const Json& value) {
   constexpr std::string_view kOld = "ai.agent_model_defaults", kNew = "ai.agent_model_selections";
   if (!path.starts_with(kOld) || !find_at_path(document, kNew)) return;

@@ -9,7 +9,6 @@
 #include "base/files/is_within.h"
 #include "base/json/first_member.h"
 #include "base/text/fill_in.h"
-#include "base/text/utf8.h"
 #include "settings/workspace_directories.h"
 #include "settings/workspace_keys.h"
 #include "workspaces/catalog/assistant_identity.h"
@@ -175,8 +174,9 @@ WorkspaceInfoDto open_workspace_by_id(WorkspaceStore& store, const std::string& 
     throw Failure(
         fill_in("Workspace path does not exist or is not a directory: '{}'", record->root_path));
   }
-  if (place && record->root_path != place->root)
+  if (place && record->root_path != place->root) {
     named_record_of(store.roots(), update.catalog, *place);
+  }
   const WorkspaceInfoDto opened = open(store.roots(), update.catalog, id);
   update.commit();
   return opened;

@@ -79,7 +79,10 @@ Place place_of(const WorkspaceStore& store, const path& directory) {
 // the one that it had.
 WorkspaceInfoDto& record_of(WorkspaceCatalog& catalog, const Place& place) {
   for (auto& [id, record] : catalog.workspaces) {
-    if (workspace_path_key(record.root_path) == workspace_path_key(place.root)) return record;
+    if (!record.has_remote_identity() &&
+        workspace_path_key(record.root_path) == workspace_path_key(place.root)) {
+      return record;
+    }
   }
   std::string id = local_workspace_stable_storage_id(canonical_workspace_root_norm(place.root));
   std::error_code error;

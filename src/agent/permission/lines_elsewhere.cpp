@@ -40,10 +40,11 @@ bool may_lead_out(const ShellWord& word, const std::string& directory) {
   return false;
 }
 
-// "cd" is the only one that a line has.
+// "cd" is the only one that a line has. Nobody can tell where an option leads, such as "-" or "--".
 std::optional<std::string> entered(const ShellCommand& command, const std::string& directory) {
   if (command.words.empty() || program_name(command.words[0].text) != "cd") return std::nullopt;
-  return command.words.size() == 2 ? (path(directory) / command.words[1].text).native() : "";
+  if (command.words.size() != 2 || command.words[1].text.find_first_of("-+") == 0) return "";
+  return (path(directory) / command.words[1].text).native();
 }
 
 }  // namespace
@@ -181,7 +182,7 @@ std::optional<path> LinesElsewhere::kept_file_shown(const ShellLine& line,
     named.insert(named.end(), command.inputs.begin(), command.inputs.end());
     named.insert(named.end(), touched.copied.begin(), touched.copied.end());
     const bool reads_input = !touched.ignored && (command.reads_pipe || !command.inputs.empty());
-    if (named.empty() && touched.searches && touched.shows_files && !reads_input) {
+    if (touched.shown.empty() && touched.searches && touched.shows_files && !reads_input) {
       named.push_back({.text = "."});
     }
     for (const ShellWord& word : named) {

@@ -228,9 +228,9 @@ TEST_F(RemoteWorkspaceTest, RunsUnaskedOnlyWhatReadsInTheWorkspace) {
     EXPECT_TRUE(is_harmless(line)) << line;
   }
   EXPECT_TRUE(is_harmless("cat \"" + root + "/src/a.txt\""));
-  for (const std::string line :
-       {"cat /etc/passwd", "cat ../x", "cat ~/.ssh/id", "echo $KEY", "env", "cd .. && cat x",
-        "grep -f/etc/shadow x", "cat < /proc/1/environ", "npm test"}) {
+  for (const std::string line : {"cat /etc/passwd", "cat ../x", "cat ~/.ssh/id", "echo $KEY", "env",
+                                 "cd .. && cat x", "cd -- && cat x", "cd - && cat x",
+                                 "grep -f/etc/shadow x", "cat < /proc/1/environ", "npm test"}) {
     EXPECT_FALSE(is_harmless(line)) << line;
   }
   // What the user keeps from being read may be told of.
@@ -243,8 +243,9 @@ TEST_F(RemoteWorkspaceTest, RunsUnaskedOnlyWhatReadsInTheWorkspace) {
         "cat src/*.txt", "grep -r x sub", "git diff", "cd sub && cat b.txt"}) {
     EXPECT_TRUE(is_harmless(line, keeps)) << line;
   }
-  for (const std::string line : {"git log -p", "cat private/c.txt", "cat p*/c.txt", "grep -r x .",
-                                 "cd private && cat c.txt", "git show HEAD:private/c.txt"}) {
+  for (const std::string line :
+       {"git log -p", "cat private/c.txt", "cat p*/c.txt", "grep -r x .", "grep -r x < src/a.txt",
+        "cd private && cat c.txt", "git show HEAD:private/c.txt"}) {
     EXPECT_FALSE(is_harmless(line, keeps)) << line;
   }
   // So a smart chat there asks as one here does.

@@ -87,6 +87,19 @@ VoicePreparationState ModelPreparation::state_on_disk(const SpeechModel& model,
           .total_bytes = total};
 }
 
+std::optional<CancelToken> ModelPreparation::begin(std::string_view model,
+                                                   const CancelToken& token) {
+  for (;;) {
+    std::optional<CancelToken> other;
+    running_.update([&](auto& running) {
+      const auto [place, is_ours] = running.emplace(model, token);
+      if (!is_ours) other = place->second;
+    });
+    if (!other || !other->cancelled()) return other;
+    wait_for(running_.until([&](const auto& running) { return !running.contains(model); }));
+  }
+}
+
 VoicePreparationState ModelPreparation::prepare(const std::string& model_id,
                                                 const std::string& source, const EventBus& events) {
   const SpeechModel& model = known_model(model_id);
@@ -97,21 +110,11 @@ VoicePreparationState ModelPreparation::prepare(const std::string& model_id,
     return ready_state(model);
   }
   const CancelToken token = CancelToken().child();
-  for (bool is_new = false;;) {
-    CancelToken other;
-    running_.update([&](auto& running) {
-      const auto [place, is_first] = running.emplace(model.id, token);
-      is_new = is_first;
-      other = place->second;
-    });
-    if (is_new) break;
-    if (!other.cancelled()) {
-      const auto states = states_.lock();
-      const auto told = states->find(model.id);
-      if (told != states->end()) return told->second;
-      return state_on_disk(model, "downloading", has_runtime);
-    }
-    wait_for(running_.until([&](const auto& running) { return !running.contains(model.id); }));
+  if (begin(model.id, token)) {
+    const auto states = states_.lock();
+    const auto told = states->find(model.id);
+    if (told != states->end()) return told->second;
+    return state_on_disk(model, "downloading", has_runtime);
   }
   VoicePreparationState begun = state_on_disk(model, "downloading", has_runtime);
   begun.step = has_runtime ? "model" : "runtime";
@@ -184,17 +187,7 @@ void ModelPreparation::cancel(const std::string& model_id, const EventBus& event
 void ModelPreparation::remove(const std::string& model_id, const EventBus& events) {
   const SpeechModel& model = known_model(model_id);
   // Nobody prepares the model while it is removed.
-  for (bool is_ours = false; !is_ours;) {
-    CancelToken other;
-    running_.update([&](auto& running) {
-      const auto [place, is_new] = running.emplace(model.id, CancelToken().child());
-      is_ours = is_new;
-      other = place->second;
-    });
-    if (is_ours) break;
-    other.cancel();
-    wait_for(running_.until([&](const auto& running) { return !running.contains(model.id); }));
-  }
+  while (const auto other = begin(model.id, CancelToken().child())) other->cancel();
   const struct Place {
     ModelPreparation& all;
     std::string_view id;

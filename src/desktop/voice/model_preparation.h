@@ -2,6 +2,7 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -44,6 +45,9 @@ class ModelPreparation {
   std::uint64_t total_of(const SpeechModel& model, bool has_runtime) const;
   VoicePreparationState state_on_disk(const SpeechModel& model, const std::string& phase,
                                       bool has_runtime) const;
+  // Has the model for the caller, once whoever was told to end has ended. Gives the token of one
+  // who goes on with it instead.
+  std::optional<CancelToken> begin(std::string_view model, const CancelToken& token);
   void finish(const SpeechModel& model, const VoicePreparationState& state, const EventBus& events);
   void run(const SpeechInstallation& wanted, const EventBus& events);
 

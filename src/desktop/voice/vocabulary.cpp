@@ -56,7 +56,6 @@ bool merge(VoiceVocabularyEntry& entry, const std::vector<std::string>& aliases)
   return entry.aliases.size() > before;
 }
 
-// Leaves alone what is a part of the term where that stands in the text already.
 // Words in these letters stand apart. Chinese ones don't.
 bool is_latin(char32_t c) {
   return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') ||
@@ -76,6 +75,7 @@ bool is_inside_word(std::string_view text, std::size_t at, std::size_t size) {
          (ends(alias) && begins(text.substr(at + size)));
 }
 
+// Leaves alone what is a part of the term where that stands in the text already.
 bool replace_alias(std::string& text, const std::string& alias, const std::string& term) {
   if (alias.empty()) return false;
   const std::string folded = to_lower(text), wanted = to_lower(alias), whole = to_lower(term);

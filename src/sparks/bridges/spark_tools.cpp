@@ -159,7 +159,7 @@ ToolOutput change(const Sparks& on, const Json& arguments, const ToolCtx& contex
     if (const auto text = arguments["description"].text()) spark.description = *text;
     try {
       if (has_code || permissions) spark.refuse_if_isolated();
-      begin_next_version(spark, &before.source, needs_new_worker(before, spark));
+      begin_next_version(spark, before);
       compile_and_save(on.store, spark, context);
     } catch (const Failure& failure) {
       throw ToolError(Kind::failed, fill_in("FinalizeSpark update failed: {}", failure.what()));

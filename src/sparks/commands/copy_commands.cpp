@@ -35,7 +35,7 @@ Json roll_back(const SparkStore& store, SparkWorkers& workers, const Call& call)
     spark.return_from(before);
     // It is a new version, so that no later one writes over a copy that there is.
     spark.version = std::max(spark.version, store.last_version(before));
-    begin_next_version(spark, &before.source, needs_new_worker(before, spark));
+    begin_next_version(spark, before);
     spark.compiled_html = compile_spark_page(spark, directory);
     result = restore_snapshot(directory, version);
     // A review of before may have let it do more.

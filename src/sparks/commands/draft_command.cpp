@@ -85,7 +85,7 @@ Applied apply(const SparkStore& store, const std::string& id, const std::string&
   read_sources(draft.app.source, draft_directory(directory, draft_id));
   take_changes(spark.source, draft.app.source, source_of_draft(store, draft));
   spark.permissions = draft.permissions(before);
-  begin_next_version(spark, &before.source, needs_new_worker(before, spark));
+  begin_next_version(spark, before);
   spark.compiled_html = compile_spark_page(spark, directory);
   store.save(spark);
   note_applied(directory, draft_id);

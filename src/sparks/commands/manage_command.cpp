@@ -108,9 +108,7 @@ Json sync_from_files(const Manager& on, const Call& call) {
     before = it;
     read_sources(it.source, on.store.directory(id));
     // The version before keeps the only copy of what was there.
-    if (it.source != before.source) {
-      begin_next_version(it, &before.source, needs_new_worker(before, it));
-    }
+    if (it.source != before.source) begin_next_version(it, before);
     it.compiled_html = compile_spark_page(it, on.store.directory(id));
   });
   on.workers.follow(before, spark);
@@ -153,7 +151,7 @@ Json roll_back(const Manager& on, const Call& call) {
     now = on.store.load_version(id, version);
     now.return_from(before);
     now.version = on.store.last_version(before);
-    begin_next_version(now, &before.source, needs_new_worker(before, now));
+    begin_next_version(now, before);
     now.compiled_html = compile_spark_page(now, on.store.directory(id));
   });
   on.workers.follow(before, spark);

@@ -110,7 +110,7 @@ Json update(const SparkStore& store, SparkWorkers& workers, const Call& call) {
     if (const Json* surfaces = member_of(params, "spark_surfaces", "sparkSurfaces")) {
       spark.spark_surfaces = read_surfaces(*surfaces);
     }
-    begin_next_version(spark, &before.source, needs_new_worker(before, spark));
+    begin_next_version(spark, before);
     spark.compiled_html = compile_spark_page(spark, store.directory(id));
     store.save(spark);
   }

@@ -76,4 +76,8 @@ void begin_next_version(SparkRecord& spark, const SparkSource* before, bool rest
   };
 }
 
+void begin_next_version(SparkRecord& spark, const SparkRecord& before) {
+  begin_next_version(spark, &before.source, needs_new_worker(before, spark));
+}
+
 }  // namespace brask

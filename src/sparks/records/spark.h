@@ -135,5 +135,7 @@ bool needs_new_worker(const SparkRecord& before, const SparkRecord& now);
 // Stamps a change: the next version, now. What a worker runs has changed when `restart` is set;
 // `before` is the source that was there, if any.
 void begin_next_version(SparkRecord& spark, const SparkSource* before, bool restart);
+// The same for a Spark that was `before`, which tells whether its worker is to be replaced.
+void begin_next_version(SparkRecord& spark, const SparkRecord& before);
 
 }  // namespace brask

@@ -245,13 +245,14 @@ Json SparkWorkers::ask(Runtime& runtime, const SparkWorkerSpec& spec, const std:
 
 WorkerPool::Taken SparkWorkers::take(Runtime& runtime, const SparkWorkerSpec& spec) const {
   if (closed_) throw WorkerGone();
-  SparkWorker::Start start = start_of(runtime, spec);
+  std::string code = spec.code + "::";
+  for (const std::string& option : options_of(runtime.js, spec.host.permissions)) {
+    code += option + "::";
+  }
   const auto revision_in = [&](std::optional<fs::path> workspace) {
-    std::string revision = spec.code + "::";
-    for (const std::string& option : start.options) revision += option + "::";
     HostCaller host = spec.host;
     host.workspace = std::move(workspace);
-    return revision + policy_text(host);
+    return code + policy_text(host);
   };
   // Which workspace it knows makes no difference, only whether it knows one. A caller without any
   // is content with both.
@@ -264,6 +265,7 @@ WorkerPool::Taken SparkWorkers::take(Runtime& runtime, const SparkWorkerSpec& sp
   if (worker) return {std::move(worker)};
   // The user may have forbidden it since the call was made, and stopped it for that.
   check_may_work(spec_of(spec.key));
+  SparkWorker::Start start = start_of(runtime, spec);
   if (spec.key == spec.id) start.claim = claim(spec.id);
   return runtime.pool.take(spec.key, revision, start);
 }

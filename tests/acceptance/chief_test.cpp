@@ -45,6 +45,12 @@ struct ChiefTest : ChatTest {
   Json start_worker(const std::string& title, const JsonArray& paths = {}) {
     return dispatch(title, paths)["workers"].array()->at(0);
   }
+  // One who writes half of the notes, and then waits for his model.
+  Json start_slow_worker(const std::string& task) {
+    model.reply(tool_calls({{"1", "Write", {{"path", "notes"}, {"content", "half\n"}}}}), task);
+    model.reply(stall(), task);
+    return start_worker(task);
+  }
 
   // What waits for the user, when there is as much of that kind.
   JsonArray approvals(std::string_view kind, std::size_t count) {
@@ -182,10 +188,7 @@ TEST_F(ChiefTest, ShowsTheUserAllThatAnotherAssistantIsTold) {
 }
 
 TEST_F(ChiefTest, KeepsTheWorkOfADeadDaemonForTheNext) {
-  model.reply(tool_calls({{"1", "Write", {{"path", "notes"}, {"content", "half\n"}}}}),
-              "Half of it");
-  model.reply(stall(), "Half of it");
-  const Json run = start_worker("Half of it");
+  const Json run = start_slow_worker("Half of it");
   model.request();
   model.request();
   start();
@@ -209,10 +212,7 @@ TEST_F(ChiefTest, KeepsTheWorkOfADeadDaemonForTheNext) {
 }
 
 TEST_F(ChiefTest, ResumesAWorkerWhoWasStoppedOnHisBranch) {
-  model.reply(tool_calls({{"1", "Write", {{"path", "notes"}, {"content", "half\n"}}}}),
-              "Half of it");
-  model.reply(stall(), "Half of it");
-  const Json run = start_worker("Half of it");
+  const Json run = start_slow_worker("Half of it");
   model.request();
   model.request();
   daemon->result("brask_worker_stop", {{"workerId", run["id"]}, {"reason", "Pause, please"}});
@@ -299,9 +299,7 @@ TEST_F(ChiefTest, LeavesWhatStoppedWorkersHaveDoneOnTheirBranches) {
               std::string::npos);
   };
   const auto let_it_hang = [&](const char* task) {
-    model.reply(tool_calls({{"1", "Write", {{"path", "notes"}, {"content", "half\n"}}}}), task);
-    model.reply(stall(), task);
-    const Json run = start_worker(task);
+    const Json run = start_slow_worker(task);
     while (model.request().bytes.find("half") == std::string::npos) {
     }
     return run;

@@ -9,7 +9,6 @@
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/process/run.h"
-#include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "base/text/joined.h"
 #include "base/text/lines.h"

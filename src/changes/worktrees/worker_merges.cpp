@@ -4,7 +4,6 @@
 
 #include "base/async/cancel.h"
 #include "base/containers/add_once.h"
-#include "base/files/canonical_text.h"
 #include "base/files/file_lock.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"

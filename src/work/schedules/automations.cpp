@@ -169,7 +169,9 @@ StoredAutomation Automations::set_enabled(const std::string& id, bool enabled) {
 bool Automations::remove(const std::string& id) {
   if (!file_.get()->find(id)) return false;
   const bool removed = change([&](AutomationsPersistedState& state) {
-    std::erase_if(state.runs, [&](const AutomationRun& run) { return run.automation_id == id; });
+    const auto is_its = [&](const AutomationRun& run) { return run.automation_id == id; };
+    std::erase_if(state.runs, is_its);
+    std::erase_if(state.running, is_its);
     state.claims.erase(id);
     return std::erase_if(state.automations, [&](const auto& it) { return it.id == id; }) > 0;
   });

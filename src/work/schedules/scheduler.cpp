@@ -151,7 +151,12 @@ Scheduler::Run Scheduler::run_of(const CronJob& job, const std::string& run_id,
 Scheduler::Run Scheduler::run_of(const StoredAutomation& automation, const AutomationRun& run) {
   const bool has_item = automation.input.item_id.has_value();
   const std::string turn = run.turn_id.value();
-  const auto finish = [this, automation, run, turn, has_item](const TurnResult& result) {
+  const std::string request = run.trigger_kind + "-" + turn;
+  // Whoever takes over a run tells the item again: the first time counts.
+  const bool is_told =
+      has_item && !automations_.wake_item(automation, message_of(automation), request);
+  const auto finish = [this, automation, run, turn, request, has_item,
+                       is_told](const TurnResult& result) {
     AutomationRun ended = run;
     ended.finished_at_ms = unix_milliseconds();
     const auto fail = [&](const std::string& fault) {
@@ -162,8 +167,7 @@ Scheduler::Run Scheduler::run_of(const StoredAutomation& automation, const Autom
       const auto fault = automations_.wake_item(automation, message, request);
       if (fault) fail("wake failed: " + *fault);
     };
-    // Of what the item hears a second time, the first counts.
-    if (has_item) wake(message_of(automation), run.trigger_kind + "-" + turn);
+    if (has_item && !is_told) wake(message_of(automation), request);
     if (result.end != TurnResult::End::completed) {
       const std::string fault = filled(result.text).value_or("The turn was cancelled");
       fail(fault);
@@ -174,9 +178,6 @@ Scheduler::Run Scheduler::run_of(const StoredAutomation& automation, const Autom
     std::vector<AutomationRun> all = {ended};
     attempt([&] { automations_.record(all); });
   };
-  if (has_item) {
-    automations_.wake_item(automation, message_of(automation), run.trigger_kind + "-" + turn);
-  }
   return {{.run_id = turn,
            .name = automation.input.name,
            .text = automation.input.prompt,

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/crypto/random.h"
-#include "base/text/fill_in.h"
 #include "base/text/filled.h"
 #include "work/chief/coordinator/scene.h"
 #include "work/chief/ledger/alert_ledger.h"

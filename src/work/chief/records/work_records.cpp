@@ -36,7 +36,7 @@ namespace brask {
 std::optional<std::string> WorkerRunRecord::session_id() const {
   const bool has_begun = execution_epoch && status != WorkerRunStatus::queued &&
                          (!uses_worktree || worktree_path.value_or("") != "");
-  return has_begun ? std::optional("brask-worker-" + id) : std::nullopt;
+  return has_begun ? std::optional(session_of(id)) : std::nullopt;
 }
 
 WorkerRunRecord WorkerRunRecord::next_attempt(std::string new_id) const {

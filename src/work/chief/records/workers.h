@@ -85,7 +85,9 @@ struct WorkerRunRecord {
   std::optional<std::string> finished_at;
   std::optional<std::string> execution_epoch;  // of the process that has begun it
 
-  // The session in which it works, as soon as there may be one.
+  // The session in which a run works, whether or not there is one yet.
+  static std::string session_of(const std::string& id) { return "brask-worker-" + id; }
+  // The same as soon as there may be one.
   std::optional<std::string> session_id() const;
   // Another attempt at the same, which has yet to begin.
   WorkerRunRecord next_attempt(std::string new_id) const;

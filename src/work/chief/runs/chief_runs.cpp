@@ -6,7 +6,6 @@
 #include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
-#include "base/text/filled.h"
 #include "work/chief/runs/chief_delivery.h"
 #include "work/chief/runs/follow_progress.h"
 #include "work/chief/runs/worker_views.h"

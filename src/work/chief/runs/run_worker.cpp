@@ -124,15 +124,15 @@ void ChiefRuns::run_worker(const ClaimedWorker& claimed, Live& live,
       prompt.scope.workspace_path = place ? place : lead ? filled(lead->root_path) : std::nullopt;
     }
     if (const auto& before = run.mandate.resumed_from) {
-      prompt.input.text += tell_interruption(prompt.scope.workspace_path.value_or(""), std::nullopt,
-                                             jobs_.tell_cut_off("brask-worker-" + *before));
+      prompt.input.text +=
+          tell_interruption(prompt.scope.workspace_path.value_or(""), std::nullopt,
+                            jobs_.tell_cut_off(WorkerRunRecord::session_of(*before)));
     }
     if (wish) {
       prompt.input = {*wish};
       prompt.shown_text.reset();
     }
-    const auto begun = store_.read(ledger::find_worker, run.id);
-    const std::string session = begun->session_id().value();
+    const std::string session = WorkerRunRecord::session_of(run.id);
     tell(run.id);
 
     DelegationProgress progress;

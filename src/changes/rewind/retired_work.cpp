@@ -60,8 +60,12 @@ class Finder {
       RetiredFile file = edited(path, edits);
       // What others have added is in the last version that there was.
       if (file.is_others_between && !is_there_itself(work_.workspace, path)) {
-        file.found = &edits.back();
-        if (file.moment) file.moment = moment_before(edits.back().begun_at_ms);
+        const TurnStep* last = &edits.back();
+        for (const TurnStep& it : edits) {
+          if (!it.before.empty()) last = &it;
+        }
+        file.found = last;
+        if (file.moment) file.moment = moment_before(last->begun_at_ms);
       }
       files.emplace(path, file);
     }

@@ -73,6 +73,9 @@ TEST_F(MemoryTest, PeopleEditTheFilesMeanwhile) {
   EXPECT_TRUE(memory.forget("mine"));
   EXPECT_THAT(file("MEMORY.md"), HasSubstr("\r\nMy own notes\r\n- a list\n\n\nend"));
   EXPECT_THAT(find("hand"), IsEmpty());
+
+  std::filesystem::remove(workspace / ".brask/memory/MEMORY.md");
+  EXPECT_THAT(find("Node"), IsEmpty());
 }
 
 TEST_F(MemoryTest, WhatAnEditorSavesMeanwhileStays) {

@@ -376,7 +376,8 @@ TEST_F(PhonesGateway, PassesAnswersToWhoeverHasAsked) {
   EXPECT_EQ(call("mobile.approvals.resolve", R"({"approvalId":"r","decision":"allow_once"})"),
             R"({"approvalId":"r","ok":false})");
   EXPECT_THAT(call("mobile.approvals.list", R"({"includeResolved":true})"),
-              HasSubstr(R"("pending":[],"recentResolved":[{"approvalId":"r",)"));
+              AllOf(HasSubstr(R"("pending":[],"recentResolved":[{"approvalId":"r",)"),
+                    HasSubstr(R"("decision":"deny")")));
 
   // What can't be passed on still waits.
   ask("backend-event-acppermissionrequest", agents);

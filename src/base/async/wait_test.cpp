@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <ctime>
 #include <functional>
 #include <memory>
 #include <vector>
@@ -125,6 +126,26 @@ TEST(Wait, HearsWhatHappensDuringAWaitInsideIt) {
     done.set(true);
   });
   EXPECT_TRUE(within(10s, [&] { wait_any(done.until(true), Slow{looks}); }));
+}
+
+// What has woken a thread out of poll() must not keep it awake from then on.
+TEST(Wait, SleepsAgainAfterAWake) {
+  const auto pipe = make_pipe();
+  Watched<bool> woken;
+  const auto other = spawn([&] {
+    sleep_for(20ms);
+    woken.set(true);
+  });
+  wait_any(woken.until(true), ready::to_read(pipe.read.get()));
+  const auto processor_time = [] {
+    timespec now;
+    ::clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
+    return std::chrono::seconds(now.tv_sec) + std::chrono::nanoseconds(now.tv_nsec);
+  };
+  const auto before = processor_time();
+  wait_any(ready::to_read(pipe.read.get()), at(after(100ms)));
+  wait_any(ready::to_read(pipe.read.get()), at(after(100ms)));
+  EXPECT_LT(processor_time() - before, 5ms);
 }
 
 TEST(Wait, NoneOfACrowdIsForgotten) {

@@ -92,10 +92,11 @@ TEST(BrowserProfiles, KeepWhatAChangeDoesNotName) {
   EXPECT_EQ(changed.timezone, "Asia/Tokyo");
   EXPECT_EQ(changed.seed, 7u);
   EXPECT_EQ(changed.created_at, made.created_at);
+  EXPECT_EQ(profiles.save({.name = "Other", .platform = "windows"}).platform, "windows");
   EXPECT_EQ(failure_of([&] { profiles.save({.name = "x", .proxy_server = "a\n--b"}); }),
             "Fingerprint profile field 'proxy_server' must not contain control characters or "
             "newlines");
-  EXPECT_EQ(BrowserProfiles(files.path()).list().size(), 2u);
+  EXPECT_EQ(BrowserProfiles(files.path()).list().size(), 3u);
 
   profiles.remove("my-work");
   EXPECT_EQ(failure_of([&] { profiles.remove("my-work"); }),

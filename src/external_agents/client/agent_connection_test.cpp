@@ -278,6 +278,7 @@ TEST(PermissionRequests, TellHowEachQuestionEnds) {
   const Json asked = next("backend-event-acppermissionrequest");
   EXPECT_EQ(asked["sessionId"], "chat");  // the agent has another name for it
   const std::string id(*asked["permissionId"].text());
+  requests.cancel_session("another chat");
   requests.answer(id, true, {});
   EXPECT_EQ(allowed.join().outcome, acp::PermissionOutcome(acp::PermissionSelected{"yes"}));
   end(true);

@@ -34,11 +34,14 @@ TEST(RoomMemory, HoldsNothingFromOutsideOfTheProject) {
     const auto extension = room_memory_extension(files / "room", project);
     const std::string text = "tea";
     BeforeTurnCtx turn{text, text, text, text, 1};
-    extension->before_turn(turn);
-    std::string told;
-    for (const std::string& it : turn.extra_context) told += it;
-    EXPECT_THAT(told, Not(HasSubstr("Ann drinks"))) << link;
-    EXPECT_EQ(told.find("sells tea") != told.npos, link.ends_with(".md"));
+    for (; turn.turn_number <= 2; ++turn.turn_number) {
+      turn.extra_context.clear();
+      extension->before_turn(turn);
+      std::string told;
+      for (const std::string& it : turn.extra_context) told += it;
+      EXPECT_THAT(told, Not(HasSubstr("Ann drinks"))) << link;
+      EXPECT_EQ(told.find("sells tea") != told.npos, link.ends_with(".md")) << turn.turn_number;
+    }
   }
 }
 

@@ -123,6 +123,7 @@ TEST_F(RoomMembers, BelieveASnapshotAsFarAsItsSenderMaySaySo) {
     const KeyEnvelope envelope = sender.rooms.in(room, [&](RoomJournal& it) {
       std::vector<MemberSnapshotEntry> snapshot = member_snapshot(it);
       for (MemberSnapshotEntry& entry : snapshot) edit(entry);
+      std::erase_if(snapshot, [](const auto& it) { return it.device_id.empty(); });
       return seal_key_envelope(it.identity, eve.id(), eve.rooms.identity.x25519_public_b64u(),
                                {.room_id = room,
                                 .current_epoch = it.meta().current_epoch,
@@ -144,6 +145,13 @@ TEST_F(RoomMembers, BelieveASnapshotAsFarAsItsSenderMaySaySo) {
   EXPECT_EQ(describe(eve, room), "Garden, Bob admin, Eve member, Founder owner");
   EXPECT_EQ(give(ann, role_of(eve, admin)), "");
   EXPECT_EQ(describe(eve, room), "Garden, Bob admin, Eve admin, Founder owner");
+  // Keys that are as old as his membership say nothing about whether he was removed.
+  EXPECT_EQ(give(ann,
+                 [&](auto& it) {
+                   if (it.device_id == bob.id()) it.device_id.clear();
+                 }),
+            "");
+  EXPECT_EQ(describe(eve, room), "Garden, Bob admin, Eve member, Founder owner");
 }
 
 TEST_F(RoomMembers, StayAwayWhenTheyAreRemoved) {

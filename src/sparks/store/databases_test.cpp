@@ -129,7 +129,7 @@ TEST_F(SparkSql, CutsLongAnswers) {
 
 TEST_F(SparkSql, ImportsTheTablesOfOlderVersionsOnce) {
   const auto file = directory / "spark_db.json";
-  replace_file(file, R"({"tables":{"t\"x":{"columns":["a"],"rows":[[{"type":"real","value":1.0}],
+  replace_file(file, R"({"tables":{"t\"x":{"columns":["a"],"rows":[[{"type":"real","value":1}],
                                                                    [{"type":"integer","value":1}]]}}})");
   const std::string both = R"([[{"type":"real","value":1.0}],[{"type":"integer","value":1}]])";
   EXPECT_EQ(query("SELECT a FROM \"t\"\"x\""), both);

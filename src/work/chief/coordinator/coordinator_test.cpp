@@ -342,6 +342,30 @@ TEST(Chief, RunsAWorkflowStepByStep) {
             "Workflow draft contains a dependency cycle");
 }
 
+// Whoever has ordered both hears of the finished one as soon as nobody works on the other.
+TEST(Chief, ReportsWhatIsDoneWhenTheRestIsCancelled) {
+  TestChief it;
+  const auto step = [](const char* id) {
+    return WorkflowDraftStep{.id = id, .title = id, .lead_assistant_id = "ann"};
+  };
+  const auto draft = it.chief.upsert_draft({.title = "Plan", .steps = {step("a"), step("b")}},
+                                           ChiefDeliveryTarget{"s", "ws"});
+  it.chief.launch_draft(draft.id, std::nullopt, "/tmp");
+  ASSERT_THAT(it.delegations, SizeIs(2));
+  const std::string done = it.delegations[0].delegation.delegation_id;
+  const std::string left = it.delegations[1].delegation.delegation_id;
+  for (const std::string& id : {done, left}) {
+    ASSERT_TRUE(it.store.change(ledger::bind_delegation, id,
+                                ledger::DelegationBinding{"w", {}, "s-" + id, "t", "e"}));
+  }
+  it.chief.transition(done, DelegationStatus::completed, "done");
+  EXPECT_FALSE(it.store.change(ledger::claim_chief_delivery, done));
+  it.reported.clear();
+  it.chief.transition(left, DelegationStatus::cancelled, std::nullopt);
+  ASSERT_THAT(it.reported, ElementsAre(done));
+  EXPECT_TRUE(it.store.change(ledger::claim_chief_delivery, done));
+}
+
 TEST(Chief, RefusesWorkThatNobodyCouldDo) {
   TestChief it;
   auto request = it.write_task("T", {"a"});

@@ -279,6 +279,7 @@ TEST(PermissionRequests, TellHowEachQuestionEnds) {
   EXPECT_EQ(asked["sessionId"], "chat");  // the agent has another name for it
   const std::string id(*asked["permissionId"].text());
   requests.cancel_session("another chat");
+  sleep_for(std::chrono::milliseconds(20));
   requests.answer(id, true, {});
   EXPECT_EQ(allowed.join().outcome, acp::PermissionOutcome(acp::PermissionSelected{"yes"}));
   end(true);

@@ -18,7 +18,6 @@ ItemKey key_of(const Json& arguments) {
   refuse_arguments("Provide either id (UUID) or number");
 }
 
-// Members that only the application needs are left out.
 Json only(const Json& record, std::initializer_list<const char*> members) {
   Json view{JsonObject()};
   for (const char* name : members) {
@@ -27,13 +26,22 @@ Json only(const Json& record, std::initializer_list<const char*> members) {
   }
   return view;
 }
+// Agents see all but what only the application needs.
+Json without(Json record, std::initializer_list<const char*> members) {
+  for (const char* name : members) record.object()->erase(name);
+  Json view{JsonObject()};
+  for (auto& [name, value] : *record.object()) {
+    if (!value.is_null()) view.set(name, std::move(value));
+  }
+  return view;
+}
 Json shown(const BraskItem& item) {
-  return only(to_json(item),
-              {"id", "number", "version", "title", "description", "doneMeans", "status",
-               "waitingNote", "workspacePath", "sessionId", "lastEventId", "updatedAt"});
+  return without(to_json(item), {"questions", "links", "createdAt", "owner", "madeBy", "origin",
+                                 "closeNote", "waitingAt", "waitingAskEventId", "othersLastEventId",
+                                 "snoozedUntil", "mailState"});
 }
 Json shown(const ItemEvent& event) {
-  return only(to_json(event), {"id", "seq", "kind", "author", "body", "metadata", "createdAt"});
+  return without(to_json(event), {"itemId", "actor", "action", "mail"});
 }
 
 // Runs what may fail as items do.

@@ -12,6 +12,9 @@ namespace brask {
 // For any number of tasks. Its own end cancels and joins those that still run.
 class BackgroundTasks {
  public:
+  BackgroundTasks() = default;
+  ~BackgroundTasks() { close(); }
+
   // Runs `function` in a task that no cancel of the present one reaches.
   template <class Function>
   void start(Function function) {
@@ -31,10 +34,10 @@ class BackgroundTasks {
     tasks->push_back(std::move(task));
   }
 
-  // Ends them all. Not to be called by one of them.
+  // Ends them all, side by side. Not to be called by one of them.
   void close() {
     const std::vector<Task<>> ended = std::exchange(*tasks_.lock(), {});
-    for (const Task<>& task : ended) task.cancel();  // so that they end side by side
+    for (const Task<>& task : ended) task.cancel();
   }
 
  private:

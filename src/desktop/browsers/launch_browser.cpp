@@ -7,7 +7,7 @@
 
 #include "base/async/watched.h"
 #include "base/json/json.h"
-#include "base/net/http_client.h"
+#include "base/net/ask_within.h"
 #include "base/net/sockets/connect.h"
 #include "base/rpc/line_reader.h"
 #include "base/text/fill_in.h"
@@ -43,13 +43,11 @@ void remove_stale_lock(const fs::path& lock) {
 // Where Chromium listens for those who debug it, if it does by now.
 std::optional<std::string> ask_for_endpoint(const HttpClient& client, const std::string& base) {
   try {
-    const auto text = within(std::chrono::milliseconds(800), [&] {
-      const HttpReply reply =
-          client.send({.url = base + "/json/version", .headers = {{"Connection", "close"}}});
-      return wait_for(reply.head()).status == 200 ? reply.read_all(1 << 20) : "null";
-    });
-    if (!text) return std::nullopt;
-    const Json answer = parse_json(*text);
+    const HttpAnswer reply =
+        ask_within(std::chrono::milliseconds(800), client,
+                   {.url = base + "/json/version", .headers = {{"Connection", "close"}}}, 1 << 20);
+    if (reply.status != 200) return std::nullopt;
+    const Json answer = parse_json(reply.text);
     const auto endpoint = answer["webSocketDebuggerUrl"].text();
     if (!endpoint || is_blank(*endpoint)) return std::nullopt;
     return std::string(*endpoint);

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "base/json/record_code.h"
-#include "base/net/http_client.h"
+#include "base/net/ask_within.h"
 #include "base/net/http_status.h"
 #include "base/process/run.h"
 #include "base/text/ascii.h"
@@ -34,28 +34,16 @@ struct CdpTarget {
   }
 };
 
-struct CdpReply {
-  int status = 0;
-  std::string text;
-};
-
 // No connection is kept: those to a browser tell who uses it. Throws HttpError.
-CdpReply ask(const std::string& url, Duration limit, const std::string& method = "GET") {
-  const HttpClient client({.proxy = HttpSettings::Proxy{}});
-  const auto reply = within(limit, [&] {
-    const HttpReply got =
-        client.send({.url = url, .method = method, .headers = {{"Connection", "close"}}});
-    const int status = wait_for(got.head()).status;
-    return CdpReply{status, got.read_all(16 << 20)};
-  });
-  if (!reply) throw HttpError(HttpError::Kind::timeout, "operation timed out");
-  return *reply;
+HttpAnswer ask(const std::string& url, Duration limit, const std::string& method = "GET") {
+  return ask_within(limit, HttpClient({.proxy = HttpSettings::Proxy{}}),
+                    {.url = url, .method = method, .headers = {{"Connection", "close"}}});
 }
 
 constexpr auto kPatience = std::chrono::seconds(6);
 
 std::vector<CdpTarget> list_targets(const std::string& base) {
-  CdpReply reply;
+  HttpAnswer reply;
   try {
     reply = ask(base + "/json/list", kPatience);
   } catch (const HttpError& error) {
@@ -77,7 +65,7 @@ std::vector<CdpTarget> list_targets(const std::string& base) {
 
 CdpTarget open_target(const std::string& base, const std::string& url) {
   const std::string address = base + "/json/new?" + percent_encoded(url);
-  CdpReply reply;
+  HttpAnswer reply;
   try {
     reply = ask(address, kPatience, "PUT");
   } catch (const HttpError&) {

@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "base/json/record_code.h"
+#include "base/net/ask_within.h"
 #include "base/net/http_status.h"
 #include "base/text/trim.h"
 #include "base/text/without_slashes.h"
@@ -19,12 +20,10 @@ constexpr std::size_t kLargestFeed = 32 << 20;
 
 std::string ask(const HttpClient& client, HttpRequest request) {
   try {
-    const HttpReply reply = client.send(std::move(request));
-    const HttpHead head = wait_for(reply.head());
-    if (head.status / 100 != 2) {
-      throw ReleaseFeedError(Kind::status, status_text(head.status), head.status);
-    }
-    return reply.read_all(kLargestFeed);
+    HttpAnswer answer =
+        ask_within(std::chrono::seconds(15), client, std::move(request), kLargestFeed);
+    if (answer.is_good()) return std::move(answer.text);
+    throw ReleaseFeedError(Kind::status, status_text(answer.status), answer.status);
   } catch (const HttpError& error) {
     throw ReleaseFeedError(Kind::no_reply, error.what());
   }
@@ -48,11 +47,10 @@ std::vector<Release> load_releases(const HttpClient& client, const std::string& 
                       .follow_redirects = true,
                       .accept_compressed = true};
   if (token) request.headers.emplace_back("Authorization", "Bearer " + *token);
-  const auto text = within(std::chrono::seconds(15), [&] { return ask(client, request); });
-  if (!text) throw ReleaseFeedError(Kind::no_reply, "operation timed out");
+  const std::string text = ask(client, std::move(request));
   try {
     std::vector<Release> releases;
-    const Json list = parse_json(*text);
+    const Json list = parse_json(text);
     if (!list.array()) throw JsonError("expected a list of releases");
     for (const Json& release : *list.array()) releases.push_back(from_json<Release>(release));
     return releases;

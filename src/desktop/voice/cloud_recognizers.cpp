@@ -3,6 +3,7 @@
 
 #include "base/crypto/random.h"
 #include "base/json/elements.h"
+#include "base/net/ask_within.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
@@ -16,7 +17,6 @@ namespace brask {
 namespace {
 
 constexpr auto kUsualGemini = "gemini-flash-lite-latest";
-constexpr std::size_t kLargestAnswer = 16 << 20;
 
 std::string without_end(std::string_view text, std::string_view end) {
   while (!end.empty() && text.ends_with(end)) text.remove_suffix(end.size());
@@ -37,31 +37,15 @@ std::string gemini_model_url(std::string_view base, std::string_view model) {
   return gemini_base(base) + "/v1beta/models/" + std::string(model);
 }
 
-struct Answer {
-  int status = 0;
-  std::string text;
-};
-
-// Throws HttpError.
-Answer ask(const HttpClient& client, HttpRequest request, std::chrono::seconds limit) {
-  const auto answer = within(limit, [&] {
-    const HttpReply reply = client.send(std::move(request));
-    const int status = wait_for(reply.head()).status;
-    return Answer{status, reply.read_all(kLargestAnswer)};
-  });
-  if (!answer) throw HttpError(HttpError::Kind::timeout, "operation timed out");
-  return *answer;
-}
-
-Answer ask_service(const HttpClient& client, HttpRequest request, const char* service) {
+HttpAnswer ask_service(const HttpClient& client, HttpRequest request, const char* service) {
   try {
-    return ask(client, std::move(request), std::chrono::seconds(45));
+    return ask_within(std::chrono::seconds(45), client, std::move(request));
   } catch (const HttpError& error) {
     throw Failure(fill_in("voice/failed: {} request failed: {}", service, error.what()));
   }
 }
 
-void check(const Answer& answer, const char* service) {
+void check(const HttpAnswer& answer, const char* service) {
   if (answer.status / 100 == 2) return;
   throw Failure(fill_in("voice/failed: {} returned HTTP {}: {}", service, answer.status,
                         first_characters(to_utf8(answer.text), 240)));
@@ -231,7 +215,7 @@ Recognized CloudRecognizer::ask_gemini(const Clip& clip, std::string_view langua
   };
   // The larger ones would think for long, and some of them insist on it.
   const bool thinks = to_lower(model).find("lite") == std::string::npos;
-  Answer answer = ask_once(thinks);
+  HttpAnswer answer = ask_once(thinks);
   if (thinks && answer.status == 400) answer = ask_once(false);
   check(answer, "Gemini");
   return {gemini_text(answer.text), seconds_since(start)};
@@ -241,7 +225,7 @@ Recognized CloudRecognizer::ask_open_ai(const Clip& clip, std::string_view langu
   constexpr std::string_view kPath = "/audio/transcriptions";
   const std::string boundary = "----brask-voice-" + new_hex_id();
   const Deadline start = Clock::now();
-  const Answer answer =
+  const HttpAnswer answer =
       ask_service(client,
                   {.url = base_url + std::string(base_url.ends_with(kPath) ? "" : kPath),
                    .method = "POST",
@@ -290,9 +274,8 @@ Json test_cloud_recognizer(const std::string& provider, const std::string& given
   }
   int status = 0;
   try {
-    status = ask(voice_client(settings, std::chrono::seconds(12)), std::move(request),
-                 std::chrono::seconds(12))
-                 .status;
+    constexpr auto kPatience = std::chrono::seconds(12);
+    status = ask_within(kPatience, voice_client(settings, kPatience), std::move(request)).status;
   } catch (const HttpError& error) {
     return verdict(false, std::string("Connection failed: ") + error.what());
   }

@@ -31,9 +31,9 @@ std::string run_diff(const PanelGit& git, const char* failure, const Json& optio
   const auto commit = operand(options, "commit");
   const auto source = operand(options, "source"), target = operand(options, "target");
   if (source && target) {
-    arguments.push_back(*source + ".." + *target);
+    arguments.push_back(git.branch_first(*source) + ".." + git.branch_first(*target));
   } else if (const auto& one = source ? source : target ? target : commit) {
-    arguments.push_back(*one);
+    arguments.push_back(git.branch_first(*one));
   }
   // So that git takes no revision for a file.
   if (paths.empty()) arguments.emplace_back("--");
@@ -73,6 +73,11 @@ std::vector<GitChangedFile> changed_files(const PanelGit& git, const Json& param
       file.old_path = take_until('\0', rest);
     }
     file.path = take_until('\0', rest);
+    // Of a conflict git says first that there is one, and then what differs.
+    if (files.size() > 1 && files[files.size() - 2].path == file.path &&
+        files[files.size() - 2].status == GitChangedFileStatus::unknown) {
+      files.erase(files.end() - 2);
+    }
   }
   return files;
 }
@@ -82,7 +87,7 @@ Json file_content(const PanelGit& git, const Json& params) {
   if (!path) throw Failure("Missing 'filePath' parameter");
   if (path->starts_with("./")) path->erase(0, 2);
   const std::string commit = operand(params, "commit").value_or("HEAD");
-  return git.text("Failed to get file content", {"show", commit + ":" + *path});
+  return git.text("Failed to get file content", {"show", git.branch_first(commit) + ":" + *path});
 }
 
 }  // namespace brask

@@ -4,11 +4,14 @@
 #include <array>
 #include <cstdlib>
 
+#include "base/files/directory_tree.h"
 #include "base/git/linked_tree.h"
 #include "base/json/first_member.h"
 #include "base/json/texts_in.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
+#include "base/text/without_slashes.h"
+#include "changes/git/differences.h"
 
 namespace brask {
 
@@ -28,15 +31,49 @@ std::string needed_text(const Json& params, MemberNames names) {
   return *text;
 }
 
-GitAction add_files(const PanelGit&, const Json& params) {
+// What only a submodule itself can do to its files stays undone in the repository around it. Gives
+// what there is to say of such ones among these paths; they go from the list. Throws when nothing
+// is left of it.
+std::string pass_over_submodules(const PanelGit& git, Texts& paths, bool with_new_commits) {
+  const Output status = git.run(
+      {"status", "--porcelain=v2", "--untracked-files=no", "--no-renames", "-z"}, {.paths = paths});
+  std::string names;
+  for (const std::string_view entry : split_records(status.text)) {
+    // "1 .M SCMU {mode} {mode} {mode} {id} {id} {path}": a submodule with another commit checked
+    // out, with changes, and with new files.
+    constexpr std::size_t kFields = 8;
+    if (!entry.starts_with("1 ") || entry[5] != 'S') continue;
+    if (entry[6] == 'C' && with_new_commits) continue;
+    std::size_t begin = 0;
+    for (std::size_t field = 0; field < kFields; ++field) begin = entry.find(' ', begin) + 1;
+    const std::string_view path = entry.substr(begin);
+    if (std::erase(paths, path) > 0) names.append(names.empty() ? "" : ", ").append(path);
+  }
+  if (names.empty()) return "";
+  const std::string note =
+      "Changes inside of a submodule are committed or discarded there: " + names + "\n";
+  if (paths.empty()) throw Failure(note.substr(0, note.size() - 1));
+  return note;
+}
+
+GitAction add_files(const PanelGit& git, const Json& params) {
   const Json& options = git_options(params);
   const auto all = options["all"].boolean(), update = options["update"].boolean();
   Texts files = texts_in(options["files"]);
   const Json data = {{"all", all}, {"files", to_array(files)}, {"update", update}};
-  if (all == true) return {.arguments = {"add", "-A"}, .data = data};
-  if (update == true) return {.arguments = {"add", "-u"}, .data = data};
-  if (files.empty()) throw Failure("No files specified to add");
-  return {.arguments = {"add"}, .paths = std::move(files), .data = data};
+  GitAction action = {.arguments = {"add"}, .data = data};
+  // What is there is to be staged also where git leaves out the other files.
+  if (git.is_sparse()) action.arguments.emplace_back("--sparse");
+  if (all == true) {
+    action.arguments.emplace_back("-A");
+  } else if (update == true) {
+    action.arguments.emplace_back("-u");
+  } else {
+    if (files.empty()) throw Failure("No files specified to add");
+    action.note = pass_over_submodules(git, files, true);
+    action.paths = std::move(files);
+  }
+  return action;
 }
 
 GitAction commit(const PanelGit&, const Json& params) {
@@ -64,6 +101,11 @@ GitAction commit(const PanelGit&, const Json& params) {
   return action;
 }
 
+std::string working_tree_around(const std::string& path) {
+  const auto found = git_directories(path);
+  return found ? found->top.native() : path;
+}
+
 // Where to push, or whence to pull.
 Texts remote_target(const PanelGit& git, const std::optional<std::string>& remote,
                     const std::optional<std::string>& branch, bool is_push) {
@@ -82,12 +124,20 @@ Texts remote_target(const PanelGit& git, const std::optional<std::string>& remot
   if (std::ranges::find(names, *remote) == names.end()) throw Failure("Unknown Git remote name");
   if (!branch) return {"--", *remote};
 
+  const auto full_name = [&](const std::string& name, bool is_there) {
+    git.check_branch_name(name);
+    const std::string as_branch = "refs/heads/" + name;
+    // A plus before it would force the change. A branch that we know goes before a tag of its name.
+    return name.starts_with('+') || (!is_there && git.has_reference(as_branch)) ||
+                   (is_there && git.has_reference("refs/remotes/" + *remote + "/" + name))
+               ? as_branch
+               : name;
+  };
   const std::size_t colon = is_push ? branch->find(':') : std::string::npos;
+  if (colon == std::string::npos) return {"--", *remote, full_name(*branch, !is_push)};
   // Without a source the destination is deleted.
-  if (colon != 0) git.check_branch_name(branch->substr(0, colon));
-  if (colon != std::string::npos) git.check_branch_name(branch->substr(colon + 1));
-  // A plus before it would force the change.
-  return {"--", *remote, (branch->starts_with('+') ? "refs/heads/" : "") + *branch};
+  const std::string source = colon == 0 ? "" : full_name(branch->substr(0, colon), false);
+  return {"--", *remote, source + ":" + full_name(branch->substr(colon + 1), true)};
 }
 
 // A command that talks to others, for as long as they don't fall silent. Nobody is there to be
@@ -159,9 +209,33 @@ std::string branch_name(const PanelGit& git, const Json& params) {
   return name;
 }
 
+// A local branch that follows the one of a remote, best of all that of the same name. Empty when
+// none does.
+std::string local_branch_after(const PanelGit& git, const std::string& remote_branch,
+                               const std::string& own_name) {
+  const std::string output =
+      git.text("Failed to get Git branches",
+               {"for-each-ref", "--format=%(upstream)%09%(refname:lstrip=2)", "refs/heads"});
+  std::string found;
+  for (std::string_view name : split_lines(output)) {
+    if (take_until('\t', name) == remote_branch && (found.empty() || name == own_name))
+      found = name;
+  }
+  return found;
+}
+
 GitAction checkout_branch(const PanelGit& git, const Json& params) {
   const std::string branch = branch_name(git, params);
-  return {.arguments = {"checkout", branch, "--"}, .data = {{"branch", branch}}};
+  const std::string remote_branch = "refs/remotes/" + branch;
+  if (git.has_reference("refs/heads/" + branch) || !git.has_reference(remote_branch)) {
+    return {.arguments = {"checkout", branch, "--"}, .data = {{"branch", branch}}};
+  }
+  // Commits have to land on a branch: the local one that follows that of the remote.
+  const std::string own_name = branch.substr(branch.find('/') + 1);
+  const std::string local = local_branch_after(git, remote_branch, own_name);
+  if (!local.empty()) return {.arguments = {"checkout", local, "--"}, .data = {{"branch", local}}};
+  return {.arguments = {"checkout", "-b", own_name, "--track", remote_branch, "--"},
+          .data = {{"branch", own_name}}};
 }
 
 GitAction create_branch(const PanelGit& git, const Json& params) {
@@ -181,7 +255,7 @@ GitAction delete_branch(const PanelGit& git, const Json& params) {
           .data = {{"branch", branch}, {"force", force}}};
 }
 
-GitAction reset_to_commit(const PanelGit&, const Json& params) {
+GitAction reset_to_commit(const PanelGit& git, const Json& params) {
   const std::string commit = needed_text(params, {"commitHash", "commit_hash", "commit"});
   check_operand(commit);
   const std::string mode = trimmed_text(params["mode"]).value_or("mixed");
@@ -189,26 +263,47 @@ GitAction reset_to_commit(const PanelGit&, const Json& params) {
   if (std::ranges::find(kModes, mode) == kModes.end()) {
     throw Failure("Invalid reset mode: " + mode);
   }
-  return {.arguments = {"reset", "--" + mode, commit, "--"},
+  return {.arguments = {"reset", "--" + mode, git.branch_first(commit), "--"},
           .data = {{"commit", commit}, {"mode", mode}}};
+}
+
+// The old names of renamed files among these paths. The status has one entry for both, and the
+// deletion of the old one alone would stay staged.
+Texts old_names(const PanelGit& git, const Texts& paths) {
+  const std::filesystem::path top = working_tree_around(git.directory());
+  Texts names;
+  for (const GitChangedFile& file : changed_files(git, {{"staged", true}})) {
+    if (file.status != GitChangedFileStatus::renamed) continue;
+    const std::string place = top / file.path;
+    const bool is_meant = std::ranges::any_of(paths, [&](const std::string& path) {
+      const std::string meant(without_slashes_at_end((top / path).lexically_normal().native()));
+      return place == meant || is_below(meant, place);
+    });
+    if (is_meant) names.push_back(*file.old_path);
+  }
+  return names;
 }
 
 GitAction reset_files(const PanelGit& git, const Json& params) {
   Texts files = texts_in(params["files"]);
   if (files.empty()) throw Failure("No files specified to reset");
-  if (params["staged"].boolean() != true) return {{"restore"}, std::move(files)};
+  if (params["staged"].boolean() != true) {
+    std::string note = pass_over_submodules(git, files, false);
+    return {.arguments = {"restore"}, .paths = std::move(files), .note = std::move(note)};
+  }
   // Before the first commit there is nothing to restore from.
   if (!git.head()) return {{"reset"}, std::move(files)};
+  append(files, old_names(git, files));
   return {{"restore", "--staged"}, std::move(files)};
 }
 
-GitAction cherry_pick(const PanelGit&, const Json& params) {
+GitAction cherry_pick(const PanelGit& git, const Json& params) {
   const std::string commit = needed_text(params, {"commitHash", "commit_hash", "commit"});
   check_operand(commit);
   const bool no_commit = first_boolean(params, {"noCommit", "no_commit"}).value_or(false);
   Texts arguments = {"cherry-pick"};
   if (no_commit) arguments.emplace_back("-n");
-  arguments.push_back(commit);
+  arguments.push_back(git.branch_first(commit));
   return {.arguments = std::move(arguments),
           .data = {{"commit", commit}, {"no_commit", no_commit}}};
 }
@@ -231,11 +326,6 @@ constexpr GitTimeLimit kPullLimit = {
     .text =
         "Pull operation timed out and was terminated; remote state is unknown. Check the local "
         "branch and worktree; do not retry automatically."};
-
-std::string working_tree_around(const std::string& path) {
-  const auto found = git_directories(path);
-  return found ? found->top.native() : path;
-}
 
 // Git refuses whoever comes while it changes the index for somebody else, and a commit lands on the
 // branch that is checked out when its hooks have ended. Saving files doesn't wait for these.

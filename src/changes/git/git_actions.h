@@ -15,7 +15,8 @@ namespace brask {
 struct GitAction {
   std::vector<std::string> arguments;
   std::vector<std::string> paths = {};
-  Json data = {};  // what the application is told of it afterwards
+  Json data = {};         // what the application is told of it afterwards
+  std::string note = {};  // what to tell the user, beside git's own words
 };
 
 // Whether a command may change files of the working tree, or only what git keeps for itself.

@@ -7,6 +7,7 @@
 #include "base/git/linked_tree.h"
 #include "base/json/first_member.h"
 #include "base/json/path_text.h"
+#include "base/text/utf8.h"
 #include "changes/git/commit_graph.h"
 #include "changes/git/differences.h"
 #include "changes/git/git_actions.h"
@@ -136,10 +137,11 @@ void add_git_commands(Router& router, const FileRouting& routing) {
       GitAction action = command.plan(git, call.params());
       const auto writing =
           command.writes == GitWrites::files ? routing.note_writing({git.directory()}) : nullptr;
-      std::string output;
+      Output output;
       try {
-        output = git.text(command.failure, std::move(action.arguments),
-                          {.changes = true, .paths = std::move(action.paths)}, command.limit);
+        output = git.run(std::move(action.arguments),
+                         {.changes = true, .paths = std::move(action.paths)}, command.limit);
+        if (!output.status.success()) throw git.refusal(command.failure, output);
       } catch (const Failure& failure) {
         if (!command.after_failure) throw;
         throw Failure(failure.what() + command.after_failure(git));
@@ -149,7 +151,8 @@ void add_git_commands(Router& router, const FileRouting& routing) {
       return {{"success", true},
               {"data", std::move(action.data)},
               {"error", nullptr},
-              {"output", output},
+              // Git's warnings stand among its errors, such as that commits are left behind.
+              {"output", to_utf8(output.text + output.errors) + action.note},
               {"duration", duration.count()}};
     });
   }

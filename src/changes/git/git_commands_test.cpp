@@ -145,6 +145,109 @@ TEST_F(GitCommandsTest, TakeBackAPullThatMeetsAConflict) {
   EXPECT_THAT(failure("git_pull", {{"remote", "origin"}, {"branch", "main"}, {"rebase", false}}),
               StartsWith("Failed to pull: CONFLICT (content): Merge conflict in a\n"));
   EXPECT_EQ(repository_.git({"status", "--porcelain"}), "UU a");
+  EXPECT_EQ(paths_in(call("git_get_changed_files")), "a ");
+}
+
+// What is committed there belongs on a branch, and not only where nobody finds it.
+TEST_F(GitCommandsTest, TakeABranchOfARemoteAsTheLocalOneThatFollowsIt) {
+  repository_.commit();
+  repository_.git({"clone", "-q", "--bare", ".", files_ / "remote.git"});
+  repository_.git({"remote", "add", "origin", files_ / "remote.git"});
+  repository_.git({"push", "-q", "origin", "main:feature"});
+  const Json to_feature = {{"branch", "origin/feature"}};
+  EXPECT_EQ(call("git_checkout_branch", to_feature)["data"]["branch"], "feature");
+  const std::string work = repository_.commit();
+  call("git_checkout_branch", {{"branch", "main"}});
+  // It may have another name here.
+  repository_.git({"branch", "-m", "feature", "mine"});
+  EXPECT_EQ(call("git_checkout_branch", to_feature)["data"]["branch"], "mine");
+  EXPECT_EQ(repository_.git({"rev-parse", "HEAD"}), work);
+
+  repository_.git({"checkout", "-q", "--detach"});
+  repository_.commit();
+  EXPECT_THAT(std::string(*call("git_checkout_branch", {{"branch", "main"}})["output"].text()),
+              HasSubstr("you are leaving 1 commit behind"));
+}
+
+TEST_F(GitCommandsTest, TakeABranchBeforeATagOfItsName) {
+  const std::string old = repository_.commit();
+  repository_.git({"tag", "main"});
+  const std::string remote = files_ / "remote.git";
+  repository_.git({"clone", "-q", "--bare", ".", remote});
+  repository_.git({"remote", "add", "origin", remote});
+  repository_.git({"fetch", "-q", "origin"});
+  const TestRepository other;
+  other.git({"pull", "-q", remote, "refs/heads/main"});
+  const std::string theirs = other.commit();
+  other.git({"push", "-q", remote, "refs/heads/main"});
+
+  const Json here = {{"remote", "origin"}, {"branch", "main"}};
+  EXPECT_EQ(call("git_pull", here)["success"], true);
+  EXPECT_EQ(repository_.git({"rev-parse", "HEAD"}), theirs);
+  repository_.write("a", "1");
+  const std::string ours = repository_.commit();
+  for (const char* target : {"main", "main:main", "main:new"}) {
+    EXPECT_EQ(call("git_push", {{"remote", "origin"}, {"branch", target}})["success"], true);
+  }
+  EXPECT_EQ(repository_.git({"ls-remote", remote, "refs/heads/*"}),
+            ours + "\trefs/heads/main\n" + ours + "\trefs/heads/new");
+  EXPECT_EQ(call("git_get_commits", {{"branch", "main"}}).array()->front()["hash"], ours);
+  EXPECT_EQ(call("git_get_commits", {{"branch", "main~2"}}).array()->front()["hash"], old);
+  EXPECT_EQ(paths_in(call("git_get_changed_files", {{"source", old}, {"target", "main"}})), "a ");
+  call("git_create_branch", {{"branch", "side"}, {"startPoint", "main"}});
+  EXPECT_EQ(repository_.git({"rev-parse", "HEAD"}), ours);
+}
+
+// The status has one entry for them. With the old name staged the next commit deletes the file.
+TEST_F(GitCommandsTest, UnstageBothNamesOfARenamedFile) {
+  for (const char* name : {"a", "below/b", "c"}) repository_.write(name, name);
+  repository_.commit();
+  repository_.git({"mv", "a", "x"});
+  std::filesystem::create_directory(repository_ / "new");
+  repository_.git({"mv", "below/b", "new/b"});
+  repository_.git({"mv", "c", "y"});
+  EXPECT_EQ(paths_in(call("git_get_status")["staged"]), "new/b x y ");
+  call("git_reset_files", {{"files", JsonArray{"x", "new/"}}, {"staged", true}});
+  EXPECT_EQ(repository_.git({"diff", "--cached", "--name-status"}), "R100\tc\ty");
+}
+
+// What isn't there can't be counted, staged or taken back from here.
+TEST_F(GitCommandsTest, WorkWhereOnlyAPartIs) {
+  for (const char* text : {"1", "2"}) {
+    repository_.write("app/a", text);
+    repository_.write("docs/b", text);
+    repository_.commit();
+  }
+  repository_.git({"config", "uploadpack.allowFilter", "true"});
+  const std::string clone = files_ / "clone";
+  const std::string server = "file://" + repository_.path().native();
+  repository_.git({"clone", "-q", "--filter=blob:none", server, clone});
+  repository_.git({"-C", clone, "config", "remote.origin.url", "/no/such"});
+  const Json commits = call("git_get_commits", {{"path", clone}, {"stat", true}});
+  ASSERT_EQ(commits.array() ? commits.array()->size() : 0, 2u) << write_json(commits);
+  EXPECT_TRUE(commits.array()->front()["files_changed"].is_null());
+
+  repository_.git({"sparse-checkout", "set", "app"});
+  repository_.write("docs/new", "1");
+  call("git_add_files", {{"files", JsonArray{"docs/new"}}});
+  EXPECT_EQ(repository_.git({"status", "--porcelain"}), "A  docs/new");
+  repository_.commit();
+  repository_.git({"sparse-checkout", "disable"});
+
+  const TestRepository part;
+  part.write("file", "1");
+  part.commit();
+  repository_.git(
+      {"-c", "protocol.file.allow=always", "submodule", "--quiet", "add", part.path(), "part"});
+  repository_.commit();
+  repository_.write("part/file", "2");
+  repository_.write("app/a", "3");
+  const std::string why = "Changes inside of a submodule are committed or discarded there: part";
+  for (const char* command : {"git_add_files", "git_reset_files"}) {
+    EXPECT_EQ(failure(command, {{"files", JsonArray{"part"}}}), why);
+  }
+  EXPECT_EQ(call("git_add_files", {{"files", JsonArray{"part", "app/a"}}})["output"], why + "\n");
+  EXPECT_EQ(repository_.git({"status", "--porcelain"}), "M  app/a\n M part");
 }
 
 // The user closes the application, and would find half of one branch and half of the other.

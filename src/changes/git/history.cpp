@@ -101,12 +101,28 @@ std::vector<GitCommit> list_commits(const PanelGit& git, const CommitFilter& fil
   std::vector<std::string> arguments = {"--max-count=" +
                                         std::to_string(std::max<std::int64_t>(filter.most, 0))};
   if (filter.skip > 0) arguments.push_back("--skip=" + std::to_string(filter.skip));
-  if (filter.count_changes) arguments.emplace_back("--shortstat");
   arguments.insert(arguments.end(), filter.options.begin(), filter.options.end());
   if (filter.revision) arguments.push_back(git.resolve_commit(*filter.revision));
+  const auto read = [&](GitOptions options = {}) {
+    return read_log(git, "Failed to get Git commits", {"%H", "%h", "%an", "%ae", "%ci", "%P", "%s"},
+                    arguments, std::move(options));
+  };
+  std::vector<std::vector<std::string>> records;
+  if (filter.count_changes) {
+    // To count, git needs the files of all these commits. A partial clone would fetch them one by
+    // one, for minutes.
+    arguments.insert(arguments.begin(), "--shortstat");
+    try {
+      records = read({.foreign_filters = false});
+    } catch (const Failure&) {
+      arguments.erase(arguments.begin());
+      records = read();
+    }
+  } else {
+    records = read();
+  }
   std::vector<GitCommit> commits;
-  for (auto& fields : read_log(git, "Failed to get Git commits",
-                               {"%H", "%h", "%an", "%ae", "%ci", "%P", "%s"}, arguments)) {
+  for (auto& fields : records) {
     GitCommit& commit = commits.emplace_back();
     commit.hash = std::move(fields[0]);
     commit.short_hash = std::move(fields[1]);
@@ -122,14 +138,15 @@ std::vector<GitCommit> list_commits(const PanelGit& git, const CommitFilter& fil
 
 std::vector<std::vector<std::string>> read_log(const PanelGit& git, const char* failure,
                                                std::initializer_list<std::string_view> formats,
-                                               std::vector<std::string> arguments) {
+                                               std::vector<std::string> arguments,
+                                               GitOptions options) {
   // Zero bytes stand in no commit. What the user has set must not add to the output.
   std::string format = "--format=%x00";
   for (const auto field : formats) format.append(field).append("%x00");
   std::vector<std::string> all = {"log", "--no-show-signature", "--encoding=UTF-8", format};
   all.insert(all.end(), std::move_iterator(arguments.begin()), std::move_iterator(arguments.end()));
   all.emplace_back("--");
-  const Output output = git.run(std::move(all));
+  const Output output = git.run(std::move(all), std::move(options));
   if (!output.status.success()) {
     if (output.errors.find("does not have any commits yet") != std::string::npos) return {};
     throw git.refusal(failure, output);

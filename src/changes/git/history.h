@@ -83,7 +83,7 @@ void relate_branches(std::vector<GitBranch>& branches);
 struct CommitFilter {
   std::int64_t most = 50;
   std::int64_t skip = 0;
-  bool count_changes = false;
+  bool count_changes = false;             // unless some of the files aren't on this machine
   std::optional<std::string> revision;    // HEAD otherwise
   std::vector<std::string> options = {};  // "--author=…" and the like
 };
@@ -94,7 +94,8 @@ std::vector<GitCommit> list_commits(const PanelGit& git, const CommitFilter& fil
 // behind them what else it prints. Empty in a repository without commits.
 std::vector<std::vector<std::string>> read_log(const PanelGit& git, const char* failure,
                                                std::initializer_list<std::string_view> formats,
-                                               std::vector<std::string> arguments);
+                                               std::vector<std::string> arguments,
+                                               GitOptions options = {});
 
 // The words of a text, which stand between white space.
 std::vector<std::string> split_words(std::string_view text);

@@ -54,11 +54,18 @@ Failure PanelGit::refusal(const char* failure, const Output& output) const {
   return Failure(complaint.empty() ? failure : failure + (": " + complaint));
 }
 
+std::string PanelGit::branch_first(const std::string& revision) const {
+  const std::string branch = "refs/heads/" + revision;
+  const Output found =
+      run({"rev-parse", "--verify", "--quiet", "--end-of-options", branch + "^{commit}"});
+  return found.status.success() ? branch : revision;
+}
+
 std::string PanelGit::resolve_commit(const std::string& revision) const {
   check_operand(revision);
   const std::string output =
       text("Failed to resolve Git revision",
-           {"rev-parse", "--verify", "--end-of-options", revision + "^{commit}"});
+           {"rev-parse", "--verify", "--end-of-options", branch_first(revision) + "^{commit}"});
   return std::string(trim(output));
 }
 
@@ -77,6 +84,14 @@ bool PanelGit::is_bare() const {
 std::optional<std::string> PanelGit::head() const {
   const Output output = run({"rev-parse", "--verify", "--quiet", "HEAD"});
   return output.status.success() ? std::optional(std::string(trim(output.text))) : std::nullopt;
+}
+
+bool PanelGit::has_reference(const std::string& name) const {
+  return run({"show-ref", "--verify", "--quiet", name}).status.success();
+}
+
+bool PanelGit::is_sparse() const {
+  return run({"config", "--type=bool", "--get", "core.sparseCheckout"}).text == "true\n";
 }
 
 void PanelGit::check_branch_name(const std::string& name) const {

@@ -43,6 +43,9 @@ class PanelGit {
   // For a run that went wrong.
   Failure refusal(const char* failure, const Output& output) const;
 
+  // Git takes a tag where a branch has the same name; the user means the branch, which he sees in
+  // lists. A revision like that comes back with the full name of the branch, others as they are.
+  std::string branch_first(const std::string& revision) const;
   // The id of the commit that a revision means.
   std::string resolve_commit(const std::string& revision) const;
   // "HEAD" when none is checked out.
@@ -50,6 +53,10 @@ class PanelGit {
   bool is_bare() const;
   // The id of the commit that is checked out. Nothing before the first.
   std::optional<std::string> head() const;
+  // By its full name, such as "refs/heads/main".
+  bool has_reference(const std::string& name) const;
+  // Whether git leaves out some of the files here.
+  bool is_sparse() const;
   // Throws when git would never give a branch that name.
   void check_branch_name(const std::string& name) const;
 

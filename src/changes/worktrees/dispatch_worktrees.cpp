@@ -107,7 +107,7 @@ std::string checkout_of(const std::string& path) {
 
 std::string resolve_base(const std::string& source, const std::string& base) {
   try {
-    return commit_of(source, base);
+    return commit_of(source, PanelGit(source).branch_first(base));
   } catch (const Failure& failure) {
     if (!try_git(source, {"rev-parse", "--verify", "--quiet", "HEAD"}).status.success()) {
       throw Failure("The repository has no initial commit");

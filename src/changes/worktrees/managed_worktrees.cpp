@@ -186,8 +186,8 @@ CreatedWorktree ManagedWorktrees::create_locked(const std::string& root, const N
   }
 
   const std::string base = wish.base_ref.value_or("HEAD");
-  const Output commit =
-      project_git(root, {"rev-parse", "--verify", "--end-of-options", base + "^{commit}"});
+  const Output commit = project_git(root, {"rev-parse", "--verify", "--end-of-options",
+                                           PanelGit(root).branch_first(base) + "^{commit}"});
   if (!commit.status.success()) {
     throw worktree_failure(
         base == "HEAD" ? "unborn_repo" : "invalid_base_ref",

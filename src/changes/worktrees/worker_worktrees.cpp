@@ -16,6 +16,7 @@
 #include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "changes/git/panel_git.h"
 #include "changes/worktrees/project_git.h"
 #include "changes/worktrees/worker_git.h"
 #include "workspaces/files/save_file.h"
@@ -131,7 +132,9 @@ WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish, const Not
   const auto turn = lock(made.root);
   const std::string left = wish.left_branch.value_or("");
   const bool goes_on = !left.empty() && branch_exists(made.root, left);
-  const std::string base = goes_on ? "refs/heads/" + left : wish.base_ref.value_or("HEAD");
+  const std::string base = goes_on
+                               ? "refs/heads/" + left
+                               : PanelGit(made.root).branch_first(wish.base_ref.value_or("HEAD"));
   made.base_commit = git_for(fill_in("Cannot resolve base ref '{}'", base), made.root,
                              {"rev-parse", "--verify", "--end-of-options", base + "^{commit}"});
   const fs::path inside = fs::path(canonical_text(wish.place)).lexically_relative(made.root);

@@ -12,6 +12,7 @@
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "memory/embeddings/embed_each.h"
+#include "memory/forgotten_mark.h"
 #include "memory/history/consolidate.h"
 #include "memory/index/part_search.h"
 #include "memory/records/memory_failure.h"
@@ -258,7 +259,16 @@ void MemoryView::embed_soon(std::function<void()> done) const {
   }
 }
 
-bool MemoryView::forget(const std::string& id) const { return files().forget(id); }
+bool MemoryView::forget(const std::string& id) const {
+  const auto all = snapshot();
+  const auto* located = find_entry(all, id);
+  const auto scope = located ? located->entry.scope : MemoryScope::session;
+  // Before the entry goes: whoever reads a conversation just now must not bring it back.
+  if (scope != MemoryScope::session && scope != MemoryScope::room) {
+    write_memory_file(forgotten_mark(engine_.global_, *roots_.of(scope)), "");
+  }
+  return files().forget(id);
+}
 
 MemoryWorkbenchSnapshot MemoryView::list(std::optional<MemoryScope> scope,
                                          bool include_superseded) const {

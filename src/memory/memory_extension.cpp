@@ -21,6 +21,7 @@ namespace {
 
 constexpr std::chrono::seconds kPatience{5};
 constexpr std::size_t kSummary = 3200;
+constexpr std::size_t kLongestLine = 284;
 
 constexpr std::string_view kHeading = "## Brask Persistent Memory (Memory 2.0)";
 constexpr std::string_view kIntroduction = R"(
@@ -31,6 +32,8 @@ You have access to Brask's persistent Markdown memory across global and workspac
 - Call `memory_forget` when the user asks to forget an entry or when a remembered fact is obsolete.
 )";
 constexpr std::string_view kRecalled = "### Relevant Recalled Memories";
+constexpr std::string_view kForgottenSince =
+    "### Forgotten Memories\nThese are no longer remembered. Neither rely on them nor repeat them:";
 
 // Turns that begin with these lines are made by a program, not by a person.
 constexpr std::array<std::string_view, 5> kNotices{
@@ -75,10 +78,10 @@ std::string label(const MemoryEntry& entry) {
 }
 
 std::string line_of(const MemoryEntry& entry) {
-  constexpr std::size_t kLongestTitle = 80, kLongest = 284;
+  constexpr std::size_t kLongestTitle = 80;
   return cut_bytes(
       "\n" + label(entry) + cut_bytes(entry.title, kLongestTitle) + ": " + one_line(entry.text),
-      kLongest);
+      kLongestLine);
 }
 
 // Whether an entry has to do with the terms, not only with one common word.
@@ -141,6 +144,7 @@ class MemoryExtension final : public KernelExtension {
       // The conversation may have been summed up since, or gone back.
       const bool has_forgotten =
           turn.holds && !entries_of(*snapshot).empty() && !turn.holds(kHeading);
+      const std::string gone = tell_forgotten(*snapshot);
       std::string reminder;
       if (std::exchange(*knows_nothing_, false) || has_forgotten) {
         reminder = introduce(turn.input, memory, *snapshot);
@@ -149,6 +153,7 @@ class MemoryExtension final : public KernelExtension {
         lines += remind(turn.input, memory, std::move(*snapshot));
         if (!lines.empty()) reminder = std::string(kRecalled) + lines + "\n";
       }
+      if (!gone.empty()) reminder += std::string(kForgottenSince) + gone + "\n";
       if (!reminder.empty()) turn.extra_context.push_back(std::move(reminder));
     } catch (const Failure& failure) {
       log_warning("memory", "recall unavailable: " + std::string(failure.what()));
@@ -167,6 +172,23 @@ class MemoryExtension final : public KernelExtension {
     }
     terms_ = terms_of(message);
     return std::move(introduction.text);
+  }
+
+  // What the model has been told and isn't remembered any more: it would say it again, and whoever
+  // reads the conversation for facts would learn it once more.
+  std::string tell_forgotten(const MemorySnapshot& snapshot) {
+    if (!told_) return "";
+    std::set<std::string> texts;
+    for (const auto* located : entries_of(snapshot)) texts.insert(one_line(located->entry.text));
+    std::string lines;
+    std::erase_if(*told_, [&](const auto& it) {
+      const auto& [id, text] = it;
+      if (find_entry(snapshot, id)) return false;
+      // It may have been merged with another.
+      if (!text.empty() && !texts.contains(text)) lines += "\n- " + cut_bytes(text, kLongestLine);
+      return true;
+    });
+    return lines;
   }
 
   // What isn't any more as the model has been told. After a restart only the conversation knows

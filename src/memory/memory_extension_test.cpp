@@ -95,6 +95,10 @@ TEST_F(MemoryExtensionTest, AModelIsToldAgainWhatItsConversationDoesNotHold) {
   mount();
   EXPECT_THAT(next(), HasSubstr("The user wants both"));
   EXPECT_EQ(next(), "");
+  // Else it would say it again.
+  memory.forget(entry);
+  EXPECT_THAT(next(), testing::ContainsRegex("no longer remembered.*\n- The user wants both"));
+  EXPECT_EQ(next(), "");
 }
 
 TEST_F(MemoryExtensionTest, AWorkingTreeKnowsWhatItsProjectHasLearnt) {

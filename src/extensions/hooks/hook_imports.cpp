@@ -50,7 +50,14 @@ bool change_import(Imports& imports, const Json& action) {
 
 Json HookImports::snapshot(const DiscoveredHookScan& found, const ExternalHooksState& state) {
   Imports imports = state.imports;
+  JsonArray diagnostics;
   for (ImportedHookSourceSnapshot& it : imports) {
+    if (it.enabled) {
+      diagnostics.push_back(to_json(ExternalHookDiagnostic{
+          "warning", "hook", "not_run",
+          "Imported hooks are listed here, but never run: what they forbid isn't forbidden.",
+          it.source.key}));
+    }
     const ExternalHookSource* source = find_source(found, it.source.key);
     it.state = !source                                          ? "source_missing"
                : source->content_version == it.behavior_version ? "current"
@@ -61,7 +68,7 @@ Json HookImports::snapshot(const DiscoveredHookScan& found, const ExternalHooksS
           {"revision", state.revision()},
           {"catalog", to_json(found.catalog)},
           {"imports", to_json(imports)},
-          {"diagnostics", JsonArray()}};
+          {"diagnostics", std::move(diagnostics)}};
 }
 
 ExternalHookImportPlan HookImports::plan(const DiscoveredHookScan& found,

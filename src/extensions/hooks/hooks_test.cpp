@@ -78,6 +78,7 @@ TEST_F(HooksTest, AreTakenOverAsTheUserHasSeenThem) {
   const Json applied = apply(first);
   EXPECT_EQ(applied["kind"], "applied");
   EXPECT_EQ(applied["snapshot"]["revision"], "rev-2");
+  EXPECT_EQ(applied["snapshot"]["diagnostics"].array()->at(0)["code"], "not_run");
   EXPECT_EQ(apply(first)["kind"], "stale");
   EXPECT_EQ(apply(plan())["kind"], "unchanged");
 

@@ -123,7 +123,7 @@ TEST_F(SkillsTest, ReachAnAgentUnlessTheyAreSwitchedOff) {
 
   const std::string user_key = "user::home.claude::b", project_key = "project::claude::a";
   call("set_mode_skill_disabled",
-       {{"modeId", "Standard"}, {"skillKey", user_key}, {"disabled", true}});
+       {{"modeId", "standard"}, {"skillKey", user_key}, {"disabled", true}});
   EXPECT_THAT(listing("standard"), HasSubstr("):\n- a: does a\n"));
   EXPECT_THAT(listing("plan"), HasSubstr("- b: does b\n"));
   // Then the other one of that name comes up.
@@ -151,6 +151,7 @@ TEST_F(SkillsTest, ReachAnAgentUnlessTheyAreSwitchedOff) {
 
   // A project may have a link to what holds keys.
   const auto switches = project_ / ".brask/skill_policies.json";
+  EXPECT_FALSE(std::filesystem::exists(switches.native() + ".lock"));  // it would be committed
   replace_file(home_ / "keys.json", R"({"key": "secret"})");
   std::filesystem::remove(switches);
   std::filesystem::create_symlink(home_ / "keys.json", switches);

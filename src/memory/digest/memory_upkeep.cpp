@@ -1,8 +1,7 @@
 #include "memory/digest/memory_upkeep.h"
 
-#include <sys/stat.h>
-
 #include <algorithm>
+#include <ranges>
 
 #include "base/files/confined.h"
 #include "base/json/record_code.h"
@@ -11,6 +10,7 @@
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "memory/digest/transcript.h"
+#include "memory/forgotten_mark.h"
 #include "memory/records/words.h"
 #include "models/engine_settings.h"
 #include "models/providers/ask_model.h"
@@ -91,7 +91,8 @@ struct MemoryUpkeep::Place {
   std::string path;
   MemoryScope scope;
   MemoryView memory;
-  bool has_sessions;  // a linked git worktree has those of its main workspace
+  bool has_sessions;                // a linked git worktree has those of its main workspace
+  std::filesystem::path forgotten;  // the mark of its own scope
 };
 
 struct MemoryUpkeep::Candidate {
@@ -135,9 +136,10 @@ std::vector<MemoryUpkeep::Place> MemoryUpkeep::places() const {
     const bool assistant = workspace.is_assistant();
     MemoryEngine::Place place;
     (assistant ? place.assistant : place.workspace) = workspace.root_path;
-    places.push_back({workspace.root_path,
-                      assistant ? MemoryScope::assistant : MemoryScope::project,
-                      engine_.view(engine_.roots_for(place)), has_sessions});
+    const auto scope = assistant ? MemoryScope::assistant : MemoryScope::project;
+    const MemoryRoots roots = engine_.roots_for(place);
+    places.push_back({workspace.root_path, scope, engine_.view(roots), has_sessions,
+                      forgotten_mark(memories_, roots.of(scope).value_or(memories_))});
   };
   const WorkspaceStore& workspaces = sessions_.workspaces();
   const auto catalog = workspaces.catalog_snapshot();
@@ -189,13 +191,15 @@ std::vector<MemoryUpkeep::Candidate> MemoryUpkeep::candidates(const std::vector<
 }
 
 std::optional<std::uint64_t> MemoryUpkeep::last_turn_of(const SessionMetadata& session,
-                                                        const Place& place) {
-  if (session.last_turn) return session.last_turn->turn_index;
+                                                        const Place& place, std::uint64_t moment) {
+  if (session.last_turn && activity_of(session) <= moment) return session.last_turn->turn_index;
   // The records of older versions don't name it.
   try {
     const auto turns =
         sessions_.load_whole_turns(session.session_id, {.workspace_path = place.path});
-    if (!turns.empty()) return turns.back().turn_index;
+    for (const DialogTurnData& turn : std::views::reverse(turns)) {
+      if (turn.start_time <= moment) return turn.turn_index;
+    }
   } catch (const Failure& failure) {
     log_warning("memory", "Can't read session " + session.session_id + ": " + failure.what());
   }
@@ -203,19 +207,27 @@ std::optional<std::uint64_t> MemoryUpkeep::last_turn_of(const SessionMetadata& s
 }
 
 void MemoryUpkeep::skip_forgotten(const std::vector<Place>& places) {
-  struct stat mark;
-  if (::stat((memories_ / kForgotten).c_str(), &mark) != 0) return;
-  const auto forgotten = static_cast<std::uint64_t>(mark.st_mtim.tv_sec) * 1000;
+  skip_forgotten(places, memories_ / kForgotten);
+  for (const Place& place : places) skip_forgotten(places, place.forgotten);
+}
+
+void MemoryUpkeep::skip_forgotten(const std::vector<Place>& places,
+                                  const std::filesystem::path& mark) {
+  std::error_code error;
+  const auto marked = std::filesystem::last_write_time(mark, error);
+  if (error) return;
+  const auto forgotten =
+      static_cast<std::uint64_t>(std::chrono::floor<std::chrono::milliseconds>(
+                                     std::chrono::file_clock::to_sys(marked).time_since_epoch())
+                                     .count());
+  const bool is_for_all = mark == memories_ / kForgotten;
   std::map<std::string, std::uint64_t> read;  // the last turn of each session that counts as read
   for (const Place& place : places) {
-    if (!place.has_sessions) continue;
+    if (!place.has_sessions || !(is_for_all || place.forgotten == mark)) continue;
     for (const SessionMetadata& session : sessions_.list_sessions({.workspace_path = place.path})) {
-      const auto last = last_turn_of(session, place);
-      if (!last) continue;
-      // One that has gone on since has its last turn left to be read.
-      const bool goes_on = activity_of(session) > forgotten + 1000;
-      if (goes_on && *last == 0) continue;
-      read[session.session_id] = *last - (goes_on ? 1 : 0);
+      if (const auto last = last_turn_of(session, place, forgotten)) {
+        read[session.session_id] = *last;
+      }
     }
   }
   state_.change([&](State& state) {
@@ -227,7 +239,8 @@ void MemoryUpkeep::skip_forgotten(const std::vector<Place>& places) {
           std::max(cursor.last_digested_at, static_cast<std::uint64_t>(unix_milliseconds()));
     }
   });
-  std::filesystem::remove(memories_ / kForgotten);
+  // A newer one is about what was said since.
+  if (std::filesystem::last_write_time(mark, error) == marked) std::filesystem::remove(mark, error);
 }
 
 // The last turn that was read and is still there: those that began later have taken the place of
@@ -262,6 +275,10 @@ std::optional<std::size_t> MemoryUpkeep::digest(const Candidate& candidate,
                                            {.workspace_path = candidate.place->path});
   if (!now || activity_of(*now) != activity_of(candidate.session)) return std::nullopt;
   if (!lease.is_at(lease_)) return std::nullopt;  // it went with all that is forgotten
+  if (std::filesystem::exists(memories_ / kForgotten) ||
+      std::filesystem::exists(candidate.place->forgotten)) {
+    return std::nullopt;
+  }
   if (payload.memories.size() > kMostFacts) payload.memories.resize(kMostFacts);
   std::size_t written = 0;
   for (const ExtractedFact& fact : payload.memories) {

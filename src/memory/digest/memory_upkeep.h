@@ -61,15 +61,17 @@ class MemoryUpkeep {
   struct Candidate;
 
   std::vector<Place> places() const;
-  // Nothing when there is none, or it can't be read.
-  std::optional<std::uint64_t> last_turn_of(const SessionMetadata& session, const Place& place);
+  // The last one that had begun by then. Nothing when there is none, or it can't be read.
+  std::optional<std::uint64_t> last_turn_of(const SessionMetadata& session, const Place& place,
+                                            std::uint64_t moment);
   static std::optional<std::uint64_t> last_read(const std::vector<DialogTurnData>& turns,
                                                 const Cursor& cursor);
-  // After the user has had everything forgotten.
+  // After the user has had something forgotten.
   void skip_forgotten(const std::vector<Place>& places);
+  void skip_forgotten(const std::vector<Place>& places, const std::filesystem::path& mark);
   std::vector<Candidate> candidates(const std::vector<Place>& places, std::uint64_t now);
   // The number of new memories. Nothing when the conversation has gone on meanwhile, or the user
-  // has had everything forgotten.
+  // has had something forgotten.
   std::optional<std::size_t> digest(const Candidate& candidate, const std::string& transcript,
                                     const FileLock& lease);
   std::size_t digest_all(const std::vector<Place>& places, std::uint64_t now,

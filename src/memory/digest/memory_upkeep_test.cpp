@@ -159,8 +159,8 @@ void fail_to_forget_all(MemoryEngine& engine, const std::filesystem::path& memor
 
 // The records of older versions don't name the last turn.
 TEST(MemoryUpkeep, ReadsOldRecordsButNotWhatTheUserHasHadForgotten) {
-  enum Forgotten { nothing, all, all_but_died };
-  for (const Forgotten forgotten : {nothing, all, all_but_died}) {
+  enum Forgotten { nothing, all, all_but_died, one_entry };
+  for (const Forgotten forgotten : {nothing, all, all_but_died, one_entry}) {
     SCOPED_TRACE(forgotten);
     TemporaryDirectory directory;
     const auto roots = StorageRoots::from_user_root(directory.path());
@@ -183,8 +183,11 @@ TEST(MemoryUpkeep, ReadsOldRecordsButNotWhatTheUserHasHadForgotten) {
 
     int asked = 0;
     MemoryEngine engine(roots);
-    const auto memories = engine.view(engine.roots_for({}));
-    memories.remember({.text = "We like Mondays"});
+    const MemoryEngine::Place place{.workspace = forgotten == one_entry ? std::optional(workspace)
+                                                                        : std::nullopt};
+    const auto memories = engine.view(engine.roots_for(place));
+    const auto entry = memories.remember({.text = "We like Mondays"});
+    if (forgotten == one_entry) EXPECT_TRUE(memories.forget(entry.id));
     if (forgotten == all) engine.forget_all();
     if (forgotten == all_but_died) fail_to_forget_all(engine, roots.product_home_dir / "memory");
     EXPECT_EQ(memories.list({}, true).entries.size(), forgotten ? 0 : 1);
@@ -195,6 +198,15 @@ TEST(MemoryUpkeep, ReadsOldRecordsButNotWhatTheUserHasHadForgotten) {
     upkeep.run_once(events);
     EXPECT_EQ(asked, forgotten ? 0 : 1);
     EXPECT_FALSE(std::filesystem::exists(roots.product_home_dir / "memory.forgotten"));
+
+    // What is said from then on is read.
+    sessions.save_turn(turn(1, "We always use tabs", "Understood."), scope, events);
+    session = *sessions.find_metadata("s1", scope);
+    session.last_active_at = static_cast<std::uint64_t>(unix_milliseconds()) - 10 * 60'000;
+    session.last_finished_at = session.last_active_at;
+    sessions.save_metadata(session, std::nullopt, scope, events);
+    upkeep.run_once(events);
+    EXPECT_EQ(asked, forgotten ? 1 : 2);
   }
 }
 

@@ -15,6 +15,7 @@
 #include "base/async/task.h"
 #include "base/json/first_member.h"
 #include "daemon/frames.h"
+#include "sparks/host_calls/host_call.h"
 
 namespace brask {
 
@@ -42,6 +43,12 @@ const RpcError kEnding{RpcError::kFailed, "Daemon is shutting down"};
 const RpcError kTooMany{kBusy, "Daemon RPC concurrency limit reached; retry later"};
 const RpcError kCancelled{RpcError::kFailed, "The request was cancelled"};
 
+// Whether the request is for the worker of a Spark, which does one thing after the other.
+bool is_for_worker(const RpcRequestFrame& frame) {
+  return frame.method == "brask_spark_worker_call" &&
+         !is_host_method(request_in(frame.params)["method"].text().value_or(""));
+}
+
 // What Sparks have asked and has no place yet. They take turns, so who asks a lot waits longer.
 class SparkLine {
  public:
@@ -60,7 +67,8 @@ class SparkLine {
             .value_or("");
     const auto found = std::ranges::find(sparks_, spark, &Spark::id);
     Spark& asking = found == sparks_.end() ? sparks_.emplace_back(spark, most_.each) : *found;
-    asking.waiting.push_back(std::move(request));
+    (is_for_worker(request->frame) ? asking.for_worker : asking.waiting)
+        .push_back(std::move(request));
     ++size_;
     return true;
   }
@@ -68,17 +76,21 @@ class SparkLine {
   // The next that may run, if there is a place for it among all.
   std::optional<Next> next(Permits& all) {
     for (auto spark = sparks_.begin(); spark != sparks_.end(); ++spark) {
-      if (spark->waiting.empty()) continue;
+      // None may overtake another that its page has sent before.
+      auto turn = spark->for_worker.empty() ? std::nullopt : spark->worker.try_take();
+      auto& waiting = turn ? spark->for_worker : spark->waiting;
+      if (waiting.empty()) continue;
       auto own = spark->places.try_take();
       if (!own) continue;
       auto common = places_.try_take();
       auto usual = common ? all.try_take() : std::nullopt;
       if (!usual) return std::nullopt;
-      Next next{std::move(spark->waiting.front()), {}};
+      Next next{std::move(waiting.front()), {}};
+      if (turn) next.permits.push_back(*std::move(turn));
       next.permits.push_back(*std::move(own));
       next.permits.push_back(*std::move(common));
       next.permits.push_back(*std::move(usual));
-      spark->waiting.pop_front();
+      waiting.pop_front();
       --size_;
       sparks_.splice(sparks_.end(), sparks_, spark);
       return next;
@@ -87,7 +99,10 @@ class SparkLine {
   }
 
   void drop() {
-    for (Spark& spark : sparks_) spark.waiting.clear();
+    for (Spark& spark : sparks_) {
+      spark.waiting.clear();
+      spark.for_worker.clear();
+    }
     size_ = 0;
   }
 
@@ -95,8 +110,8 @@ class SparkLine {
   struct Spark {
     Spark(std::string id, int places) : id(std::move(id)), places(places) {}
     std::string id;
-    std::deque<std::shared_ptr<Request>> waiting;
-    Permits places;
+    std::deque<std::shared_ptr<Request>> waiting, for_worker;
+    Permits places, worker{1};
   };
   const SparkPlaces most_;
   std::list<Spark> sparks_;  // whose turn it is comes first

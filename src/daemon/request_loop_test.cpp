@@ -29,6 +29,11 @@ class RequestLoopTest : public testing::Test {
     router_.add("urgent", urgent(), wait);
     router_.add("for_spark", for_spark({"run"}), wait);
     router_.add("quick_for_spark", quick_for_spark(), wait);
+    router_.add("brask_spark_worker_call", for_spark(), [this](Call& call) {
+      if (call.text("method") == "wait") wait_for(gate_.until(true));
+      told_worker_.lock()->push_back(*call.params()["number"].integer());
+      return Json();
+    });
     router_.add("save_it", saves("it"), [this](Call& call) {
       *saved_.lock() = call.raw_params();
       return Json();
@@ -94,6 +99,7 @@ class RequestLoopTest : public testing::Test {
   const EventBus events_{0};
   Watched<bool> ending_, ended_;
   Guarded<Json> saved_;
+  Guarded<std::vector<std::int64_t>> told_worker_;
   Watched<bool> gate_;
   Watched<int> inside_;
   Router router_;
@@ -179,6 +185,25 @@ TEST_F(RequestLoopTest, LetsWhatSparksAskWaitInLineBesideAllElse) {
   EXPECT_EQ(answers.size(), kAsked);
   EXPECT_EQ(std::ranges::count(answers, "\"done\"", [](const auto& it) { return it.second; }),
             kForSparks.each);
+}
+
+// A page needn't wait for one answer before it tells its worker the next thing.
+TEST_F(RequestLoopTest, TellsAWorkerWhatItsPageHasSentInThatOrder) {
+  constexpr int kCalls = 200;
+  const auto call_worker = [this](int number, const char* method) {
+    call(std::to_string(number), "brask_spark_worker_call",
+         write_json({{"appId", "notes"}, {"method", method}, {"number", number}}));
+  };
+  for (int i = 0; i < kCalls; ++i) call_worker(i, "save");
+  for (int i = 0; i < kCalls; ++i) answer();
+  EXPECT_TRUE(std::ranges::is_sorted(*told_worker_.lock()));
+  EXPECT_EQ(told_worker_.lock()->size(), kCalls);
+  // Its files don't wait for the worker.
+  call_worker(kCalls, "wait");
+  call_worker(kCalls + 1, "save");
+  call_worker(kCalls + 2, "fs.readFile");
+  EXPECT_THAT(answer(), testing::HasSubstr(R"("id":"202")"));
+  gate_.set(true);
 }
 
 TEST_F(RequestLoopTest, KeepsWhatWasSavedLast) {

@@ -17,6 +17,7 @@ Collaboration::Collaboration(const std::filesystem::path& root, std::filesystem:
       peers_{.rooms = rooms,
              .events = events,
              .snapshots = snapshots,
+             .is_in_charge = [this] { return is_in_charge(); },
              .is_owner_online = [this] { return is_owner_online(); },
              .heard = [this](const TimelineItem& item) { heard(item); },
              .mentioned = [this](const std::string& room_id) { mentions.dispatch(room_id); },
@@ -56,6 +57,14 @@ void Collaboration::posted(const std::string& room_id, const RoomNews& news) {
 void Collaboration::changed(const std::string& room_id, bool presence_changed) {
   links.wake(room_id, presence_changed);
   events.emit("collab://room-updated", {{"roomId", room_id}});
+}
+
+void Collaboration::keep_connected(const std::string& room_id) {
+  try {
+    links.keep(room_id);
+  } catch (const RoomError&) {
+    // Whoever has asked knows already that there is no such room, or what is wrong with it.
+  }
 }
 
 void Collaboration::delete_room(const std::string& room_id) {
@@ -106,9 +115,8 @@ std::string Collaboration::answer(const MentionInvocation& invocation) {
 }
 
 void Collaboration::resume(const std::string& room_id) {
+  links.keep(room_id);
   const RoomMetaRecord meta = rooms.read(room_id, [](RoomJournal& room) { return room.meta(); });
-  if (meta.status == RoomLifecycleStatus::left) return;
-  if (!meta.relay_urls.empty()) links.connect(room_id, {});
   if (meta.status != RoomLifecycleStatus::active) return;
   const auto news = replay_deferred(rooms, room_id, is_owner_online());
   tell_news(peers_, room_id, news);

@@ -44,6 +44,9 @@ class Collaboration {
   // Tells them that something else has changed.
   void changed(const std::string& room_id, bool presence_changed = false);
 
+  // Somebody asks about that room, which another daemon may have made since the start.
+  void keep_connected(const std::string& room_id);
+
   // With all that anybody has said in it.
   void delete_room(const std::string& room_id);
 

@@ -10,7 +10,7 @@ namespace brask {
 
 // What a command does is `work(all, call)`, or `work(all, request)` with the record that its
 // parameters are read as. With `by_owner` a call shows that the owner is there, whatever comes of
-// it.
+// it. A room that somebody asks about is connected from then on.
 class RoomCommands {
  public:
   // The collaboration has to outlive the router. Without one every command fails, and says why.
@@ -29,7 +29,10 @@ class RoomCommands {
   template <class Request>
   void add(std::string name, Caller caller, const Taking& taking, auto work) const {
     add(std::move(name), caller, taking, [work](Collaboration& all, Call& call) -> Json {
-      return work(all, call.read<Request>("Invalid request"));
+      const auto request = call.read<Request>("Invalid request");
+      Json answer = work(all, request);
+      if constexpr (requires { request.room_id; }) all.keep_connected(request.room_id);
+      return answer;
     });
   }
 

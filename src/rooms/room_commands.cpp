@@ -233,7 +233,7 @@ void add_member_commands(const RoomCommands& commands) {
                                 validate_room_id(it.room_id);
                                 all.mentions.cancel(it.room_id);
                                 const RoomSummaryView room = leave_room(all.rooms, it.room_id);
-                                all.links.disconnect(it.room_id);
+                                all.links.leave(it.room_id);
                                 all.changed(it.room_id);
                                 return to_json(room);
                               });

@@ -162,7 +162,7 @@ TEST_F(ChatTest, WorksOnAnotherMachineAndNeverHere) {
   // What isn't connected isn't replaced by this machine.
   daemon->result("ssh_disconnect", {{"connectionId", "c1"}});
   EXPECT_THAT(write_json(daemon->answer(daemon->call("start_dialog_turn", scope))["error"]),
-              HasSubstr("refusing local execution"));
+              HasSubstr("refusing local execution: SSH connection 'c1' is not connected"));
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include "base/files/read_file.h"
 #include "model_server.h"
 #include "relay/test_relay.h"
+#include "rooms/members/room_life.h"
 #include "running_daemon.h"
 
 namespace brask {
@@ -169,6 +170,18 @@ TEST(Rooms, AreTheSameInAllWindows) {
   EXPECT_EQ(heard_in(other), "three");
 }
 
+// The first one to make a room may be a daemon that doesn't know yet who is connected.
+TEST(Rooms, AreConnectedWhoeverHasMadeThem) {
+  const TestRelay relay("room_relay/room_relay.py");
+  Person ann, bob;
+  Rooms another(ann.files / "data" / "collab");
+  const std::string room =
+      create_room(another, {.name = "Garden", .relay_urls = {relay.url()}}).room_id;
+  ann.say(room, "Is anybody there?");
+  bob.join(ann.invite(room), "Bob");
+  bob.wait_for_messages(room, {"Is anybody there?"});
+}
+
 TEST(Rooms, LearnFromEachOtherWhatTheirRelayNeverHeard) {
   constexpr std::size_t kMessages = 20;
   const TestRelay old("room_relay/room_relay.py"), fresh("room_relay/room_relay.py");
@@ -218,6 +231,61 @@ TEST(Rooms, TellWhoIsNotLetIn) {
   eve.join(ann.invite(room), "Eve");
   eve.wait_for_members(room, 3);
   EXPECT_EQ(eve.get(room)["connection"]["lastError"], Json());
+}
+
+// Who was removed isn't told by the others. But he doesn't speak on to himself.
+TEST(Rooms, TellWhoIsNotHeardAnyMore) {
+  const TestRelay relay("room_relay/room_relay.py");
+  Person ann, eve;
+  const std::string room = ann.create(relay);
+  eve.join(ann.invite(room), "Eve");
+  eve.wait_for_members(room, 2);
+  ann.daemon->result("collab_remove_member",
+                     {{"roomId", room}, {"targetDeviceId", eve.device(room)}});
+  const Json message{{"roomId", room}, {"bodyMarkdown", "Do you hear me?"}};
+  const auto speak = [&] {
+    return write_json(
+        eve.daemon->answer(eve.daemon->call("collab_send_message", message))["error"]);
+  };
+  const std::string why = "The relay doesn't let this device into the room";
+  for (int tries = 0; tries < 600 && speak().find(why) == std::string::npos; ++tries) {
+    sleep_for(std::chrono::milliseconds(50));
+  }
+  ::kill(eve.daemon->id(), SIGKILL);
+  relay("rest");
+  eve.start();
+  EXPECT_THAT(speak(), HasSubstr(why));
+  relay("wake");
+  // She needn't leave the room to come back.
+  eve.join(ann.invite(room), "Eve");
+  eve.wait_for_members(room, 2);
+  eve.say(room, "I'm back");
+  ann.wait(room, [](const Json& it) {
+    const auto said = Person::messages(it);
+    return !said.empty() && said.back() == "I'm back";
+  });
+}
+
+// Whoever leaves takes his agents along, also when nobody can hear it just then.
+TEST(Rooms, HearOfThoseWhoHaveLeftUnheard) {
+  const TestRelay relay("room_relay/room_relay.py");
+  Person ann, bob;
+  const std::string room = ann.create(relay);
+  bob.join(ann.invite(room), "Bob");
+  bob.wait_for_members(room, 2);
+  bob.daemon->result("collab_mount_agent",
+                     {{"roomId", room}, {"assistantId", "dog"}, {"displayName", "Dog"}});
+  const auto has_dog = [](const Json& it) {
+    return write_json(it["members"]).find("\"Dog\"") != std::string::npos;
+  };
+  ann.wait(room, has_dog);
+  relay("rest");
+  bob.wait(room, [](const Json& it) { return it["connection"]["connected"] == Json(false); });
+  bob.daemon->result("collab_leave_room", {{"roomId", room}});
+  ::kill(bob.daemon->id(), SIGKILL);
+  bob.start();
+  relay("wake");
+  ann.wait(room, [&](const Json& it) { return !has_dog(it); });
 }
 
 TEST(Rooms, AskUntilTheirKeysHaveCome) {

@@ -309,6 +309,23 @@ TEST_F(SparksTest, AnAgentSeesOnlyWhatThePageHandsOver) {
   EXPECT_THAT(std::string(answer["content"].text().value_or("")),
               HasSubstr("buy milk\nspill milk"));
 
+  // How a turn has ended can also be asked later.
+  model.reply(status(400));
+  const Json failed =
+      result("brask_spark_agent_run",
+             {{"appId", "counter"}, {"sessionId", run["sessionId"]}, {"prompt", "And now?"}});
+  daemon->event("agentic://dialog-turn-failed");
+  model.request();
+  const Json failed_turn = {
+      {"appId", "counter"}, {"sessionId", run["sessionId"]}, {"turnId", failed["turnId"]}};
+  const std::string why = fault("brask_spark_agent_turn_text", failed_turn);
+  EXPECT_NE(why, "");
+  ::kill(daemon->id(), SIGKILL);
+  daemon->wait();
+  start();
+  EXPECT_EQ(fault("brask_spark_agent_turn_text", failed_turn), why);
+  EXPECT_EQ(result("brask_spark_agent_turn_text", turn)["text"], "Buy milk");
+
   model.reply(stall());
   const Json next =
       result("brask_spark_agent_run",

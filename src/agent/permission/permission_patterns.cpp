@@ -313,9 +313,9 @@ const std::vector<path>& RealPaths::key_places(const std::string& path) {
   for (const std::string_view place : usual_key_places()) {
     names.push_back("~/" + std::string(place));
   }
-  names.push_back(path);
-  look_up(names);
-  names.pop_back();
+  std::vector<std::string> needed = places(path, root_);
+  needed.insert(needed.end(), names.begin(), names.end());
+  look_up(needed);
   for (const std::string& name : names) key_places_.push_back(known_.at(name));
   return key_places_;
 }

@@ -45,7 +45,7 @@ class RealPaths {
   void note_real(const std::string& file) { known_.try_emplace(file, file); }
   std::filesystem::path of(const std::string& path);
   // Where programs usually keep the keys and passwords of their user. The first call looks up the
-  // path as well, since whoever asks needs it next.
+  // path as well, the root and the home directory, since whoever asks needs them next.
   const std::vector<std::filesystem::path>& key_places(const std::string& path);
 
  private:

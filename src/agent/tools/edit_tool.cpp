@@ -5,6 +5,8 @@
 #include "agent/tools/file_mutation.h"
 #include "agent/tools/tool_arguments.h"
 #include "agent/truncate_middle.h"
+#include "agent/workspace/written_path.h"
+#include "base/async/fair_mutex.h"
 #include "base/text/unified_diff.h"
 #include "base/text/utf8.h"
 #include "models/engine_settings.h"
@@ -147,23 +149,31 @@ class EditTool final : public KernelTool {
                         about + ": the user keeps this file from being read");
       }
     }
-    const std::string original =
-        in_workspace(about, [&] { return context.workspace.read_file(path); });
-    const WorkspaceStat found = in_workspace(about, [&] { return context.workspace.stat(path); });
-    if (!is_utf8(original)) {
-      throw ToolError(ToolError::Kind::failed, about + ": file is not valid UTF-8");
-    }
+    // Several hunks belong together, so they need the safer way.
+    const bool several = arguments.find("edits");
+    WorkspacePort& workspace = context.workspace;
+    std::string original;
+    WorkspaceStat found;
     EditPlan plan;
+    // Others may change other lines meanwhile, above all where the way to the file is long. Agents
+    // here take turns; who is elsewhere may come in between.
+    constexpr int kMostAttempts = 5;
+    static auto& editing = *new KeyedMutex<std::string>();
+    const auto turn = editing.lock(written_path(workspace.root().text, path).lexically_normal());
     try {
-      plan = plan_edits(original, hunks);
-      // Several hunks belong together, so they need the safer way.
-      const bool several = arguments.find("edits");
-      WorkspacePort& workspace = context.workspace;
-      const bool written = in_workspace(about, [&] {
-        return several ? workspace.atomic_write_file_if_unchanged(path, original, plan.text)
-                       : workspace.write_file_if_unchanged(path, original, plan.text);
-      });
-      if (!written) {
+      for (int attempt = 1;; ++attempt) {
+        original = in_workspace(about, [&] { return workspace.read_file(path); });
+        if (attempt == 1) found = in_workspace(about, [&] { return workspace.stat(path); });
+        if (!is_utf8(original)) {
+          throw ToolError(ToolError::Kind::failed, about + ": file is not valid UTF-8");
+        }
+        plan = plan_edits(original, hunks);
+        const bool written = in_workspace(about, [&] {
+          return several ? workspace.atomic_write_file_if_unchanged(path, original, plan.text)
+                         : workspace.write_file_if_unchanged(path, original, plan.text);
+        });
+        if (written) break;
+        if (attempt < kMostAttempts) continue;
         plan.spans.resize(std::min(plan.spans.size(), kMostCandidates));
         throw EditConflict(
             "stale", "write conflict: the file changed since it was read. Re-read it and retry.",

@@ -182,14 +182,28 @@ TEST(EditTool, LeavesTheFileWhenInDoubt) {
   }
 }
 
+// They come between reading and writing the file.
 TEST(EditTool, KeepsTheChangesOfOthers) {
-  for (const std::string& edit : {edits(hunk("a", "b")), R"("old_string":"a","new_string":"b")"s}) {
-    ToolBench bench;
-    bench.workspace.write_file("f", "a");
-    bench.workspace.before_write = [&] { bench.workspace.write_file("f", "a, and more"); };
-    const ToolOutput output = bench.run(*edit_tool(), R"({"path":"f",)" + edit + "}");
-    EXPECT_THAT(output.text, StartsWith("Edit f: write conflict: the file changed since it was"));
-    EXPECT_EQ(bench.workspace.read_file("f"), "a, and more");
+  struct Case {
+    std::string theirs, then, answer;
+  };
+  for (const Case& it :
+       {Case{"a, plus", "b, plus", "Updated f"}, Case{"c", "c", "Edit f: "},
+        // Nobody knows when the file will stand still.
+        Case{"a#", "a#", "Edit f: write conflict: the file changed since it was"}}) {
+    for (const std::string& edit :
+         {edits(hunk("a", "b")), R"("old_string":"a","new_string":"b")"s}) {
+      ToolBench bench;
+      bench.workspace.write_file("f", "a");
+      std::string theirs = it.theirs;
+      bench.workspace.before_write = [&] {
+        bench.workspace.write_file("f", theirs);
+        if (theirs.ends_with('#')) theirs += '#';
+      };
+      const ToolOutput output = bench.run(*edit_tool(), R"({"path":"f",)" + edit + "}");
+      EXPECT_THAT(output.text, StartsWith(it.answer));
+      EXPECT_THAT(bench.workspace.read_file("f"), StartsWith(it.then));
+    }
   }
 }
 

@@ -4,11 +4,11 @@
 #include "agent/history/context_size.h"
 #include "agent/turn/kernel_session.h"
 #include "agent/turn/request_items.h"
-#include "base/json/elements.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/time/wall_clock.h"
 #include "models/engine_settings.h"
+#include "models/wire/refusal_words.h"
 #include "models/wire/wire_items.h"
 
 namespace brask {
@@ -17,16 +17,7 @@ namespace {
 
 // What the user is told of an answer that isn't whole, or isn't one. Empty for all others.
 std::string note_on_end(const ModelReply& reply) {
-  std::string words;
-  for (const Json& item : elements(reply.output)) {
-    for (const Json& part : elements(item["content"])) {
-      if (part["type"] == "refusal") words += part["refusal"].text().value_or("");
-    }
-  }
-  if (words.empty() && reply.refusal) {
-    words = reply.refusal->text().value_or((*reply.refusal)["explanation"].text().value_or(""));
-  }
-  if (!words.empty()) return words;
+  if (std::string words = refusal_words(reply); !words.empty()) return words;
   const std::string reason = reply.stop_reason ? " (" + *reply.stop_reason + ")" : "";
   if (reply.refusal) return "[The model service refused to go on with this answer" + reason + "]";
   if (reply.truncated) return "[The answer ends here because it has become too long" + reason + "]";

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "models/engine_settings.h"
+#include "models/wire/refusal_words.h"
 #include "models/wire/reply_size.h"
 #include "models/wire/test_stream.h"
 #include "models/wire/wire_items.h"
@@ -127,6 +128,17 @@ TEST(ResponsesStream, TakesNoEndOfCalls) {
         reply->take(event);
       },
       AttemptError);
+}
+
+TEST(OpenAiResponses, TellsWhyTheModelRefuses) {
+  const auto words = [](const std::string& part) {
+    return refusal_words(kResponses.read(parse_json(
+        R"({"status":"completed","output":[{"type":"message","role":"assistant","content":[)" +
+        part + "]}]}")));
+  };
+  EXPECT_EQ(words(R"({"type":"refusal","refusal":"I can't help with that"})"),
+            "I can't help with that");
+  EXPECT_EQ(words(R"({"type":"output_text","text":"Of course"})"), "");
 }
 
 TEST(OpenAiResponses, KnowsWhatTheServiceReports) {

@@ -175,7 +175,9 @@ RoomSummaryView prepare_join(Rooms& rooms, const std::string& invite_uri,
     RoomMetaRecord meta;
     if (const auto known = room.find_meta()) {
       meta = *known;
-      if (meta.status == RoomLifecycleStatus::active) {
+      const auto me = room.member(device);
+      const bool is_in = me && me->active && !meta.is_refused;
+      if (meta.status == RoomLifecycleStatus::active && is_in) {
         throw RoomError(
             invalid_state,
             "room is already active; refusing to overwrite trusted room state with invite");
@@ -196,6 +198,7 @@ RoomSummaryView prepare_join(Rooms& rooms, const std::string& invite_uri,
     meta.relay_urls = token.relay_urls;
     meta.routing_key_b64u = token.routing_key;
     meta.status = RoomLifecycleStatus::pending_join;
+    meta.is_refused = false;
     meta.inviter_device_id = inviter;
     meta.inviter_x25519 = token.inviter_x25519;
     meta.updated_at = now;

@@ -9,6 +9,11 @@ std::string room_auth_tag(RoomJournal& room) {
                                b64u_decode_array(room.meta().routing_key_b64u, 32, "routing_key"));
 }
 
+void note_refusal(RoomJournal& room, bool is_refused) {
+  room.database.run("UPDATE room_meta SET is_refused = ?1 WHERE id = 1 AND is_refused <> ?1",
+                    is_refused);
+}
+
 std::vector<PendingRotation> unconfirmed_rotations(RoomJournal& room) {
   Query rows(room.database, "SELECT " + columns_of<PendingRotation>() +
                                 " FROM local_rotations WHERE confirmed = 0 "

@@ -12,6 +12,9 @@ namespace brask {
 
 std::string room_auth_tag(RoomJournal& room);
 
+// Notes whether the relay lets this device into the room.
+void note_refusal(RoomJournal& room, bool is_refused);
+
 // Changes of the way that the relay hasn't confirmed, in their order, each with the event that
 // tells the members why.
 struct PendingRotation {

@@ -51,6 +51,16 @@ MemberRecord require_active_member(RoomJournal& room, const RoomMetaRecord& meta
   return *std::move(me);
 }
 
+MemberRecord require_hearing(RoomJournal& room, const RoomMetaRecord& meta) {
+  MemberRecord me = require_active_member(room, meta);
+  if (meta.is_refused) {
+    throw RoomError(RoomError::Kind::denied,
+                    "The relay doesn't let this device into the room. If you were removed, ask for "
+                    "a new invitation.");
+  }
+  return me;
+}
+
 std::vector<RoomSummaryView> list_rooms(Rooms& rooms) {
   std::vector<RoomSummaryView> all;
   for (const std::string& id : rooms.ids()) {
@@ -174,6 +184,7 @@ std::string persist_relay_url(Rooms& rooms, const std::string& room_id, const st
     if (!meta.relay_urls.empty() && meta.relay_urls.front() == wanted) return;
     std::erase(meta.relay_urls, wanted);
     meta.relay_urls.insert(meta.relay_urls.begin(), wanted);
+    meta.is_refused = false;  // that was another relay
     meta.updated_at = unix_seconds();
     room.save(meta);
   });

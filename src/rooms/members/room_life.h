@@ -35,6 +35,9 @@ std::string persist_relay_url(Rooms& rooms, const std::string& room_id, const st
 
 // Whether this device may act in the room. Throws RoomError.
 MemberRecord require_active_member(RoomJournal& room, const RoomMetaRecord& meta);
+// Whether the others will hear what is said here: at once, or when their relay is back. Throws
+// RoomError.
+MemberRecord require_hearing(RoomJournal& room, const RoomMetaRecord& meta);
 
 // Tells the members what the room is about.
 void announce_meta(RoomJournal& room, const RoomMetaRecord& meta);

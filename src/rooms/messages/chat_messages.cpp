@@ -5,6 +5,7 @@
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "rooms/members/room_keys.h"
+#include "rooms/members/room_life.h"
 #include "rooms/protocol/room_ids.h"
 #include "rooms/store/room_sync.h"
 
@@ -50,7 +51,8 @@ class Effects {
     }
     MemberRecord member = target.value_or(MemberRecord{
         .device_id = it.device_id, .principal_id = it.device_id, .display_name = "Member"});
-    const bool has_to_go = it.action == MemberUpdateAction::removed && !has_come_back(it.device_id);
+    const bool has_to_go =
+        it.action == MemberUpdateAction::removed && !has_come_back(it.device_id) && !is_back(it);
     if (has_to_go) {
       remove(it, std::move(member), target.has_value());
     } else if (it.action != MemberUpdateAction::removed) {
@@ -122,6 +124,14 @@ class Effects {
             "AND json_extract(decrypted_payload_json, '$.data.deviceId') = ? LIMIT 1",
             MemberUpdatePayload::kind, epoch_, hlc_, device_id)
         .has_value();
+  }
+
+  // The keys have told this device that it belongs to the room again, before it hears that it had
+  // to go.
+  bool is_back(const MemberUpdatePayload& it) const {
+    const auto me = room_.member(room_.device_id());
+    return it.device_id == room_.device_id() && me && me->active && it.new_epoch &&
+           me->joined_epoch >= *it.new_epoch;
   }
 
   void remove(const MemberUpdatePayload& it, MemberRecord member, bool known) {
@@ -210,11 +220,8 @@ RoomNews post(RoomJournal& room, ChatMessagePayload message, bool owner_online,
   if (meta.status != RoomLifecycleStatus::active) {
     throw RoomError(invalid_state, "cannot post chat message to a room that is not active");
   }
-  if (!message.sender_display_name) {
-    if (const auto me = room.member(room.device_id())) {
-      message.sender_display_name = me->display_name;
-    }
-  }
+  const MemberRecord me = require_hearing(room, meta);
+  if (!message.sender_display_name) message.sender_display_name = me.display_name;
   const auto payload = RoomEventPayload::of(message);
   const SignedRoomEnvelope envelope =
       room.author(epoch.value_or(meta.current_epoch), payload, std::move(event_id));

@@ -5,6 +5,7 @@
 #include "base/crypto/random.h"
 #include "base/json/record_code.h"
 #include "base/time/wall_clock.h"
+#include "rooms/members/room_life.h"
 #include "rooms/messages/mounted_agents.h"
 
 namespace brask {
@@ -222,6 +223,7 @@ TimelineItem commit_mention_reply(Rooms& rooms, const MentionLease& lease, const
     if (!authorized(room, lease, owner_online)) {
       throw RoomError(denied, "mention authorization revoked before reply commit");
     }
+    require_hearing(room, room.meta());
     ChatMessagePayload answer{.thread_id = mention.thread_id,
                               .body_markdown = body,
                               .reply_to_event_id = mention.event_id,

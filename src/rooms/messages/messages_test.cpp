@@ -382,6 +382,32 @@ TEST_F(RoomMembers, BringTheirAgentsBack) {
   }
 }
 
+// They hear that they had to go, and that they are back, only after their keys have come.
+TEST_F(RoomMembers, MaySpeakAsSoonAsTheyAreBack) {
+  remove_member(ann.rooms, room, eve.id());
+  const SignedRoomEnvelope removal = ann.rooms.read(room, pending_broadcasts).back();
+  leave_room(eve.rooms, room);
+  prepare_join(eve.rooms, create_invite(ann.rooms, room, 60, true, {}).invite_uri, "Eve");
+  admit(ann.rooms, room, eve.rooms.read(room, pending_join).value());
+  for (const KeyEnvelope& it : ann.rooms.read(room, pending_key_deliveries)) {
+    if (it.recipient_device_id == eve.id()) apply_key_envelope(eve.rooms, room, it);
+  }
+  const auto speak = [&] {
+    return failure_of([&] { post_message(eve.rooms, room, {.body_markdown = "Hello"}, true); });
+  };
+  ingest_envelope(eve.rooms, room, removal, true);
+  EXPECT_EQ(speak(), "");
+  // The next time it counts.
+  remove_member(ann.rooms, room, eve.id());
+  apply_key_envelope(eve.rooms, room, ann.rooms.read(room, [&](RoomJournal& it) {
+    return seal_key_envelope(
+        it.identity, eve.id(), eve.rooms.identity.x25519_public_b64u(),
+        {.room_id = room, .current_epoch = it.meta().current_epoch, .keys = it.epoch_keys()});
+  }));
+  ingest_envelope(eve.rooms, room, ann.rooms.read(room, pending_broadcasts).back(), true);
+  EXPECT_THAT(speak(), HasSubstr("inactive membership"));
+}
+
 TEST_F(RoomMembers, LearnWhatTheRoomIsAbout) {
   RoomDevice carl, dora;
   rename_room(ann.rooms, room, "Garden", "All about roses");

@@ -7,8 +7,10 @@
 #include "base/text/percent_encoded.h"
 #include "base/text/trim.h"
 #include "base/text/without_slashes.h"
+#include "rooms/members/relay_route.h"
 #include "rooms/members/room_life.h"
 #include "rooms/protocol/room_ids.h"
+#include "rooms/store/room_sync.h"
 
 namespace brask {
 
@@ -26,6 +28,13 @@ std::string public_part(const std::string& relay_url) {
   std::string text = url->scheme + "://" + url->host.value_or("<unknown>");
   if (url->port) text += ":" + std::to_string(*url->port);
   return text;
+}
+
+void show_gone(const RoomPeers& peers, const std::string& room_id) {
+  peers.snapshots.update(room_id, [](RoomConnectionSnapshot& now) {
+    now.connected = false;
+    now.online_peers.clear();
+  });
 }
 
 }  // namespace
@@ -57,20 +66,45 @@ RoomConnectionSnapshot RoomLinks::connect(const std::string& room_id,
   } else {
     throw Failure("No relay URL configured for this room");
   }
-  const auto turn = changing_.lock();
-  take(room_id).reset();
-  auto link = std::make_shared<Link>();
-  {
-    const CancelShield shield;  // it goes on when whoever wanted it has his answer
-    link->task =
-        spawn([this, &wishes = link->wishes, room_id, chosen] { run(wishes, room_id, chosen); });
+  if (peers_.is_in_charge()) {
+    const auto turn = changing_.lock();
+    begin(room_id, chosen);
   }
-  (*links_.lock())[room_id] = std::move(link);
-  wake(room_id);  // for those who have looked for the link too early
   return peers_.snapshots.update(room_id, [&](RoomConnectionSnapshot& now) {
     now.relay_url = chosen;
     now.last_error.reset();
   });
+}
+
+std::shared_ptr<RoomLinks::Link> RoomLinks::begin(const std::string& room_id,
+                                                  const std::string& url) {
+  take(room_id).reset();
+  auto link = std::make_shared<Link>();
+  {
+    const CancelShield shield;  // it goes on when whoever wanted it has his answer
+    link->task = spawn([this, &wishes = link->wishes, room_id, url] { run(wishes, room_id, url); });
+  }
+  (*links_.lock())[room_id] = link;
+  wake(room_id);  // for those who have looked for the link too early
+  return link;
+}
+
+void RoomLinks::keep(const std::string& room_id) {
+  if (!peers_.is_in_charge() || has(room_id)) return;
+  bool was_left = false, has_to_tell = false;
+  const std::vector<std::string> urls = peers_.rooms.read(room_id, [&](RoomJournal& room) {
+    const RoomMetaRecord meta = room.meta();
+    was_left = meta.status == RoomLifecycleStatus::left;
+    has_to_tell = !pending_broadcasts(room).empty();
+    return meta.relay_urls;
+  });
+  if (urls.empty() || (was_left && !has_to_tell)) return;
+  const auto turn = changing_.lock();
+  if (has(room_id)) return;
+  const auto link = begin(room_id, urls.front());
+  if (was_left) link->wishes.leaving.set(true);
+  peers_.snapshots.update(room_id,
+                          [&](RoomConnectionSnapshot& now) { now.relay_url = urls.front(); });
 }
 
 std::shared_ptr<RoomLinks::Link> RoomLinks::take(const std::string& room_id) {
@@ -79,16 +113,26 @@ std::shared_ptr<RoomLinks::Link> RoomLinks::take(const std::string& room_id) {
   return found ? std::move(found.mapped()) : nullptr;
 }
 
+void RoomLinks::let_finish(Link& link, const std::string& room_id) const {
+  link.wishes.leaving.set(true);
+  if (peers_.snapshots.get(room_id).connected) wait_any(link.task.end(), at(after(2s)));
+}
+
 void RoomLinks::disconnect(const std::string& room_id) {
   const auto turn = changing_.lock();
+  if (const auto link = take(room_id)) let_finish(*link, room_id);
+  show_gone(peers_, room_id);
+}
+
+void RoomLinks::leave(const std::string& room_id) {
+  if (peers_.rooms.read(room_id, pending_broadcasts).empty()) return disconnect(room_id);
+  keep(room_id);
+  const auto turn = changing_.lock();
   if (const auto link = take(room_id)) {
-    link->wishes.leaving.set(true);
-    wait_any(link->task.end(), at(after(2s)));
+    let_finish(*link, room_id);
+    if (!link->task.finished()) (*links_.lock())[room_id] = link;
   }
-  peers_.snapshots.update(room_id, [](RoomConnectionSnapshot& now) {
-    now.connected = false;
-    now.online_peers.clear();
-  });
+  show_gone(peers_, room_id);
 }
 
 void RoomLinks::wake(const std::string& room_id, bool presence_changed) {
@@ -114,6 +158,7 @@ void RoomLinks::run(RoomWishes& wishes, const std::string& room_id, const std::s
     });
   };
   Duration rest = kFirst;
+  int refusals = 0;  // one after the other
   for (;;) {
     std::optional<WebSocket> socket;
     try {
@@ -135,8 +180,16 @@ void RoomLinks::run(RoomWishes& wishes, const std::string& room_id, const std::s
       try {
         RoomSession session(peers_, room_id, *std::move(socket));
         const auto end = session.run(wishes);
-        if (end == RoomSession::End::left) return;
+        const bool is_refused = end == RoomSession::End::refused;
+        if (end == RoomSession::End::left || (is_refused && wishes.leaving.get())) {
+          return show_gone(peers_, room_id);
+        }
         at_once = end == RoomSession::End::again_now;
+        // The first time the relay may not have heard yet of the way that this device was given.
+        refusals = is_refused ? refusals + 1 : 0;
+        if (refusals > 1) {
+          peers_.rooms.in(room_id, [](RoomJournal& room) { note_refusal(room, true); });
+        }
       } catch (const WebSocketError&) {
         // It may come back.
       } catch (const RoomError& error) {
@@ -151,7 +204,7 @@ void RoomLinks::run(RoomWishes& wishes, const std::string& room_id, const std::s
       if (at_once) rest = 50ms;
       lost(why);
     }
-    if (wait_any(wishes.leaving.until(true), at(after(rest))).index() == 0) return;
+    sleep_for(rest);
     rest = std::min(2 * rest, kLongest);
   }
 }

@@ -13,7 +13,7 @@
 
 namespace brask {
 
-// For any number of tasks.
+// Only in the daemon that has this to do. For any number of tasks.
 class RoomLinks {
  public:
   explicit RoomLinks(const RoomPeers& peers) : peers_(peers) {}
@@ -22,8 +22,13 @@ class RoomLinks {
   // Begins to connect, in place of what there was. Without a URL the room's own holds. Throws
   // Failure when there is none, or the room was left.
   RoomConnectionSnapshot connect(const std::string& room_id, const std::optional<std::string>& url);
+  // Connects a room that isn't yet, though it should be: another daemon may have made it. One that
+  // was left should be as long as the others haven't heard of that. Throws RoomError.
+  void keep(const std::string& room_id);
   // What waits to be sent is sent first, if that takes no longer than a moment.
   void disconnect(const std::string& room_id);
+  // The same, but whatever waits is sent, however long that takes.
+  void leave(const std::string& room_id);
 
   // There is something new in the journal that others should hear of.
   void wake(const std::string& room_id, bool presence_changed = false);
@@ -37,6 +42,9 @@ class RoomLinks {
     Task<> task;  // ends first
   };
   std::shared_ptr<Link> take(const std::string& room_id);
+  bool has(const std::string& room_id) const { return links_.lock()->contains(room_id); }
+  std::shared_ptr<Link> begin(const std::string& room_id, const std::string& url);
+  void let_finish(Link& link, const std::string& room_id) const;
   void run(RoomWishes& wishes, const std::string& room_id, const std::string& url) const;
 
   const RoomPeers& peers_;

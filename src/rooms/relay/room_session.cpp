@@ -129,10 +129,11 @@ void RoomSession::subscribe() {
 
 RoomSession::End RoomSession::run(RoomWishes& wishes) {
   // What is wished for while the relay doesn't know us yet isn't forgotten.
-  const auto can_send = [this](bool wanted) { return wanted && subscribed_; };
+  const auto when_subscribed = [this](bool wanted) { return wanted && subscribed_; };
   for (;;) {
-    auto won = wait_any(socket_.incoming(), WhenReceived{received_}, wishes.to_send.until(can_send),
-                        wishes.leaving.until(true), at(again_), at(keys_due_), at(join_due_));
+    auto won =
+        wait_any(socket_.incoming(), WhenReceived{received_}, wishes.to_send.until(when_subscribed),
+                 wishes.leaving.until(when_subscribed), at(again_), at(keys_due_), at(join_due_));
     if (won.index() == 0) {
       const auto& message = std::get<0>(won);
       if (!message) return End::again_later;
@@ -326,6 +327,7 @@ void RoomSession::on(const room_frame::Subscribed& frame) {
                      {{"roomId", room_id_}, {"onlinePeers", to_json(snapshot.online_peers)}});
   const auto join = rooms_.in(room_id_, [&](RoomJournal& room) {
     observe_relay_generation(room, frame.relay_generation);
+    note_refusal(room, false);
     return pending_join(room);
   });
   flush();
@@ -411,7 +413,7 @@ std::optional<RoomSession::End> RoomSession::on(const room_frame::Error& frame) 
   }
   // Only the founder can tell the relay anew how to get into the room.
   if (reclaimed_ || room_route_owner(room_id_) != rooms_.identity.device_id()) {
-    return End::again_later;
+    return End::refused;
   }
   reclaimed_ = true;
   put_rotation(rooms_.read(room_id_, reclaimed_route));

@@ -23,6 +23,7 @@ struct RoomPeers {
   Rooms& rooms;
   EventBus events;
   ConnectionSnapshots& snapshots;
+  std::function<bool()> is_in_charge;  // whether this daemon is the one that is connected
   std::function<bool()> is_owner_online;
   // A new event; both may be called for one.
   std::function<void(const TimelineItem&)> heard;
@@ -48,7 +49,8 @@ struct RoomWishes {
 // Used by one task.
 class RoomSession {
  public:
-  enum class End { left, again_now, again_later };
+  // `refused` is that the relay doesn't let this device into the room.
+  enum class End { left, again_now, again_later, refused };
 
   // Greets the relay and subscribes. Throws Failure, also for what the relay has refused.
   RoomSession(const RoomPeers& peers, const std::string& room_id, WebSocket socket);

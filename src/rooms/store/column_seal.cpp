@@ -3,8 +3,10 @@
 #include "base/crypto/device_keys.h"
 #include "base/crypto/encoding.h"
 #include "base/crypto/seal.h"
+#include "base/files/file_lock.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
+#include "rooms/protocol/room_ids.h"
 #include "rooms/store/room_error.h"
 
 namespace brask {
@@ -13,26 +15,60 @@ namespace {
 
 constexpr std::string_view kMark = "sealed:1:";
 
-Secret read_key(const std::filesystem::path& path) {
-  std::string key = read_or_make(path, [] { return std::string(new_device_secret()); });
-  if (key.size() != kSealKeySize) throw Failure("The key in " + path.string() + " is damaged");
+Secret read_key(const std::filesystem::path& directory) {
+  constexpr const char* kName = "journal_seal.key";
+  std::string key = read_or_make(directory, kName, [] { return std::string(new_device_secret()); });
+  if (key.size() != kSealKeySize) {
+    throw Failure("The key in " + (directory / kName).string() + " is damaged");
+  }
   return Secret(std::move(key));
+}
+
+// Nothing when the file is lost: a power failure may leave its size, and zeros in it.
+std::optional<std::string> content_of(const std::filesystem::path& path) {
+  auto content = read_file(path);
+  if (content && content->find_first_not_of('\0') == std::string::npos) content.reset();
+  return content;
 }
 
 }  // namespace
 
-std::string read_or_make(const std::filesystem::path& path,
+std::vector<std::string> room_ids(const std::filesystem::path& directory) {
+  std::vector<std::string> ids;
+  std::error_code error;
+  const auto rooms = directory / "rooms";
+  if (!std::filesystem::exists(rooms)) return ids;
+  for (const auto& entry : std::filesystem::directory_iterator(rooms)) {
+    std::string name = entry.path().filename();
+    if (is_id(name, 3, 96) &&
+        std::filesystem::is_regular_file(entry.path() / "journal.sqlite3", error)) {
+      ids.push_back(std::move(name));
+    }
+  }
+  return ids;
+}
+
+std::string read_or_make(const std::filesystem::path& directory, const std::string& name,
                          const std::function<std::string()>& make) {
-  if (auto content = read_file(path)) return *std::move(content);
-  std::filesystem::create_directories(path.parent_path());
+  const auto path = directory / name;
+  if (auto content = content_of(path)) return *std::move(content);
+  if (!room_ids(directory).empty()) {
+    throw RoomError(RoomError::Kind::invalid_state,
+                    path.string() +
+                        " is missing or empty, and no room can be opened without it. Restore it "
+                        "from a backup: the rooms come back with it. To begin anew without them, "
+                        "move the directory 'rooms' beside it away");
+  }
+  std::filesystem::create_directories(directory);
+  const auto lock = lock_directory(directory);
+  if (lock && !content_of(path)) std::filesystem::remove(path);
   create_file(path, make(), kOwnerOnly);
-  auto content = read_file(path);
+  auto content = content_of(path);
   if (!content) throw Failure("Can't keep " + path.string());
   return *std::move(content);
 }
 
-ColumnSeal::ColumnSeal(const std::filesystem::path& directory)
-    : key_(read_key(directory / "journal_seal.key")) {}
+ColumnSeal::ColumnSeal(const std::filesystem::path& directory) : key_(read_key(directory)) {}
 
 std::string ColumnSeal::seal(std::string_view text) const {
   if (text.empty()) return "";

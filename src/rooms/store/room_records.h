@@ -33,6 +33,7 @@ struct RoomMetaRecord {
   std::optional<std::string> inviter_x25519;
   std::uint64_t last_spool_seq = 0;  // how much of the relay's events we have
   std::optional<std::string> relay_generation;
+  bool is_refused = false;  // by the relay, which doesn't let this device in
   std::int64_t created_at = 0;
   std::int64_t updated_at = 0;
 
@@ -51,6 +52,7 @@ struct RoomMetaRecord {
     f("inviter_x25519", it.inviter_x25519);
     f("last_spool_seq", it.last_spool_seq);
     f("relay_generation", it.relay_generation);
+    f("is_refused", it.is_refused);
     f("created_at", it.created_at);
     f("updated_at", it.updated_at);
   }

@@ -8,13 +8,14 @@ namespace brask {
 
 namespace {
 
-IdentityKeyPair read_identity(const std::filesystem::path& path) {
+IdentityKeyPair read_identity(const std::filesystem::path& directory) {
   const auto fail = [](const std::string& what, const std::exception& error) {
     throw RoomError(RoomError::Kind::invalid_state,
                     what + " (refusing to overwrite): " + error.what());
   };
-  const std::string text = read_or_make(
-      path, [] { return write_record_pretty(IdentityKeyPair::generate().to_serialized_seeds()); });
+  const std::string text = read_or_make(directory, "identity.json", [] {
+    return write_record_pretty(IdentityKeyPair::generate().to_serialized_seeds());
+  });
   try {
     return IdentityKeyPair::from_seed_hex(parse_record<IdentityKeySeeds>(text));
   } catch (const JsonError& error) {
@@ -43,25 +44,14 @@ std::optional<struct stat> stat_own(const std::filesystem::path& path, std::stri
 }  // namespace
 
 Rooms::Rooms(std::filesystem::path directory) try
-    : root(std::move(directory)), seal(root), identity(read_identity(root / "identity.json")) {
+    : root(std::move(directory)), seal(root), identity(read_identity(root)) {
   std::filesystem::create_directories(root / "rooms");
 } catch (const std::exception&) {
   rethrow_as_room_error();
 }
 
 std::vector<std::string> Rooms::ids() const {
-  return in_room_terms([&] {
-    std::vector<std::string> ids;
-    for (const auto& entry : std::filesystem::directory_iterator(root / "rooms")) {
-      std::string name = entry.path().filename();
-      std::error_code error;
-      if (is_id(name, 3, 96) &&
-          std::filesystem::is_regular_file(entry.path() / "journal.sqlite3", error)) {
-        ids.push_back(std::move(name));
-      }
-    }
-    return ids;
-  });
+  return in_room_terms([&] { return room_ids(root); });
 }
 
 std::filesystem::path Rooms::directory(const std::string& room_id) const {

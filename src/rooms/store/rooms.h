@@ -26,7 +26,8 @@ namespace brask {
 // For any number of tasks, and several processes. All of it throws RoomError.
 class Rooms {
  public:
-  // Makes what is missing in that directory. An identity that can't be read is left as it is.
+  // Makes what is missing in that directory, unless its rooms need it. An identity that can't be
+  // read is left as it is.
   explicit Rooms(std::filesystem::path root);
 
   const std::filesystem::path root;

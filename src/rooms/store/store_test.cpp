@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <fstream>
+
 #include "base/failure_of.h"
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
@@ -64,13 +66,38 @@ TEST_F(StoreTest, KeepsKeysOutOfItsFiles) {
               Not(testing::IsEmpty()));
 }
 
+// As after a power failure, or a backup that was restored in part. A new key, or a new identity,
+// would fit no room.
+TEST_F(StoreTest, WantsBackWhatItsRoomsCannotDoWithout) {
+  for (const std::string name : {"identity.json", "journal_seal.key"}) {
+    const auto file = files / "collab" / name;
+    const std::string content = read_file(file).value();
+    for (const std::string& lost : {std::string(content.size(), '\0'), std::string()}) {
+      std::filesystem::remove(file);
+      if (!lost.empty()) std::ofstream(file) << lost;
+      EXPECT_THAT(failure_of([&] { open(); }), HasSubstr(file.string()));
+      EXPECT_EQ(read_file(file).value_or(""), lost);
+    }
+    std::ofstream(file) << content;
+    open();
+    EXPECT_THAT(events(), testing::ElementsAre("first"));
+    // Nobody misses it when there are no rooms.
+    const TemporaryDirectory elsewhere;
+    std::ofstream(elsewhere / name) << std::string(content.size(), '\0');
+    const std::string made = Rooms(elsewhere.path()).identity.device_id();
+    EXPECT_EQ(Rooms(elsewhere.path()).identity.device_id(), made);
+    EXPECT_THAT(read_file(elsewhere / name).value(), Not(HasSubstr(std::string(8, '\0'))));
+  }
+}
+
 TEST_F(StoreTest, OpensWhatOlderVersionsHaveStored) {
   rooms->in(id, [](RoomJournal& room) {
     room.database.run("UPDATE room_meta SET routing_key_b64u = 'in the clear'");
     for (const char* column :
          {"mention_jobs DROP COLUMN claim", "mention_jobs DROP COLUMN lease_until",
           "room_meta DROP COLUMN relay_generation", "room_meta DROP COLUMN routing_generation",
-          "pending_invites DROP COLUMN revoked_at", "local_rotations DROP COLUMN rotation_seq",
+          "room_meta DROP COLUMN is_refused", "pending_invites DROP COLUMN revoked_at",
+          "local_rotations DROP COLUMN rotation_seq",
           "pending_key_deliveries DROP COLUMN envelope_digest",
           "local_agent_grants DROP COLUMN endpoint_slug"}) {
       room.database.run("ALTER TABLE " + std::string(column));

@@ -41,7 +41,7 @@ bool is_directory(const std::string& path) {
 void refuse_remote() { throw Failure(kRefusal); }
 
 MachineUnreachable::MachineUnreachable(std::string reason)
-    : Failure(kRefusal), reason(std::move(reason)) {}
+    : Failure(std::string(kRefusal) + ": " + reason), reason(std::move(reason)) {}
 
 WorkPlace work_place(const WorkspaceStore& workspaces, const FileRouting& files,
                      const SessionScope& scope, const std::optional<SessionMetadata>& metadata,

@@ -277,14 +277,18 @@ Json SparkAgentRuns::text(const std::string& spark, const std::string& session,
   const auto turns = read_engine_turns(stored.directory, session);
   const auto turn = std::ranges::find(turns, run, &DialogTurnData::turn_id);
   if (turn == turns.end()) throw Failure("Unknown turn for this Spark session");
-  if (turn->status != TurnStatus::completed) {
+  if (turn->finish_reason == "interrupted") {
     throw Failure("The application was closed before this turn of the Spark's agent had ended");
+  }
+  if (turn->status == TurnStatus::error) {
+    throw Failure(turn->error.value_or("This turn of the Spark's agent has failed"));
   }
   std::string text;
   for (const ModelRoundData& round : turn->model_rounds) {
     for (const TextItemData& item : round.text_items) text = item.content;
   }
-  return {{"text", text}, {"status", "completed"}};
+  const bool runs_elsewhere = turn->status == TurnStatus::inprogress;
+  return {{"text", text}, {"status", runs_elsewhere ? "running" : to_word(turn->status)}};
 }
 
 std::size_t SparkAgentRuns::cancel_all(const std::string& spark) {

@@ -11,6 +11,7 @@
 #include "base/text/utf8.h"
 #include "models/engine_settings.h"
 #include "models/wire/model_call.h"
+#include "models/wire/refusal_words.h"
 #include "models/wire/wire_items.h"
 
 template struct brask::RecordCode<brask::SparkAiMessage>;
@@ -52,10 +53,10 @@ Json usage_of(const ModelReply& reply) {
           {"totalTokens", total}};
 }
 
-std::string refusal_in(const ModelReply& reply) {
-  const std::string_view why = (*reply.refusal)["explanation"].text().value_or("");
-  return why.empty() ? "The AI service has refused or filtered the answer"
-                     : fill_in("The AI service has refused the answer: {}", why);
+void refuse_refusal(const ModelReply& reply) {
+  const std::string why = refusal_words(reply);
+  if (!why.empty()) throw Failure("The AI service has refused the answer: " + why);
+  if (reply.refusal) throw Failure("The AI service has refused or filtered the answer");
 }
 
 // The service's own words, when it has broken off a reply that began well.
@@ -194,7 +195,7 @@ Json SparkAi::answer(const SparkAiRequest& request, const Plan& plan) const {
     if (plan.config.count_reply) {
       plan.config.count_reply(plan.config, reply, "spark-" + request.spark);
     }
-    if (reply.refusal) throw Failure(refusal_in(reply));
+    refuse_refusal(reply);
     if (heard.empty()) {
       heard = wire_format(plan.config.provider).digest(reply, false).text;
       if (!heard.empty()) tell(heard, {});

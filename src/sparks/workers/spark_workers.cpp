@@ -157,9 +157,10 @@ bool SparkWorkers::has(const Json& params) const {
   if (params["op"] == "draftStopHere") {
     return !running_drafts(id, params["draftId"].text().value_or("")).empty();
   }
+  if (closed_ && params["op"] != "stop") return false;  // what still runs can be stopped at once
   const auto claims = claims_.lock();
   const auto found = claims->find(id);
-  return !closed_ && found != claims->end() && !found->second.expired();
+  return found != claims->end() && !found->second.expired();
 }
 
 SparkWorkers::Claim SparkWorkers::claim(const std::string& id) const {

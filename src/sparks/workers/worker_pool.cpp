@@ -132,10 +132,9 @@ bool WorkerPool::finish(const std::string& key, Duration patience) {
 
 std::vector<std::string> WorkerPool::finish_all(Duration patience) {
   const std::vector<std::string> keys = running();
-  Entries all = std::exchange(*entries_.lock(), {});
   TaskGroup<> endings;
-  for (auto& [key, entry] : all) {
-    endings.spawn([worker = std::move(entry.worker), patience] { worker->finish(patience); });
+  for (const std::string& key : keys) {
+    endings.spawn([this, key, patience] { finish(key, patience); });
   }
   while (!endings.empty()) wait_for(endings.next());
   return keys;

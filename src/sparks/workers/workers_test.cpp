@@ -319,6 +319,17 @@ TEST_F(Workers, AreThereOnceForAllWindows) {
   EXPECT_EQ(workers.call(it, "count", {}), Json(1));
 }
 
+// The user may take a right away in another window just then.
+TEST_F(Workers, AreStoppedAtOnceAlsoWhenTheirWindowCloses) {
+  const SparkWorkerSpec it = spec("a");
+  auto hanging = spawn([&] { workers.call(it, "hang", {}); });
+  wait_for(listener);
+  workers.take_no_more();
+  ASSERT_TRUE(workers.has({{"op", "stop"}, {"sparkId", "a"}}));
+  workers.stop("a", "pending-restart");
+  EXPECT_EQ(failure_of([&] { hanging.join(); }), "Worker dropped response");
+}
+
 TEST_F(Workers, EndWithACallThatNobodyWaitsFor) {
   const SparkWorkerSpec it = spec("a");
   const auto pid = static_cast<pid_t>(*workers.call(it, "pid", {}).integer());

@@ -143,7 +143,8 @@ class Relay:
 
     async def subscribe(self, link, device, room_id, frame):
         room = self.rooms.setdefault(room_id, Room(frame["roomAuthTag"]))
-        if frame["roomAuthTag"] not in {room.tag} | room.former or device in room.revoked:
+        former = room.former if device not in room.revoked else set()  # unless he was invited anew
+        if frame["roomAuthTag"] not in {room.tag} | former:
             return await link.send_json({"t": "error", "code": "room_auth_failed",
                                          "message": "You may not come in"})
         room.members[device] = link

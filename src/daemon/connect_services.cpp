@@ -162,19 +162,51 @@ void connect_services(Lifecycle& lifecycle, Services& services) {
                             }});
 }
 
+namespace {
+
+// A machine that prompts wait for may come back while nobody else speaks with it.
+void look_for_machines(Services& services) {
+  constexpr Duration kFirst = std::chrono::seconds(5), kLongest = std::chrono::minutes(1);
+  std::set<std::string> before;
+  for (Duration rest = kFirst;; sleep_for(rest)) {
+    std::set<std::string> missed;
+    for (const auto& [machine, session] : services.turn_queue.out_of_reach()) {
+      missed.insert(machine);
+    }
+    rest = missed.empty() || missed != before ? kFirst : std::min(2 * rest, kLongest);
+    TaskGroup<> looks;
+    for (const std::string& machine : missed) {
+      looks.spawn([&services, machine] {
+        try {
+          services.ssh.connected(machine);
+          services.chats.answers_again(machine);
+        } catch (const Failure&) {
+          // The log has it.
+        }
+      });
+    }
+    while (!looks.empty()) wait_for(looks.next());
+    before = std::move(missed);
+  }
+}
+
+}  // namespace
+
 void run_waiting_prompts(Lifecycle& lifecycle, Services& services) {
-  lifecycle.later.push_back(
-      {"The queue of prompts", [&] {
-         try {
-           for (const auto& [machine, session] : services.turn_queue.out_of_reach()) {
-             services.chats.wait_for_machine(machine, session);
-           }
-         } catch (const Failure& failure) {  // all else works without them
-           log_warning("chat", failure.what());
-         }
-         services.queue_runner =
-             spawn([&] { run_queue(services.turn_queue, services.chats.idle()); });
-       }});
+  lifecycle.later.push_back({"The queue of prompts", [&] {
+                               try {
+                                 for (const auto& [machine, session] :
+                                      services.turn_queue.out_of_reach()) {
+                                   services.chats.wait_for_machine(machine, session);
+                                 }
+                               } catch (const Failure& failure) {  // all else works without them
+                                 log_warning("chat", failure.what());
+                               }
+                               services.queue_runner = spawn([&] {
+                                 const Task<> looking = spawn([&] { look_for_machines(services); });
+                                 run_queue(services.turn_queue, services.chats.idle());
+                               });
+                             }});
   lifecycle.stop.push_back({"The queue of prompts", [&] { services.queue_runner = {}; }});
 }
 

@@ -123,14 +123,15 @@ TEST_F(ChatTest, WorksOnAnotherMachineAndNeverHere) {
   EXPECT_EQ(daemon->result("brask_turn_enqueue_or_steer", later)["status"], "pending");
   daemon->result("ssh_disconnect", {{"connectionId", "c1"}});
   allow("call_6");
-  Json waiting;
-  while (waiting["reason"].is_null()) {
-    const Json queue = daemon->event("brask://turn-queue-updated");
-    ASSERT_TRUE(queue.array());
-    waiting = queue.array()->back();
-  }
-  EXPECT_EQ(waiting["status"], "pending");
-  EXPECT_EQ(waiting["reason"], "SSH connection 'c1' is not connected");
+  const auto why_it_waits = [&] {
+    for (;;) {
+      const Json queue = daemon->event("brask://turn-queue-updated");
+      if (!queue.array() || queue.array()->empty()) return Json();
+      const Json& last = queue.array()->back();
+      if (last["status"] == "pending" && !last["reason"].is_null()) return Json(last["reason"]);
+    }
+  };
+  EXPECT_EQ(why_it_waits(), "SSH connection 'c1' is not connected");
   start();  // the next daemon goes on waiting
   model.reply(text({"Here I am."}));
   connect();
@@ -163,6 +164,21 @@ TEST_F(ChatTest, WorksOnAnotherMachineAndNeverHere) {
   daemon->result("ssh_disconnect", {{"connectionId", "c1"}});
   EXPECT_THAT(write_json(daemon->answer(daemon->call("start_dialog_turn", scope))["error"]),
               HasSubstr("refusing local execution: SSH connection 'c1' is not connected"));
+
+  // What waits for a machine begins when that is back, though nobody asks for it.
+  connect();
+  model.reply(
+      tool_call("call_8", "ExecCommand", {{"command", "touch it"}, {"description", "Work"}}));
+  say("Work");
+  EXPECT_EQ(daemon->event("agentic://tool-confirmation-required")["toolCallId"], "call_8");
+  EXPECT_EQ(daemon->result("brask_turn_enqueue_or_steer", later)["status"], "pending");
+  daemon.reset();
+  machine.server.reset();
+  start();
+  EXPECT_EQ(why_it_waits(), "SSH connection 'c1' is not connected");
+  model.reply(text({"I'm back."}));
+  machine.start_server();
+  EXPECT_EQ(shown_until("agentic://dialog-turn-completed"), "I'm back.");
 }
 
 }  // namespace

@@ -12,9 +12,10 @@ namespace brask {
 
 namespace {
 
-// As the application would have heard them. A turn of an external agent gets its place while it
-// runs, and each of its rounds is shown by itself.
-Json played_back(const std::vector<SharedEvent>& events, bool is_external) {
+// As the application would have heard them, with the questions that are still open. A turn of an
+// external agent gets its place while it runs, and each of its rounds is shown by itself.
+Json played_back(const std::vector<SharedEvent>& events, bool is_external,
+                 std::vector<HostEvent> questions) {
   JsonArray played;
   for (const SharedEvent& event : events) {
     if (auto heard = project_agentic_frontend_event(*event)) {
@@ -25,6 +26,9 @@ Json played_back(const std::vector<SharedEvent>& events, bool is_external) {
       }
       played.push_back({{"eventName", heard->name}, {"payload", std::move(heard->payload)}});
     }
+  }
+  for (HostEvent& asked : questions) {
+    played.push_back({{"eventName", asked.name}, {"payload", std::move(asked.payload)}});
   }
   return played;
 }
@@ -49,7 +53,8 @@ Json restore_session_view(Call& call, LiveSessions& sessions, const FindConversa
   Json header = session_view_header(window->metadata, total);
   header.set("compactionCount", window->compaction_count);
   const bool is_external = is_external_session(id, window->metadata);
-  const auto active = find(id)->active_turn();
+  const auto conversation = find(id);
+  const auto active = conversation->active_turn();
   if (active) {
     header.set("state",
                "Processing { current_turn_id: " + in_quotes(*active) + ", phase: Starting }");
@@ -66,14 +71,15 @@ Json restore_session_view(Call& call, LiveSessions& sessions, const FindConversa
             {"streamId", running.stream_id},
             {"cursor", running.sequence},
             {"activeTurnId", running.turn_id ? running.turn_id : active},
-            {"events", played_back(running.events, is_external)}}},
+            {"events", played_back(running.events, is_external, conversation->open_questions())}}},
           {"session", std::move(header)},
           {"totalTurnCount", total},
           {"turnCatalog", window->catalog},
           {"turns", to_json(window->turns)}};
 }
 
-Json load_session_event_backfill(Call& call, LiveSessions& sessions, SessionStore& store) {
+Json load_session_event_backfill(Call& call, LiveSessions& sessions, const FindConversation& find,
+                                 SessionStore& store) {
   const std::string id = call.deciding_text("sessionId", "session_id");
   if (is_collab_session_id(id)) {
     throw Failure("collab-isolated sessions cannot be accessed via ordinary event backfill");
@@ -90,7 +96,7 @@ Json load_session_event_backfill(Call& call, LiveSessions& sessions, SessionStor
   return {{"kind", "delta"},
           {"streamId", missed->stream_id},
           {"cursor", missed->sequence},
-          {"events", played_back(missed->events, is_external)},
+          {"events", played_back(missed->events, is_external, find(id)->open_questions())},
           {"interactionSnapshot",
            interaction_snapshot(sessions.permissions(), sessions.questions(), id)}};
 }
@@ -130,8 +136,9 @@ void add_session_view_commands(Router& router, LiveSessions& sessions, const Fin
   router.add("restore_session_view", [&sessions, &store, find](Call& call) {
     return restore_session_view(call, sessions, find, store);
   });
-  router.add("load_session_event_backfill",
-             [&](Call& call) { return load_session_event_backfill(call, sessions, store); });
+  router.add("load_session_event_backfill", [&sessions, &store, find](Call& call) {
+    return load_session_event_backfill(call, sessions, find, store);
+  });
   router.add("load_session_turn_window",
              [&](Call& call) { return load_session_turn_window(call, store); });
 }

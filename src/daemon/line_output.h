@@ -30,6 +30,11 @@ class LineOutput {
   auto has_room() const {
     return when([](const State& it) { return it.given - it.written < kMostUnread; });
   }
+  // The source of the moment when more was given than these bytes.
+  auto has_more_than(std::uint64_t bytes) const {
+    return when([bytes](const State& it) { return it.given > bytes; });
+  }
+  std::uint64_t given() const { return state_.lock()->given; }
   // A source that only ever throws.
   auto loss() const {
     return when([](const State&) { return false; });

@@ -21,6 +21,7 @@
 #include "daemon/parent_watchdog.h"
 #include "daemon/register_commands.h"
 #include "daemon/serve.h"
+#include "daemon/spare_memory.h"
 #include "workspaces/catalog/opened_workspaces.h"
 
 namespace brask {
@@ -95,6 +96,7 @@ int run_daemon(bool memory_upkeep) {
   lifecycle.later.push_back(
       {"The user's search path", [&] { tools = spawn([] { tool_directories(); }); }});
   LineOutput output(STDOUT_FILENO);
+  const auto sparing = spawn([&] { give_back_memory(output); });
   try {
     if (!serve(STDIN_FILENO, output, router, events, lifecycle)) ::_exit(0);
   } catch (const std::exception& error) {

@@ -114,6 +114,7 @@ class ExternalConversation : public Conversation {
   }
   std::optional<std::string> active_turn() const override { return sessions_.active_turn(id_); }
   std::shared_ptr<void> hold() override { return sessions_.hold(id_); }
+  std::vector<HostEvent> open_questions() const override { return sessions_.questions().told(id_); }
 
  private:
   ExternalSessions& sessions_;

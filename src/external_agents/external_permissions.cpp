@@ -101,7 +101,7 @@ PermissionEffect ExternalSessions::decide(const std::string& session_id,
 
 acp::PermissionResponse ExternalSessions::ask(const std::string& session_id, const Chat* chat,
                                               const acp::PermissionRequest& request) {
-  static const Watched<bool> kNever;
+  static const Watched<bool> kGoesOn;
   const auto running = chat ? chat->turn.get() : nullptr;
   if (running && parts_.permissions.is_alone(session_id, running->id)) {
     return answer_of_user(request.options, false, std::nullopt);
@@ -109,7 +109,8 @@ acp::PermissionResponse ExternalSessions::ask(const std::string& session_id, con
   const auto watches = running ? *running->watches.lock() : nullptr;
   const auto pause = watches ? watches->pause(request.tool_call.id) : nullptr;
   return questions_.ask(session_id, request, parts_.events,
-                        running ? running->cancelled() : kNever);
+                        running ? running->questions_ended() : kGoesOn,
+                        running ? running->last_answer() : after(kPatienceOfErrands));
 }
 
 bool ExternalSessions::may_call(const std::string& session_id, const DaemonToolCall& call) {

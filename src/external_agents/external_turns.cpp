@@ -58,7 +58,7 @@ bool ExternalSessions::start(const std::string& session_id, const std::string& c
   }
   if (prompt.is_alone) parts_.permissions.leave_alone(session_id, prompt.turn_id);
   chat->alone = std::move(alone_everywhere);
-  chat->turn.set(std::make_shared<RunningTurn>(prompt.turn_id));
+  chat->turn.set(std::make_shared<RunningTurn>(prompt.turn_id, prompt.result != nullptr));
   // Whoever stops it from now on sees it run.
   if (stopped_early_.lock()->erase({session_id, prompt.turn_id}) != 0) {
     stop(*chat, *chat->turn.get());
@@ -183,7 +183,7 @@ void ExternalSessions::run(const std::shared_ptr<Chat>& chat, const AgentPlace& 
 
   // It has ended, and that must be told, whoever wants us to stop now.
   const CancelShield shield;
-  questions_.cancel_session(agent.id);
+  running->end_questions();
   if (turn.answer) {
     record_usage(*chat, place, prompt, *turn.answer, result.end == TurnResult::End::failed);
   }

@@ -33,10 +33,10 @@ TEST_F(ExternalTurnsTest, RunsTurnsAndKeepsThem) {
       names.push_back(event.name.substr(kArea.size()));
     }
   }
-  EXPECT_THAT(names, ElementsAre("dialog-turn-started", "model-round-started", "text-chunk",
-                                 "text-chunk", "tool-event", "tool-event", "tool-event",
-                                 "model-round-completed", "model-round-started", "text-chunk",
-                                 "model-round-completed", "dialog-turn-completed"));
+  EXPECT_THAT(
+      names, ElementsAre("dialog-turn-started", "model-round-started", "text-chunk", "text-chunk",
+                         "tool-event", "tool-event", "model-round-completed", "model-round-started",
+                         "text-chunk", "model-round-completed", "dialog-turn-completed"));
 }
 
 TEST_F(ExternalTurnsTest, TakesEachTurnOnce) {

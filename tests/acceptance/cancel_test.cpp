@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "base/files/read_file.h"
 #include "base/process/run.h"
 #include "chat_fixture.h"
 
@@ -33,16 +34,19 @@ TEST_F(CancelTest, OfAModelThatSaysNothing) {
   model.hung_up(connection);
 }
 
+// It stands in the chat all the same, and the user's next words may mean it.
 TEST_F(CancelTest, OfAPromptThatHasHardlyArrived) {
   for (int turn = 0; turn < 10; ++turn) {
     const std::string id = "t" + std::to_string(turn);
     model.reply(stall());
     daemon->call("start_dialog_turn", {{"sessionId", session},
                                        {"turnId", id},
-                                       {"userInput", "Wait"},
+                                       {"userInput", "Wait for " + id},
                                        {"workspacePath", workspace.string()}});
     daemon->call("cancel_dialog_turn", {{"sessionId", session}, {"dialogTurnId", id}});
     EXPECT_EQ(daemon->event("agentic://dialog-turn-cancelled")["turnId"], id);
+    EXPECT_THAT(read_file(files / "data/kernel_sessions" / session / "session.jsonl").value_or(""),
+                testing::HasSubstr("Wait for " + id));
   }
 }
 

@@ -78,6 +78,26 @@ TEST_F(StubAgentTest, IsAChatLikeAnyOther) {
   EXPECT_FALSE(std::filesystem::exists(workspace / "b.txt"));
 }
 
+TEST_F(StubAgentTest, CanBeAnsweredByAWindowThatHasMissedTheQuestion) {
+  const Json before = daemon->result("restore_session_view", request({}))["runtimeEventSnapshot"];
+  begin("ask make");
+  const Json asked{{"eventName", "backend-event-acppermissionrequest"},
+                   {"payload", daemon->event("backend-event-acppermissionrequest")}};
+  const auto last_told = [&] {
+    const Json view = daemon->result("restore_session_view", request({}));
+    return view["runtimeEventSnapshot"]["events"].array()->back();
+  };
+  EXPECT_EQ(last_told(), asked);
+  const Json missed =
+      daemon->result("load_session_event_backfill",
+                     request({{"streamId", before["streamId"]}, {"cursor", before["cursor"]}}));
+  EXPECT_EQ(missed["events"].array()->back(), asked);
+  daemon->result("submit_acp_permission_response",
+                 {{"permissionId", asked["payload"]["permissionId"]}, {"approve", true}});
+  EXPECT_EQ(end(), "yes");
+  EXPECT_NE(last_told(), asked);
+}
+
 TEST_F(StubAgentTest, IsNoChatUntilTheAgentRuns) {
   while (daemon->event("agentic://session-created")["sessionId"] != chat) {
   }

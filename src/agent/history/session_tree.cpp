@@ -4,6 +4,7 @@
 #include <set>
 #include <system_error>
 
+#include "agent/history/common_items.h"
 #include "agent/history/convert_items.h"
 #include "agent/history/summary_text.h"
 #include "base/log/log.h"
@@ -46,16 +47,6 @@ SessionEntry new_entry(SessionEntryKind kind, std::optional<std::string> turn_id
 constexpr std::string_view kVerifyLoop = "brask.verify_loop";
 
 bool is_cut(const SessionEntry* entry) { return entry->kind.as<CompactionCut>(); }
-
-// What the user has said, where the entry itself doesn't tell what follows from it. Remarks of
-// the program stand in the user's place as well, with another preview.
-std::string said_text(const WireItem& item) {
-  const auto& hint = item.display_hint;
-  if (!hint || hint->role != "user" || hint->tool_name || item.wire["role"] != "user") return "";
-  std::string text = text_of_item(item.wire);
-  const std::string preview = hint->preview.value_or("");
-  return preview.starts_with('[') || preview != first_characters(text, 120) ? "" : text;
-}
 
 // Services refuse the result of a call that nobody has made, since its line is damaged.
 void drop_unasked_results(ModelContext& context) {

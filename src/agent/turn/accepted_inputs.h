@@ -25,6 +25,8 @@ class AcceptedInputs {
   void add(const TurnInput& input);
   // The history has it, or the user has taken it back.
   void remove(const std::string& turn_id);
+  // Whether this process keeps the input of that turn.
+  bool has(const std::string& turn_id) const { return state_.lock()->turns.contains(turn_id); }
 
   // Whether any process keeps the input of that turn for the session in that directory.
   static bool keeps(const std::filesystem::path& session, std::string_view turn_id);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <system_error>
 
 #include "agent/history/context_size.h"
 #include "agent/turn/request_items.h"
@@ -144,11 +145,14 @@ TurnOutcome KernelSession::run_turn(SessionTurn turn, std::uint64_t epoch, const
   const CancelToken token = queue_->begin_turn(epoch);
   TurnOutcome outcome = TurnOutcome::cancelled();
   std::optional<FileLock> alone;
-  if (!token.cancelled()) {
+  if (!token.cancelled() || is_stopped(turn)) {
     try {
       const UseToken use(token);
       alone = wait_for_turn(core_.directory);
-      begin(turn);
+      {
+        const CancelShield shield;
+        begin(turn);
+      }
       outcome = work(turn);
     } catch (const Cancelled&) {
       // Of this turn, or of all the task does: its next wait will tell.
@@ -158,6 +162,13 @@ TurnOutcome KernelSession::run_turn(SessionTurn turn, std::uint64_t epoch, const
   }
   end_turn(turn, outcome, alone.has_value());
   return outcome;
+}
+
+// Whether a turn that was cancelled before the model heard of it was so by the user. What he has
+// said is in the chat then, and his next words may mean it. When the session ends instead, his
+// words are kept, and the turn begins another time.
+bool KernelSession::is_stopped(const SessionTurn& turn) const {
+  return !turn.is_compaction && !accepted_.has(turn.id);
 }
 
 void KernelSession::begin(SessionTurn& turn) {
@@ -229,7 +240,8 @@ void KernelSession::write_instructions() {
       "\n\n" + exec_shell_hint(core_.ports.workspace->is_remote(), core_.config.shell_executable);
 }
 
-TurnOutcome KernelSession::run_rounds(const SessionTurn& turn, const TurnInput& input) {
+// Has the model told what the user says, with what extensions add. Gives why the turn can't go on.
+std::optional<TurnOutcome> KernelSession::hear(const SessionTurn& turn, const TurnInput& input) {
   std::optional<WireItems> conversation;
   const auto holds = [&](std::string_view text) {
     if (!conversation) conversation = visible_context(core_, turn).items;
@@ -246,12 +258,28 @@ TurnOutcome KernelSession::run_rounds(const SessionTurn& turn, const TurnInput& 
                       .helpers = mode_.helpers,
                       .helper_limits = mode_.helper_limits,
                       .holds = holds};
-  core_.extensions.before_turn(start, core_.tools);
-  conversation.reset();  // a copy of all that was said, and the turn may take long
-  if (start.abort_reason) return {TerminalStatus::aborted, *std::move(start.abort_reason)};
-  start_checkpoint(turn);
-  append_input(turn, input.text, input.images, "user input", start.extra_context);
-  accepted_.remove(turn.id);
+  const auto keep = [&] {
+    const CancelShield shield;
+    start_checkpoint(turn);
+    append_input(turn, input.text, input.images, "user input", start.extra_context);
+    accepted_.remove(turn.id);
+  };
+  try {
+    throw_if_cancelled();
+    core_.extensions.before_turn(start, core_.tools);
+  } catch (const Cancelled&) {
+    if (is_stopped(turn)) keep();
+    throw;
+  }
+  if (start.abort_reason) {
+    return TurnOutcome{TerminalStatus::aborted, *std::move(start.abort_reason)};
+  }
+  keep();
+  return std::nullopt;
+}
+
+TurnOutcome KernelSession::run_rounds(const SessionTurn& turn, const TurnInput& input) {
+  if (auto refused = hear(turn, input)) return *std::move(refused);
 
   TurnBatchTracker tracker;
   for (std::uint64_t round = 1;; ++round) {
@@ -515,21 +543,24 @@ void KernelSession::end_turn(const SessionTurn& turn, const TurnOutcome& outcome
   try {
     finish_checkpoint(turn);
     capture_end(turn);
-  } catch (const TaskCancelled&) {
-    // The turn was cancelled before its first checkpoint was made, and has changed nothing.
   } catch (const std::exception& error) {
     log_warning("agent", "No checkpoint at the end of " + turn.id + ": " + error.what());
   }
 }
 
 // In a large workspace that takes as long as the first words of the model. Nothing of the turn
-// changes files before finish_checkpoint().
+// changes files before finish_checkpoint(). Somebody may go back to before a turn that was stopped.
 void KernelSession::start_checkpoint(const SessionTurn& turn) {
   if (!core_.ports.checkpoints) return;
-  checkpoint_ = spawn([port = core_.ports.checkpoints, session = core_.id, turn] {
-    return port->capture_boundary(session, turn.id, turn.number,
-                                  CheckpointPort::Boundary::before_turn);
-  });
+  constexpr auto kBoundary = CheckpointPort::Boundary::before_turn;
+  const auto capture = [port = core_.ports.checkpoints, session = core_.id, turn] {
+    return port->capture_boundary(session, turn.id, turn.number, kBoundary);
+  };
+  try {
+    checkpoint_ = spawn(capture);
+  } catch (const std::system_error&) {  // there is no thread left
+    note_checkpoint(turn, capture(), kBoundary);
+  }
 }
 
 void KernelSession::finish_checkpoint(const SessionTurn& turn) {

@@ -87,11 +87,13 @@ class KernelSession {
   ToolCallScope scope(const SessionTurn& turn) const;
   SessionTurn next_turn(std::string_view id, bool is_compaction) const;
   TurnOutcome run_turn(SessionTurn turn, std::uint64_t epoch, const Rounds& work);
+  bool is_stopped(const SessionTurn& turn) const;
   void begin(SessionTurn& turn);
   void read_history();
   void note_choices();
   void note_left_inputs(const SessionTurn& turn);
   void write_instructions();
+  std::optional<TurnOutcome> hear(const SessionTurn& turn, const TurnInput& input);
   TurnOutcome run_rounds(const SessionTurn& turn, const TurnInput& input);
   std::optional<TurnOutcome> reached_limit(const SessionTurn& turn, std::uint64_t round) const;
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <system_error>
 
 #include "agent/tool_effects.h"
 #include "agent/working_time.h"
@@ -311,7 +312,12 @@ std::vector<ToolResult> run_wave(std::span<ToolCall> calls, std::size_t most) {
   };
   for (std::size_t at = 0; at < calls.size(); ++at) {
     if (running.size() == most) wait_for_one();
-    running.spawn([&, at] { results[at] = calls[at].run(); });
+    const auto run = [&, at] { results[at] = calls[at].run(); };
+    try {
+      running.spawn(run);
+    } catch (const std::system_error&) {  // there is no thread left
+      run();
+    }
   }
   while (!running.empty()) wait_for_one();
   return results;

@@ -10,7 +10,8 @@ namespace brask {
 std::size_t processor_count();
 
 // Calls `work` on `threads` threads at once, this one included, and returns when all calls
-// have. Throws what one of them threw. A call that isn't to go on after a cancel has to ask.
+// have. On fewer, when the system has no more. Throws what one of them threw. A call that isn't to
+// go on after a cancel has to ask.
 void in_parallel(std::size_t threads, const std::function<void()>& work);
 
 }  // namespace brask

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <map>
+#include <system_error>
 
 #include "base/async/task.h"
 #include "base/net/http_exchange.h"
@@ -57,7 +58,12 @@ void HttpDriver::order(Order order, std::shared_ptr<HttpTransfer> transfer) {
     CURLM* const started = multi.get();
     // It serves others than whoever happens to need it first.
     const CancelShield shield;
-    spawn([this, multi = std::move(multi)] { drive(multi.get()); }).abandon();
+    try {
+      spawn([this, multi = std::move(multi)] { drive(multi.get()); }).abandon();
+    } catch (const std::system_error& error) {  // there may be a thread for it a moment later
+      throw HttpError(HttpError::Kind::connection,
+                      std::string("The HTTP client can't start: ") + error.what());
+    }
     inbox->multi = started;
   }
   inbox->orders.emplace_back(order, std::move(transfer));

@@ -214,7 +214,12 @@ void JsonRpcPeer::take(const Json& message, TaskGroup<>& requests) {
   } else if (requests.size() >= kMostRequests) {
     put(json_rpc_response(id, JsonRpcError(JsonRpcError::kFailed, "Too many requests at once")));
   } else {
-    requests.spawn([this, id, method, params] { answer(id, method, params); });
+    try {
+      requests.spawn([this, id, method, params] { answer(id, method, params); });
+    } catch (const std::system_error& error) {
+      put(json_rpc_response(id, JsonRpcError(JsonRpcError::kFailed,
+                                             std::string("No thread for that: ") + error.what())));
+    }
   }
 }
 

@@ -121,15 +121,21 @@ void OtherDaemons::listen(const Descriptor& socket) {
     Descriptor accepted(::accept4(socket.get(), nullptr, nullptr, SOCK_CLOEXEC));
     if (!accepted) sleep_for(std::chrono::milliseconds(50));  // we may have too many files open
     if (!accepted || !is_same_user(accepted)) continue;
-    connections.spawn([this, accepted = std::move(accepted)]() mutable {
-      const auto peer = speak(
-          std::move(accepted),
-          {.answer = [this](const std::string& method,
-                            const auto& params) { return answer(method, params.value_or(Json())); },
-           .notice = [this](const std::string& how,
-                            const auto& params) { hear(how, params.value_or(Json())); }});
-      wait_for(peer->ended());
-    });
+    try {
+      connections.spawn([this, accepted = std::move(accepted)]() mutable {
+        const auto peer =
+            speak(std::move(accepted),
+                  {.answer =
+                       [this](const std::string& method, const auto& params) {
+                         return answer(method, params.value_or(Json()));
+                       },
+                   .notice = [this](const std::string& how,
+                                    const auto& params) { hear(how, params.value_or(Json())); }});
+        wait_for(peer->ended());
+      });
+    } catch (const std::system_error&) {
+      // There is no thread left: the other finds nobody here, and asks again.
+    }
   }
 }
 

@@ -9,6 +9,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/rpc/event_bus.h"
 #include "chat/live/session_summary.h"
 #include "chat/live/turn_result.h"
 #include "chat/live/user_input.h"
@@ -96,6 +97,10 @@ class Conversation {
   // The user has changed what the session, or its active turn, may do without asking. The
   // DaemonPermissionBroker has it; an agent that doesn't ask there each time is told now.
   virtual void permissions_changed() {}
+
+  // What the application was told of questions that are open, for windows that have missed it.
+  // Those of the DaemonPermissionBroker and the UserQuestions aren't among them.
+  virtual std::vector<HostEvent> open_questions() const { return {}; }
 };
 
 // Finds who answers in a session. Copies share what they know.

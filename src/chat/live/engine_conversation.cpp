@@ -1,5 +1,6 @@
 #include "agent/modes/agent_modes.h"
 #include "agent/turn/kernel_session.h"
+#include "base/async/wait.h"
 #include "base/json/first_member.h"
 #include "chat/live/conversation.h"
 #include "chat/live/delivery_target.h"
@@ -89,11 +90,16 @@ class EngineConversation : public Conversation {
     if (!here) return nullptr;
     const auto alone = std::make_shared<Alone>(*std::move(here));
     const std::filesystem::path directory = store_.engine_sessions() / id_;
-    if (std::filesystem::exists(directory / ".state") &&
-        !(alone->there = KernelSession::try_lock(directory))) {
-      return nullptr;
+    if (!std::filesystem::exists(directory / ".state")) return alone;
+    // The last turn of another process has told its end, and still tidies up.
+    for (const Deadline enough = after(std::chrono::seconds(5));;) {
+      if ((alone->there = KernelSession::try_lock(directory))) return alone;
+      const auto session = store_.find_metadata(id_);
+      const auto& last = session ? session->last_turn : std::nullopt;
+      const bool is_at_work = !last || last->status == TurnStatus::inprogress;
+      if (is_at_work || Clock::now() >= enough) return nullptr;
+      sleep_for(std::chrono::milliseconds(20));
     }
-    return alone;
   }
 
  private:

@@ -55,7 +55,10 @@ void LiveSession::note_state(const KernelSession& kernel) {
 }
 
 void LiveSession::end() {
-  drop_waiting();
+  queue_->cancel();
+  std::deque<Waiting> dropped;
+  state_.lock()->waiting.swap(dropped);
+  tell_dropped(dropped);
   const Task<> joined = std::exchange(state_.lock()->worker, {});
 }
 
@@ -69,7 +72,11 @@ void LiveSession::submit(Turn turn) {
               epoch = queue_->cancel_epoch()](KernelSession& kernel) mutable {
     bridge_->expect(turn.input.turn_id, std::move(turn.metadata));
     kernel.set_config(std::move(turn.config));
-    kernel.set_mode(std::move(turn.mode));
+    try {
+      kernel.set_mode(std::move(turn.mode));
+    } catch (const Cancelled&) {
+      // The session stays in the old one, and notes what the user has said.
+    }
     return kernel.run(std::move(turn.input), epoch);
   };
   Task<> finished;
@@ -128,6 +135,7 @@ void LiveSession::work() {
         state->running = next->turn_id;
         state->ended_before = bridge_->turns_ended();
         state->running_token = token;
+        if (next->is_stopped) token.cancel();
       }
     }
     if (!next) {
@@ -140,8 +148,8 @@ void LiveSession::work() {
 
 // A turn that has told its end is over, also when its task still tidies up. One that waits for that
 // of another process hasn't begun yet.
-bool LiveSession::is_busy(const State& state) const {
-  return !state.waiting.empty() || !bridge_->active_turn().empty() ||
+bool LiveSession::runs_turn(const State& state) const {
+  return !bridge_->active_turn().empty() ||
          (state.running && bridge_->turns_ended() == state.ended_before);
 }
 
@@ -199,19 +207,28 @@ bool LiveSession::is_waiting(const std::string& id) const {
   return active && (*active != id || state_.lock()->behind_others == id);
 }
 
+void LiveSession::tell_dropped(const std::deque<Waiting>& dropped) const {
+  for (const Waiting& it : dropped) bridge_->turn_dropped(it.turn_id);
+}
+
+// What the user stops is forgotten before it stops: so its turn knows that nobody else will begin
+// it, and leaves his words in the history. A turn that only waits for the worker is as good as
+// begun.
 DialogCancelStatus LiveSession::cancel_turn(const std::string& turn_id) {
   // What was queued behind a turn runs as turns of its own, under names that only the
   // application hears of.
   const std::string follow_up = bridge_->active_turn();
-  std::optional<Waiting> dropped;
+  std::deque<Waiting> dropped;
   CancelToken token;
   {
     const auto state = state_.lock();
     const auto found = std::ranges::find_if(
         state->waiting, [&](const Waiting& it) { return it.turn_id == turn_id; });
-    if (found != state->waiting.end()) {
-      dropped = std::move(*found);
+    if (found != state->waiting.end() && (runs_turn(*state) || found != state->waiting.begin())) {
+      dropped.push_back(std::move(*found));
       state->waiting.erase(found);
+    } else if (found != state->waiting.end()) {
+      if (std::exchange(found->is_stopped, true)) return DialogCancelStatus::already_settled;
     } else if (!state->running) {
       return DialogCancelStatus::already_settled;
     } else if (state->running != turn_id && follow_up != turn_id) {
@@ -220,32 +237,31 @@ DialogCancelStatus LiveSession::cancel_turn(const std::string& turn_id) {
       token = state->running_token;
       if (token.cancelled()) return DialogCancelStatus::already_settled;
     }
+    accepted_.remove(turn_id);
   }
-  if (dropped) {
-    bridge_->turn_dropped(turn_id);
-  } else {
-    token.cancel();
-  }
-  accepted_.remove(turn_id);
+  token.cancel();
+  tell_dropped(dropped);
   return DialogCancelStatus::cancelled;
 }
 
 void LiveSession::cancel() {
-  if (const auto running = state_.lock()->running) accepted_.remove(*running);
-  for (const std::string& id : drop_waiting()) accepted_.remove(id);
-}
-
-// Stops all that runs or waits, and gives the ids of what waited.
-std::vector<std::string> LiveSession::drop_waiting() {
-  std::vector<std::string> ids;
-  for (QueuedInput& input : queue_->cancel()) ids.push_back(std::move(input.id));
   std::deque<Waiting> dropped;
-  state_.lock()->waiting.swap(dropped);
-  for (Waiting& it : dropped) {
-    bridge_->turn_dropped(it.turn_id);
-    ids.push_back(std::move(it.turn_id));
+  DualInputQueue::Inputs inputs;
+  {
+    const auto state = state_.lock();
+    if (state->running) accepted_.remove(*state->running);
+    accepted_.remove(bridge_->active_turn());
+    for (const Waiting& it : state->waiting) accepted_.remove(it.turn_id);
+    dropped.swap(state->waiting);
+    if (!runs_turn(*state) && !dropped.empty()) {
+      state->waiting.push_back(std::move(dropped.front()));
+      state->waiting.front().is_stopped = true;
+      dropped.pop_front();
+    }
+    inputs = queue_->cancel();
   }
-  return ids;
+  for (const QueuedInput& input : inputs) accepted_.remove(input.id);
+  tell_dropped(dropped);
 }
 
 std::optional<std::string> LiveSession::say(UserInput input, When when) {

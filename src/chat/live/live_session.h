@@ -80,6 +80,7 @@ class LiveSession {
     std::string turn_id;
     std::function<TurnOutcome(KernelSession&)> run;
     std::shared_ptr<TurnReport> report = {};
+    bool is_stopped = false;  // when it was about to begin
   };
   struct State {
     std::deque<Waiting> waiting;
@@ -91,9 +92,10 @@ class LiveSession {
     Task<> worker;
   };
 
-  bool is_busy(const State& state) const;
+  bool runs_turn(const State& state) const;
+  bool is_busy(const State& state) const { return !state.waiting.empty() || runs_turn(state); }
   void note_state(const KernelSession& kernel);
-  std::vector<std::string> drop_waiting();
+  void tell_dropped(const std::deque<Waiting>& dropped) const;
   void enqueue(State& state, Waiting next, Task<>& finished);
   void work();
   void run(const Waiting& next, const CancelToken& token);

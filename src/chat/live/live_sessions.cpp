@@ -1,6 +1,7 @@
 #include "chat/live/live_sessions.h"
 
 #include <algorithm>
+#include <functional>
 
 #include "base/crypto/random.h"
 #include "base/json/first_member.h"
@@ -295,18 +296,28 @@ void LiveSessions::close_all() {
   while (!closing.empty()) wait_for(closing.next()).join();
 }
 
+// Of the sessions that were used last some stay open, and of long ones fewer: in memory each is
+// many times as large as its file.
 void LiveSessions::close_idle(const std::string& except) {
-  constexpr std::size_t kMostIdle = 32;
+  constexpr std::size_t kMostIdle = 31;
+  constexpr std::uintmax_t kMostBytes = 16 << 20;
   std::vector<std::pair<std::uint64_t, std::string>> idle;
   for (const auto now = sessions_.lock(); const auto& [id, entry] : *now) {
     if (id != except && entry.session->is_idle() && !helpers_.has(id)) {
       idle.emplace_back(entry.used, id);
     }
   }
-  if (idle.size() < kMostIdle) return;
-  std::ranges::sort(idle);
-  idle.resize(idle.size() - kMostIdle + 1);
-  for (const auto& [used, id] : idle) {
+  std::ranges::sort(idle, std::greater());
+  std::size_t kept = 0;
+  for (std::uintmax_t bytes = 0; kept < std::min(idle.size(), kMostIdle); ++kept) {
+    std::error_code gone;
+    const auto size = std::filesystem::file_size(
+        store_.engine_sessions() / idle[kept].second / "session.jsonl", gone);
+    bytes += gone ? 0 : size;
+    if (bytes > kMostBytes) break;
+  }
+  for (std::size_t at = kept; at < idle.size(); ++at) {
+    const std::string& id = idle[at].second;
     const auto alone = opening_.lock(id);
     const auto session = find(id);
     if (session && session->is_idle()) end(id);

@@ -9,6 +9,7 @@
 #include "base/async/wait.h"
 #include "base/failure_of.h"
 #include "base/net/test_server.h"
+#include "chat/live/conversation.h"
 #include "chat/live/permission_modes.h"
 #include "chat/live/test_sessions.h"
 #include "models/engine_settings.h"
@@ -201,6 +202,24 @@ TEST_F(LiveSessionsTest, KnowsThatATurnWaitsForOneInAnotherWindow) {
     wait_for(sessions.idle());
   }
   EXPECT_FALSE(sessions.is_waiting("s", "second"));
+}
+
+// Who goes back there right after a turn needn't know that the other window still tidies up.
+TEST_F(LiveSessionsTest, CanBeHeldAsSoonAsTheTurnOfAnotherWindowHasEnded) {
+  sessions.open_session({.session_id = "s"}, events);
+  sessions.close("s");
+  auto other = KernelSession::try_lock(store.engine_sessions() / "s");
+  const auto conversation = engine_conversations(sessions, store, events)("s");
+  DialogTurnData turn{.turn_id = "t", .session_id = "s", .status = TurnStatus::inprogress};
+  store.save_turn(turn, {}, events);
+  EXPECT_FALSE(conversation->hold());
+  turn.status = TurnStatus::completed;
+  store.save_turn(turn, {}, events);
+  const Task<> tidying = spawn([&] {
+    sleep_for(std::chrono::milliseconds(50));
+    other.reset();
+  });
+  EXPECT_TRUE(conversation->hold());
 }
 
 // Another window deletes it as well, while a third still opens it.

@@ -1,5 +1,7 @@
 #include "chat/queues/queue_runner.h"
 
+#include <system_error>
+
 #include "base/async/task.h"
 #include "base/async/ticker.h"
 #include "base/log/log.h"
@@ -23,7 +25,14 @@ void take_over(TurnQueue& turns, Channel<std::string>& idle) {
 
 void run_queue(TurnQueue& turns, Channel<std::string>& idle) {
   TaskGroup<> sessions;  // so that none waits for another
-  const auto look = [&] { sessions.spawn([&] { take_over(turns, idle); }); };
+  const auto start = [&](auto work) {
+    try {
+      sessions.spawn(work);
+    } catch (const std::system_error&) {  // there is no thread left
+      work();
+    }
+  };
+  const auto look = [&] { start([&] { take_over(turns, idle); }); };
   look();
   for (Ticker often(kLookForLeft);;) {
     auto next = wait_any(sessions.next(), idle, often);
@@ -37,7 +46,7 @@ void run_queue(TurnQueue& turns, Channel<std::string>& idle) {
     }
     const auto& session = std::get<1>(next);
     if (!session) return;
-    sessions.spawn([&, id = *session] {
+    start([&, id = *session] {
       try {
         turns.drain(id);
       } catch (const std::exception& error) {

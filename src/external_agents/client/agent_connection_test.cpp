@@ -267,7 +267,7 @@ TEST(PermissionRequests, TellHowEachQuestionEnds) {
   };
   const auto ask = [&] {
     return spawn([&] {
-      return requests.ask("chat", asking(R"({"toolCallId":"1"})"), events, Watched<bool>());
+      return requests.ask("chat", asking(R"({"toolCallId":"1"})"), events, Watched<bool>(), kNever);
     });
   };
   const auto end = [&](bool approve) {

@@ -1,7 +1,6 @@
 #include "external_agents/client/permission_requests.h"
 
 #include <algorithm>
-#include <chrono>
 
 #include "base/crypto/random.h"
 #include "base/text/fill_in.h"
@@ -38,13 +37,17 @@ Json shown(const std::vector<acp::PermissionOption>& options) {
 
 acp::PermissionResponse PermissionRequests::ask(const std::string& session_id,
                                                 const acp::PermissionRequest& request,
-                                                const EventBus& events,
-                                                const Watched<bool>& cancelled) {
-  constexpr auto kPatience = std::chrono::minutes(10);
+                                                const EventBus& events, const Watched<bool>& ended,
+                                                Deadline last) {
   const std::string id = "acp_permission_" + new_uuid();
   const auto question = std::make_shared<Question>();
   question->session_id = session_id;
   question->options = request.options;
+  question->told = {"backend-event-acppermissionrequest",
+                    {{"permissionId", id},
+                     {"sessionId", session_id},
+                     {"toolCall", to_json(request.tool_call)},
+                     {"options", shown(request.options)}}};
   // The end is told also when the connection is lost.
   struct Open {
     PermissionRequests& all;
@@ -66,13 +69,9 @@ acp::PermissionResponse PermissionRequests::ask(const std::string& session_id,
     }
   } open{*this, id, events, *question};
   open_.lock()->emplace(id, question);
-  events.emit("backend-event-acppermissionrequest", {{"permissionId", id},
-                                                     {"sessionId", session_id},
-                                                     {"toolCall", to_json(request.tool_call)},
-                                                     {"options", shown(request.options)}});
+  events.emit(question->told.name, question->told.payload);
   const auto is_there = [](const auto& answer) { return answer.has_value(); };
-  auto won =
-      wait_any(question->answer.until(is_there), cancelled.until(true), at(after(kPatience)));
+  auto won = wait_any(question->answer.until(is_there), ended.until(true), at(last));
   if (won.index() == 0) open.outcome = std::get<0>(won)->outcome;
   return {open.outcome};
 }
@@ -88,6 +87,20 @@ void PermissionRequests::answer(const std::string& permission_id, bool approve,
     throw AgentFailure(AgentFault::not_found, "ACP permission request not found: " + permission_id);
   }
   question->answer.set(answer_of_user(question->options, approve, option_id));
+}
+
+std::vector<HostEvent> PermissionRequests::told(const std::string& session_id) const {
+  std::vector<std::shared_ptr<Question>> questions;
+  {
+    const auto open = open_.lock();
+    for (const auto& [id, question] : *open) {
+      if (question->session_id == session_id) questions.push_back(question);
+    }
+  }
+  std::ranges::sort(questions, {}, [](const auto& question) { return question->asked_at; });
+  std::vector<HostEvent> told;
+  for (const auto& question : questions) told.push_back(question->told);
+  return told;
 }
 
 void PermissionRequests::cancel_session(const std::string& session_id) {

@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "base/async/deadline.h"
 #include "base/async/guarded.h"
 #include "base/async/watched.h"
 #include "base/rpc/event_bus.h"
@@ -17,10 +18,10 @@ namespace brask {
 // For any thread.
 class PermissionRequests {
  public:
-  // Waits for the user, for ten minutes at the most; "cancelled" when he says nothing, or doesn't
-  // want the turn any more. The application hears of the question and, however it ends, of its end.
+  // Waits for the user, until `last` at the most; "cancelled" when he says nothing, or the turn has
+  // `ended`. The application hears of the question and, however it ends, of its end.
   acp::PermissionResponse ask(const std::string& session_id, const acp::PermissionRequest& request,
-                              const EventBus& events, const Watched<bool>& cancelled);
+                              const EventBus& events, const Watched<bool>& ended, Deadline last);
 
   // Throws AgentFailure when nobody waits for that answer.
   void answer(const std::string& permission_id, bool approve,
@@ -31,6 +32,9 @@ class PermissionRequests {
     return open_.lock()->contains(permission_id);
   }
 
+  // What the application was told of the open questions of a session, the first one first.
+  std::vector<HostEvent> told(const std::string& session_id) const;
+
   // Answers "cancelled" to all that was asked in a session.
   void cancel_session(const std::string& session_id);
 
@@ -38,6 +42,8 @@ class PermissionRequests {
   struct Question {
     std::string session_id;
     std::vector<acp::PermissionOption> options;
+    HostEvent told;
+    Clock::time_point asked_at = Clock::now();
     Watched<std::optional<acp::PermissionResponse>> answer;
   };
   Guarded<std::map<std::string, std::shared_ptr<Question>>> open_;

@@ -1,5 +1,6 @@
 #include "external_agents/turns/prompt_turn.h"
 
+#include <algorithm>
 #include <chrono>
 
 #include "base/log/log.h"
@@ -144,7 +145,7 @@ acp::PromptResponse PromptTurn::hear(AgentTalk& agent, JsonRpcPeer::Request& req
   for (;;) {
     auto won = wait_any(at(stopped), is_stopped, agent.updates(), running.errands,
                         AnswerAfterUpdates{request, agent.updates()}, at(deadline), at(silent),
-                        at(next_progress));
+                        at(std::min(next_progress, stream.next_change())));
     switch (won.index()) {
       case 0:
         lose(agent,
@@ -177,6 +178,7 @@ acp::PromptResponse PromptTurn::hear(AgentTalk& agent, JsonRpcPeer::Request& req
                                   session.client_id, session.id, agent.remote_id()));
         break;
       default:
+        stream.tell_changes();
         next_progress = progress();
     }
   }

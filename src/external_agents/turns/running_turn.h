@@ -2,6 +2,7 @@
 // something to it.
 #pragma once
 
+#include <chrono>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -10,11 +11,15 @@
 
 #include "base/async/cancel.h"
 #include "base/async/channel.h"
+#include "base/async/deadline.h"
 #include "base/async/guarded.h"
 #include "base/async/watched.h"
 #include "base/rpc/json_rpc_peer.h"
 
 namespace brask {
+
+// An agent waits so long for an answer when the user may not know of the question.
+inline constexpr auto kPatienceOfErrands = std::chrono::minutes(10);
 
 class ToolWatches;
 class TurnStream;
@@ -25,9 +30,10 @@ class RunningTurn {
  public:
   using Ask = std::function<JsonRpcPeer::Request()>;
 
-  explicit RunningTurn(std::string id) : id(std::move(id)) {}
+  RunningTurn(std::string id, bool is_errand) : id(std::move(id)), is_errand(is_errand) {}
 
   const std::string id;
+  const bool is_errand;  // nobody looks
 
   // For the task of the turn, which does them between two updates of the agent. Those that it
   // hasn't got to when the turn ends are never done.
@@ -74,7 +80,13 @@ class RunningTurn {
       now->setup.cancel();
     }
     cancelled_.set(true);
+    end_questions();
   }
+  // The agent wants no answers any more.
+  void end_questions() { questions_ended_.set(true); }
+  const Watched<bool>& questions_ended() const { return questions_ended_; }
+  // Until when the user may answer what the agent asks now. Who sits there may take his time.
+  Deadline last_answer() const { return is_errand ? after(kPatienceOfErrands) : kNever; }
   // Also for what the agent asks at that very moment: by then it has been told.
   bool is_cancelled() const { return state_.lock()->cancelled; }
   const Watched<bool>& cancelled() const { return cancelled_; }
@@ -88,6 +100,7 @@ class RunningTurn {
   };
   Guarded<State> state_;
   Watched<bool> cancelled_;
+  Watched<bool> questions_ended_;
 };
 
 }  // namespace brask

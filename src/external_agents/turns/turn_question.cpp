@@ -1,6 +1,5 @@
 #include "external_agents/turns/turn_question.h"
 
-#include <chrono>
 #include <utility>
 #include <variant>
 
@@ -15,7 +14,6 @@ namespace brask {
 std::optional<JsonObject> ask_in_turn(const AgentQuestion& question, const std::string& session_id,
                                       const Watched<std::shared_ptr<RunningTurn>>& turn,
                                       UserQuestions& questions, const EventBus& events) {
-  constexpr auto kPatience = std::chrono::minutes(10);
   const std::shared_ptr<RunningTurn> running = turn.get();
   if (!running) {
     throw JsonRpcError(JsonRpcError::kInvalidParams, "Invalid params",
@@ -43,7 +41,7 @@ std::optional<JsonObject> ask_in_turn(const AgentQuestion& question, const std::
                           .session_id = session_id,
                           .dialog_turn_id = running->id,
                           .questions = question.shown()},
-                         {}, after(kPatience), announce);
+                         {}, running->last_answer(), announce);
   });
   const auto has_ended = [&](const auto& now) { return now != running; };
   const auto won = wait_any(running->cancelled().until(true), turn.until(has_ended), asking.end());

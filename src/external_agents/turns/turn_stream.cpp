@@ -1,5 +1,7 @@
 #include "external_agents/turns/turn_stream.h"
 
+#include <algorithm>
+#include <chrono>
 #include <utility>
 
 #include "base/crypto/random.h"
@@ -120,6 +122,7 @@ void TurnStream::begin_round() {
 }
 
 void TurnStream::end_round() {
+  while (!held_.empty()) tell_held(held_.begin()->first);
   if (round_.empty()) return;
   const std::string round = std::exchange(round_, {});
   tell(events::ModelRoundCompleted{.round_id = round, .has_tool_calls = had_tools_},
@@ -152,14 +155,19 @@ void TurnStream::add_text(const acp::ContentBlock& content, bool thinking) {
        payload({{"roundId", round_}, {"text", text}}));
 }
 
-// Leaves of a step what there is room for.
+// Leaves of a step what there is room for. It takes the place of what its card has held.
 void TurnStream::fit(ToolEventData& step) {
   constexpr std::size_t kLeast = 1024;  // for its place in the lists
   const bool is_full = tools_size_ > kMostOfTools;
-  tools_size_ += kLeast + step.tool().tool_id.size() + step.tool().tool_name.size();
+  const auto [found, is_new] = cards_.try_emplace(step.tool().tool_id);
+  Card& card = found->second;
+  if (is_new) tools_size_ += kLeast + step.tool().tool_id.size() + step.tool().tool_name.size();
+  const auto hold = [&](std::size_t& size, std::size_t now) {
+    tools_size_ += now - std::exchange(size, now);
+  };
   if (auto* failed = std::get_if<tool_events::Failed>(&step)) {
     if (is_full) failed->error = first_bytes(failed->error, kBeginning);
-    tools_size_ += failed->error.size();
+    hold(card.result_size, failed->error.size());
     return;
   }
   auto* started = std::get_if<tool_events::Started>(&step);
@@ -167,7 +175,7 @@ void TurnStream::fit(ToolEventData& step) {
   if (!started && !completed) return;
   Json& said = started ? started->params : completed->result;
   if (is_full) shorten(said);
-  tools_size_ += memory_of(said);
+  hold(started ? card.input_size : card.result_size, memory_of(said));
 }
 
 void TurnStream::add_steps(const std::string& call, std::vector<ToolEventData> steps,
@@ -184,8 +192,55 @@ void TurnStream::add_steps(const std::string& call, std::vector<ToolEventData> s
 
 void TurnStream::add_step(ToolEventData step, const ToldWith& with) {
   if (see_tool_) see_tool_(step, with);
+  const std::string call = step.tool().tool_id;
+  auto* const started = std::get_if<tool_events::Started>(&step);
+  if (!started) {
+    tell_held(call);
+    return tell_step(std::move(step));
+  }
+  held_.erase(call);
+  const auto card = cards_.find(call);
+  if (card != cards_.end() && card->second.shown) {
+    const tool_events::Started& shown = *card->second.shown;
+    if (shown.tool.tool_name == started->tool.tool_name && shown.params == started->params) return;
+    if (Clock::now() < card->second.next_change) {
+      held_.emplace(call, std::move(*started));
+      return;
+    }
+  }
+  tell_step(std::move(step));
+}
+
+void TurnStream::tell_held(const std::string& call) {
+  if (auto held = held_.extract(call)) tell_step(std::move(held.mapped()));
+}
+
+Deadline TurnStream::next_change() const {
+  Deadline next = kNever;
+  for (const auto& [call, step] : held_) next = std::min(next, cards_.at(call).next_change);
+  return next;
+}
+
+void TurnStream::tell_changes() {
+  const Deadline now = Clock::now();
+  std::vector<std::string> due;
+  for (const auto& [call, step] : held_) {
+    if (cards_.at(call).next_change <= now) due.push_back(call);
+  }
+  for (const std::string& call : due) tell_held(call);
+}
+
+void TurnStream::tell_step(ToolEventData step) {
+  constexpr auto kOften = std::chrono::milliseconds(250);
+  constexpr std::size_t kMostInThatTime = 64 * 1024;
   if (tools_size_ > 2 * kMostOfTools) return;
   fit(step);
+  Card& card = cards_.at(step.tool().tool_id);
+  card.shown.reset();
+  if (const auto* started = step.as<tool_events::Started>()) {
+    card.shown = *started;
+    card.next_change = after(kOften * (1 + card.input_size / kMostInThatTime));
+  }
   if (round_.empty()) begin_round();
   had_tools_ = true;
   Json told = payload({{"roundId", round_}, {"toolEvent", to_json(step)}});

@@ -5,11 +5,13 @@
 #include <cstddef>
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
 #include <vector>
 
+#include "base/async/deadline.h"
 #include "base/rpc/event_bus.h"
 #include "external_agents/client/acp_turns.h"
 #include "external_agents/turns/tool_cards.h"
@@ -38,6 +40,11 @@ class TurnStream {
   void expect_antigravity() { calls_.antigravity_names = true; }
   void take(const acp::Update& update);
 
+  // Some agents tell what a tool gets while they write it, a few characters at a time. Cards show
+  // that a few times a second at most: what waits for this is told here, and at that moment.
+  Deadline next_change() const;
+  void tell_changes();
+
   // The turn as far as it has come. Whoever stores it may change its place and its reason.
   DialogTurnData& turn() { return turn_; }
 
@@ -62,6 +69,8 @@ class TurnStream {
   void add_steps(const std::string& call, std::vector<ToolEventData> steps,
                  std::vector<std::string> files);
   void add_step(ToolEventData step, const ToldWith& with);
+  void tell_step(ToolEventData step);
+  void tell_held(const std::string& call);
   void fit(ToolEventData& step);
   Json payload(JsonObject members) const;
   void end(const AgenticEvent& event, std::string_view name, JsonObject members);
@@ -73,10 +82,18 @@ class TurnStream {
   const SeeTool see_tool_;
   ToolCalls calls_;
   std::uint64_t rounds_ = 0;
-  std::size_t text_size_ = 0;   // of all rounds
-  std::size_t tools_size_ = 0;  // all that was told of them, in memory
-  std::string round_;           // that is open
-  bool had_tools_ = false;      // in this round
+  std::size_t text_size_ = 0;  // of all rounds
+  struct Card {
+    std::size_t input_size = 0;  // in memory
+    std::size_t result_size = 0;
+    std::optional<tool_events::Started> shown;  // while the tool is at work
+    Deadline next_change = {};
+  };
+  std::map<std::string, Card> cards_;                 // by calls
+  std::map<std::string, tool_events::Started> held_;  // later states of them
+  std::size_t tools_size_ = 0;                        // what all cards hold
+  std::string round_;                                 // that is open
+  bool had_tools_ = false;                            // in this round
   std::string final_text_;
   bool text_is_cut_ = false;
   std::string end_name_;

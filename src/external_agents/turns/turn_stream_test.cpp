@@ -58,5 +58,39 @@ TEST(TurnStream, KeepsALimitedAmountOfWhatToolsSay) {
   EXPECT_LT(kept, 18 * much.size());
 }
 
+// Some agents tell all that a tool gets again with each character that they add.
+TEST(TurnStream, CountsWhatCardsHoldAndNotHowOftenItIsTold) {
+  const EventBus events(1024);
+  auto heard = events.subscribe();
+  TurnStream stream({.turn_id = "turn", .session_id = "chat"}, "agent",
+                    std::make_shared<SessionEventJournal>(), events, nullptr);
+  std::string text(std::size_t{1} << 20, 'a');
+  const auto tell = [&](acp::ToolStatus status) {
+    stream.take(
+        acp::ToolCallUpdate{.id = "call", .status = status, .raw_input = Json{{"cmd", text}}});
+  };
+  for (int i = 0; i < 300; ++i) {
+    text += 'b';
+    tell(acp::ToolStatus::in_progress);
+  }
+  const auto shown = [&] {
+    return stream.turn().model_rounds.at(0).tool_items.at(0).tool_call.input["cmd"];
+  };
+  // Nothing more comes for a while: the card shows the last state all the same.
+  ASSERT_NE(stream.next_change(), kNever);
+  wait_for(at(stream.next_change()));
+  stream.tell_changes();
+  EXPECT_EQ(stream.next_change(), kNever);
+  EXPECT_EQ(shown(), text);
+  text += 'c';
+  tell(acp::ToolStatus::in_progress);
+  stream.take(acp::ToolCallUpdate{.id = "call", .status = acp::ToolStatus::completed});
+  stream.complete();
+  EXPECT_EQ(shown(), text);
+  int told = 0;
+  while (heard.try_take()) ++told;
+  EXPECT_LT(told, 30);
+}
+
 }  // namespace
 }  // namespace brask

@@ -54,13 +54,15 @@ class TurnReader {
     if (turns_.empty() || turns_.back().turn_id != *entry.turn_id) begin(entry);
     turns_.back().end_time = entry.timestamp_ms;
     const DisplayHint hint = item->display_hint.value_or(DisplayHint());
+    // What follows in the same turn are remarks of the program, or what was said meanwhile.
+    if (std::string said = has_said_ ? said_text(*item) : ""; !said.empty()) add_words(said);
     for (const Json& part :
          convert_items({item->wire}, item->provider, ProviderKind::openai_responses)) {
       take(part, entry, hint);
     }
   }
 
-  std::vector<DialogTurnData> turns() && { return std::move(turns_); }
+  std::vector<EngineTurn> turns() && { return std::move(turns_); }
 
  private:
   void begin(const SessionEntry& entry) {
@@ -73,15 +75,22 @@ class TurnReader {
                         .status = TurnStatus::inprogress};
     turn.user_message.id = turn.turn_id + "_input";
     turn.user_message.timestamp = entry.timestamp_ms;
-    turns_.push_back(std::move(turn));
+    turns_.push_back({std::move(turn)});
     has_said_ = false;
+  }
+
+  // A model that edits its conversation says all that was said before once more.
+  void add_words(const std::string& said) {
+    EngineTurn& turn = turns_.back();
+    if (mode_ == "corvale" || said == turn.user_message.content) return;
+    turn.said_later += "\n\n" + said;
+    turn.user_message.content += "\n\n" + said;
   }
 
   void take(const Json& item, const SessionEntry& entry, const DisplayHint& hint) {
     DialogTurnData& turn = turns_.back();
     switch (kind_of(item)) {
       case CommonKind::user:
-        // What follows in the same turn are remarks of the program, or what was said meanwhile.
         if (!std::exchange(has_said_, true)) turn.user_message.content = said_in(item, hint);
         break;
       case CommonKind::assistant: {
@@ -156,16 +165,15 @@ class TurnReader {
   }
 
   const std::string session_id_;
-  std::vector<DialogTurnData> turns_;
+  std::vector<EngineTurn> turns_;
   std::optional<std::string> model_;
   std::optional<std::string> mode_;
   bool has_said_ = false;
   bool has_results_ = false;
 };
 
-std::vector<DialogTurnData> unsettled_turns(const SessionTree& history,
-                                            const std::string& session_id,
-                                            const std::optional<std::string>& only) {
+std::vector<EngineTurn> unsettled_turns(const SessionTree& history, const std::string& session_id,
+                                        const std::optional<std::string>& only) {
   TurnReader reader(session_id);
   for (const SessionEntry* entry : history.active_branch()) {
     if (!only || !entry->turn_id || entry->turn_id == only) reader.take(*entry);
@@ -179,12 +187,11 @@ std::string engine_turn_id(const DialogTurnData& turn) {
   return is_blank(turn.turn_id) ? "legacy_turn_" + std::to_string(turn.turn_index) : turn.turn_id;
 }
 
-std::vector<DialogTurnData> read_engine_turns(const fs::path& session,
-                                              const std::string& session_id) {
+std::vector<EngineTurn> read_engine_turns(const fs::path& session, const std::string& session_id) {
   if (!fs::exists(session / "session.jsonl")) return {};
   const SessionTree history = SessionTree::open(session / "session.jsonl", {});
-  std::vector<DialogTurnData> turns = unsettled_turns(history, session_id, {});
-  for (DialogTurnData& turn : turns) {
+  std::vector<EngineTurn> turns = unsettled_turns(history, session_id, {});
+  for (EngineTurn& turn : turns) {
     const auto receipt = read_turn_receipt(session, session_id, turn.turn_id);
     const bool may_go_on = !receipt && &turn == &turns.back() && fs::exists(session / ".state") &&
                            !KernelSession::try_lock(session);
@@ -193,11 +200,11 @@ std::vector<DialogTurnData> read_engine_turns(const fs::path& session,
   return turns;
 }
 
-std::vector<DialogTurnData> ended_engine_turns(const SessionTree& history, const fs::path& session,
-                                               const std::string& session_id,
-                                               const std::optional<std::string>& only) {
-  std::vector<DialogTurnData> turns = unsettled_turns(history, session_id, only);
-  for (DialogTurnData& turn : turns) {
+std::vector<EngineTurn> ended_engine_turns(const SessionTree& history, const fs::path& session,
+                                           const std::string& session_id,
+                                           const std::optional<std::string>& only) {
+  std::vector<EngineTurn> turns = unsettled_turns(history, session_id, only);
+  for (EngineTurn& turn : turns) {
     settle_interrupted_turn(turn, read_turn_receipt(session, session_id, turn.turn_id));
   }
   return turns;
@@ -211,9 +218,12 @@ std::string last_turn_of(const SessionTree& history) {
   return last == branch.rend() ? "" : *(*last)->turn_id;
 }
 
-void take_over_rounds(DialogTurnData& turn, const DialogTurnData& told) {
+void take_over(DialogTurnData& turn, const EngineTurn& told) {
   if (!turn.model_rounds.empty()) return;
   turn.model_rounds = told.model_rounds;
+  if (!turn.user_message.content.ends_with(told.said_later)) {
+    turn.user_message.content += told.said_later;
+  }
   if (!turn.agent_type) turn.agent_type = told.agent_type;
 }
 

@@ -13,6 +13,11 @@ namespace brask {
 
 class SessionTree;
 
+struct EngineTurn : DialogTurnData {
+  // What the user said while it ran, as it stands behind his first words.
+  std::string said_later = {};
+};
+
 // The id by which the engine knows a stored turn. Very old versions gave none.
 std::string engine_turn_id(const DialogTurnData& turn);
 
@@ -20,18 +25,18 @@ std::string engine_turn_id(const DialogTurnData& turn);
 // places in it. `session` is the engine's own directory of the session. A turn that is still going
 // on comes as far as it has got, and is in progress. Nothing where there is no history. Throws
 // Failure when there is one that can't be read.
-std::vector<DialogTurnData> read_engine_turns(const std::filesystem::path& session,
-                                              const std::string& session_id);
+std::vector<EngineTurn> read_engine_turns(const std::filesystem::path& session,
+                                          const std::string& session_id);
 // The same of a history in which no turn goes on. With `only`: the turn of that id, if it's there.
-std::vector<DialogTurnData> ended_engine_turns(const SessionTree& history,
-                                               const std::filesystem::path& session,
-                                               const std::string& session_id,
-                                               const std::optional<std::string>& only = {});
+std::vector<EngineTurn> ended_engine_turns(const SessionTree& history,
+                                           const std::filesystem::path& session,
+                                           const std::string& session_id,
+                                           const std::optional<std::string>& only = {});
 // The last turn of that branch in which anything was said or summed up; empty when there is none.
 std::string last_turn_of(const SessionTree& history);
 
 // Adds to a turn of which only the beginning was stored what the engine tells of it.
-void take_over_rounds(DialogTurnData& turn, const DialogTurnData& told);
+void take_over(DialogTurnData& turn, const EngineTurn& told);
 
 // Lets another session begin with all that the engine knows of this one up to the end of a turn. No
 // checkpoints come along: a working tree goes back with the session that has changed it. False when

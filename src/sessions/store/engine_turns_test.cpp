@@ -138,6 +138,31 @@ TEST_F(EngineTurns, AreStoredWhereNobodyElseDidAndGiveWayToTheApplication) {
   EXPECT_THAT(said(), ElementsAre("By the application", "Compare a and b", "As it was shown"));
 }
 
+TEST_F(EngineTurns, HaveAllThatTheUserSaidWhileTheyRan) {
+  std::vector<std::string> expected;
+  for (const ProviderKind provider : kProviders) {
+    for (const bool is_shown : {true, false}) {
+      const std::string id = std::string(to_word(provider)) + (is_shown ? " shown" : "");
+      DialogTurnData shown{.turn_id = id, .session_id = "chat", .status = TurnStatus::inprogress};
+      shown.user_message.content = "Compare them";
+      if (is_shown) store.begin_turn(shown, tree, {}, events);
+      hold_turn(provider, id);
+      for (const std::string text : {"[harness] Go on", "Quickly"}) {
+        say(provider, id,
+            wire_format(provider).user_message({{{"type", "input_text"}, {"text", text}}}), "user",
+            text.starts_with('[') ? "[harness]" : text);
+      }
+      end(id);
+      expected.push_back(is_shown ? "Compare them\n\nQuickly" : "Compare a and b\n\nQuickly");
+    }
+  }
+  std::vector<std::string> said;
+  for (const DialogTurnData& turn : store.load_turns("chat", {})) {
+    said.push_back(turn.user_message.content);
+  }
+  EXPECT_EQ(said, expected);
+}
+
 // The engine has taken such a turn over when somebody went on with the chat.
 TEST_F(EngineTurns, OfVeryOldVersionsAreKnownByTheirPlaceAlsoInACopy) {
   store.create_session({}, {.session_id = "chat"}, events);
@@ -171,6 +196,14 @@ TEST_F(EngineTurns, GoAlongToACopyUpToItsLastTurn) {
   WireItems expected = lines("chat");
   expected.resize(expected.size() / 3 * 2);
   EXPECT_EQ(lines(copy.session_id), expected);
+
+  // The engine knows nothing of this one.
+  store.save_turn({.turn_id = "usage",
+                   .turn_index = 3,
+                   .session_id = "chat",
+                   .kind = DialogTurnKind::local_command},
+                  {}, events);
+  EXPECT_EQ(lines(store.branch_session("chat", {}, {}, events).session_id), lines("chat"));
 }
 
 // What follows stays for the next time.

@@ -1,6 +1,7 @@
 // How the SessionStore makes a session that goes on from another.
 #include <algorithm>
 #include <array>
+#include <ranges>
 
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
@@ -98,8 +99,11 @@ SessionMetadata SessionStore::branch_session(const std::string& source_id,
     if (mode) write_permission_mode(unfinished.directory / branch.session_id / "state.json", mode);
     // Where that isn't possible, the engine begins with the turns as they are stored, which have
     // less.
-    if (!turns.empty()) {
-      copy_engine_history(engine_sessions_ / source_id, engine_session, turns.back().turn_id);
+    for (const DialogTurnData& turn : turns | std::views::reverse) {
+      const bool is_copied =
+          copy_engine_history(engine_sessions_ / source_id, engine_session, turn.turn_id);
+      // The engine knows nothing of commands that the application carries out.
+      if (is_copied || turn.kind == DialogTurnKind::user_dialog) break;
     }
     const auto lock = metadata_.lock(directory);
     const BranchTitle title = branch_title(*source, metadata_.read_all(directory));

@@ -25,6 +25,7 @@
 namespace brask {
 
 class SessionTree;
+struct EngineTurn;
 
 // All sessions of one workspace, in no order: drafts and those that users don't get to see as well.
 struct SessionCatalog {
@@ -266,23 +267,26 @@ class SessionStore {
   // The application knows whether the user has seen how a turn has ended. Of one that the daemon
   // stores by itself nobody does, so its end is marked as unread.
   enum class StoredBy { application, daemon };
-  // These three are for whoever holds the locks of the directory and of the session.
-  std::optional<ViewTurn> take_place(const std::filesystem::path& directory, DialogTurnData& turn);
+  // These three are for whoever holds the locks of the directory and of the session. `known` has
+  // the turns that are stored, if he has read them since.
+  std::optional<ViewTurn> take_place(const std::filesystem::path& directory, DialogTurnData& turn,
+                                     const std::vector<ViewTurn>* known);
   std::optional<SessionMetadata> write_turn(const std::filesystem::path& directory,
                                             DialogTurnData& turn, const SessionScope& scope,
-                                            StoredBy by);
-  // Those of `turns`, which are all that the engine knows, that aren't stored. Gives the metadata
-  // when users may see the session for the first time now.
+                                            StoredBy by,
+                                            const std::vector<ViewTurn>* known = nullptr);
+  // Those of `told`, which are all that the engine knows, that aren't among the `known` ones, and
+  // adds them there. Gives the metadata when users may see the session for the first time now.
   std::optional<SessionMetadata> write_engine_turns(const std::filesystem::path& directory,
                                                     const std::string& session_id,
                                                     const SessionScope& scope,
-                                                    std::vector<DialogTurnData> turns);
+                                                    std::vector<EngineTurn> told,
+                                                    std::vector<ViewTurn>& known);
   std::vector<DialogTurnData> read_turns(const std::filesystem::path& directory,
                                          const std::string& session_id);
+  // `alone` is there when the caller holds the locks.
   void settle_turns(const std::filesystem::path& directory, const std::string& session_id,
-                    std::vector<ViewTurn>& turns);
-  void remove_doubles(const std::filesystem::path& directory, const std::string& session_id,
-                      std::vector<ViewTurn>& turns);
+                    std::vector<ViewTurn>& turns, const Alone* alone = nullptr);
   // Stores what was said where no window was open, behind the turns that are stored.
   void store_missing_turns(const std::filesystem::path& directory, const std::string& session_id);
   std::shared_ptr<const EngineStory> story_of(const SessionMetadata& session);

@@ -60,6 +60,17 @@ std::uint64_t next_index(const std::vector<ViewTurn>& turns,
   return files.empty() ? next : std::max(next, parse_turn_file_index(files.back()).value_or(0) + 1);
 }
 
+// Earlier versions have stored a turn at two places now and then, and the window has saved the
+// later one.
+std::vector<const ViewTurn*> doubles_in(const std::vector<ViewTurn>& turns) {
+  std::set<std::string_view> seen;
+  std::vector<const ViewTurn*> doubles;
+  for (const ViewTurn& it : turns | std::views::reverse) {
+    if (!it.turn.turn_id.empty() && !seen.insert(it.turn.turn_id).second) doubles.push_back(&it);
+  }
+  return doubles;
+}
+
 FileLock lock_session(const fs::path& directory, const std::string& session_id,
                       const std::string& what_fails) {
   auto lock = try_lock_session(directory, session_id);
@@ -121,19 +132,18 @@ std::uint64_t SessionStore::begin_turn(DialogTurnData turn, const SessionTree& h
   validate_session_id(id);
   scope = directories_.complete(std::move(scope));
   const fs::path directory = directory_to_save(id, scope);
-  auto turns = outlines_.read(directory, id);
-  settle_turns(directory, id, turns);
   std::optional<SessionMetadata> appeared;
   {
     const auto alone = lock_for_writing(directory, id);
     if (staged_revert_boundary(directory / id)) {
       throw Failure("Turns of " + id + " are being taken back");
     }
+    auto turns = outlines_.read(directory, id);
+    settle_turns(directory, id, turns, &alone);
     const std::string last = last_turn_of(history);
     if (!last.empty() && !find_turn(turns, last)) {
       appeared = write_engine_turns(directory, id, scope,
-                                    ended_engine_turns(history, engine_sessions_ / id, id));
-      turns = outlines_.read(directory, id);
+                                    ended_engine_turns(history, engine_sessions_ / id, id), turns);
     }
     const ViewTurn* const known = find_turn(turns, turn.turn_id);
     fs::path file = known ? known->file : fs::path();
@@ -163,7 +173,7 @@ std::uint64_t SessionStore::begin_turn(DialogTurnData turn, const SessionTree& h
       const DialogTurnData& latest = turns.back().turn;
       turn.turn_index = latest.turn_index + (is_running(latest) ? 0 : 1);
     }
-    if (auto session = write_turn(directory, turn, scope, StoredBy::daemon)) {
+    if (auto session = write_turn(directory, turn, scope, StoredBy::daemon, &turns)) {
       appeared = std::move(session);
     }
   }
@@ -189,14 +199,14 @@ void SessionStore::end_turn(const TurnReceipt& receipt, const SessionTree& histo
     DialogTurnData turn;
     if (stored) {
       turn = std::move(stored->turn);
-      if (!told.empty()) take_over_rounds(turn, told.front());
+      if (!told.empty()) take_over(turn, told.front());
     } else {
       if (told.empty() || is_internal_session_id(id)) return;
       turn = std::move(told.front());
       turn.turn_index = next_index(turns, session_turn_files(*directory, id));
     }
     settle_interrupted_turn(turn, receipt);
-    appeared = write_turn(*directory, turn, scope, StoredBy::daemon);
+    appeared = write_turn(*directory, turn, scope, StoredBy::daemon, &turns);
   }
   if (appeared) emit_session_created(events, *appeared);
 }
@@ -217,13 +227,15 @@ SessionStore::TurnPlace SessionStore::place_of_turn(const std::string& session_i
 
 // A turn is its id, and stays where it is. A new one gets the place that it names, if that is free,
 // and else one behind all others: nobody's words are written over. Gives what the turn replaces.
-std::optional<ViewTurn> SessionStore::take_place(const fs::path& directory, DialogTurnData& turn) {
+std::optional<ViewTurn> SessionStore::take_place(const fs::path& directory, DialogTurnData& turn,
+                                                 const std::vector<ViewTurn>* known) {
   auto there = read_view_turn(session_turn_path(directory, turn.session_id, turn.turn_index));
   if (there && there->turn.turn_id == turn.turn_id) return there;
-  const auto turns = outlines_.read(directory, turn.session_id);
-  if (const ViewTurn* const known = find_turn(turns, turn.turn_id)) {
-    turn.turn_index = known->turn.turn_index;
-    return read_view_turn(known->file);
+  const auto read = known ? std::vector<ViewTurn>() : outlines_.read(directory, turn.session_id);
+  const std::vector<ViewTurn>& turns = known ? *known : read;
+  if (const ViewTurn* const stored = find_turn(turns, turn.turn_id)) {
+    turn.turn_index = stored->turn.turn_index;
+    return read_view_turn(stored->file);
   }
   // The application doesn't know the id of a turn before that has begun, and may have saved it
   // under another one.
@@ -243,11 +255,12 @@ std::optional<ViewTurn> SessionStore::take_place(const fs::path& directory, Dial
 // Gives the metadata when users may see the session for the first time now.
 std::optional<SessionMetadata> SessionStore::write_turn(const fs::path& directory,
                                                         DialogTurnData& turn,
-                                                        const SessionScope& scope, StoredBy by) {
+                                                        const SessionScope& scope, StoredBy by,
+                                                        const std::vector<ViewTurn>* known) {
   const auto relationship = child_relationship(turn.user_message);
   auto session = metadata_.read(directory, turn.session_id);
   if (!session && deletions_.has(turn.session_id, turn.timestamp)) return std::nullopt;
-  const auto replaced = take_place(directory, turn);
+  const auto replaced = take_place(directory, turn, known);
   const bool is_known = replaced && engine_turn_id(replaced->turn) == turn.turn_id;
   const bool has_ended = is_known && !is_running(replaced->turn);
   const bool runs = is_alive_(turn.session_id, turn.turn_id);
@@ -325,11 +338,12 @@ void SessionStore::store_missing_turns(const fs::path& directory,
     return;
   }
   if (find_turn(outlines_.read(directory, session_id), last)) return;
-  auto known = read_engine_turns(engine_sessions_ / session_id, session_id);
+  auto told = read_engine_turns(engine_sessions_ / session_id, session_id);
   const auto lock = metadata_.lock(directory);
   const auto alone = try_lock_session(directory, session_id);
   if (!alone || staged_revert_boundary(directory / session_id)) return;
-  write_engine_turns(directory, session_id, {}, std::move(known));
+  auto known = outlines_.read(directory, session_id);
+  write_engine_turns(directory, session_id, {}, std::move(told), known);
 } catch (const std::exception& error) {
   log_warning("sessions", "What was said in " + session_id +
                               " while no window was open isn't shown: " + error.what());
@@ -338,19 +352,22 @@ void SessionStore::store_missing_turns(const fs::path& directory,
 std::optional<SessionMetadata> SessionStore::write_engine_turns(const fs::path& directory,
                                                                 const std::string& session_id,
                                                                 const SessionScope& scope,
-                                                                std::vector<DialogTurnData> turns) {
-  const auto stored = outlines_.read(directory, session_id);
-  const auto last_stored = std::find_if(
-      turns.rbegin(), turns.rend(),
-      [&](const DialogTurnData& turn) { return find_turn(stored, turn.turn_id) != nullptr; });
-  std::uint64_t index = next_index(stored, session_turn_files(directory, session_id));
+                                                                std::vector<EngineTurn> told,
+                                                                std::vector<ViewTurn>& known) {
+  const auto last_known = std::find_if(told.rbegin(), told.rend(), [&](const EngineTurn& turn) {
+    return find_turn(known, turn.turn_id) != nullptr;
+  });
+  std::uint64_t index = next_index(known, session_turn_files(directory, session_id));
   std::optional<SessionMetadata> appeared;
-  for (auto turn = last_stored.base(); turn != turns.end(); ++turn) {
-    if (is_running(*turn)) break;
-    turn->turn_index = index++;
-    if (auto session = write_turn(directory, *turn, scope, StoredBy::daemon)) {
+  for (auto next = last_known.base(); next != told.end(); ++next) {
+    if (is_running(*next)) break;
+    DialogTurnData turn = std::move(*next);
+    turn.turn_index = index++;
+    if (auto session = write_turn(directory, turn, scope, StoredBy::daemon, &known)) {
       appeared = std::move(session);
     }
+    fs::path file = session_turn_path(directory, session_id, turn.turn_index);
+    if (fs::exists(file)) known.push_back({std::move(turn), std::move(file), {}, true});
   }
   return appeared;
 }
@@ -442,38 +459,35 @@ std::vector<DialogTurnData> SessionStore::read_turns(const fs::path& directory,
   return turns;
 }
 
-// Earlier versions have stored a turn at two places now and then, and the window has saved the
-// later one.
-void SessionStore::remove_doubles(const fs::path& directory, const std::string& session_id,
-                                  std::vector<ViewTurn>& turns) {
-  std::set<std::string_view> seen;
-  std::vector<const ViewTurn*> doubles;
-  for (const ViewTurn& it : turns | std::views::reverse) {
-    if (!it.turn.turn_id.empty() && !seen.insert(it.turn.turn_id).second) doubles.push_back(&it);
-  }
-  if (doubles.empty()) return;
-  const auto lock = metadata_.lock(directory);
-  const auto alone = try_lock_session(directory, session_id);
-  if (!alone || fs::exists(directory / session_id / "session-revert.json")) return;
-  for (const ViewTurn* it : doubles) fs::remove(it->file);
-  std::erase_if(turns, [](const ViewTurn& it) { return !fs::exists(it.file); });
-}
-
 // Settles what was left unfinished, and tells the metadata. These may also lack turns: who wrote
 // them has died before he could say so. Where nothing can be written, the turns can still be read.
 void SessionStore::settle_turns(const fs::path& directory, const std::string& session_id,
-                                std::vector<ViewTurn>& turns) try {
+                                std::vector<ViewTurn>& turns, const Alone* alone) try {
+  std::optional<MetadataFiles::Lock> lock;
+  std::optional<FileLock> session_lock;
+  // Whether nobody else writes the turns.
+  const auto lock_all = [&] {
+    if (!alone && !lock) {
+      lock.emplace(metadata_.lock(directory));
+      session_lock = try_lock_session(directory, session_id);
+    }
+    return alone || session_lock;
+  };
   const auto unfinished = [](const auto& it) { return it.status == TurnStatus::inprogress; };
-  remove_doubles(directory, session_id, turns);
+  const fs::path revert = directory / session_id / "session-revert.json";
+  if (const auto doubles = doubles_in(turns);
+      !doubles.empty() && lock_all() && !fs::exists(revert)) {
+    for (const ViewTurn* it : doubles) fs::remove(it->file);
+    std::erase_if(turns, [](const ViewTurn& it) { return !fs::exists(it.file); });
+  }
   auto session = metadata_.read(directory, session_id);
   const bool last_unfinished = session && session->last_turn && unfinished(*session->last_turn);
-  const bool miscounted = session && session->turn_count != turns.size() &&
-                          !fs::exists(directory / session_id / "session-revert.json");
+  const bool miscounted = session && session->turn_count != turns.size() && !fs::exists(revert);
   if (turns.empty() ||
       !(last_unfinished || miscounted || std::ranges::any_of(turns, unfinished, &ViewTurn::turn))) {
     return;
   }
-  const auto lock = metadata_.lock(directory);
+  const bool is_locked = lock_all();
   const HistoryRepair repair{.sessions = directory,
                              .turn_writers = directories_.turn_writers(directory),
                              .engine_sessions = engine_sessions_,
@@ -489,8 +503,7 @@ void SessionStore::settle_turns(const fs::path& directory, const std::string& se
   const bool may_be_unread =
       turns.back().is_draft && (last_unfinished || unfinished(turns.back().turn));
   const std::uint64_t current = turns.back().turn.turn_index;
-  repair.settle_turns(session_id, turns, current);
-  repair.show_interrupted(session_id, turns, current);
+  repair.end_interrupted(session_id, turns, current, is_locked);
   session = metadata_.read(directory, session_id);
   if (!session) return;
   const auto latest_before = session->last_turn;

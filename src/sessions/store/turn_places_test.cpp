@@ -166,6 +166,13 @@ TEST(TurnPlaces, BelongToOneTurnEach) {
       {[](Chat& it) { it.save("a", 0), it.save("b", 1), it.save("c", 1); }, "a0 b1 c2"},
       {[](Chat& it) { it.save("a", 0), it.begin("b"), it.save("usage", 1); }, "a0 b1... usage2"},
       {[](Chat& it) { it.save("a", 0), it.save("b", 0); }, "a0 b1"},
+      // The application didn't know the id of a turn yet.
+      {[](Chat& it) {
+         DialogTurnData early = it.turn("x", 1, kRunning);
+         early.user_message.content = "Say b";
+         it.save("a", 0), it.store->save_turn(early, {}, it.events), it.save("b", 1);
+       },
+       "a0 b1"},
       // Saves may overtake each other.
       {[](Chat& it) { it.save("a", 0), it.save("c", 2), it.save("b", 1); }, "a0 b1 c2"},
       // A file that can't be read may be mended.

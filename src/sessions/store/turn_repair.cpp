@@ -189,32 +189,17 @@ bool HistoryRepair::is_older(const fs::path& file) const {
   return !error && written <= start;
 }
 
-void HistoryRepair::settle_turns(const std::string& session_id, std::vector<ViewTurn>& turns,
-                                 std::uint64_t current) const {
-  const auto interrupted = [&](const ViewTurn& view) {
-    return is_interrupted(view, session_id, current);
-  };
-  if (std::ranges::none_of(turns, interrupted)) return;
-  std::optional<FileLock> lock;
-  try {
-    lock = try_lock_session(sessions, session_id);
-  } catch (const Failure& failure) {
-    log_warning(kLog, "Cannot acquire session history repair lock for " + session_id + ": " +
-                          failure.what());
-  }
+void HistoryRepair::end_interrupted(const std::string& session_id, std::vector<ViewTurn>& turns,
+                                    std::uint64_t current, bool is_locked) const {
   const fs::path revert = sessions / session_id / "session-revert.json";
+  const bool is_reverting = is_there(revert);
   // One that a dead process has left behind keeps nothing from its end.
-  if (!lock || (is_there(revert) && !is_older(revert))) return;
+  const bool may_write = is_locked && (!is_reverting || is_older(revert));
   for (ViewTurn& view : turns) {
-    if (interrupted(view)) settle(view, session_id, current);
-  }
-}
-
-void HistoryRepair::show_interrupted(const std::string& session_id, std::vector<ViewTurn>& turns,
-                                     std::uint64_t current) const {
-  if (!is_there(sessions / session_id / "session-revert.json")) return;
-  for (ViewTurn& view : turns) {
-    if (is_interrupted(view, session_id, current) && !is_at_work(view, session_id)) {
+    if (!is_interrupted(view, session_id, current)) continue;
+    if (may_write) settle(view, session_id, current);
+    if (is_reverting && is_interrupted(view, session_id, current) &&
+        !is_at_work(view, session_id)) {
       settle_interrupted_turn(view.turn, std::nullopt);
     }
   }
@@ -260,7 +245,7 @@ void HistoryRepair::settle(ViewTurn& view, const std::string& session_id,
   } else {
     if (!engine_sessions.empty() && settled.turn.model_rounds.empty()) {
       for (const auto& told : read_engine_turns(engine_sessions / session_id, session_id)) {
-        if (told.turn_id == turn_id) take_over_rounds(settled.turn, told);
+        if (told.turn_id == turn_id) take_over(settled.turn, told);
       }
     }
     settle_interrupted_turn(settled.turn, receipt);

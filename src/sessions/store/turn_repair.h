@@ -43,18 +43,14 @@ struct HistoryRepair {
   std::string writer_id;                  // of this process
   IsAlive is_alive;                       // whether this process is at work on a turn
 
-  // Settles the turns that a writer left behind, on disk and in `turns`, which are in
-  // their order. `current` is the index of the turn that is about to begin, or of the last
-  // one that there is. Turns of living writers stay as they are, and all of a session that
-  // somebody has open for writing, or whose turns are being taken back. Throws Failure; turns
+  // Ends the turns that a writer left behind, on disk and in `turns`, which are in their order.
+  // `current` is the index of the turn that is about to begin, or of the last one that there is.
+  // Turns of living writers stay as they are, and all files unless the caller has the session
+  // locked for writing. Nothing is written either while turns are being taken back; for those who
+  // look at the others, none of them still runs that nobody is at work on. Throws Failure; turns
   // that were settled before stay so.
-  void settle_turns(const std::string& session_id, std::vector<ViewTurn>& turns,
-                    std::uint64_t current) const;
-
-  // While turns are being taken back: for those who look at the others, none of them still runs
-  // that nobody is at work on.
-  void show_interrupted(const std::string& session_id, std::vector<ViewTurn>& turns,
-                        std::uint64_t current) const;
+  void end_interrupted(const std::string& session_id, std::vector<ViewTurn>& turns,
+                       std::uint64_t current, bool is_locked) const;
 
  private:
   // Whether nobody has written the file since this process began.

@@ -87,7 +87,7 @@ struct Interrupted {
   // What becomes of it, on disk and in memory.
   std::string settle(std::uint64_t current) {
     auto turns = read_session_turn_files(repair.sessions, "s");
-    repair.settle_turns("s", turns, current);
+    repair.end_interrupted("s", turns, current, try_lock_session(repair.sessions, "s").has_value());
     const auto stored = read_session_turn_files(repair.sessions, "s");
     EXPECT_EQ(to_json(turns[0].turn), to_json(stored[0].turn));
     EXPECT_TRUE(stored[0].turn.others.find("kept"));
@@ -158,10 +158,11 @@ TEST(TurnRepair, LeavesTurnsAloneThatSomebodyIsAtWorkOn) {
   }
   const fs::path journal = it.repair.sessions / "s" / "session-revert.json";
   replace_file(journal, "{}");
-  EXPECT_EQ(it.settle(4), "left alone");
   auto shown = read_session_turn_files(it.repair.sessions, "s");
-  it.repair.show_interrupted("s", shown, 4);
+  it.repair.end_interrupted("s", shown, 4, true);
   EXPECT_EQ(shown[0].turn.status, TurnStatus::cancelled);
+  EXPECT_EQ(read_session_turn_files(it.repair.sessions, "s")[0].turn.status,
+            TurnStatus::inprogress);
   fs::remove(journal);
 
   // The engine knows how it ended.

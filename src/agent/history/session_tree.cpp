@@ -6,6 +6,7 @@
 
 #include "agent/history/convert_items.h"
 #include "agent/history/summary_text.h"
+#include "agent/history/user_words.h"
 #include "base/log/log.h"
 #include "base/text/in_quotes.h"
 #include "base/text/trim.h"
@@ -46,16 +47,6 @@ SessionEntry new_entry(SessionEntryKind kind, std::optional<std::string> turn_id
 constexpr std::string_view kVerifyLoop = "brask.verify_loop";
 
 bool is_cut(const SessionEntry* entry) { return entry->kind.as<CompactionCut>(); }
-
-// What the user has said, where the entry itself doesn't tell what follows from it. Remarks of
-// the program stand in the user's place as well, with another preview.
-std::string said_text(const WireItem& item) {
-  const auto& hint = item.display_hint;
-  if (!hint || hint->role != "user" || hint->tool_name || item.wire["role"] != "user") return "";
-  std::string text = text_of_item(item.wire);
-  const std::string preview = hint->preview.value_or("");
-  return preview.starts_with('[') || preview != first_characters(text, 120) ? "" : text;
-}
 
 // Services refuse the result of a call that nobody has made, since its line is damaged.
 void drop_unasked_results(ModelContext& context) {
@@ -99,8 +90,8 @@ void add_facts(BranchFacts& facts, const SessionEntry& entry, const SessionEntry
   if (item->fact_receipt) {
     std::visit([&](const auto& found) { facts.add(entry.id, found); },
                static_cast<const FactReceipt::variant&>(*item->fact_receipt));
-  } else if (const std::string text = said_text(*item); !text.empty()) {
-    facts.add(entry.id, UserFacts::in(text));
+  } else if (const auto words = words_of_user(*item)) {
+    facts.add(entry.id, UserFacts::in(words->text));
   }
 }
 
@@ -278,6 +269,14 @@ std::vector<const SessionEntry*> SessionTree::active_branch() const {
   return branch;
 }
 
+Json SessionTree::summary_of(const CompactionCut& cut, ProviderKind provider,
+                             std::uint64_t most_fact_tokens) const {
+  return summary_item(provider, cut.summary, cut.compaction_manifest, most_fact_tokens,
+                      lasting_words(
+                          cut.lasting_entries.value_or(LastingEntries()),
+                          [this](const std::string& id) { return find(id); }, most_fact_tokens));
+}
+
 ModelContext SessionTree::active_context(ProviderKind provider,
                                          std::uint64_t most_fact_tokens) const {
   const auto branch = active_branch();
@@ -292,7 +291,7 @@ ModelContext SessionTree::active_context(ProviderKind provider,
       last != branch.rend()) {
     const auto* cut = (*last)->kind.as<CompactionCut>();
     context.summary = cut->summary;
-    add(summary_item(provider, cut->summary, cut->compaction_manifest, most_fact_tokens), nullptr);
+    add(summary_of(*cut, provider, most_fact_tokens), nullptr);
     from = last.base();
     if (cut->kept_from_entry_id) {
       from = std::ranges::find(branch.begin(), from, *cut->kept_from_entry_id, &SessionEntry::id);

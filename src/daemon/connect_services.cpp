@@ -124,8 +124,8 @@ void connect_conversations(Services& services) {
 void connect_services(Lifecycle& lifecycle, Services& services) {
   services.models.count_replies(
       [&](const EngineSettings& config, const ModelReply& reply, std::string_view request) {
-        auto usage = ModelCallUsage::of(std::string(request), config, reply);
-        if (usage) services.usage.record_soon(usage_record(*std::move(usage)), services.events);
+        services.usage.record_soon(
+            usage_record(ModelCallUsage::of(std::string(request), config, reply)), services.events);
       });
   services.workspaces.when_restored([&events = services.events] {
     events.emit("workspace-catalog-changed",

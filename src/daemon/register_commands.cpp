@@ -104,7 +104,7 @@ void register_commands(Router& router, Watched<bool>& ending, Services& services
   remove_indexes_with_workspaces(router, services.workspaces);
   add_workspace_icon_commands(router, services.roots.user_root / "workspace_icons");
   add_session_commands(router, services.sessions, services.config, services.models, services.usage);
-  add_session_catalog_commands(router, services.sessions, active_turn);
+  add_session_catalog_commands(router, services.sessions, services.usage, active_turn);
   add_usage_commands(router, services.usage, services.models);
   add_model_pool_commands(router, services.pools);
   add_model_target_commands(router, services.pools, services.config, services.chats);

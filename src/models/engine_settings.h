@@ -103,6 +103,7 @@ struct EngineSettings {
   bool status_line = true;
   std::optional<std::uint64_t> max_turns;  // of one turn: its model rounds
   std::optional<double> max_cost_usd;
+  std::optional<std::uint64_t> max_turn_tokens;  // that one turn may use up
   std::optional<ModelPricing> pricing_per_token;
   std::optional<std::uint64_t> context_window;
   std::optional<ShellEnvPolicy> shell_environment_policy;
@@ -169,6 +170,7 @@ struct EngineSettings {
     f("status_line", it.status_line);
     f("max_turns", it.max_turns);
     f("max_cost_usd", it.max_cost_usd);
+    f("max_turn_tokens", it.max_turn_tokens);
     f("pricing_per_token", it.pricing_per_token);
     f("context_window", it.context_window);
     f("shell_environment_policy", it.shell_environment_policy);

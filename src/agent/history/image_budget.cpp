@@ -2,7 +2,7 @@
 
 #include <algorithm>
 #include <array>
-#include <ranges>
+#include <iterator>
 
 #include "agent/history/context_size.h"
 #include "agent/history/image_tokens.h"
@@ -50,6 +50,13 @@ std::uint64_t characters_of(const Json& value) {
   return characters;
 }
 
+std::uint64_t bytes_of(const Json& value) {
+  std::uint64_t bytes = value.text().value_or("").size();
+  if (!value.object()) return bytes;
+  for (const auto& [name, member] : *value.object()) bytes += bytes_of(member);
+  return bytes;
+}
+
 std::uint64_t tokens(std::uint64_t characters) { return (characters + 3) / 4; }
 
 }  // namespace
@@ -65,29 +72,46 @@ void downgrade_historical_images(std::span<Json> earlier_turns, ProviderKind kin
   }
 }
 
-void enforce_image_budget(WireItems& items, const EngineSettings& config,
-                          std::string_view instructions, const std::vector<Json>& tools) {
-  constexpr std::size_t kMost = 20;
+std::uint64_t enforce_image_budget(WireItems& items, const EngineSettings& config,
+                                   std::string_view instructions, const std::vector<Json>& tools,
+                                   std::uint64_t left_out) {
+  constexpr std::size_t kMost = 20, kFew = 4;
+  constexpr std::uint64_t kMostBytes = 15'000'000;  // some services take 20 MB in all
+  std::vector<Json*> images;
+  std::size_t seen = 0;  // how many of them the model has answered
+  for (Json& item : items) {
+    if (is_of_model(item)) seen = images.size();
+    std::ranges::copy(images_in(item), std::back_inserter(images));
+  }
+  if (images.empty()) return 0;
   std::uint64_t taken = tokens(count_characters(instructions));
   for (const Json& tool : tools) taken += tokens(characters_of(tool));
   for (const Json& item : items) taken += tokens(characters_of(item));
   const std::uint64_t available = available_input_tokens(config);
-  std::uint64_t left = available - std::min(available, taken);
-  std::size_t kept = 0;
-  for (Json& item : std::views::reverse(items)) {
-    for (Json* image : images_in(item)) {
-      const std::uint64_t cost = estimate_image_tokens(*image, config.provider);
-      if (kept < kMost && cost <= left) {
-        ++kept;
-        left -= cost;
-      } else {
-        replace(*image,
-                "[image omitted to fit context window budget; reattach or inspect in smaller "
-                "batches if needed]",
-                config.provider);
-      }
-    }
+  const std::uint64_t room = available - std::min(available, taken);
+
+  // The last ones that have room together. A few may take that of others: then the conversation is
+  // summed up sooner, but the model sees what the user talks of.
+  std::size_t fitting = images.size();
+  for (std::uint64_t cost = 0, bytes = 0; fitting > 0 && images.size() - fitting < kMost;) {
+    cost += estimate_image_tokens(*images[fitting - 1], config.provider);
+    bytes += bytes_of(*images[fitting - 1]);
+    const bool are_few = images.size() - fitting < kFew && cost <= available / 4;
+    if ((cost > room && !are_few) || bytes > kMostBytes) break;
+    --fitting;
   }
+  std::size_t first = left_out > images.size() ? 0 : left_out;  // the history may be another one
+  // What the model hasn't seen yet only goes when it has to.
+  while (first < fitting) {
+    first = first < seen ? std::min(seen, first + (images.size() - first + 1) / 2) : fitting;
+  }
+  for (Json* image : std::span(images).first(first)) {
+    replace(*image,
+            "[image omitted to fit context window budget; reattach or inspect in smaller "
+            "batches if needed]",
+            config.provider);
+  }
+  return first;
 }
 
 }  // namespace brask

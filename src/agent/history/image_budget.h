@@ -1,7 +1,8 @@
-// Images in requests to a model. They are dear: each is sent only in the turn that it came
-// with, and never more than fit. Both functions are meant for a request; the history keeps all.
+// Images in requests to a model. Each request carries all of them once more, so they stay only
+// while there is room. Both functions are meant for a request; the history keeps all.
 #pragma once
 
+#include <cstdint>
 #include <span>
 #include <string_view>
 #include <vector>
@@ -10,13 +11,15 @@
 
 namespace brask {
 
-// Puts a remark in the place of every image of earlier turns. The remark depends on nothing
-// but the image: a service finds in its cache only what begins in the same way as before.
+// Puts a remark in the place of every image. The remark depends on nothing but the image: a service
+// finds in its cache only what begins in the same way as before.
 void downgrade_historical_images(std::span<Json> earlier_turns, ProviderKind kind);
 
-// Keeps the newest images that the context has room for beside everything else, and 20 at
-// most. A remark tells of the others.
-void enforce_image_budget(WireItems& items, const EngineSettings& config,
-                          std::string_view instructions, const std::vector<Json>& tools);
+// Puts remarks in the place of the oldest images: of the first `left_out`, which are missing
+// already, and when there is no room for the others, of half of them at once, so that the next
+// requests begin alike. Gives how many are missing then.
+std::uint64_t enforce_image_budget(WireItems& items, const EngineSettings& config,
+                                   std::string_view instructions, const std::vector<Json>& tools,
+                                   std::uint64_t left_out = 0);
 
 }  // namespace brask

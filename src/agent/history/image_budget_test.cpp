@@ -99,19 +99,27 @@ TEST(DowngradeHistoricalImages, SayWhereTheImageIs) {
 }
 
 // Each letter is an image: a large one of 1500 tokens, or a small one of 85. What is omitted
-// becomes a dot.
-TEST(EnforceImageBudget, KeepsTheNewestThatFit) {
+// becomes a dot. A bar is something that the model has said.
+TEST(EnforceImageBudget, LeavesOutTheOlderHalfWhenThereIsNoRoom) {
   struct Case {
     std::uint64_t budget;
-    std::vector<std::string> messages, left;
+    std::string images, left;
+    std::uint64_t left_out = 0;  // before
   };
-  const Case kCases[] = {
-      {1499, {"L"}, {"."}},
-      {1500, {"L"}, {"L"}},
-      {1600, {"sL", "sL"}, {"..", "sL"}},
-      {1600, {"Ls", "LL"}, {".s", "L."}},  // a small one may still fit
-      {0, {"s"}, {"."}},
-      {80'000, {"s", std::string(25, 's')}, {".", std::string(20, 's') + "....."}}};
+  const std::string s5(5, 's'), s10(10, 's'), dots(10, '.');
+  const Case kCases[] = {{0, "LLL|L", "LLL|L"},  // a summary makes room for so few
+                         {0, "LLLL|L", "...L|L"},
+                         {7510, "LLLL|L", "LLLL|L"},
+                         {7490, "LLLL|L", "...L|L"},
+                         {9010, "LLLLLL|L", "....LL|L"},
+                         {3200, "sL|sL|", "sL|sL|", 9},  // the history was another one
+                         {3200, "sL|sL|", ".L|sL|", 1},
+                         {80'000, s10 + "|" + s10 + "|", s10 + "|" + s10 + "|"},
+                         {80'000, s10 + "|" + s10 + "|s", dots + "|.sssssssss|s"},
+                         {80'000, s10 + "|" + s10 + "|ss", dots + "|.sssssssss|ss", 11},
+                         // What the model hasn't seen yet stays as long as it can.
+                         {80'000, s5 + "|" + s10 + s10, ".....|" + s10 + s10},
+                         {80'000, s5 + "|" + s10 + s10 + "ss", ".....|.." + s10 + s10}};
   const Json large{{"type", "input_image"}, {"image_url", "https://x.org/a"}};
   const Json small{{"type", "input_image"}, {"detail", "low"}};
   const std::string prompt(4 * 1000, 'x');
@@ -123,23 +131,26 @@ TEST(EnforceImageBudget, KeepsTheNewestThatFit) {
     config.max_output_tokens = 0;
     const std::string history(4 * (90'000 - 1'100 - it.budget), 'x');
     WireItems items = {{{"content", history}, {"signature", prompt}}};
-    for (const std::string& message : it.messages) {
-      JsonArray parts;
-      for (const char c : message) parts.push_back(c == 'L' ? large : small);
-      items.push_back({{"content", parts}});
-    }
-    enforce_image_budget(items, config, prompt, tools);
-    std::vector<std::string> left;
-    for (const Json& item : std::span(items).subspan(1)) {
-      std::string& message = left.emplace_back();
-      for (const Json& part : *item["content"].array()) {
-        message += part == large                            ? 'L'
-                   : part == small                          ? 's'
-                   : part == remark("input_text", kOmitted) ? '.'
-                                                            : '?';
+    for (const char c : it.images) {
+      if (c == '|') {
+        items.push_back({{"role", "assistant"}, {"content", JsonArray()}});
+      } else {
+        items.push_back({{"content", JsonArray{c == 'L' ? large : small}}});
       }
     }
-    EXPECT_EQ(left, it.left) << it.budget;
+    const auto count = enforce_image_budget(items, config, prompt, tools, it.left_out);
+    std::string left;
+    for (const Json& item : std::span(items).subspan(1)) {
+      if (item["role"] == "assistant") left += '|';
+      for (const Json& part : *item["content"].array()) {
+        left += part == large                            ? 'L'
+                : part == small                          ? 's'
+                : part == remark("input_text", kOmitted) ? '.'
+                                                         : '?';
+      }
+    }
+    EXPECT_EQ(left, it.left) << it.images;
+    EXPECT_EQ(static_cast<std::uint64_t>(std::ranges::count(left, '.')), count);
   }
 }
 

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "agent/history/branch_facts.h"
 #include "agent/tool.h"
@@ -91,6 +92,18 @@ struct CompactionReceipt {
   }
 };
 
+// Entries of which the model still sees what the user has said in them, or shown, though all else
+// there was summed up.
+struct LastingEntries {
+  std::vector<std::string> texts;
+  std::vector<std::string> images;
+
+  static void fields(auto& f, auto& it) {
+    f("texts", it.texts);
+    f("images", it.images);
+  }
+};
+
 // From here on the model sees a summary instead of what came before.
 struct CompactionCut {
   static constexpr std::string_view tag = "compaction";
@@ -101,6 +114,7 @@ struct CompactionCut {
   std::optional<std::string> archive_ref;  // the range of the manifest
   std::optional<CompactionReceipt> receipt;
   std::optional<CompactionManifest> compaction_manifest;
+  std::optional<LastingEntries> lasting_entries = {};
 
   static void fields(auto& f, auto& it) {
     f("summary", it.summary, required);
@@ -109,6 +123,7 @@ struct CompactionCut {
     f("archive_ref", it.archive_ref);
     f("receipt", it.receipt);
     f("compaction_manifest", it.compaction_manifest);
+    f("lasting_entries", it.lasting_entries);
   }
 };
 

@@ -7,6 +7,7 @@
 #include "agent/history/common_items.h"
 #include "agent/history/convert_items.h"
 #include "agent/history/summary_text.h"
+#include "agent/history/user_words.h"
 #include "base/log/log.h"
 #include "base/text/in_quotes.h"
 #include "base/text/trim.h"
@@ -90,8 +91,8 @@ void add_facts(BranchFacts& facts, const SessionEntry& entry, const SessionEntry
   if (item->fact_receipt) {
     std::visit([&](const auto& found) { facts.add(entry.id, found); },
                static_cast<const FactReceipt::variant&>(*item->fact_receipt));
-  } else if (const std::string text = said_text(*item); !text.empty()) {
-    facts.add(entry.id, UserFacts::in(text));
+  } else if (const auto words = words_of_user(*item)) {
+    facts.add(entry.id, UserFacts::in(words->text));
   }
 }
 
@@ -269,6 +270,14 @@ std::vector<const SessionEntry*> SessionTree::active_branch() const {
   return branch;
 }
 
+Json SessionTree::summary_of(const CompactionCut& cut, ProviderKind provider,
+                             std::uint64_t most_fact_tokens) const {
+  return summary_item(provider, cut.summary, cut.compaction_manifest, most_fact_tokens,
+                      lasting_words(
+                          cut.lasting_entries.value_or(LastingEntries()),
+                          [this](const std::string& id) { return find(id); }, most_fact_tokens));
+}
+
 ModelContext SessionTree::active_context(ProviderKind provider,
                                          std::uint64_t most_fact_tokens) const {
   const auto branch = active_branch();
@@ -283,7 +292,7 @@ ModelContext SessionTree::active_context(ProviderKind provider,
       last != branch.rend()) {
     const auto* cut = (*last)->kind.as<CompactionCut>();
     context.summary = cut->summary;
-    add(summary_item(provider, cut->summary, cut->compaction_manifest, most_fact_tokens), nullptr);
+    add(summary_of(*cut, provider, most_fact_tokens), nullptr);
     from = last.base();
     if (cut->kept_from_entry_id) {
       from = std::ranges::find(branch.begin(), from, *cut->kept_from_entry_id, &SessionEntry::id);

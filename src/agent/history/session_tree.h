@@ -67,6 +67,10 @@ class SessionTree {
   // From the header to the active leaf.
   std::vector<const SessionEntry*> active_branch() const;
 
+  // What the model reads instead of all that the cut sums up.
+  Json summary_of(const CompactionCut& cut, ProviderKind provider,
+                  std::uint64_t most_fact_tokens) const;
+
   // What was said since the last compaction, behind its summary, which repeats facts of up to
   // `most_fact_tokens`. Throws Failure when some of it was said to a service whose format can't be
   // converted.

@@ -85,8 +85,8 @@ std::string summary_prompt(std::string_view conversation, std::string_view previ
 }
 
 Json summary_item(ProviderKind kind, std::string_view summary,
-                  const std::optional<CompactionManifest>& manifest,
-                  std::uint64_t most_fact_tokens) {
+                  const std::optional<CompactionManifest>& manifest, std::uint64_t most_fact_tokens,
+                  const UserWords& words) {
   std::string text =
       "The conversation history before this point was compacted into the following summary:"
       "\n\n<summary>\n" +
@@ -97,7 +97,14 @@ Json summary_item(ProviderKind kind, std::string_view summary,
         "prose):\n" +
         facts_text(*manifest, most_fact_tokens);
   }
-  return wire_format(kind).user_message({text_part(text)});
+  if (!words.text.empty()) {
+    text += "\n\nWhat the user has said last, word for word:\n<user-message>\n" + words.text +
+            "\n</user-message>";
+  }
+  if (!words.images.empty()) text += "\n\nImages that the user has shown before:";
+  std::vector<Json> parts = {text_part(text)};
+  parts.insert(parts.end(), words.images.begin(), words.images.end());
+  return wire_format(kind).user_message(parts);
 }
 
 }  // namespace brask

@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "agent/history/branch_facts.h"
+#include "agent/history/user_words.h"
 #include "models/wire/model_call.h"
 
 namespace brask {
@@ -20,9 +21,9 @@ std::string serialize_for_summary(const WireItems& items, ProviderKind kind);
 std::string summary_prompt(std::string_view conversation, std::string_view previous_summary);
 
 // Stands in a conversation for all that was summed up. It repeats facts of the manifest of up to
-// `most_fact_tokens`.
+// `most_fact_tokens`, and has what must stay as the user has said it.
 Json summary_item(ProviderKind kind, std::string_view summary,
-                  const std::optional<CompactionManifest>& manifest,
-                  std::uint64_t most_fact_tokens);
+                  const std::optional<CompactionManifest>& manifest, std::uint64_t most_fact_tokens,
+                  const UserWords& words = {});
 
 }  // namespace brask

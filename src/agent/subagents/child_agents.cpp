@@ -220,6 +220,18 @@ std::vector<std::optional<ChildAgent>> ChildAgents::take(const std::vector<std::
   return taken;
 }
 
+std::vector<ChildAgent> ChildAgents::take_ended() {
+  std::vector<ChildAgent> ended;
+  std::erase_if(*children_.lock(), [&](ChildAgent& child) {
+    if (!child.task.finished()) return false;
+    ended.push_back(std::move(child));
+    return true;
+  });
+  const auto told = told_.lock();
+  for (const ChildAgent& child : ended) told->insert(child.task_id);
+  return ended;
+}
+
 JsonArray ChildAgents::list() {
   const auto expired = prune();
   JsonArray all;

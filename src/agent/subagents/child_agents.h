@@ -5,6 +5,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -75,6 +76,9 @@ class ChildAgents {
   // gets their results, or ends them.
   std::vector<std::optional<ChildAgent>> take(const std::vector<std::string>& ids);
   void give_back(ChildAgent child) { children_.lock()->push_back(std::move(child)); }
+  // Those that have ended, and whose results nobody has asked for. They count as told from then on.
+  std::vector<ChildAgent> take_ended();
+  bool was_told(const std::string& id) const { return told_.lock()->contains(id); }
   JsonArray list();
   void end_all();
 
@@ -84,6 +88,7 @@ class ChildAgents {
   const KernelPorts ports_;
   const SubagentHost host_;
   Watched<std::size_t> working_{0};
+  Guarded<std::set<std::string>> told_;        // the ids of children
   Guarded<std::vector<ChildAgent>> children_;  // in the background, in the order they were started
 };
 

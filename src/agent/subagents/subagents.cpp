@@ -182,6 +182,28 @@ std::vector<std::string> wanted_tasks(const Json& arguments, std::string_view to
   return ids;
 }
 
+// Waits for the end of a child. A cancel ends the child as well.
+Json result_of(const std::string& id, std::optional<ChildAgent>& child, std::string& section) {
+  std::string fault = fill_in("No background subagent task found for task_id `{}`.", id);
+  if (child) {
+    try {
+      const SubagentRunResult result = child->task.join();
+      section = fill_in("[Subagent {} | task_id={} | status={} | tool_calls={}]\n{}",
+                        result.subagent, id, result.status, result.tool_calls, result.summary);
+      Json all = child->ids();
+      all.set("status", result.status);
+      all.set("model", result.model);
+      all.set("tool_calls", result.tool_calls);
+      all.set("summary", result.summary);
+      return all;
+    } catch (const std::exception& error) {
+      fault = error.what();
+    }
+  }
+  section = fill_in("[task_id={} | status=error]\n{}", id, fault);
+  return {{"task_id", id}, {"bg_task_id", id}, {"status", "error"}, {"error", fault}};
+}
+
 class AgentWaitTool final : public SubagentTool {
  public:
   using SubagentTool::SubagentTool;
@@ -201,13 +223,20 @@ class AgentWaitTool final : public SubagentTool {
   ToolOutput execute(const Json& arguments, const ToolCtx&) const override {
     const auto ids = wanted_tasks(arguments, name());
     auto children = children_->take(ids);
-    if (ids.size() == 1 && !children[0]) return ToolOutput::error(not_found(ids[0]));
     std::string text;
     JsonArray results;
     bool partial = false;
     for (std::size_t at = 0; at < ids.size(); ++at) {
       std::string section;
-      results.push_back(result_of(ids[at], children[at], section));
+      if (!children[at] && children_->was_told(ids[at])) {
+        section = fill_in("[task_id={}]\nYou have been told its result already.", ids[at]);
+        results.push_back({{"task_id", ids[at]}, {"bg_task_id", ids[at]}, {"status", "told"}});
+      } else if (!children[at] && ids.size() == 1) {
+        result_of(ids[at], children[at], section);
+        return ToolOutput::error(section.substr(section.find('\n') + 1));
+      } else {
+        results.push_back(result_of(ids[at], children[at], section));
+      }
       partial |= std::as_const(results.back())["status"] == "error";
       text += (at == 0 ? "" : "\n\n") + section;
     }
@@ -215,34 +244,6 @@ class AgentWaitTool final : public SubagentTool {
     if (ids.size() == 1 && results[0].find("summary")) structured = results[0];
     structured.set("results", std::move(results));
     return {.text = std::move(text), .structured = std::move(structured), .is_error = partial};
-  }
-
- private:
-  static std::string not_found(const std::string& id) {
-    return fill_in("No background subagent task found for task_id `{}`.", id);
-  }
-
-  // Waits for its end. A cancel ends the child as well.
-  static Json result_of(const std::string& id, std::optional<ChildAgent>& child,
-                        std::string& section) {
-    std::string fault = not_found(id);
-    if (child) {
-      try {
-        const SubagentRunResult result = child->task.join();
-        section = fill_in("[Subagent {} | task_id={} | status={} | tool_calls={}]\n{}",
-                          result.subagent, id, result.status, result.tool_calls, result.summary);
-        Json all = child->ids();
-        all.set("status", result.status);
-        all.set("model", result.model);
-        all.set("tool_calls", result.tool_calls);
-        all.set("summary", result.summary);
-        return all;
-      } catch (const std::exception& error) {
-        fault = error.what();
-      }
-    }
-    section = fill_in("[task_id={} | status=error]\n{}", id, fault);
-    return {{"task_id", id}, {"bg_task_id", id}, {"status", "error"}, {"error", fault}};
   }
 };
 
@@ -311,7 +312,19 @@ class SubagentExtension final : public KernelExtension {
                      std::make_shared<AgentWaitTool>(children_),
                      std::make_shared<AgentInterruptTool>(children_)};
   }
+  // What children in the background have found out, and nobody has waited for.
+  std::string news() override {
+    std::string all;
+    for (ChildAgent& ended : children_->take_ended()) {
+      std::optional<ChildAgent> child(std::move(ended));
+      std::string section;
+      result_of(child->task_id, child, section);
+      all += (all.empty() ? "Subagents in the background have ended:\n" : "\n\n") + section;
+    }
+    return all;
+  }
   void before_turn(BeforeTurnCtx& turn) override {
+    turn.extra_context.push_back(news());
     children_->limits = turn.helper_limits;
     children_->catalog = load_subagent_catalog(workspace_);
     std::erase_if(children_->catalog, [&](const auto& entry) {

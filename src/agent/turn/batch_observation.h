@@ -16,6 +16,7 @@ struct BatchObservation {
   std::uint64_t digest = 0;
   bool failed = false;
   bool changed_workspace = false;
+  bool reached_tool = false;
 };
 
 bool may_change_workspace(const std::vector<PermissionIntent>& intents);

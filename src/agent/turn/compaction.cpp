@@ -6,6 +6,8 @@
 #include "agent/history/find_cut.h"
 #include "agent/history/fold_outputs.h"
 #include "agent/history/summary_text.h"
+#include "agent/history/user_words.h"
+#include "agent/turn/known_tools.h"
 #include "agent/turn/request_items.h"
 #include "agent/turn/summarize.h"
 #include "base/async/cancel.h"
@@ -34,7 +36,7 @@ bool Compaction::make_room(const SessionTurn& turn, std::uint64_t size) {
 bool Compaction::run(const SessionTurn& turn, CompactionTrigger trigger,
                      std::uint64_t tokens_before) {
   const EngineSettings& config = session_.config;
-  const ModelContext context = visible_context(session_, turn);
+  const ModelContext context = visible_context(session_);
   std::uint64_t all = 0;
   for (const Json& item : context.items) all += estimate_item_tokens(item, config.provider);
   std::uint64_t keep = recent_tokens_to_keep(config);
@@ -84,15 +86,17 @@ void Compaction::replace_by_summary(const SessionTurn& turn, const ModelContext&
   if (cut.summary.empty()) throw Failure("Compaction summarizer returned an empty summary");
 
   const auto size_when_sent = [&](WireItems items) {
-    keep_to_image_budget(session_, items);
+    keep_to_image_budget(session_, items, 0);
     return size_of(session_, items);
   };
   if (end < context.items.size()) cut.kept_from_entry_id = context.origins[end]->id;
   cut.compaction_manifest = session_.tree.prepare_compaction_manifest(cut.kept_from_entry_id);
   cut.archive_ref = cut.compaction_manifest->archive_ref.text();
 
-  WireItems left = {summary_item(session_.config.provider, cut.summary, cut.compaction_manifest,
-                                 most_fact_tokens(session_.config))};
+  cut.lasting_entries = lasting_entries(session_.tree.active_branch(), cut.kept_from_entry_id);
+
+  WireItems left = {
+      session_.tree.summary_of(cut, session_.config.provider, most_fact_tokens(session_.config))};
   left.insert(left.end(), context.items.begin() + end, context.items.end());
   receipt.tokens_after = size_when_sent(std::move(left));
   if (receipt.tokens_after >= std::min(cut.tokens_before, size_when_sent(context.items))) {
@@ -111,6 +115,11 @@ void Compaction::replace_by_summary(const SessionTurn& turn, const ModelContext&
   meta.forget_context();
   meta.last_context_tokens = receipt.tokens_after;
   session_.save_meta();
+  try {
+    list_tools_anew(session_.tree, session_.tools, session_.mode);
+  } catch (const Failure& failure) {  // the next turn does it
+    session_.emit(kernel::Notice{failure.what()});
+  }
   session_.emit(kernel::CompactionCompleted{.receipt = receipt,
                                             .summary = cut.summary,
                                             .count = session_.tree.compactions().size(),

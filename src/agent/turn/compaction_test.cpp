@@ -116,6 +116,40 @@ TEST_F(CompactionTest, HappensBetweenTheRoundsOfATurn) {
               ElementsAre("system prompt", "summary\nSUMMARY", "assistant ", "tool text 5"));
 }
 
+// However often it is summed up, and whatever the summaries say.
+TEST_F(CompactionTest, KeepsTheWordsAndPicturesThatTheTurnAnswers) {
+  struct Reminder : KernelExtension {
+    std::string_view id() const override { return "reminder"; }
+    void before_turn(BeforeTurnCtx& turn) override { turn.extra_context = {"It rains."}; }
+  };
+  extensions = {std::make_shared<Reminder>()};
+  config.context_window = 16'000;
+  KernelSession* running = nullptr;
+  int reads = 0;
+  tool("Read", [&] {
+    if (++reads == 3) running->queue()->try_push_steering("[Hint] Not the tests.");
+    return long_text("text " + std::to_string(reads));
+  });
+  auto session = open();
+  running = &session;
+  session.run({.text = "What is this?",
+               .images = {{{"type", "input_image"}, {"image_url", "data:image/png;base64,AAAA"}}}},
+              0);
+  for (int round = 0; round < 24; ++round) answer(calls({{"Read", "{}"}}));
+  run(session, "Rename Foo to Bar, and answer in Dutch");
+  EXPECT_GT(events->compactions.lock()->size(), 2u);
+  const std::vector<Json> seen = *requests.lock();
+  for (std::size_t at = 1; at < seen.size(); ++at) {
+    if (is_for_summary(seen[at])) continue;
+    const std::string text = write_json(seen[at]);
+    EXPECT_NE(text.find("Rename Foo to Bar, and answer in Dutch"), text.npos) << at;
+    EXPECT_NE(text.find("base64,AAAA"), text.npos) << at;
+  }
+  const std::string last = write_json(seen.back());
+  EXPECT_NE(last.find("answer in Dutch\\n\\n[Hint] Not the tests.\\n</user-message>"), last.npos)
+      << last;
+}
+
 // Requests carry old outputs shortened; whole ones would make several requests of a summary.
 TEST_F(CompactionTest, TakesOneRequestForWhatFitsIntoOne) {
   config.context_window = 40'000;

@@ -65,6 +65,16 @@ bool ExtensionRuntime::transform_context(TransformContextCtx request) const {
   return request.items != before;
 }
 
+std::string ExtensionRuntime::news() const {
+  std::string all;
+  for (const Mounted& it : mounted_) {
+    const std::string text = it.extension->news();
+    if (!all.empty() && !text.empty()) all += "\n\n";
+    all += text;
+  }
+  return all;
+}
+
 CompactionContribution ExtensionRuntime::before_compaction(std::uint64_t tokens,
                                                            std::string_view trigger) const {
   CompactionContribution all;

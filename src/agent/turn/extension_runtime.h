@@ -28,6 +28,7 @@ class ExtensionRuntime {
   void before_turn(BeforeTurnCtx& turn, ToolSet& tools) const;
   // Whether any has changed the items.
   bool transform_context(TransformContextCtx request) const;
+  std::string news() const;
   CompactionContribution before_compaction(std::uint64_t tokens, std::string_view trigger) const;
   // Each sees what those before it have made of the arguments. Stops with the first that blocks.
   ToolCallDecision before_tool_call(std::string_view tool, std::string_view call,

@@ -131,6 +131,9 @@ class KernelExtension {
 
   virtual void before_turn(BeforeTurnCtx&) {}
   virtual void transform_context(TransformContextCtx&) {}
+  // What has happened beside the turn since, and the model is to read before it goes on. Nothing is
+  // told twice.
+  virtual std::string news() { return {}; }
   virtual CompactionContribution before_compaction(std::uint64_t /*tokens*/,
                                                    std::string_view /*trigger*/) {
     return {};

@@ -5,6 +5,7 @@
 #include <system_error>
 
 #include "agent/history/context_size.h"
+#include "agent/turn/known_tools.h"
 #include "agent/turn/request_items.h"
 #include "agent/turn/tool_output.h"
 #include "agent/workspace/shell.h"
@@ -23,6 +24,7 @@ namespace {
 
 constexpr std::uint64_t kMostRounds = 128;
 constexpr std::size_t kMostImages = 20;
+constexpr int kMostFutileRounds = 10;
 
 SessionTree open_history(const std::filesystem::path& directory, const AgentMode& mode,
                          const KernelPorts& ports) {
@@ -104,6 +106,7 @@ void KernelSession::set_mode(AgentMode mode) {
     core_.extensions.mount(host_scope_, host_extensions_, place(), core_.tools);
   }
   if (!mode_.id.empty() && mode.id != mode_.id) emit(kernel::PresetSwitched{mode_.id, mode.id});
+  core_.mode = mode.id;
   mode_ = std::move(mode);
 }
 
@@ -128,8 +131,7 @@ TurnOutcome KernelSession::run(TurnInput input, std::uint64_t epoch) {
 
 TurnOutcome KernelSession::compact(const std::string& turn_id, std::uint64_t epoch) {
   return run_turn(next_turn(turn_id, true), epoch, [&](const SessionTurn& turn) {
-    const std::uint64_t size =
-        size_of(core_, items_to_send(core_, turn), core_.meta.compaction_usage);
+    const std::uint64_t size = size_of(core_, items_to_send(core_), core_.meta.compaction_usage);
     compaction_.run(turn, CompactionTrigger::manual, size);
     return TurnOutcome();
   });
@@ -180,6 +182,7 @@ void KernelSession::begin(SessionTurn& turn) {
   const auto place =
       core_.ports.turns ? core_.ports.turns->begin(started, core_.tree) : std::nullopt;
   started.turn = turn.number = core_.meta.turn = place.value_or(core_.meta.turn) + 1;
+  turn.tokens_before = core_.meta.all_tokens();
   write_instructions();
   if (!turn.is_compaction) queue_->open_steering();
   emit(std::move(started));
@@ -244,7 +247,7 @@ void KernelSession::write_instructions() {
 std::optional<TurnOutcome> KernelSession::hear(const SessionTurn& turn, const TurnInput& input) {
   std::optional<WireItems> conversation;
   const auto holds = [&](std::string_view text) {
-    if (!conversation) conversation = visible_context(core_, turn).items;
+    if (!conversation) conversation = visible_context(core_).items;
     return std::ranges::any_of(*conversation, [&](const Json& item) {
       return text_of_item(item).find(text) != std::string::npos;
     });
@@ -274,6 +277,7 @@ std::optional<TurnOutcome> KernelSession::hear(const SessionTurn& turn, const Tu
   if (start.abort_reason) {
     return TurnOutcome{TerminalStatus::aborted, *std::move(start.abort_reason)};
   }
+  start.extra_context.push_back(tell_tools(core_.tree, core_.tools, mode_.id));
   keep();
   return std::nullopt;
 }
@@ -282,34 +286,60 @@ TurnOutcome KernelSession::run_rounds(const SessionTurn& turn, const TurnInput& 
   if (auto refused = hear(turn, input)) return *std::move(refused);
 
   TurnBatchTracker tracker;
+  int futile_rounds = 0;  // in a row, whose calls have reached no tool
+  bool was_empty = false;
+  std::pair<std::string, std::string> refusal;  // the leaf before and after it was noted, of images
   for (std::uint64_t round = 1;; ++round) {
     throw_if_cancelled();
+    if (round > 1) hear_news(turn);
     if (auto limit = reached_limit(turn, round)) return *std::move(limit);
     ReplyDigest reply;
     try {
       reply = ask_model(turn, round);
     } catch (const ModelError& error) {
+      std::string leaf = core_.tree.active_leaf();
       const bool has_refused_images = note_refused_images(core_, turn, error);
-      if (has_refused_images && round > 1 && input.images.empty()) {
-        // They come from tools, and the model can go on without.
-        append_feedback(
-            turn, "[harness]",
-            "[harness] The service has refused the images that tools have added, so you "
-            "have seen none of them. This model may take no images: go on without.");
+      if (has_refused_images && input.images.empty()) {
+        // They come from tools or earlier turns, and the model can go on without.
+        append_feedback(turn, "[harness]",
+                        "[harness] The service has refused the images of this conversation, so you "
+                        "see none of them. This model may take no images: go on without.");
+        refusal = {std::move(leaf), core_.tree.active_leaf()};
         continue;
       }
+      // They weren't what the service has refused.
+      if (refusal.second == core_.tree.active_leaf()) core_.tree.switch_branch(refusal.first);
       return {error.is_context_overflow() ? TerminalStatus::context_full : TerminalStatus::error,
               error.what()};
     }
+    refusal = {};
     finish_checkpoint(turn);
+    if (reply.calls.empty() && is_blank(reply.text)) {
+      if (inject_steering(turn)) continue;
+      if (std::exchange(was_empty, true)) {
+        return TurnOutcome::error("The model has answered nothing, also when it was asked again");
+      }
+      append_feedback(turn, "[harness]",
+                      "[harness] Your last answer was empty. Go on, or say what has come of it.");
+      continue;
+    }
+    was_empty = false;
     for (Json& item : reply.items) {
       core_.append_item(turn, std::move(item), display_hint("assistant", reply.text),
                         "model response");
     }
     const auto seen = run_tools(turn, reply.calls);
     throw_if_cancelled();
+    const bool is_futile =
+        !reply.calls.empty() && std::ranges::none_of(seen, &BatchObservation::reached_tool);
+    futile_rounds = is_futile ? futile_rounds + 1 : 0;
     if (inject_steering(turn)) {
       tracker = {};
+      futile_rounds = 0;
+    } else if (futile_rounds == kMostFutileRounds) {
+      return TurnOutcome::error(
+          fill_in("The turn got nowhere: {} answers in a row had only tool calls that can't be run",
+                  futile_rounds));
     } else if (reply.calls.empty()) {
       auto end = settle(turn, round, reply.text);
       using enum SettlementDecision::Kind;
@@ -336,6 +366,12 @@ std::optional<TurnOutcome> KernelSession::reached_limit(const SessionTurn& turn,
     emit(kernel::RoundsUsedUp{turn.id, most_rounds});
     return TurnOutcome{TerminalStatus::stopped_max_turns,
                        "reached max rounds (" + std::to_string(most_rounds) + ")"};
+  }
+  const std::uint64_t tokens = meta.all_tokens() - turn.tokens_before;
+  if (config.max_turn_tokens && tokens >= *config.max_turn_tokens) {
+    return TurnOutcome{TerminalStatus::stopped_max_cost,
+                       fill_in("the turn has used {} tokens, and max_turn_tokens is {}", tokens,
+                               *config.max_turn_tokens)};
   }
   if (config.max_cost_usd && meta.cost_known && meta.cost_usd >= *config.max_cost_usd) {
     std::array<char, 128> text;
@@ -412,8 +448,8 @@ std::vector<BatchObservation> KernelSession::run_tools(
   meta.images += images.size();
   images.insert(images.begin(),
                 text_part("[Tool visual attachment: " + count + " image(s) from " + shown_by +
-                          ". Inspect directly; historical images will be downgraded automatically "
-                          "on later turns.]"));
+                          ". Inspect directly; when there is no room for all images, the oldest "
+                          "ones are left out.]"));
   core_.append_user(turn, images,
                     display_hint("user", "[tool visual attachment: " + count + " image(s)]"),
                     "tool visual attachment");
@@ -476,6 +512,11 @@ void KernelSession::append_input(const SessionTurn& turn, const std::string& tex
   core_.append_user(turn, parts, display_hint("user", text), what, std::move(facts));
 }
 
+void KernelSession::hear_news(const SessionTurn& turn) {
+  const std::string news = core_.extensions.news();
+  if (!news.empty()) append_feedback(turn, "[harness]", news);
+}
+
 // Whether there was any.
 bool KernelSession::inject_steering(const SessionTurn& turn) {
   const auto inputs = queue_->drain_steering();
@@ -522,7 +563,7 @@ void KernelSession::end_turn(const SessionTurn& turn, const TurnOutcome& outcome
   if (outcome.status != TerminalStatus::cancelled) accepted_.remove(turn.id);
   try {
     if (is_there && has_begun && mode_.on_its_own) {
-      core_.extensions.on_turn_end(items_to_send(core_, turn));
+      core_.extensions.on_turn_end(items_to_send(core_));
     }
   } catch (const std::exception& error) {
     emit(kernel::Notice{std::string("Failed to tell of the end of the turn: ") + error.what()});

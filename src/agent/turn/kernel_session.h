@@ -117,6 +117,7 @@ class KernelSession {
   void append_input(const SessionTurn& turn, const std::string& text,
                     const std::vector<Json>& images, const std::string& what,
                     const std::vector<std::string>& before = {});
+  void hear_news(const SessionTurn& turn);
   bool inject_steering(const SessionTurn& turn);
   void steer(const SessionTurn& turn, const QueuedInput& input);
   void close_steering(const SessionTurn& turn, TerminalStatus status);

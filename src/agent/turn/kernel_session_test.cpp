@@ -206,7 +206,8 @@ TEST_F(KernelSessionTest, LetsTheModelLookUpAndCallDeferredTools) {
 
   box->tools = {};
   run(session, "go on");
-  EXPECT_EQ(tools_told(), 0u);
+  EXPECT_EQ(tools_told(), 2u);  // these stand in front of all that was said
+  EXPECT_THAT(conversation().back(), testing::ContainsRegex("gone.*\n- box_get\n\ngo on"));
 }
 
 TEST_F(KernelSessionTest, AnswersEveryCallOfACancelledTurn) {
@@ -320,29 +321,36 @@ TEST_F(KernelSessionTest, FoldsOldOutputsWhenTheContextIsNearlyFull) {
   EXPECT_TRUE(conversation()[5].starts_with("tool 2xxx"));
 }
 
-TEST_F(KernelSessionTest, SendsImagesInTheirOwnTurnOnly) {
-  tool("Read", [] { return std::string("text"); });
-  answer(calls({{"Read", "{}"}}));
-  const Json image{{"type", "input_image"}, {"image_url", "data:image/png;base64,AAAA"}};
+// The user may ask for something else in a picture, and what a request has in common with the one
+// before comes from the cache of the service.
+TEST_F(KernelSessionTest, SendsImagesAsLongAsThereIsRoom) {
+  const auto look = std::make_shared<TestTool>();
+  look->name_ = "Look";
+  look->run = [] { return std::string("Attached."); };
+  look->images = {{{"type", "input_image"}, {"image_url", "data:image/png;base64,AAAA"}}};
+  tools.push_back(look);
   auto session = open();
-  session.run({.text = "look", .images = std::vector<Json>(21, image)},
-              session.queue()->cancel_epoch());
-  answer(calls({{"Read", "{}"}}));
-  run(session, "again");
+  session.run({.text = "look", .images = look->images}, 0);
+  for (int round = 0; round < 44; ++round) answer(calls({{"Look", "{}"}}));
+  run(session, "and at these");
+  auto later = open();  // after a restart
+  run(later, "again");
 
   const std::vector<Json> seen = *requests.lock();
-  ASSERT_EQ(seen.size(), 4u);
-  std::vector<std::ptrdiff_t> images;
-  for (const Json& request : seen) {
-    const JsonArray& parts = *request["messages"].array()->at(1)["content"].array();
-    images.push_back(
-        std::ranges::count_if(parts, [](const Json& it) { return it["type"] == "image_url"; }));
+  ASSERT_EQ(seen.size(), 47u);
+  int changed = 0;
+  std::size_t most = 0;
+  for (std::size_t at = 1; at < seen.size(); ++at) {
+    const JsonArray& before = *seen[at - 1]["messages"].array();
+    const JsonArray& now = *seen[at]["messages"].array();
+    changed += !std::ranges::equal(before, now | std::views::take(before.size()));
+    const std::string text = write_json(now);
+    std::size_t images = 0;
+    for (std::size_t place = 0; (place = text.find("AAAA", place)) != text.npos; ++place) ++images;
+    most = std::max(most, images);
   }
-  EXPECT_THAT(images, ElementsAre(20, 20, 0, 0));
-  // Else the cache of the service would be of no use.
-  const JsonArray& before = *seen[2]["messages"].array();
-  EXPECT_TRUE(
-      std::ranges::equal(before, *seen[3]["messages"].array() | std::views::take(before.size())));
+  EXPECT_EQ(changed, 3);
+  EXPECT_EQ(most, 20u);
 }
 
 TEST_F(KernelSessionTest, SaysWhichImagesTheModelDoesntSee) {
@@ -363,8 +371,8 @@ TEST_F(KernelSessionTest, SaysWhichImagesTheModelDoesntSee) {
   EXPECT_THAT(messages.at(13), testing::HasSubstr("0 of 2 image(s) shown"));
 }
 
-// Unless the service won't have it: then it would refuse all that comes later as well.
-TEST_F(KernelSessionTest, ShowsAnImageUntilTheModelHasAnsweredIt) {
+// It would refuse all that comes later as well.
+TEST_F(KernelSessionTest, ShowsNoImageThatTheServiceHasRefused) {
   const Json image{{"type", "input_image"}, {"image_url", "data:image/png;base64,AAAA"}};
   const auto shows_it = [&] {
     return write_json(requests.lock()->back()).find("base64,AAAA") != std::string::npos;
@@ -374,10 +382,10 @@ TEST_F(KernelSessionTest, ShowsAnImageUntilTheModelHasAnsweredIt) {
     answer({{"error", {{"message", "no"}}}, {"status", status}});
     session.run({.text = "look", .images = {image}}, session.queue()->cancel_epoch());
     EXPECT_TRUE(shows_it());
-    run(session, "try again");
-    EXPECT_EQ(shows_it(), status == 401);
-    run(session, "go on");
-    EXPECT_FALSE(shows_it());
+    for (const char* text : {"try again", "go on"}) {
+      run(session, text);
+      EXPECT_EQ(shows_it(), status == 401);
+    }
   }
 }
 
@@ -412,6 +420,94 @@ TEST_F(KernelSessionTest, StopsAtItsLimits) {
   EXPECT_EQ(meta["model_calls"], 2);
   EXPECT_EQ(meta["input_tokens"], 20);
   EXPECT_EQ(meta["status"], "stopped_max_turns");
+}
+
+TEST_F(KernelSessionTest, StopsWhenItHasUsedUpItsTokens) {
+  tool("Read", [] { return std::string("text"); });
+  config.max_turn_tokens = 30;
+  auto session = open();
+  for (int turn = 0; turn < 2; ++turn) {
+    for (int round = 0; round < 4; ++round) answer(calls({{"Read", "{}"}}));
+    const TurnOutcome outcome = run(session, "go");
+    EXPECT_EQ(outcome.status, TerminalStatus::stopped_max_cost);
+    EXPECT_EQ(outcome.text, "the turn has used 33 tokens, and max_turn_tokens is 30");
+    answers.lock()->clear();
+  }
+}
+
+// Such as a model whose answers are too short for the file that it wants to write.
+TEST_F(KernelSessionTest, EndsATurnThatGetsNowhere) {
+  int reads = 0;
+  tool("Read", [&]() -> std::string { throw Failure("not yet " + std::to_string(++reads)); });
+  auto session = open();
+  // Somebody may wait for a server by calls that fail.
+  for (int round = 0; round < 12; ++round) answer(calls({{"Read", "{}"}}));
+  EXPECT_EQ(run(session, "wait").status, TerminalStatus::completed);
+  for (int round = 0; round < 12; ++round) answer(calls({{"Read", "{\"a\""}, {"Write", "{}"}}));
+  const TurnOutcome outcome = run(session, "go");
+  EXPECT_EQ(outcome.status, TerminalStatus::error);
+  EXPECT_THAT(outcome.text, testing::HasSubstr("10 answers in a row"));
+  EXPECT_EQ(answers.lock()->size(), 2u);
+}
+
+TEST_F(KernelSessionTest, AsksAgainWhenTheAnswerIsEmpty) {
+  auto session = open();
+  answer(says(""));
+  EXPECT_EQ(run(session, "go").text, "done");
+  EXPECT_EQ(requests.lock()->size(), 2u);
+  answer({{"role", "assistant"}, {"content", nullptr}, {"reasoning_content", "Hm."}});
+  answer(says(" "));
+  EXPECT_EQ(run(session, "go").status, TerminalStatus::error);
+  EXPECT_EQ(run(session, "go").text, "done");
+}
+
+// With the answers of a server that comes and goes, all that stands behind the list of its tools
+// would have to be read anew.
+TEST_F(KernelSessionTest, KeepsTheListOfToolsThatAConversationBeganWith) {
+  struct DeferredTool : TestTool {
+    bool is_deferred() const override { return true; }
+  };
+  struct Server : KernelExtension {
+    std::vector<ToolSet::Tool> offered;
+    std::string_view id() const override { return "server"; }
+    void before_turn(BeforeTurnCtx& turn) override { turn.tools = offered; }
+  };
+  const auto deferred = [](const char* name) {
+    const auto made = std::make_shared<DeferredTool>();
+    made->name_ = name;
+    made->run = [] { return std::string("It works."); };
+    return made;
+  };
+  tools = {deferred("Own")};
+  const auto server = std::make_shared<Server>();
+  extensions = {server};
+  auto session = open();
+  run(session, "one");
+  server->offered = {deferred("Later")};
+  run(session, "two");
+  EXPECT_THAT(conversation().back(), testing::ContainsRegex("come.*\n- Later: For tests.\n\ntwo"));
+  answer(calls({{"CallDeferredTool", R"({"name":"Later"})"}}));
+  run(session, "three");
+  EXPECT_EQ(conversation().back(), "tool It works.");
+
+  // As after a restart, when the server isn't there yet.
+  server->offered = {};
+  auto later = open();
+  run(later, "four");
+  EXPECT_THAT(conversation().back(), testing::ContainsRegex("gone.*\n- Later\n\nfour"));
+  run(later, "five");
+  EXPECT_EQ(conversation().back(), "user five");
+  const std::vector<Json> seen = *requests.lock();
+  for (const Json& request : seen) EXPECT_EQ(request["tools"], seen[0]["tools"]);
+
+  // What was told of them is summed up as well.
+  server->offered = {deferred("Later")};
+  tells_usage = false;  // it wouldn't be true
+  for (int turn = 0; turn < 3; ++turn) run(later, std::string(4000, 'x'));
+  EXPECT_EQ(later.compact("c", 0).text, "");
+  run(later, "seven");
+  EXPECT_EQ(conversation().back(), "user seven");
+  EXPECT_THAT(write_json(requests.lock()->back()["tools"]), testing::HasSubstr("- Later: "));
 }
 
 TEST_F(KernelSessionTest, EstimatesTheContextWhenAServiceDoesNotTellIt) {

@@ -1,4 +1,4 @@
-// ModelCallUsage: what one successful request to a model has used up, and who made it of
+// ModelCallUsage: what one request that a model has begun to answer has used up, and who made it of
 // whom.
 #pragma once
 
@@ -22,10 +22,10 @@ struct ModelCallUsage {
   std::optional<std::string> workspace_id;
   std::optional<std::string> assistant_id;
   bool is_subagent = false;
+  bool is_unknown = false;  // the service didn't say what it has counted
 
-  // Nothing when the service didn't say what it has counted.
-  static std::optional<ModelCallUsage> of(const std::string& turn_id, const EngineSettings& config,
-                                          const ModelReply& reply);
+  static ModelCallUsage of(const std::string& turn_id, const EngineSettings& config,
+                           const ModelReply& reply);
 };
 
 }  // namespace brask

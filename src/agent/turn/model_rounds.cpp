@@ -32,8 +32,8 @@ ReplyDigest KernelSession::ask_model(const SessionTurn& turn, std::uint64_t roun
     try {
       return ask_this_model(turn, round);
     } catch (const ModelError& error) {
-      if (!has_spoken_ && drop_refused_seals(core_, turn, error)) continue;
-      if (error.is_context_overflow() || has_spoken_ || !move_to_stand_in(error)) throw;
+      if (!has_spoken_ && drop_refused_seals(core_, error)) continue;
+      if (error.is_context_overflow() || !move_to_stand_in(error)) throw;
     }
   }
 }
@@ -44,6 +44,12 @@ bool KernelSession::move_to_stand_in(const ModelError& error) {
   if (!config.move_to_stand_in()) return false;
   if (!config.context_window) config.context_window = context_window(config);
   note_choices();
+  if (std::exchange(has_spoken_, false)) {
+    emit(kernel::AttemptSuperseded{{.error = error.what(),
+                                    .kind = "stream",
+                                    .attempt = config.stream_max_retries + 1,
+                                    .most_attempts = config.stream_max_retries + 1}});
+  }
   emit(kernel::ModelReplaced{former, config.model, error.what()});
   return true;
 }
@@ -51,12 +57,12 @@ bool KernelSession::move_to_stand_in(const ModelError& error) {
 ReplyDigest KernelSession::ask_this_model(const SessionTurn& turn, std::uint64_t round) {
   constexpr std::uint64_t kNearlyFull = 85;  // percent
   const std::uint64_t threshold = effective_threshold(core_.config);
-  WireItems items = items_to_send(core_, turn);
+  WireItems items = items_to_send(core_);
   std::uint64_t size = size_of(core_, items, core_.meta.compaction_usage);
   const bool makes_room_itself =
       mode_.on_its_own && !mode_.is_compacted && !core_.ports.workspace->is_remote();
   if (size >= threshold && !makes_room_itself && compaction_.make_room(turn, size)) {
-    items = items_to_send(core_, turn);
+    items = items_to_send(core_);
     size = size_of(core_, items);
   }
   if (size * 100 >= threshold * kNearlyFull) fold_outputs(core_, items);
@@ -74,7 +80,7 @@ ReplyDigest KernelSession::ask_this_model(const SessionTurn& turn, std::uint64_t
   } catch (const std::exception&) {  // an event has told why
   }
   if (!is_shorter) throw *too_long;
-  return send(turn, round, items_to_send(core_, turn));
+  return send(turn, round, items_to_send(core_));
 }
 
 // With what extensions make of the items. Where the service refuses that, they hear of it, and
@@ -90,7 +96,7 @@ ReplyDigest KernelSession::send(const SessionTurn& turn, std::uint64_t round, Wi
     if (core_.tree.active_leaf() != leaf) core_.tree.switch_branch(leaf);
     note_refused_edit(turn, error);
   }
-  items = items_to_send(core_, turn);
+  items = items_to_send(core_);
   edit(turn, round, items);
   return send_as_is(turn, round, items);
 }
@@ -103,14 +109,14 @@ bool KernelSession::edit(const SessionTurn& turn, std::uint64_t round, WireItems
   const bool edited =
       core_.extensions.transform_context({core_.id, turn.id, core_.config, round, items, keep});
   if (!edited) return false;
-  keep_to_image_budget(core_, items);
+  keep_to_image_budget(core_, items, 0);
   return true;
 }
 
 // On a branch of its own, which begins where the items are other ones. The old one stays.
 void KernelSession::replace_history(const SessionTurn& turn, const WireItems& items) {
-  const ModelContext context = visible_context(core_, turn);
-  const WireItems before = items_to_send(core_, turn);
+  const ModelContext context = visible_context(core_);
+  const WireItems before = items_to_send(core_);
   std::size_t same = std::ranges::mismatch(before, items).in1 - before.begin();
   if (same < before.size()) {
     // Only where an item has an entry of its own can another branch begin, and only behind the last
@@ -154,6 +160,7 @@ ReplyDigest KernelSession::send_as_is(const SessionTurn& turn, std::uint64_t rou
   ModelRequest request = core_.request(items);
   request.rejected = &core_.rejected;
   request.on_send = core_.tracer();
+  request.on_broken_off = [&](const ModelReply& told) { core_.count(turn, told); };
   has_spoken_ = false;
   request.on_event = [this](const StreamEvent& event) {
     has_spoken_ |= event.kind != StreamEvent::Kind::waiting;

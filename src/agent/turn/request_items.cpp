@@ -9,6 +9,7 @@
 #include "agent/history/fold_outputs.h"
 #include "agent/history/image_budget.h"
 #include "agent/history/seals.h"
+#include "agent/history/user_words.h"
 #include "base/text/ascii.h"
 #include "models/engine_settings.h"
 #include "models/wire/wire_items.h"
@@ -17,41 +18,30 @@ namespace brask {
 
 namespace {
 
-constexpr std::string_view kRefusedImages = "brask.refused_images";
-
-// How many items of earlier turns have only images that the model has seen, or never will.
-std::size_t count_seen(const SessionTree& tree, const ModelContext& context,
-                       const SessionTurn& turn) {
-  const auto& origins = context.origins;
-  std::size_t seen = context.items.size();
-  while (seen > 0 && origins[seen - 1] && origins[seen - 1]->turn_id == turn.id) --seen;
-  std::set<std::optional<std::string>> refused;
+// The items that were there when a service has refused images for the last time. A summary made
+// since has none of these.
+std::span<Json> refused_items(const SessionTree& tree, ModelContext& context) {
   const auto branch = tree.active_branch();
-  std::span<const SessionEntry* const> refused_now;  // what stands before a refusal in this turn
-  for (std::size_t at = 0; at < branch.size(); ++at) {
-    const auto* state = branch[at]->kind.as<ExtensionState>();
-    if (!state || state->extension_id != kRefusedImages) continue;
-    refused.insert(branch[at]->turn_id);
-    if (branch[at]->turn_id == turn.id) refused_now = std::span(branch).first(at);
-  }
-  for (std::size_t at = context.items.size(); at > seen && !refused_now.empty(); --at) {
-    if (std::ranges::find(refused_now, origins[at - 1]) != refused_now.end()) return at;
-  }
-  while (seen > 0 && !is_of_model(context.items[seen - 1]) &&
-         !(origins[seen - 1] && refused.contains(origins[seen - 1]->turn_id))) {
-    --seen;
-  }
-  return seen;
+  const auto refusal = std::find_if(branch.rbegin(), branch.rend(), is_refusal_of_images);
+  if (refusal == branch.rend()) return {};
+  const std::set<const SessionEntry*> later(refusal.base(), branch.end());
+  const auto end = std::ranges::find_if(context.origins, [&](const SessionEntry* origin) {
+    return origin && later.contains(origin);
+  });
+  const bool is_summary_newer = context.summary && std::ranges::any_of(later, [](const auto* it) {
+                                  return it->kind.template as<CompactionCut>() != nullptr;
+                                });
+  const auto all = std::span(context.items).first(end - context.origins.begin());
+  return all.subspan(is_summary_newer && !all.empty() ? 1 : 0);
 }
 
 }  // namespace
 
-ModelContext visible_context(const SessionCore& session, const SessionTurn& turn) {
+ModelContext visible_context(const SessionCore& session) {
   const EngineSettings& config = session.config;
   ModelContext context = session.tree.active_context(config.provider, most_fact_tokens(config));
   drop_foreign_seals(context, config, session.refused_seals);
-  const std::size_t seen = count_seen(session.tree, context, turn);
-  downgrade_historical_images(std::span(context.items).first(seen), config.provider);
+  downgrade_historical_images(refused_items(session.tree, context), config.provider);
   return context;
 }
 
@@ -61,17 +51,18 @@ bool note_refused_images(SessionCore& session, const SessionTurn& turn, const Mo
                           error.is_context_overflow() ||
                           to_lower(error.message).find("image") != std::string::npos;
   if (!is_refused) return false;
-  WireItems items = visible_context(session, turn).items;
+  WireItems items = visible_context(session).items;
   if (std::ranges::all_of(items, [](Json& item) { return images_in(item).empty(); })) {
     return false;
   }
   session.tree.append(ExtensionState{std::string(kRefusedImages), JsonObject()}, turn.id);
+  session.meta.images_left_out = 0;
   return true;
 }
 
-bool drop_refused_seals(SessionCore& session, const SessionTurn& turn, const ModelError& error) {
+bool drop_refused_seals(SessionCore& session, const ModelError& error) {
   if (error.status != 400 || error.is_context_overflow()) return false;
-  const ModelContext context = visible_context(session, turn);
+  const ModelContext context = visible_context(session);
   if (std::ranges::none_of(context.items, has_seal)) return false;
   const auto last = std::ranges::find_if(context.origins.rbegin(), context.origins.rend(),
                                          [](const SessionEntry* origin) { return origin; });
@@ -80,8 +71,8 @@ bool drop_refused_seals(SessionCore& session, const SessionTurn& turn, const Mod
   return true;
 }
 
-WireItems items_to_send(SessionCore& session, const SessionTurn& turn) {
-  WireItems items = visible_context(session, turn).items;
+WireItems items_to_send(SessionCore& session) {
+  WireItems items = visible_context(session).items;
   // Services refuse a conversation with unanswered calls, and a crash may have left some.
   wire_format(session.config.provider)
       .pair_calls(items,
@@ -91,7 +82,8 @@ WireItems items_to_send(SessionCore& session, const SessionTurn& turn) {
   std::uint64_t& cutoff = session.meta.epistemic_decay_cutoff;
   if (cutoff > items.size()) cutoff = 0;  // the history is another one
   fold_aged_tool_outputs(items, cutoff);
-  keep_to_image_budget(session, items);
+  std::uint64_t& left_out = session.meta.images_left_out;
+  left_out = keep_to_image_budget(session, items, left_out);
   return items;
 }
 
@@ -115,9 +107,10 @@ std::uint64_t size_of(const SessionCore& session, const WireItems& items,
   return estimate_context_tokens(session.request(items), last);
 }
 
-void keep_to_image_budget(const SessionCore& session, WireItems& items) {
-  enforce_image_budget(items, session.config, session.instructions,
-                       session.tools.catalog().specs());
+std::uint64_t keep_to_image_budget(const SessionCore& session, WireItems& items,
+                                   std::uint64_t left_out) {
+  return enforce_image_budget(items, session.config, session.instructions,
+                              session.tools.catalog().specs(), left_out);
 }
 
 }  // namespace brask

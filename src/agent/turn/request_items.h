@@ -8,9 +8,8 @@
 
 namespace brask {
 
-// The conversation as it is now. An image is there until the model has answered it and its turn is
-// over, or until the service has refused it.
-ModelContext visible_context(const SessionCore& session, const SessionTurn& turn);
+// The conversation as it is now, without images that the service has refused.
+ModelContext visible_context(const SessionCore& session);
 
 // After such a failure the service would refuse every request that has these images. False when
 // there are none.
@@ -18,11 +17,11 @@ bool note_refused_images(SessionCore& session, const SessionTurn& turn, const Mo
 
 // Whether the service may take the conversation without what it has sealed itself, which is how it
 // is sent from now on.
-bool drop_refused_seals(SessionCore& session, const SessionTurn& turn, const ModelError& error);
+bool drop_refused_seals(SessionCore& session, const ModelError& error);
 
 // The same as a service takes it: every call answered, no more images than it allows, and what
 // was folded once still folded.
-WireItems items_to_send(SessionCore& session, const SessionTurn& turn);
+WireItems items_to_send(SessionCore& session);
 
 // Makes some room in a request without losing anything that was said.
 void fold_outputs(SessionCore& session, WireItems& items);
@@ -31,7 +30,8 @@ void fold_outputs(SessionCore& session, WireItems& items);
 std::uint64_t size_of(const SessionCore& session, const WireItems& items,
                       const std::optional<CompactionUsageCheckpoint>& last = {});
 
-// Takes out images that are too many, or too large, for one request.
-void keep_to_image_budget(const SessionCore& session, WireItems& items);
+// Takes out images that are too many, or too large, for one request: see enforce_image_budget().
+std::uint64_t keep_to_image_budget(const SessionCore& session, WireItems& items,
+                                   std::uint64_t left_out);
 
 }  // namespace brask

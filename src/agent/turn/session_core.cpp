@@ -18,9 +18,7 @@ ModelRequest SessionCore::request(const WireItems& items) const {
 }
 
 void SessionCore::count(const SessionTurn& turn, const ModelReply& reply) {
-  if (auto usage = ModelCallUsage::of(turn.id, config, reply)) {
-    ports.events->record_model_usage(*std::move(usage));
-  }
+  ports.events->record_model_usage(ModelCallUsage::of(turn.id, config, reply));
   const ReplyUsage usage = reply.usage.value_or(ReplyUsage());
   ++meta.model_calls;
   meta.input_tokens += usage.input_tokens;

@@ -19,9 +19,10 @@ namespace brask {
 
 struct SessionTurn {
   std::string id;
-  std::uint64_t number = 0;    // from 1
-  bool is_compaction = false;  // which the user has asked for
-  std::string follow_up = {};  // see kernel::TurnStarted
+  std::uint64_t number = 0;         // from 1
+  bool is_compaction = false;       // which the user has asked for
+  std::string follow_up = {};       // see kernel::TurnStarted
+  std::uint64_t tokens_before = 0;  // which the session had used up when it began
 };
 
 // Used by one task at a time.
@@ -32,6 +33,7 @@ struct SessionCore {
   EngineSettings config;
   SessionTree tree;
   SessionMeta meta;
+  std::string mode = {};  // its id
   ToolSet tools;
   ExtensionRuntime extensions;
   std::string instructions;  // the whole system prompt
@@ -48,7 +50,7 @@ struct SessionCore {
   }
   void emit(KernelEvent event) const { ports.events->emit(std::move(event)); }
 
-  // A reply costs something, whatever it was for.
+  // A reply costs something, whatever it was for, and so does one that has broken off.
   void count(const SessionTurn& turn, const ModelReply& reply);
   void save_meta() const;
 

@@ -54,6 +54,7 @@ void SessionMeta::forget_context() {
   compaction_usage.reset();
   last_model_usage.reset();
   epistemic_decay_cutoff = 0;
+  images_left_out = 0;
 }
 
 double SessionMeta::now() {

@@ -68,6 +68,7 @@ struct SessionMeta {
   std::uint64_t loop_interventions = 0;
   std::uint64_t epistemic_decay_folds = 0;
   std::uint64_t epistemic_decay_cutoff = 0;
+  std::uint64_t images_left_out = 0;  // the first ones of the conversation
   std::uint64_t tool_latency_ms_total = 0;
   std::uint64_t tool_errors = 0;
 
@@ -106,6 +107,7 @@ struct SessionMeta {
     f("loop_interventions", it.loop_interventions);
     f("epistemic_decay_folds", it.epistemic_decay_folds);
     f("epistemic_decay_cutoff", it.epistemic_decay_cutoff, omit_if(it.epistemic_decay_cutoff == 0));
+    f("images_left_out", it.images_left_out, omit_if(it.images_left_out == 0));
     f("tool_latency_ms_total", it.tool_latency_ms_total);
     f("tool_errors", it.tool_errors);
   }
@@ -115,6 +117,9 @@ struct SessionMeta {
   static SessionMeta load(const std::filesystem::path& session);
   // Throws Failure.
   void save(const std::filesystem::path& session) const;
+
+  // That the session has used up.
+  std::uint64_t all_tokens() const { return input_tokens + output_tokens; }
 
   // What the model has seen last is no longer what it is going to see.
   void forget_context();

@@ -80,7 +80,8 @@ std::string summarize(const SummaryRequest& request) {
                           .tools = {},
                           .session_id = request.session_id,
                           .rejected = request.rejected,
-                          .on_send = request.on_send});
+                          .on_send = request.on_send,
+                          .on_broken_off = request.on_reply});
     } catch (const ModelError& error) {
       if (part.size() < 2 || !error.is_context_overflow()) throw;
       longest = (part.size() + 1) / 2;  // the model takes less than we thought

@@ -110,6 +110,7 @@ class ToolCall {
     ToolResult result = reach_tool();
     result.observation = observe_call(name_, call_.refusal ? Json(call_.arguments) : arguments_,
                                       intents_, result.output);
+    result.observation.reached_tool = result.finished.has_value();
     return result;
   }
 

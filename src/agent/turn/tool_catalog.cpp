@@ -220,7 +220,7 @@ class Search {
 
 }  // namespace
 
-ToolCatalog::ToolCatalog(const std::vector<Tool>& tools) {
+ToolCatalog::ToolCatalog(const std::vector<Tool>& tools, const Json& lookup) {
   for (const Tool& tool : tools) entries_.push_back(entry_of(tool));
   const auto is_deferred = [](const Entry& entry) { return !entry.summary.empty(); };
   if (std::cmp_greater_equal(std::ranges::count_if(entries_, is_deferred), kTooManyToList)) {
@@ -235,9 +235,23 @@ ToolCatalog::ToolCatalog(const std::vector<Tool>& tools) {
       specs_.back().set("type", "function");
     }
   }
-  if (deferred.empty()) return;
-  specs_.push_back(lookup_spec(deferred, entries_));
+  if (deferred.empty() && lookup.is_null()) return;
+  specs_.push_back(lookup.is_null() ? lookup_spec(deferred, entries_) : lookup);
   specs_.push_back(call_spec());
+}
+
+Json ToolCatalog::lookup() const {
+  const auto found = std::ranges::find_if(
+      specs_, [](const Json& spec) { return spec["name"].text() == kGetToolSpec; });
+  return found == specs_.end() ? Json() : *found;
+}
+
+std::map<std::string, std::string> ToolCatalog::deferred() const {
+  std::map<std::string, std::string> all;
+  for (const Entry& entry : entries_) {
+    if (!entry.summary.empty()) all.emplace(entry.name, entry.summary);
+  }
+  return all;
 }
 
 const KernelTool* ToolCatalog::find(std::string_view name) const {

@@ -3,6 +3,7 @@
 // and calls through "CallDeferredTool".
 #pragma once
 
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -20,8 +21,9 @@ class ToolCatalog {
  public:
   using Tool = std::shared_ptr<const KernelTool>;
 
-  // Each has a name of its own.
-  explicit ToolCatalog(const std::vector<Tool>& tools = {});
+  // Each has a name of its own. "GetToolSpec" is described by the tools that it can look up, unless
+  // `lookup` is another description.
+  explicit ToolCatalog(const std::vector<Tool>& tools = {}, const Json& lookup = {});
 
   // Null when there is none. Deferred tools are found as well.
   const KernelTool* find(std::string_view name) const;
@@ -29,6 +31,11 @@ class ToolCatalog {
   // What the model is told with every request, in this order: {"type", "name", "description",
   // "parameters"}.
   const std::vector<Json>& specs() const { return specs_; }
+
+  // The spec of "GetToolSpec"; null when there is none.
+  Json lookup() const;
+  // The deferred tools, with what is said of each where there is little room.
+  std::map<std::string, std::string> deferred() const;
 
   // Answers a call of "GetToolSpec".
   ToolOutput look_up(const Json& arguments) const;

@@ -55,10 +55,20 @@ std::vector<std::string> ToolSet::offer(Scope scope, const std::vector<Tool>& to
     log_warning("agent", "Tool registration rejected: " + refusal);
   }
 
+  compile();
+  return refusals;
+}
+
+void ToolSet::describe_lookup(Json spec) {
+  if (spec == lookup_) return;
+  lookup_ = std::move(spec);
+  compile();
+}
+
+void ToolSet::compile() {
   std::vector<Tool> active;
   for (const Offers& offers : names_) active.push_back(offers.queue.front().tool);
-  catalog_ = ToolCatalog(active);
-  return refusals;
+  catalog_ = ToolCatalog(active, lookup_);
 }
 
 }  // namespace brask

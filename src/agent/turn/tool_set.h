@@ -26,7 +26,10 @@ class ToolSet {
   // which the log tells as well.
   std::vector<std::string> offer(Scope scope, const std::vector<Tool>& tools);
 
-  // Holds until the next offer.
+  // How "GetToolSpec" is described from now on, whatever comes and goes; null: by what is there.
+  void describe_lookup(Json spec);
+
+  // Holds until the next offer, or the next description.
   const ToolCatalog& catalog() const { return catalog_; }
 
  private:
@@ -40,7 +43,10 @@ class ToolSet {
     std::vector<Offer> queue;  // the model sees the first
   };
 
+  void compile();
+
   std::vector<Offers> names_;
+  Json lookup_;
   ToolCatalog catalog_;
 };
 

@@ -162,6 +162,9 @@ void write_for_editor(const std::string& id, EngineSettings config, const std::s
     if (event.kind == StreamEvent::Kind::text) write(event.text);
   };
   try {
+    const auto count = [&](const ModelReply& told) {
+      if (config.count_reply) config.count_reply(config, told, "editor-ai-" + id);
+    };
     const ModelReply reply = call_model({.config = config,
                                          .instructions = kEditorInstructions,
                                          .input = items,
@@ -170,10 +173,12 @@ void write_for_editor(const std::string& id, EngineSettings config, const std::s
                                          .on_event = listen,
                                          // Another attempt would say it all again, and the
                                          // document has it already.
-                                         .on_retry = [&](const ModelRetry& retry) {
-                                           if (!written.empty()) throw Failure(retry.error);
-                                         }});
-    if (config.count_reply) config.count_reply(config, reply, "editor-ai-" + id);
+                                         .on_retry =
+                                             [&](const ModelRetry& retry) {
+                                               if (!written.empty()) throw Failure(retry.error);
+                                             },
+                                         .on_broken_off = count});
+    count(reply);
     if (written.empty()) write(format.digest(reply, false).text);
     events.emit("editor-ai://completed",
                 {{"requestId", id},

@@ -44,6 +44,9 @@ std::string ask(const SideQuestion& question, EventSinkPort& events, bool& has_s
   items.push_back(format.user_message(parts));
   enforce_image_budget(items, config, kInstructions, {});
 
+  const auto count = [&](const ModelReply& told) {
+    events.record_model_usage(ModelCallUsage::of(question.turn_id, config, told));
+  };
   events.emit(kernel::RoundStarted{question.turn_id, config.model, 1});
   const ModelReply reply = call_model(
       {.config = config,
@@ -56,14 +59,12 @@ std::string ask(const SideQuestion& question, EventSinkPort& events, bool& has_s
              has_spoken |= event.kind != StreamEvent::Kind::waiting;
              events.emit(event);
            },
-       .on_retry =
-           [&](const ModelRetry& retry) { events.emit(kernel::AttemptSuperseded{retry}); }});
+       .on_retry = [&](const ModelRetry& retry) { events.emit(kernel::AttemptSuperseded{retry}); },
+       .on_broken_off = count});
   events.emit(kernel::Usage{.tokens = reply.usage.value_or(ReplyUsage()),
                             .catalog_model_id = config.catalog_model_id,
                             .context_window = config.context_window});
-  if (auto usage = ModelCallUsage::of(question.turn_id, config, reply)) {
-    events.record_model_usage(*std::move(usage));
-  }
+  count(reply);
   return format.digest(reply, false).text;
 }
 

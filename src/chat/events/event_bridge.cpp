@@ -25,6 +25,7 @@ StoredTokenUsageRecord usage_record(ModelCallUsage usage) {
   record.assistant_id = std::move(usage.assistant_id);
   record.engine_kind = "brask-kernel";
   record.is_subagent = usage.is_subagent;
+  record.unknown_usage = usage.is_unknown;
   record.input_tokens = tokens.input_tokens;
   record.output_tokens = tokens.output_tokens;
   record.cached_tokens = tokens.cached_tokens;

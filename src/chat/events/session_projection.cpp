@@ -150,6 +150,7 @@ std::vector<HostEvent> SessionProjection::on(const kernel::AttemptSuperseded& ev
                            {"attemptIndex", retry.attempt},
                            {"category", category},
                            {"rawError", retry.error},
+                           {"mayPass", retry.may_pass},
                            {"toolCalls", JsonArray()}};
   return {{"agentic://model-round-attempt-superseded",
            in_round({{"diagnostic", diagnostic},

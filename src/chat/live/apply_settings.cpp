@@ -21,7 +21,11 @@ BashPermissionPolicy permission_policy(const ChosenSettings& chosen) {
              : BashPermissionPolicy::always_ask;
 }
 
-void apply_limits(const ChosenSettings& chosen, EngineSettings& config) {
+void apply_limits(const GlobalConfig& settings, EngineSettings& config) {
+  const ChosenSettings& chosen = settings.chosen;
+  // The default stands in every file, and honest work may need more.
+  const std::uint64_t tokens = settings.ai.max_turn_tokens;
+  if (tokens != 0 && tokens != AIConfig().max_turn_tokens) config.max_turn_tokens = tokens;
   if (chosen.max_rounds) config.max_turns = std::clamp<std::uint64_t>(*chosen.max_rounds, 1, 500);
   const auto milliseconds = [](std::uint64_t seconds, std::uint64_t least, std::uint64_t most) {
     return std::clamp(std::min(seconds, most) * 1000, least * 1000, most * 1000);
@@ -45,8 +49,9 @@ void apply_hooks(const ChosenSettings& chosen, EngineSettings& config) {
   }
 }
 
-void apply_settings(const ChosenSettings& chosen, EngineSettings& config) {
-  apply_limits(chosen, config);
+void apply_settings(const GlobalConfig& settings, EngineSettings& config) {
+  const ChosenSettings& chosen = settings.chosen;
+  apply_limits(settings, config);
   apply_hooks(chosen, config);
   config.progress_updates = chosen.progress_updates;
   config.batch_read_files = chosen.batch_read_files;

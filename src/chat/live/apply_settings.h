@@ -1,7 +1,7 @@
 // apply_settings: brings what the user has set to the engine of a session.
 #pragma once
 
-#include "settings/config/chosen_settings.h"
+#include "settings/config/global_config.h"
 
 namespace brask {
 
@@ -9,7 +9,7 @@ struct EngineSettings;
 
 // Limits, permissions for shell commands, and what engines do besides for those who want it. Throws
 // Failure when hooks of the user can't be read: one may be there to keep something from happening.
-void apply_settings(const ChosenSettings& chosen, EngineSettings& config);
+void apply_settings(const GlobalConfig& settings, EngineSettings& config);
 // The user's hooks alone, if he has any.
 void apply_hooks(const ChosenSettings& chosen, EngineSettings& config);
 

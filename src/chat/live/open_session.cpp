@@ -252,7 +252,7 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
                  events)
       .apply_to(config);
   const auto settings = config_.config();
-  apply_settings(settings->chosen, config);
+  apply_settings(*settings, config);
   config.compaction = compaction_settings(settings->chosen.compaction, metadata,
                                           store_.session_config(request.session_id, request.scope));
   if (place.root.here() == scratch_of(request.session_id)) {

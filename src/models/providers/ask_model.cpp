@@ -17,6 +17,9 @@ std::string ask(const EngineSettings& config, std::string_view instructions,
   const auto listen = [&](const StreamEvent& event) {
     if (event.kind == StreamEvent::Kind::text) heard += event.text;
   };
+  const auto count = [&](const ModelReply& told) {
+    if (config.count_reply) config.count_reply(config, told, id);
+  };
   const ModelReply reply = call_model({.config = config,
                                        .instructions = instructions,
                                        .input = items,
@@ -24,8 +27,9 @@ std::string ask(const EngineSettings& config, std::string_view instructions,
                                        .session_id = id,
                                        .on_event = listen,
                                        // Another attempt says it all again.
-                                       .on_retry = [&](const ModelRetry&) { heard.clear(); }});
-  if (config.count_reply) config.count_reply(config, reply, id);
+                                       .on_retry = [&](const ModelRetry&) { heard.clear(); },
+                                       .on_broken_off = count});
+  count(reply);
   return is_blank(heard) ? format.digest(reply, false).text : heard;
 }
 

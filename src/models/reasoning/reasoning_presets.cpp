@@ -6,6 +6,7 @@
 #include "base/text/contains_any.h"
 #include "base/text/trim.h"
 #include "models/public_catalog/vendor_endpoints.h"
+#include "models/release_suffix.h"
 
 namespace brask {
 
@@ -27,10 +28,6 @@ ReasoningPresetDescriptor preset(std::string id, std::string label, std::int32_t
 
 void append(ReasoningPresets& to, ReasoningPresets more) {
   std::ranges::move(more, std::back_inserter(to));
-}
-
-bool is_digits(std::string_view text) {
-  return std::ranges::all_of(text, [](char c) { return c >= '0' && c <= '9'; });
 }
 
 // "gpt-5" is the family of "gpt-5-mini" and "gpt-5.1", but not of "gpt-50".
@@ -104,24 +101,7 @@ std::string lookup_key(std::string_view model) {
   model = trim(model);
   model.remove_prefix(model.rfind('/') + 1);
   const std::string lower = to_lower(model.substr(0, model.find_first_of("@:")));
-  std::string_view key = lower;
-  for (std::size_t dash; (dash = key.rfind('-')) != key.npos;) {
-    const std::string_view end = key.substr(dash + 1);
-    const bool is_release = (end.size() == 8 && is_digits(end)) || end == "latest" || end == "cf" ||
-                            (key.substr(0, dash).ends_with("-astra") && is_digits(end));
-    if (!is_release) break;
-    key = key.substr(0, dash);
-  }
-  // "-2024-08-06"
-  constexpr std::size_t kDate = 11;
-  if (key.size() >= kDate) {
-    const std::string_view date = key.substr(key.size() - kDate);
-    if (date[0] == '-' && date[5] == '-' && date[8] == '-' && is_digits(date.substr(1, 4)) &&
-        is_digits(date.substr(6, 2)) && is_digits(date.substr(9))) {
-      key.remove_suffix(kDate);
-    }
-  }
-  return std::string(key);
+  return std::string(without_release(lower));
 }
 
 bool is_other_than_chat(std::string_view key) {
@@ -174,9 +154,6 @@ ReasoningPresets vendor_presets(const ReasoningTarget& target, const ReasoningCa
   std::optional<ReasoningPresets> budget;
   bool toggle = false;
   switch (family.kind) {
-    case Family::codex:
-      if (has_codex_efforts(model)) efforts = {"low", "medium", "high"};
-      break;
     case Family::dashscope:
       efforts = family.always_thinks ? Efforts{"low", "high", "max"} : Efforts{"high", "max"};
       toggle = true;
@@ -216,6 +193,12 @@ ReasoningPresets vendor_presets(const ReasoningTarget& target, const ReasoningCa
       toggle = true;
       budget = budgets(128, 32768);
       break;
+    case Family::codex:
+      if (has_codex_efforts(model)) {
+        efforts = {"low", "medium", "high"};
+        break;
+      }
+      [[fallthrough]];
     default:
       if (*vendor == "openai" && model == "gpt-5.2-pro") efforts = {"medium", "high", "xhigh"};
       if (*vendor == "openai" && model == "gpt-5.4") {

@@ -81,7 +81,6 @@ class Anthropic final : public WireService {
   ReplyDigest digest(const ModelReply& reply, bool keep_reasoning) const override {
     ReplyDigest digest;
     JsonArray blocks;
-    const bool cut = reply.truncated || reply.refusal;
     for (const Json& block : elements(reply.output)) {
       const Json& type = block["type"];
       if (!keep_reasoning && (type == "thinking" || type == "redacted_thinking")) continue;
@@ -91,7 +90,7 @@ class Anthropic final : public WireService {
       const Json& input = block["input"];
       digest.calls.push_back(extract_tool_call(block["id"].text().value_or(""),
                                                block["name"].text().value_or(""),
-                                               input.is_null() ? "" : write_json(input), cut));
+                                               input.is_null() ? "" : write_json(input), reply));
       kept.set("id", digest.calls.back().id);
       kept.set("name", shown_tool_name(digest.calls.back().name));
       if (!input.object()) kept.set("input", JsonObject());

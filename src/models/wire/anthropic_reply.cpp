@@ -83,7 +83,10 @@ void StreamedAnthropicMessage::take_message(const Json& message) {
     size_.add(message["usage"]);
     Json& known = message_.member("usage");
     for (const auto& [name, count] : *usage) {
-      if (!count.is_null()) known.set(name, count);  // else it is as it was
+      // Counts only grow: some gateways end with one that they don't have.
+      const auto before = std::as_const(known)[name].natural();
+      const bool is_less = before && count.natural() && *count.natural() < *before;
+      if (!count.is_null() && !is_less) known.set(name, count);
     }
   }
 }
@@ -163,6 +166,13 @@ void StreamedAnthropicMessage::stop() {
     }
   }
   stopped_ = true;
+}
+
+ModelReply StreamedAnthropicMessage::told() const {
+  const Json* usage = message_.find("usage");
+  const Json* model = message_.find("model");
+  return {.usage = usage ? parse_usage(*usage) : std::nullopt,
+          .model = model ? std::optional<std::string>(model->text()) : std::nullopt};
 }
 
 ModelReply StreamedAnthropicMessage::finish(bool) {

@@ -18,6 +18,7 @@ class StreamedAnthropicMessage final : public StreamedReply {
 
   void take(const Json& event) override;
   State state() const override { return stopped_ ? State::complete : State::open; }
+  ModelReply told() const override;
   ModelReply finish(bool closed) override;
 
  private:

@@ -190,7 +190,9 @@ TEST(AnthropicStream, PutsAMessageTogether) {
        delta("2", R"({"type":"input_json_delta","partial_json":"{\"x\""})"),
        delta("2", R"({"type":"input_json_delta","partial_json":":1}"})"), stop("2"),
        R"({"type":"message_delta","delta":{"stop_reason":"tool_use"},"usage":{"output_tokens":20}})",
-       R"({"type":"message_delta","usage":{"cache_read_input_tokens":null}})", kStopped},
+       R"({"type":"message_delta","usage":{"cache_read_input_tokens":null,
+           "input_tokens":0}})",
+       kStopped},
       &heard);
   EXPECT_EQ(heard, "…hm…Hello..");
   EXPECT_EQ(reply.output, parse_json(R"([{"type":"thinking","thinking":"hm","signature":"s"},

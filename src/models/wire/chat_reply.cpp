@@ -79,7 +79,7 @@ std::optional<std::uint64_t> largest(std::initializer_list<const Json*> counts) 
 
 }  // namespace
 
-ReplyUsage parse_chat_usage(const Json& usage) {
+std::optional<ReplyUsage> parse_chat_usage(const Json& usage) {
   const Json& prompt_details = usage["prompt_tokens_details"];
   const auto first = [&](const char* name, const char* other_name) {
     const auto count = usage[name].natural();
@@ -92,10 +92,12 @@ ReplyUsage parse_chat_usage(const Json& usage) {
                &usage["cache_read_input_tokens"], &usage["input_tokens_details"]["cached_tokens"],
                &usage["cached_tokens"]});
 
+  const auto total = usage["total_tokens"].natural();
+  if (!input && !output && !total) return std::nullopt;
   ReplyUsage parsed;
   parsed.input_tokens = input.value_or(0);
   parsed.output_tokens = output.value_or(0);
-  parsed.total_tokens = usage["total_tokens"].natural();
+  parsed.total_tokens = total;
   if (!parsed.total_tokens && (input || output)) {
     parsed.total_tokens = add_counts(parsed.input_tokens, parsed.output_tokens);
   }
@@ -149,11 +151,13 @@ void StreamedChatReply::take(const Json& event) {
   if (const auto model = event["model"].text()) model_ = *model;
   if (event["usage"].object()) usage_ = event["usage"];
   const Json* const choice = first_choice(event);
-  if (stop_reason_ || !choice) return;
+  if (!choice) return;
 
-  // Some gateways send the whole message in one event.
+  // Some gateways send the whole message in one event, and others once more behind its end.
   const Json& delta = (*choice)["delta"];
-  take_delta(delta.is_null() ? (*choice)["message"] : delta);
+  if (!delta.is_null() || !stop_reason_) {
+    take_delta(delta.is_null() ? (*choice)["message"] : delta);
+  }
   const auto reason = (*choice)["finish_reason"].text().value_or("");
   if (reason.empty()) return;
   watchdog_.progress();
@@ -230,7 +234,7 @@ void StreamedChatReply::take_tool_call(const Json& piece, std::uint64_t place) {
   const auto more_arguments = arguments.text().value_or("");
   if (!id.empty() || !name.empty() || !more_arguments.empty()) watchdog_.tool_input_progress();
   if (!id.empty()) call.id = id;
-  call.name += name;
+  if (name != call.name) call.name += name;  // some tell it with each piece
   call.arguments += more_arguments;
 
   for (const auto& [key, value] : *piece.object()) {
@@ -260,6 +264,10 @@ Json StreamedChatReply::message() {
   if (!reasoning_.empty()) message.set("reasoning_content", reasoning_);
   if (!reasoning_details_.empty()) message.set("reasoning_details", reasoning_details_.take());
   return message;
+}
+
+ModelReply StreamedChatReply::told() const {
+  return {.usage = parse_chat_usage(usage_), .model = model_};
 }
 
 ModelReply StreamedChatReply::finish(bool closed) {

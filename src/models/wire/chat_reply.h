@@ -8,7 +8,8 @@
 
 namespace brask {
 
-ReplyUsage parse_chat_usage(const Json& usage);
+// Nothing when the service tells none.
+std::optional<ReplyUsage> parse_chat_usage(const Json& usage);
 
 // A reply that came whole. Throws AttemptError when it is unfinished.
 ModelReply read_chat_reply(const Json& reply);
@@ -37,6 +38,7 @@ class StreamedChatReply final : public StreamedReply {
 
   void take(const Json& event) override;
   State state() const override { return stop_reason_ ? State::ended : State::open; }
+  ModelReply told() const override;
   ModelReply finish(bool closed) override;
 
  private:

@@ -78,11 +78,10 @@ bool prepare_reply(JsonObject& message, const ChatDialect& dialect, ShortIds& id
   return true;
 }
 
-// Of the calls in one reply; ids may come again in the next. Gateways keep notes of their own in
-// long ids, and want them back.
-void give_own_ids(Json& message, const ChatDialect& dialect, OwnCallIds& ids) {
+// Some services refuse a conversation in which an id comes twice. All others stay as they are:
+// gateways keep notes of their own in long ids, and want them back.
+void give_own_ids(Json& message, OwnCallIds& ids) {
   if (JsonArray* calls = message.array("tool_calls")) {
-    ids = OwnCallIds(dialect.brief_ids ? OwnCallIds::Form::brief : OwnCallIds::Form::any);
     for (Json& call : *calls) {
       if (std::as_const(call)["id"].text()) ids.made(call.member("id"));
     }
@@ -157,9 +156,9 @@ Json chat_request(const ModelRequest& request) {
     messages.push_back({{"role", "system"}, {"content", request.instructions}});
   }
   ShortIds ids;
-  OwnCallIds own_ids;
+  OwnCallIds own_ids(dialect.brief_ids ? OwnCallIds::Form::brief : OwnCallIds::Form::any);
   for (Json& item : with_sendable_images(request.input)) {
-    give_own_ids(item, dialect, own_ids);
+    give_own_ids(item, own_ids);
     append_message(messages, std::move(item), dialect, ids);
   }
   if (dialect.mark_for_cache && !messages.empty()) {

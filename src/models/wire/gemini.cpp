@@ -78,7 +78,6 @@ class Gemini final : public WireService {
   ReplyDigest digest(const ModelReply& reply, bool keep_reasoning) const override {
     ReplyDigest digest;
     JsonArray parts;
-    const bool cut = reply.truncated || reply.refusal;
     for (const Json& part : elements(reply.output)) {
       if (!part.object()) continue;
       const bool is_thought = part["thought"] == true;
@@ -97,8 +96,8 @@ class Gemini final : public WireService {
       const Json& arguments = call["args"];
       digest.calls.push_back(
           extract_tool_call(named_call_id(shown_tool_name(name), id), name,
-                            arguments.is_null() ? "" : write_json(arguments),
-                            cut || call.find("partialArgs") || call["willContinue"] == true));
+                            arguments.is_null() ? "" : write_json(arguments), reply,
+                            call.find("partialArgs") || call["willContinue"] == true));
       kept.member("functionCall").set("id", id);
       kept.member("functionCall").set("name", shown_tool_name(name));
       if (!arguments.object()) kept.member("functionCall").set("args", JsonObject());

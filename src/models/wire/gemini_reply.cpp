@@ -65,9 +65,10 @@ ModelReply read_gemini_reply(const Json& whole) {
 void StreamedGeminiReply::take(const Json& event) {
   if (const auto model = event["modelVersion"].text()) model_ = *model;
   if (event["usageMetadata"].object()) usage_ = parse_usage(event["usageMetadata"]);
-  if (stop_reason_) return;
-  stop_reason_ = stop_reason_in(event);
-  if (stop_reason_) watchdog_.progress();
+  if (auto reason = stop_reason_in(event)) {
+    stop_reason_ = std::move(reason);
+    watchdog_.progress();
+  }
   for (const Json& part : elements(first_candidate(event)["content"]["parts"])) take_part(part);
 }
 

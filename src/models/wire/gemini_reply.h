@@ -16,6 +16,7 @@ class StreamedGeminiReply final : public StreamedReply {
 
   void take(const Json& event) override;
   State state() const override { return stop_reason_ ? State::ended : State::open; }
+  ModelReply told() const override { return {.usage = usage_, .model = model_}; }
   ModelReply finish(bool closed) override;
 
  private:
@@ -33,7 +34,7 @@ class StreamedGeminiReply final : public StreamedReply {
   const EventSink& on_event_;
   ReplySize size_;
   std::vector<Part> parts_;
-  ReplyUsage usage_;
+  std::optional<ReplyUsage> usage_;
   std::optional<std::string> model_;
   std::optional<std::string> stop_reason_;
   bool is_thinking_ = false;

@@ -153,13 +153,15 @@ TEST(GeminiStream, PutsPartsTogether) {
       {chunk(R"({"text":"h","thought":true})"),
        chunk(R"({"text":"m","thought":true,"thoughtSignature":"s"})"), chunk(R"({"text":"Hel"})"),
        chunk(R"({"text":"lo"})"), chunk(R"({"text":"","thoughtSignature":"t"})"),
-       chunk(R"({"functionCall":{"name":"f","args":{}}})", "STOP"), chunk(R"({"text":"late"})"),
+       chunk(R"({"functionCall":{"name":"f","args":{}}})", "STOP"),
+       chunk(R"({"text":"la"})", "STOP"), chunk(R"({"text":"te"})", "STOP"),
        R"({"modelVersion":"m","usageMetadata":{"promptTokenCount":10,"candidatesTokenCount":5,
            "thoughtsTokenCount":7}})"},
       &heard);
-  EXPECT_EQ(heard, "…hm…Hello.");
+  EXPECT_EQ(heard, "…hm…Hellolate.");
   EXPECT_EQ(reply.output, parse_json(R"([{"text":"hm","thought":true,"thoughtSignature":"s"},
-    {"text":"Hello","thoughtSignature":"t"},{"functionCall":{"name":"f","args":{}}}])"));
+    {"text":"Hello","thoughtSignature":"t"},{"functionCall":{"name":"f","args":{}}},
+    {"text":"late"}])"));
   EXPECT_EQ(reply.model, "m");
   EXPECT_EQ(reply.usage->output_tokens, 12u);
   EXPECT_EQ(reply.usage->total_tokens, 22u);

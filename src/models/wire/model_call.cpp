@@ -55,6 +55,10 @@ bool is_overloaded(const AttemptError& error) {
          std::ranges::find(kStatuses, error.status) != kStatuses.end();
 }
 
+bool is_silent(const AttemptError& error) {
+  return error.retry == AttemptError::Retry::request && error.status == 0;
+}
+
 }  // namespace
 
 ModelReply call_model(const ModelRequest& request) {
@@ -102,7 +106,9 @@ ModelReply call_model(const ModelRequest& request) {
                         .attempt = count.retries,
                         .most_attempts = std::max(count.most, count.retries),
                         .delay_s = delay.count(),
-                        .status = error->status ? std::optional(error->status) : std::nullopt});
+                        .status = error->status ? std::optional(error->status) : std::nullopt,
+                        .may_pass = error->retry == AttemptError::Retry::connection ||
+                                    is_overloaded(*error) || is_silent(*error)});
     }
     // After "too many requests" the next attempt waits along with all others.
     if (error->status == 429) continue;

@@ -97,7 +97,8 @@ struct ModelError : Failure {
 };
 
 // An attempt failed, and another one follows. What the failed one said is void: the
-// next begins from the start.
+// next begins from the start. The same is told to whoever has to wait since the service has had
+// enough of another request.
 struct ModelRetry {
   std::string error;
   std::string kind;  // "request" or "stream"
@@ -105,6 +106,7 @@ struct ModelRetry {
   std::uint32_t most_attempts = 0;
   double delay_s = 0;
   std::optional<std::uint16_t> status;
+  bool may_pass = false;  // by itself: the service is out of reach, says nothing, or has no time
 };
 
 // What an endpoint has refused: members of a request with the values that they had, the key of the
@@ -137,6 +139,9 @@ struct ModelRequest {
   std::function<void(const StreamEvent&)> on_event = {};
   std::function<void(const ModelRetry&)> on_retry = {};
   std::function<void(const SentRequest&)> on_send = {};  // each time that one goes out
+  // An answer had begun and has broken off, be it by a cancel: has only what the service has told
+  // of the model and of its usage. It costs something all the same.
+  std::function<void(const ModelReply&)> on_broken_off = {};
 };
 
 // Throws ModelError once no retry can help, and Cancelled at any moment. While there is no network

@@ -211,7 +211,11 @@ TEST(ModelCall, SharesThePauseThatAServiceAsksFor) {
          }});
   });
   wait_for(paused.until(true));
-  EXPECT_FALSE(within(50ms, [&] { Listener().call(config); }));
+  Listener other;  // hears how long that takes, too
+  EXPECT_FALSE(within(50ms, [&] { other.call(config); }));
+  ASSERT_EQ(other.retries.size(), 1u);
+  EXPECT_GT(other.retries[0].delay_s, 900);
+  EXPECT_EQ(other.retries[0].status, 429);
 
   auto hasty = config;
   hasty.retry_budget_s = 0.1;
@@ -227,6 +231,32 @@ TEST(ModelCall, SharesThePauseThatAServiceAsksFor) {
   auto stranger = config;
   stranger.api_key = "another";
   EXPECT_EQ(Listener().call(stranger).throttle_waits, 0u);
+}
+
+// It costs something whether or not anybody has read it to its end.
+TEST(ModelCall, TellsWhatBrokenAnswersHaveUsedUp) {
+  const std::string begun =
+      TestModel::event(R"({"type":"message_start","message":{"usage":{"input_tokens":140000}}})");
+  TestModel model({TestModel::streams(begun), [&](auto& connection) {
+                     TestModel::begin_stream(connection, begun);
+                     sleep_for(1h);
+                   }});
+  EngineSettings config = model.config();
+  config.provider = ProviderKind::anthropic;
+  Watched<int> told{0};
+  auto call = spawn([&] {
+    call_model(
+        {.config = config, .input = {}, .tools = {}, .on_broken_off = [&](const ModelReply& reply) {
+           EXPECT_EQ(reply.usage.value().input_tokens, 140'000u);
+           told.update([](int& count) { ++count; });
+         }});
+  });
+  wait_for(told.until(1));
+  while (model.requests().size() < 2) sleep_for(1ms);
+  sleep_for(50ms);
+  call.cancel();  // the second attempt
+  EXPECT_THROW(call.join(), TaskCancelled);
+  EXPECT_EQ(wait_for(told.until(2)), 2);
 }
 
 TEST(ModelCall, GoesOnWhenThePauseIsOver) {

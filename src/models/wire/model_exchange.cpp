@@ -24,8 +24,8 @@ using Retry = AttemptError::Retry;
 
 constexpr std::size_t kLargestError = 64 * 1024;
 
-// What may follow the end of a reply, such as its usage, comes at once or never.
-constexpr auto kLastWords = std::chrono::milliseconds(200);
+// What may follow the end of a reply, such as its usage, comes soon or never.
+constexpr auto kLastWords = std::chrono::seconds(2);
 
 HttpSettings settings_of(const EngineSettings& config) {
   return {.user_agent = "brask-corvale/1.2.0",
@@ -253,7 +253,9 @@ ModelReply ModelExchange::attempt(WaitBudget& budget, Seconds pause) {
     return reply;
   } catch (const AttemptError& error) {
     if (error.status == 429 && error.retry == Retry::request) {
-      pause_route(route_, error.retry_after_s ? Seconds(*error.retry_after_s) : pause);
+      pause_route(route_, error.retry_after_s ? Seconds(*error.retry_after_s) : pause,
+                  without_secrets(error.what(), secrets_));
+      knows_of_pause_ = true;
     }
     auto code = error.code;
     if (code) code = without_secrets(*code, secrets_);
@@ -266,8 +268,19 @@ ModelReply ModelExchange::attempt(WaitBudget& budget, Seconds pause) {
 }
 
 ModelExchange::Answer ModelExchange::post(WaitBudget& budget) {
+  constexpr std::uint16_t kTooManyRequests = 429;
+  const auto tell = [&](Seconds pause, const std::string& reason) {
+    if (std::exchange(knows_of_pause_, false) || !request_.on_retry) return;
+    request_.on_retry({.error = reason,
+                       .kind = "request",
+                       .attempt = 1,
+                       .most_attempts = std::max(config_.request_max_retries, 1u),
+                       .delay_s = pause.count(),
+                       .status = kTooManyRequests,
+                       .may_pass = true});
+  };
   for (;;) {
-    wait_for_route(route_, budget, Heartbeat(config_, on_event_));
+    wait_for_route(route_, budget, Heartbeat(config_, on_event_), tell);
     std::string body = write_json(body_);
     if (request_.on_send) request_.on_send({body_, service_.conversation_member(), body});
     HttpReply reply = client_.send(
@@ -365,21 +378,34 @@ ModelReply ModelExchange::read_stream(Answer& answer) const {
     on_event_(event);
   };
   const auto reply = service_.open_stream(watchdog, listen);
+  bool has_begun = false;
+  try {
+    return read_events(answer, *reply, watchdog, shown, has_begun);
+  } catch (...) {
+    const CancelShield shield;
+    if (has_begun && request_.on_broken_off) request_.on_broken_off(reply->told());
+    throw;
+  }
+}
+
+ModelReply ModelExchange::read_events(Answer& answer, StreamedReply& reply,
+                                      StreamWatchdog& watchdog, const std::string& shown,
+                                      bool& has_begun) const {
   EventStream events(answer.reply);
   Deadline last_words = kNever;
-  bool has_begun = false;
   const auto take = [&](const ServerEvent& event) {
-    has_begun = true;
     const Json data = parse_event(event);
     check_for_error(data, answer.head);
-    reply->take(data);
-    if (last_words == kNever && reply->state() == StreamedReply::State::ended) {
-      last_words = after(kLastWords);
+    has_begun = true;
+    reply.take(data);
+    // Some gateways tell the end with each piece.
+    if (reply.state() == StreamedReply::State::ended) {
+      last_words = watchdog.last_progress() + kLastWords;
     }
   };
   std::optional<ServerEvent> cut;  // waits for the rest of its last character
   bool closed = false;
-  while (reply->state() != StreamedReply::State::complete) {
+  while (reply.state() != StreamedReply::State::complete) {
     auto event = next_event(events, watchdog, last_words);
     if (cut) {
       if (event) join_character(cut->data, event->data);
@@ -394,7 +420,7 @@ ModelReply ModelExchange::read_stream(Answer& answer) const {
     }
   }
   if (!has_begun && !closed && is_web_page(answer.head)) throw web_page(endpoint_, answer.head);
-  ModelReply whole = reply->finish(closed);
+  ModelReply whole = reply.finish(closed);
   // Some services send words with the end only.
   const std::string text = service_.digest(whole, true).text;
   if (text.size() > shown.size() && text.starts_with(shown)) {

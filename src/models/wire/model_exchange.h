@@ -37,6 +37,8 @@ class ModelExchange {
   void check_for_error(const Json& event, const HttpHead& head) const;
   ModelReply read_whole(const Answer& answer) const;
   ModelReply read_stream(Answer& answer) const;
+  ModelReply read_events(Answer& answer, StreamedReply& reply, StreamWatchdog& watchdog,
+                         const std::string& shown, bool& has_begun) const;
 
   const ModelRequest& request_;
   const EngineSettings& config_;
@@ -49,6 +51,7 @@ class ModelExchange {
   const std::string route_;
   RejectedMembers::ByRoute own_memory_;  // where the session has none
   RejectedMembers::ByRoute& rejected_;
+  bool knows_of_pause_ = false;  // whoever listens, since this request has brought it about
   std::optional<Continuation> continuation_;  // while the request refers to one
   HttpHeaders headers_;
   Json body_;

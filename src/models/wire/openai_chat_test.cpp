@@ -253,6 +253,21 @@ TEST(ChatStream, KeepsWholeCallsApart) {
   }
 }
 
+// As gateways do that make a stream of something else.
+TEST(ChatStream, TakesWhatFollowsAnEndThatIsToldWithEachPiece) {
+  const auto piece = [](const std::string& delta) { return choice(delta, R"("stop")"); };
+  const ModelReply reply = read_stream(
+      {piece(R"({"content":"One "})"), piece(R"({"content":"two."})"),
+       piece(R"({"tool_calls":[{"id":"x","function":{"name":"Read","arguments":"{\"a\""}}]})"),
+       piece(R"({"tool_calls":[{"id":"x","function":{"name":"Read","arguments":":1}"}}]})"),
+       R"({"choices":[{"message":{"content":"One two."},"finish_reason":"stop"}]})"});
+  const ReplyDigest digest = kChat.digest(reply, true);
+  EXPECT_EQ(digest.text, "One two.");
+  ASSERT_EQ(digest.calls.size(), 1u);
+  EXPECT_EQ(digest.calls[0].name, "Read");
+  EXPECT_EQ(digest.calls[0].arguments, R"({"a":1})");
+}
+
 TEST(ChatStream, KeepsReasoningWithItsSignatures) {
   const ModelReply reply =
       read_stream({choice(R"({"reasoning":"a","reasoning_details":[
@@ -296,14 +311,14 @@ TEST(ChatStream, TakesOnlyAWholeReply) {
 }
 
 TEST(ChatUsage, IsReadInEveryDialect) {
-  const ReplyUsage plain = parse_chat_usage(
+  const ReplyUsage plain = *parse_chat_usage(
       parse_json(R"({"prompt_tokens":100,"input_tokens":7,"completion_tokens":20,"cost":-0.5})"));
   EXPECT_EQ(plain.input_tokens, 100u);
   EXPECT_EQ(plain.total_tokens, 120u);
   EXPECT_EQ(plain.cost, -0.5);
   EXPECT_FALSE(plain.cached_tokens_available);
 
-  const ReplyUsage cached = parse_chat_usage(parse_json(R"({"total_tokens":500,
+  const ReplyUsage cached = *parse_chat_usage(parse_json(R"({"total_tokens":500,
     "input_tokens":18446744073709551615,"output_tokens":5,"prompt_cache_hit_tokens":50,
     "prompt_tokens_details":{"cached_tokens":30,"cache_write_tokens":4},"cached_tokens":60.0,
     "completion_tokens_details":{"reasoning_tokens":3}})"));
@@ -313,9 +328,10 @@ TEST(ChatUsage, IsReadInEveryDialect) {
   EXPECT_EQ(cached.reasoning_tokens, 3u);
   EXPECT_EQ(parse_chat_usage(parse_json(R"({"input_tokens":18446744073709551615,
     "output_tokens":5})"))
-                .total_tokens,
+                ->total_tokens,
             18446744073709551615u);
-  EXPECT_EQ(parse_chat_usage(nullptr).total_tokens, std::nullopt);
+  EXPECT_FALSE(parse_chat_usage(nullptr));
+  EXPECT_FALSE(parse_chat_usage(JsonObject()));  // that's no request without tokens
 }
 
 // Some services begin anew with their ids in every reply.
@@ -333,7 +349,7 @@ TEST(OpenAiChat, AnswersACallThoughAnEarlierOneHadItsId) {
 }
 
 // A gateway that calls its calls as their tools, and one that keeps notes in their ids.
-TEST(OpenAiChat, GivesTheCallsOfOneReplyIdsOfTheirOwn) {
+TEST(OpenAiChat, GivesEachCallAnIdOfItsOwn) {
   const std::string noted = "call_" + std::string(80, 'x');
   const WireItems conversation = items(
       R"([{"role":"assistant","content":"","tool_calls":[{"id":"Read"},{"id":"Read"}]},
@@ -359,7 +375,7 @@ TEST(OpenAiChat, GivesTheCallsOfOneReplyIdsOfTheirOwn) {
   };
   EXPECT_THAT(
       ids_for("https://gateway.example/v1"),
-      testing::ElementsAre("Read", "Read_2", "Read", "Read_2", "Read", noted, "Read", noted));
+      testing::ElementsAre("Read", "Read_2", "Read", "Read_2", "Read_3", noted, "Read_3", noted));
   const auto ids = ids_for("https://api.openai.com/v1");
   EXPECT_LE(ids.at(5).size(), 40u);
   EXPECT_EQ(ids.at(5), ids.at(7));

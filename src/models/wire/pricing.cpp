@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text/ascii.h"
+#include "models/release_suffix.h"
 
 namespace brask {
 
@@ -117,7 +118,9 @@ std::string base_model(std::string_view model) {
 }
 
 std::optional<ModelPricing> known_pricing(std::string_view model) {
-  const Family* family = find_family(to_lower(base_model(model)));
+  const std::string name = to_lower(base_model(model));
+  const Family* family = find_family(name);
+  if (!family) family = find_family(to_lower(base_model(without_release(name))));
   if (!family) return std::nullopt;
   ModelPricing pricing{family->rates.per_token(), {}, family->long_above};
   if (family->long_rates.output > 0) pricing.long_rates = family->long_rates.per_token();

@@ -17,6 +17,19 @@ TEST(Pricing, FindsTheFamilyOfAModel) {
   }
 }
 
+// Services answer with such names.
+TEST(Pricing, KnowsModelsByTheirReleases) {
+  for (const auto& [release, model] : std::vector<std::pair<std::string, std::string>>{
+           {"claude-sonnet-4-5-20250929", "claude-sonnet-4-5"},
+           {"anthropic/Claude-Haiku-4-5-20251001", "claude-haiku-4-5"},
+           {"gpt-5-2025-08-07", "gpt-5"},
+           {"azure-gpt-5-2025-08-07", "gpt-5"}}) {
+    EXPECT_EQ(known_pricing(release), known_pricing(model)) << release;
+    EXPECT_TRUE(known_pricing(release)) << release;
+  }
+  EXPECT_FALSE(known_pricing("gpt-5-mini-2025-08-07"));
+}
+
 TEST(Pricing, CountsLongRequestsAndTheCache) {
   ReplyUsage usage{.input_tokens = 272'000, .output_tokens = 1'000'000};
   EXPECT_NEAR(*compute_cost_usd("gpt-6-astra", {}, usage), 2.72 + 50, 1e-9);

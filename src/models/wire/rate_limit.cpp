@@ -18,17 +18,21 @@ namespace brask {
 
 namespace {
 
-using Pauses = Guarded<std::map<std::string, Deadline>>;
+struct Pause {
+  Deadline end;
+  std::string reason;
+};
+using Pauses = Guarded<std::map<std::string, Pause>>;
 
 Pauses& pauses() {
   static Pauses& pauses = *new Pauses;
   return pauses;
 }
 
-std::optional<Deadline> end_of_pause(const std::string& route) {
+std::optional<Pause> pause_of(const std::string& route) {
   const auto all = pauses().lock();
   const auto found = all->find(route);
-  if (found == all->end() || found->second <= Clock::now()) return std::nullopt;
+  if (found == all->end() || found->second.end <= Clock::now()) return std::nullopt;
   return found->second;
 }
 
@@ -85,23 +89,25 @@ std::string route_of(const EngineSettings& config, const std::string& endpoint,
   return sha256_hex(description);
 }
 
-void pause_route(const std::string& route, Seconds pause) {
+void pause_route(const std::string& route, Seconds pause, const std::string& reason) {
   if (pause > kLongestPause) return;
   const Deadline end = after(std::max<Seconds>(pause, std::chrono::milliseconds(1)));
   const auto all = pauses().lock();
-  std::erase_if(*all, [now = Clock::now()](const auto& entry) { return entry.second <= now; });
-  Deadline& latest = (*all)[route];
-  latest = std::max(latest, end);
+  std::erase_if(*all, [now = Clock::now()](const auto& entry) { return entry.second.end <= now; });
+  Pause& latest = (*all)[route];
+  if (latest.end < end) latest = {end, reason};
 }
 
-void wait_for_route(const std::string& route, WaitBudget& budget, Heartbeat heartbeat) {
-  for (bool first = true; const auto end = end_of_pause(route); first = false) {
+void wait_for_route(const std::string& route, WaitBudget& budget, Heartbeat heartbeat,
+                    const std::function<void(Seconds, const std::string& reason)>& tell) {
+  for (bool first = true; const auto pause = pause_of(route); first = false) {
     const Deadline start = Clock::now();
-    const Deadline wake = *end + jitter();
+    const Deadline wake = pause->end + jitter();
     if (!budget.allows(Seconds(wake - start).count())) {
       throw AttemptError(AttemptError::Retry::never, 429,
                          "Shared route cooldown exceeds the available retry budget or timer range");
     }
+    if (first && tell) tell(wake - start, pause->reason);
     while (Clock::now() < wake) {
       sleep_until(std::min(wake, heartbeat.next()));
       heartbeat.beat_when_due(StreamEvent::Phase::first_byte);

@@ -2,6 +2,7 @@
 // come the same way. They share the pause it asks for.
 #pragma once
 
+#include <functional>
 #include <limits>
 #include <optional>
 #include <string>
@@ -32,12 +33,14 @@ struct WaitBudget {
 std::string route_of(const EngineSettings& config, const std::string& endpoint,
                      const std::optional<std::string>& api_key);
 
-// Holds back every request that goes this way. Of several pauses the last end counts.
-// One longer than kLongestPause is no pause: the next request asks the service again.
-void pause_route(const std::string& route, Seconds pause);
+// Holds back every request that goes this way, for what the service has said. Of several pauses the
+// last end counts. One longer than kLongestPause is no pause: the next request asks the service
+// again.
+void pause_route(const std::string& route, Seconds pause, const std::string& reason = {});
 
-// Waits for the end of a pause, if there is one. Throws AttemptError when that would
-// take longer than the budget allows.
-void wait_for_route(const std::string& route, WaitBudget& budget, Heartbeat heartbeat);
+// Waits for the end of a pause, if there is one, of which `tell` hears first. Throws AttemptError
+// when that would take longer than the budget allows.
+void wait_for_route(const std::string& route, WaitBudget& budget, Heartbeat heartbeat,
+                    const std::function<void(Seconds, const std::string& reason)>& tell = {});
 
 }  // namespace brask

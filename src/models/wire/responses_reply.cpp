@@ -8,13 +8,14 @@ namespace {
 
 using Kind = StreamEvent::Kind;
 
-ReplyUsage parse_usage(const Json& usage) {
+std::optional<ReplyUsage> parse_usage(const Json& usage) {
   const Json& input_details = usage["input_tokens_details"];
   const auto input = usage["input_tokens"].natural();
   const auto output = usage["output_tokens"].natural();
   const auto cached = input_details["cached_tokens"].natural();
   ReplyUsage parsed;
   parsed.total_tokens = usage["total_tokens"].natural();
+  if (!input && !output && !parsed.total_tokens) return std::nullopt;
   if (!parsed.total_tokens && (input || output)) {
     parsed.total_tokens = add_counts(input.value_or(0), output.value_or(0));
   }
@@ -60,6 +61,7 @@ void StreamedResponse::take(const Json& event) {
     watchdog_.progress();
     on_event_({.kind = kind});
   };
+  if (const auto model = event["response"]["model"].text()) model_ = *model;
   if (type == "response.output_text.delta") return take_text(event, Kind::text);
   if (type == "response.reasoning_summary_text.delta") return take_text(event, Kind::reasoning);
   if (type == "response.reasoning_summary_part.added") return tell(Kind::reasoning_started);

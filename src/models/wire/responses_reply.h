@@ -19,6 +19,7 @@ class StreamedResponse final : public StreamedReply {
 
   void take(const Json& event) override;
   State state() const override { return response_ ? State::complete : State::open; }
+  ModelReply told() const override { return {.model = model_}; }
   ModelReply finish(bool closed) override;
 
  private:
@@ -35,6 +36,7 @@ class StreamedResponse final : public StreamedReply {
   std::map<std::uint64_t, Json> items_;  // those that are finished, by their places
   std::set<std::uint64_t> open_calls_;
   std::string text_;  // since the last item that is finished
+  std::optional<std::string> model_;
   std::optional<Json> response_;
 };
 

@@ -69,6 +69,7 @@ StreamWatchdog::StreamWatchdog(const EngineSettings& config, const EventSink& on
 
 void StreamWatchdog::progress() {
   progressed_ = true;
+  last_progress_ = Clock::now();
   stalls_ = after(idle_limit_);
   heartbeat_.start_again();
 }

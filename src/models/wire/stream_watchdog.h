@@ -51,6 +51,7 @@ class StreamWatchdog {
   }
 
   void progress();
+  Deadline last_progress() const { return last_progress_; }
 
   // While a tool call is being written, that has a limit too.
   void tool_input_started();
@@ -69,6 +70,7 @@ class StreamWatchdog {
   Heartbeat heartbeat_;
   const Deadline ends_;
   Deadline stalls_;
+  Deadline last_progress_ = Clock::now();
   Deadline tool_input_ends_ = kNever;
   bool progressed_ = false;
   bool in_tool_input_ = false;

@@ -14,14 +14,21 @@ bool is_json_object(std::string_view text) {
 }
 
 ExtractedToolCall extract_tool_call(std::string_view id, std::string_view name,
-                                    std::string_view arguments, bool cut) {
+                                    std::string_view arguments, const ModelReply& reply,
+                                    bool is_part) {
+  const bool cut = is_part || reply.truncated || reply.refusal;
   ExtractedToolCall call{is_blank(id) ? "call_" + new_hex_id() : std::string(id),
                          std::string(name),
                          std::string(arguments),
                          {}};
   // Some services say nothing where a tool takes nothing.
   if (!cut && (is_blank(arguments) || trim(arguments) == "null")) call.arguments = "{}";
-  if (cut) {
+  if (reply.truncated) {
+    const std::uint64_t tokens = reply.usage ? reply.usage->output_tokens : 0;
+    call.refusal = "the answer ended at its limit" +
+                   (tokens > 0 ? " of " + std::to_string(tokens) + " tokens" : std::string()) +
+                   ", in the middle of a tool call, which was not run. Write long files in parts";
+  } else if (cut) {
     call.refusal = "the tool call was truncated or refused; it was not run";
   } else if (!is_json_object(call.arguments)) {
     call.refusal =

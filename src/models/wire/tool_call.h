@@ -8,11 +8,12 @@ namespace brask {
 // Whether a text is one whole JSON object, as the arguments of a call have to be.
 bool is_json_object(std::string_view text);
 
-// A call whose arguments came as JSON text. `cut` says that the reply was truncated or
-// refused. What can't be run gets a refusal, which the model hears as the result, and an id for
-// that if it has none.
+// A call of that reply, whose arguments came as JSON text. `is_part` says that the service has told
+// only a part of it. What can't be run gets a refusal, which the model hears as the result, and an
+// id for that if it has none.
 ExtractedToolCall extract_tool_call(std::string_view id, std::string_view name,
-                                    std::string_view arguments, bool cut);
+                                    std::string_view arguments, const ModelReply& reply,
+                                    bool is_part = false);
 
 // What stands in the conversation for the name of a call: without one, services would refuse all
 // that follows.

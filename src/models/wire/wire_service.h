@@ -28,6 +28,8 @@ class StreamedReply {
   // Takes the next event, which is an object. Throws AttemptError.
   virtual void take(const Json& event) = 0;
   virtual State state() const = 0;
+  // What the service has told so far of the model, and of its usage.
+  virtual ModelReply told() const = 0;
   // Throws AttemptError when something is missing. `closed` says that the service
   // ended the stream in due form, and didn't just stop.
   virtual ModelReply finish(bool closed) = 0;

@@ -192,7 +192,7 @@ Json search_referenceable(Call& call, SessionStore& store) {
                                              limit_of(call, 30, 30)));
 }
 
-Json get_usage_report(Call& call, SessionStore& store) {
+Json get_usage_report(Call& call, SessionStore& store, TokenUsage& usage) {
   const std::string id = call.deciding_text("session_id", "sessionId");
   const SessionScope scope = SessionScope::of(call);
   const auto window = store.load_window(id, scope, LastTurns());
@@ -200,7 +200,11 @@ Json get_usage_report(Call& call, SessionStore& store) {
   const bool subagents =
       first_boolean(call.params(), {"include_hidden_subagents", "includeHiddenSubagents"})
           .value_or(true);
-  return usage_report(window->metadata, window->turns, scope, subagents, unix_milliseconds());
+  const UsageStatistics ledger = usage_statistics(
+      *usage.records(), {{"timeRange", "all"}, {"sessionId", id}, {"includeSubagent", subagents}},
+      {});
+  return usage_report(window->metadata, window->turns, ledger, scope, subagents,
+                      unix_milliseconds());
 }
 
 Json reveal_directory(Call& call, SessionStore& store) {
@@ -213,7 +217,8 @@ Json reveal_directory(Call& call, SessionStore& store) {
 
 }  // namespace
 
-void add_session_catalog_commands(Router& router, SessionStore& store, ActiveTurn active_turn) {
+void add_session_catalog_commands(Router& router, SessionStore& store, TokenUsage& usage,
+                                  ActiveTurn active_turn) {
   router.add("list_persisted_sessions_page",
              [&store, active_turn = std::move(active_turn)](Call& call) {
                return list_page(call, store, active_turn);
@@ -222,12 +227,13 @@ void add_session_catalog_commands(Router& router, SessionStore& store, ActiveTur
       {"get_session_lineage", get_lineage},
       {"search_session_content", search_content},
       {"search_referenceable_sessions", search_referenceable},
-      {"get_session_usage_report", get_usage_report},
       {"reveal_session_storage_directory", reveal_directory},
   };
   for (const auto& [name, command] : commands) {
     router.add(name, [command = command, &store](Call& call) { return command(call, store); });
   }
+  router.add("get_session_usage_report",
+             [&](Call& call) { return get_usage_report(call, store, usage); });
 }
 
 }  // namespace brask

@@ -11,7 +11,7 @@ namespace {
 class CatalogCommands : public testing::Test {
  protected:
   CatalogCommands() {
-    add_session_catalog_commands(router, store, [](const std::string& id) {
+    add_session_catalog_commands(router, store, usage, [](const std::string& id) {
       return id == "child" ? std::optional<std::string>("t9") : std::nullopt;
     });
     store.create_session(scope, {.session_id = "plan", .session_name = "Plan"}, events);
@@ -34,6 +34,7 @@ class CatalogCommands : public testing::Test {
   const SessionScope scope{.workspace_id = "w1"};
   WorkspaceStore workspaces{StorageRoots::from_user_root(files.path())};
   SessionStore store{workspaces};
+  TokenUsage usage{StorageRoots::from_user_root(files.path())};
   Router router;
 };
 
@@ -95,6 +96,19 @@ TEST_F(CatalogCommands, ReportWhatASessionHasUsedUp) {
   EXPECT_EQ(report["models"].array()->size(), 2u);
   EXPECT_EQ(report["tools"], parse_json(R"([{"toolName":"Read","callCount":3,"successCount":2,
       "errorCount":1,"durationMs":3,"redacted":false}])"));
+  // The ledger knows better, since it has what windows haven't seen.
+  EXPECT_EQ(report["coverage"]["level"], "partial");
+  for (const bool is_subagent : {false, true}) {
+    StoredTokenUsageRecord record;
+    record.session_id = "plan";
+    record.timestamp = std::chrono::system_clock::now();
+    record.is_subagent = is_subagent;
+    record.input_tokens = record.total_tokens = 1000;
+    usage.record(record, events);
+  }
+  const Json counted = answer("get_session_usage_report", R"({"session_id":"plan"})");
+  EXPECT_EQ(counted["tokens"]["totalTokens"], Json(2000));
+  EXPECT_EQ(counted["coverage"]["level"], "complete");
   EXPECT_EQ(answer("get_session_usage_report", R"({"session_id":"gone"})"),
             "Session not found: 'gone'");
 }

@@ -76,6 +76,15 @@ struct Totals {
     ++tool_errors;
   }
 
+  void take_tokens(const UsageCounters& counted) {
+    knows_tokens = true;
+    knows_cache = counted.cache_uncomparable_requests < counted.requests;
+    input = counted.input_tokens;
+    output = counted.output_tokens;
+    cached = counted.cached_tokens;
+    all_tokens = counted.tokens;
+  }
+
   Json tokens() const {
     if (!knows_tokens) return {{"source", "unavailable"}, {"cacheCoverage", "unavailable"}};
     const bool comparable = knows_cache && input > 0;
@@ -101,9 +110,13 @@ std::string kind_of_workspace(const SessionMetadata& session, const SessionScope
 }  // namespace
 
 Json usage_report(const SessionMetadata& session, const std::vector<DialogTurnData>& turns,
-                  const SessionScope& scope, bool includes_subagents, std::uint64_t now) {
+                  const UsageStatistics& ledger, const SessionScope& scope, bool includes_subagents,
+                  std::uint64_t now) {
   Totals totals;
   for (const DialogTurnData& turn : turns) totals.count(turn, session.model_name);
+  const bool is_recorded = ledger.total.requests > 0;
+  if (is_recorded) totals.take_tokens(ledger.total);
+  const bool is_complete = is_recorded && ledger.unknown_usage_requests == 0;
 
   JsonArray models;
   for (const auto& [model, uses] : totals.models) {
@@ -143,7 +156,7 @@ Json usage_report(const SessionMetadata& session, const std::vector<DialogTurnDa
         {"toTurnId", turns.empty() ? Json() : Json(turns.back().turn_id)},
         {"includesSubagents", includes_subagents}}},
       {"coverage",
-       {{"level", totals.knows_tokens ? "complete" : "partial"},
+       {{"level", is_complete ? "complete" : "partial"},
         {"available", std::move(available)},
         {"missing", totals.knows_tokens ? JsonArray() : JsonArray{"tokens"}},
         {"notes", JsonArray()}}},

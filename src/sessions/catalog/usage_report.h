@@ -1,4 +1,5 @@
-// What one session has used up, as its stored turns tell.
+// What one session has used up: its tokens by the ledger of all requests, and all else as its
+// stored turns tell.
 #pragma once
 
 #include <cstdint>
@@ -6,11 +7,14 @@
 
 #include "sessions/records/dialog_turn.h"
 #include "sessions/store/session_store.h"
+#include "sessions/usage/usage_statistics.h"
 
 namespace brask {
 
-// The scope says where the session belongs, as far as it doesn't know itself.
+// The scope says where the session belongs, as far as it doesn't know itself. Where the ledger
+// knows nothing of the session, the turns have to do for its tokens as well.
 Json usage_report(const SessionMetadata& session, const std::vector<DialogTurnData>& turns,
-                  const SessionScope& scope, bool includes_subagents, std::uint64_t now);
+                  const UsageStatistics& ledger, const SessionScope& scope, bool includes_subagents,
+                  std::uint64_t now);
 
 }  // namespace brask

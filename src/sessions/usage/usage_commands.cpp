@@ -36,7 +36,7 @@ StoredTokenUsageRecord read_report(const Json& params) {
   record.provider_name = text({"providerName", "provider_name", "provider"});
   record.group = text({"group"});
   record.provider_instance_id = text({"providerInstanceId", "provider_instance_id"});
-  record.endpoint = text({"endpoint", "baseUrl", "base_url"});
+  record.endpoint = public_endpoint(text({"endpoint", "baseUrl", "base_url"}));
   record.workspace_id = text({"workspaceId", "workspace_id"});
   record.assistant_id = text({"assistantId", "assistant_id"});
   record.channel_name = text({"channelName", "channel_name"});

@@ -7,6 +7,7 @@
 #include <unordered_map>
 
 #include "base/json/record_code.h"
+#include "base/net/url.h"
 #include "base/text/ascii.h"
 #include "base/time/wall_clock.h"
 #include "models/wire/pricing.h"
@@ -55,8 +56,10 @@ Facts facts_of(const UsageOrigin& origin, const ModelSummaries& models) {
   facts.identity = origin.model_config_id.empty() ? facts.model : origin.model_config_id;
   facts.provider = origin.provider_name ? origin.provider_name : origin.channel_name;
   if (!facts.provider && configured) facts.provider = configured->provider;
-  facts.endpoint = origin.endpoint;
-  if (!facts.endpoint && configured) facts.endpoint = configured->endpoint;
+  // Older versions have stored what they were told.
+  const auto endpoint = public_endpoint(origin.endpoint);
+  facts.endpoint = endpoint;
+  if (!facts.endpoint && configured) facts.endpoint = public_endpoint(configured->endpoint);
   facts.scope = origin.assistant_id.value_or("");
   if (facts.scope.empty()) facts.scope = origin.workspace_id.value_or("");
 
@@ -68,14 +71,17 @@ Facts facts_of(const UsageOrigin& origin, const ModelSummaries& models) {
                                     ? id + ":" + *origin.binding_fingerprint
                                     : write_json(JsonArray{id, channel, origin.protocol}));
     facts.route_label = channel;
-  } else if (origin.endpoint) {
-    facts.route = "endpoint:" + *origin.endpoint;
-    facts.route_label = *origin.endpoint;
+  } else if (endpoint) {
+    facts.route = "endpoint:" + *endpoint;
+    facts.route_label = *endpoint;
   } else if (origin.provider_name) {
     facts.route = "provider:" + *origin.provider_name;
     facts.route_label = *origin.provider_name;
   }
-  if (origin.authentication != "subscription") facts.pricing = known_pricing(facts.model);
+  if (origin.authentication != "subscription") {
+    facts.pricing = known_pricing(facts.model);
+    if (!facts.pricing) facts.pricing = known_pricing(origin.effective_model_name);
+  }
   return facts;
 }
 
@@ -373,6 +379,11 @@ void UsageCounters::add(const UsageCounters& other) {
   if (cache_comparable_input_tokens == 0) return;
   cache_hit_rate = std::min(1.0, static_cast<double>(cache_comparable_read_tokens) /
                                      static_cast<double>(cache_comparable_input_tokens));
+}
+
+std::optional<std::string> public_endpoint(const std::optional<std::string>& address) {
+  const bool may_hold_secrets = address && address->find_first_of("@?#") != std::string::npos;
+  return may_hold_secrets ? public_url(*address) : address;
 }
 
 UsageStatistics usage_statistics(const UsageRecords& records, const Json& params,

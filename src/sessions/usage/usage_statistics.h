@@ -184,6 +184,9 @@ struct UsageStatistics {
   }
 };
 
+// An address without logins and keys; nothing when nobody can tell them from the rest.
+std::optional<std::string> public_endpoint(const std::optional<std::string>& address);
+
 // `query` has the parameters of "get_token_usage_statistics". Throws Failure when they make no
 // sense.
 UsageStatistics usage_statistics(const UsageRecords& records, const Json& query,

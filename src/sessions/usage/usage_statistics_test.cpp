@@ -37,6 +37,33 @@ struct UsageStatisticsTest : testing::Test {
   }
 };
 
+TEST_F(UsageStatisticsTest, KnowThePriceOfTheModelThatWasAskedFor) {
+  for (const char* model : {"claude-sonnet-4-5-20250929", "a-name-of-the-gateway"}) {
+    record(R"("channelName": "Team", "effectiveModelName": "claude-sonnet-4-5",
+              "inputTokens": 1000000, "responseModel": ")" +
+           std::string(model) + '"');
+  }
+  const Json all = statistics();
+  const Json& channel = all["byChannel"].array()->at(0);
+  for (const Json& model : *channel["models"].array()) {
+    EXPECT_EQ(model["referenceCostUsd"], Json(3.0)) << write_json(model);
+  }
+}
+
+TEST_F(UsageStatisticsTest, ShowNoLoginsAndKeys) {
+  models["m1"].endpoint = "https://joe:pw@configured/v1?key=secret";
+  record(R"("modelConfigId": "m1")");
+  record(R"("endpoint": "https://joe:pw@told:8080/v1?key=secret")");
+  record(R"("endpoint": "joe:pw@[odd/v1?key=secret")");
+  record(R"("endpoint": "local/v1")");
+  const Json all = statistics();
+  EXPECT_THAT(keys(all["byEndpoint"]),
+              testing::UnorderedElementsAre("https://configured/v1", "https://told:8080/v1",
+                                            "default", "local/v1"));
+  const std::string text = write_json(all);
+  for (const char* secret : {"joe", "pw", "secret"}) EXPECT_EQ(text.find(secret), text.npos);
+}
+
 TEST_F(UsageStatisticsTest, GroupByWhoAnsweredWhom) {
   record(R"("modelConfigId": "m1", "inputTokens": 100, "sessionId": "s1", "workspaceId": "w")");
   record(R"("modelConfigId": "m1", "responseModel": "gpt-5", "inputTokens": 1000000,

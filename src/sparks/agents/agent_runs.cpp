@@ -189,7 +189,7 @@ Json SparkAgentRuns::start(const std::string& spark, const Json& params) {
     EngineSettings config = EngineSettings::fresh();
     // The catalogue knows the key. What the environment has for one service must not reach another.
     config.api_key_env.reset();
-    apply_settings(config_.config()->chosen, config);
+    apply_settings(*config_.config(), config);
     config.hooks = {};  // these are for agents that work for the user
     model->apply_to(config);
     config.workdir = session.workspace;

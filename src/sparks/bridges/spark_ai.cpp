@@ -185,16 +185,20 @@ Json SparkAi::answer(const SparkAiRequest& request, const Plan& plan) const {
       tell({}, event.text);
     }
   };
+  const auto count = [&](const ModelReply& told) {
+    if (plan.config.count_reply) {
+      plan.config.count_reply(plan.config, told, "spark-" + request.spark);
+    }
+  };
   try {
     const ModelReply reply = call_model({.config = plan.config,
                                          .instructions = plan.instructions,
                                          .input = plan.items,
                                          .tools = {},
                                          .session_id = "spark-" + request.spark,
-                                         .on_event = listen});
-    if (plan.config.count_reply) {
-      plan.config.count_reply(plan.config, reply, "spark-" + request.spark);
-    }
+                                         .on_event = listen,
+                                         .on_broken_off = count});
+    count(reply);
     refuse_refusal(reply);
     if (heard.empty()) {
       heard = wire_format(plan.config.provider).digest(reply, false).text;

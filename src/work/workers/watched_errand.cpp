@@ -1,7 +1,6 @@
 #include "work/workers/watched_errand.h"
 
 #include <algorithm>
-#include <array>
 #include <optional>
 #include <utility>
 
@@ -66,11 +65,6 @@ WatchedResult run_watched(Errands& errands, const EventBus& events, const std::s
   };
   // Of a service that is out of reach or has no time. Others that fail do so by themselves.
   std::optional<Deadline> enough;
-  const auto may_pass = [](const Json& failed) {
-    constexpr std::array kCategories = {"request", "rate_limit", "http_503", "http_529"};
-    return std::ranges::any_of(kCategories,
-                               [&](const char* it) { return failed["category"] == it; });
-  };
   const auto hear_trouble = [&](const HostEvent& event) {
     constexpr std::uint64_t kUsual = 3;  // attempts that fail now and then
     const Json& failed = event.payload["diagnostic"];
@@ -81,7 +75,7 @@ WatchedResult run_watched(Errands& errands, const EventBus& events, const std::s
                failed["attemptIndex"].natural().value_or(0) >= kUsual) {
       trouble =
           "Waits for the model's service: " + std::string(failed["rawError"].text().value_or(""));
-      if (!enough && may_pass(failed)) enough = after(kPatience);
+      if (!enough && failed["mayPass"] == true) enough = after(kPatience);
     }
   };
   bool has_ended = false;

@@ -9,8 +9,9 @@ inline std::string mode_word(const std::string& mode) {
   return mode == "standard" ? "Standard" : mode;
 }
 
-inline std::string mode_settings_path(const std::string& word) {
-  return "ai.agent_profiles." + word;
+// Either word will do.
+inline std::string mode_settings_path(const std::string& mode) {
+  return "ai.agent_profiles." + mode_word(mode);
 }
 
 }  // namespace brask

@@ -50,18 +50,27 @@ bool change_import(Imports& imports, const Json& action) {
 
 Json HookImports::snapshot(const DiscoveredHookScan& found, const ExternalHooksState& state) {
   Imports imports = state.imports;
+  std::vector<ExternalHookDiagnostic> diagnostics;
   for (ImportedHookSourceSnapshot& it : imports) {
     const ExternalHookSource* source = find_source(found, it.source.key);
     it.state = !source                                          ? "source_missing"
                : source->content_version == it.behavior_version ? "current"
                                                                 : "update_available";
     if (source) it.source = *source;
+    if (!it.enabled) continue;
+    diagnostics.push_back(
+        {.severity = "warning",
+         .asset_kind = "hook",
+         .code = "not_run",
+         .message = "These hooks are noted, but not run yet, so they keep nothing from happening. "
+                    "Commands in the setting `ai.shell_hooks` do run.",
+         .source = it.source.key});
   }
   return {{"schemaVersion", 1},
           {"revision", state.revision()},
           {"catalog", to_json(found.catalog)},
           {"imports", to_json(imports)},
-          {"diagnostics", JsonArray()}};
+          {"diagnostics", to_json(diagnostics)}};
 }
 
 ExternalHookImportPlan HookImports::plan(const DiscoveredHookScan& found,

@@ -1,9 +1,11 @@
 #include "extensions/skills/skill_switches.h"
 
 #include <algorithm>
+#include <functional>
 
 #include "base/containers/add_once.h"
-#include "base/files/saved_document.h"
+#include "base/files/file_lock.h"
+#include "base/files/json_file.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
@@ -34,7 +36,6 @@ namespace {
 
 using Keys = std::vector<std::string>;
 using Reason = ModeSkillStateReason;
-using PolicyFile = SavedDocument<ProjectSkillPolicyDoc>;
 
 constexpr const char* kGloballyDisabled = "skills.globally_disabled_user";
 
@@ -42,9 +43,22 @@ std::filesystem::path policy_path(const std::filesystem::path& project) {
   return project / ".brask/skill_policies.json";
 }
 
-// A project may bring a link along, and what that names isn't to be copied here.
-PolicyFile policy_file(const std::filesystem::path& project) {
-  return PolicyFile(policy_path(project), {.refuse_link = true});
+// Leaves no lock in the project, where git would see it. A project may bring a link along, and what
+// that names isn't to be copied here.
+void change_policy(const std::filesystem::path& project,
+                   const std::function<void(ProjectSkillPolicyDoc& now)>& change) {
+  const std::filesystem::path file = policy_path(project);
+  std::error_code error;
+  std::filesystem::create_directories(file.parent_path(), error);
+  const auto alone = lock_directory(file.parent_path());
+  ProjectSkillPolicyDoc now;
+  try {
+    now = read_json_file<ProjectSkillPolicyDoc>(file).value_or(ProjectSkillPolicyDoc());
+  } catch (const MalformedJsonFile& fault) {
+    set_aside(file, fault.what());
+  }
+  change(now);
+  write_json_text(file, write_record_pretty(now) + "\n", {.refuse_link = true});
 }
 
 // Anything but a list of texts counts as none.
@@ -92,7 +106,7 @@ struct ModeSwitches {
       users_off_here = set_of(keys_in(profile->find("disabled_user_skills")));
       users_on_here = set_of(keys_in(profile->find("enabled_user_skills")));
     }
-    const auto here = policy.mode_disabled_skills.find(mode);
+    const auto here = policy.mode_disabled_skills.find(mode_word(mode));
     if (here != policy.mode_disabled_skills.end()) projects_off_here = set_of(here->second);
   }
 
@@ -176,8 +190,9 @@ void SkillSwitches::set_disabled(SkillLocation level, const std::string& key, bo
         events);
   }
   check_project(project_, "Project Skill availability requires a workspace");
-  policy_file(*project_).change(
-      [&](ProjectSkillPolicyDoc& now) { set_listed(now.globally_disabled_skills, key, disabled); });
+  change_policy(*project_, [&](ProjectSkillPolicyDoc& now) {
+    set_listed(now.globally_disabled_skills, key, disabled);
+  });
 }
 
 void SkillSwitches::set_disabled_in_mode(const std::string& mode, SkillLocation level,
@@ -200,8 +215,8 @@ void SkillSwitches::set_disabled_in_mode(const std::string& mode, SkillLocation 
         events);
   }
   check_project(project_, "Project-level skill overrides require an open workspace");
-  policy_file(*project_).change([&](ProjectSkillPolicyDoc& now) {
-    set_listed(now.mode_disabled_skills[mode], key, disabled);
+  change_policy(*project_, [&](ProjectSkillPolicyDoc& now) {
+    set_listed(now.mode_disabled_skills[mode_word(mode)], key, disabled);
   });
 }
 
@@ -222,8 +237,9 @@ void SkillSwitches::select_in_mode(const std::string& mode, const std::vector<Sk
       },
       events);
   if (!project_) return;
-  policy_file(*project_).change(
-      [&](ProjectSkillPolicyDoc& now) { now.mode_disabled_skills[mode] = projects; });
+  change_policy(*project_, [&](ProjectSkillPolicyDoc& now) {
+    now.mode_disabled_skills[mode_word(mode)] = projects;
+  });
 }
 
 void SkillSwitches::reset_mode(const std::string& mode, const EventBus& events) {
@@ -231,8 +247,9 @@ void SkillSwitches::reset_mode(const std::string& mode, const EventBus& events) 
     settings_.remove(mode_settings_path(mode) + name, events);
   }
   if (!project_) return;
-  policy_file(*project_).change(
-      [&](ProjectSkillPolicyDoc& now) { now.mode_disabled_skills.erase(mode); });
+  change_policy(*project_, [&](ProjectSkillPolicyDoc& now) {
+    now.mode_disabled_skills.erase(mode_word(mode));
+  });
 }
 
 }  // namespace brask

@@ -132,11 +132,8 @@ void connect_services(Lifecycle& lifecycle, Services& services) {
                 {{"workspaceId", nullptr}, {"reason", "restored_from_backup"}});
   });
   connect_conversations(services);
-  // No chat starts when the hooks can't be read.
-  services.config.add_reader([](const Json& document) {
-    EngineSettings engine;
-    apply_hooks(ChosenSettings(document), engine);
-  });
+  // No chat starts when the hooks can't be read, and none that is misspelt ever runs.
+  services.config.add_reader([](const Json& document) { check_hooks(ChosenSettings(document)); });
 
   lifecycle.start.push_back({"The installer's choices", [&] {
                                const auto directory = config_path(services.roots).parent_path();

@@ -52,6 +52,7 @@ TEST(Settings, HooksThatCantBeReadAreRefused) {
         daemon.call("set_config", {{"path", "ai.shell_hooks"}, {"value", hooks}}))["error"]);
   };
   EXPECT_THAT(set({{"pre_bash", "make lint"}}), testing::HasSubstr("can't be read"));
+  EXPECT_THAT(set({{"preBash", JsonArray{"make lint"}}}), testing::HasSubstr("can't be read"));
   EXPECT_EQ(set({{"pre_bash", JsonArray{"make lint"}}}), "null");
 }
 

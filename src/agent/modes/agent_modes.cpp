@@ -201,17 +201,21 @@ HarnessPresetInfo info_of(const CustomPresetSpec& spec) {
           .editable_transcript = is_base("corvale")};
 }
 
-// The mode, and whoever helps it, can call these tools only.
-void filter_tools(AgentMode& mode, const std::vector<std::string>& allowed,
-                  const std::vector<std::string>& blocked) {
-  if (allowed.empty() && blocked.empty()) return;
-  const auto filter = [=, id = mode.id] { return tool_filter(id, allowed, blocked); };
+// Binds the mode, and whoever helps it.
+void add_filter(AgentMode& mode, std::function<std::shared_ptr<KernelExtension>()> filter) {
   mode.extensions.push_back(filter());
   mode.helper_limits = [=, others = std::move(mode.helper_limits)] {
     Extensions all = others ? others() : Extensions();
     all.push_back(filter());
     return all;
   };
+}
+
+// The mode, and whoever helps it, can call these tools only.
+void filter_tools(AgentMode& mode, const std::vector<std::string>& allowed,
+                  const std::vector<std::string>& blocked) {
+  if (allowed.empty() && blocked.empty()) return;
+  add_filter(mode, [=, id = mode.id] { return tool_filter(id, allowed, blocked); });
 }
 
 void keep_from_writing(AgentMode& mode) {
@@ -317,6 +321,10 @@ AgentMode make_mode(const CustomAgentDetail& agent, const EngineSettings& config
   auto left_out = default_tools_for_kind("mode");
   std::erase_if(left_out, [&](const std::string& name) { return lists_tool(agent.tools, name); });
   filter_tools(mode, {}, left_out);
+  // Where the user has chosen among the tools of servers, he has done so for all of them.
+  if (std::ranges::any_of(agent.tools, is_server_tool)) {
+    add_filter(mode, [id = mode.id, tools = agent.tools] { return server_filter(id, tools); });
+  }
   return mode;
 }
 
@@ -369,6 +377,15 @@ std::vector<HarnessPresetInfo> agent_mode_infos(
 std::string mode_id(std::string_view agent_type) { return mode_id(agent_type, described_modes()); }
 
 bool is_builtin_mode(std::string_view word) { return is_taken(word); }
+
+bool has_only_reading_tools(std::string_view agent_type) {
+  const auto described = described_modes();
+  const auto mode =
+      std::ranges::find(described, mode_id(agent_type, described), &CustomAgentDetail::agent_id);
+  return mode != described.end() && std::ranges::all_of(mode->tools, [](const std::string& tool) {
+           return may_run_anywhere(effect_of(tool));
+         });
+}
 
 AgentMode agent_mode(std::string_view agent_type, const EngineSettings& config) {
   AgentMode mode = make_mode(agent_type, config);

@@ -39,6 +39,9 @@ std::string mode_id(std::string_view agent_type);
 // Whether the word means a built-in mode, whatever modes the user has written.
 bool is_builtin_mode(std::string_view word);
 
+// Whether the user has described that mode, and given it nothing but tools that read.
+bool has_only_reading_tools(std::string_view agent_type);
+
 struct UnknownMode : Failure {
   using Failure::Failure;
 };

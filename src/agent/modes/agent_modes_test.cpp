@@ -155,6 +155,19 @@ TEST_F(AgentModesTest, HaveTheToolsThatTheirUserHasChosen) {
   EXPECT_EQ(scout.blocked("mcp__box__look"), "");  // nobody could have chosen that
   EXPECT_EQ(Mounted("Worker", workspace).blocked("AgentSpawn"), "");
 
+  // Whoever has chosen one of a server's tools has chosen no other.
+  std::ofstream(directory / "d.md")
+      << head + "Picker\ntools:\n  - Read\n  - mcp__box__look\n---\nLook.";
+  Mounted picker("Picker", workspace);
+  EXPECT_EQ(picker.blocked("mcp__box__look"), "");
+  EXPECT_EQ(picker.blocked("mcp__box__write"),
+            "tool `mcp__box__write` isn't among those of mode `Picker`");
+  std::ofstream(directory / "e.md") << head + "Reader\ntools:\n  - Read\n---\nLook.";
+  for (const auto& [mode, only_reads] :
+       {std::pair("Reader", true), {"Scout", false}, {"Picker", false}, {"standard", false}}) {
+    EXPECT_EQ(has_only_reading_tools(mode), only_reads) << mode;
+  }
+
   // The session takes the mode anew when the user has described it anew.
   const std::string settings = scout.mode.settings;
   std::ofstream(directory / "a.md") << head + "Scout\nreadonly: true\ntools:\n  - Read\n---\nLook.";

@@ -18,7 +18,7 @@ class ReadOnlyGuard final : public KernelExtension {
     const std::string_view known = canonical_tool(tool);
     if (may_run_anywhere(effect_of(known))) return {};
     // What a tool of a server may do is between the user and the server: see mcp_tools().
-    if (known.starts_with("mcp_") && !is_builtin_tool(known)) return {};
+    if (is_server_tool(known)) return {};
     return {.blocked = fill_in("tool `{}` is disabled in read-only preset `{}`", tool, mode_)};
   }
 
@@ -48,7 +48,33 @@ class ToolFilter final : public KernelExtension {
   const std::vector<std::string> blocked_;
 };
 
+class ServerFilter final : public KernelExtension {
+ public:
+  ServerFilter(std::string mode, std::vector<std::string> allowed)
+      : mode_(std::move(mode)), allowed_(std::move(allowed)) {}
+
+  std::string_view id() const override { return "brask.server_tool_filter"; }
+
+  ToolCallDecision before_tool_call(std::string_view tool, std::string_view, const Json&) override {
+    if (!is_server_tool(tool) || lists_tool(allowed_, tool)) return {};
+    return {.blocked = fill_in("tool `{}` isn't among those of mode `{}`", tool, mode_)};
+  }
+
+ private:
+  const std::string mode_;
+  const std::vector<std::string> allowed_;
+};
+
 }  // namespace
+
+bool is_server_tool(std::string_view name) {
+  return name.starts_with("mcp_") && !is_builtin_tool(name);
+}
+
+std::shared_ptr<KernelExtension> server_filter(std::string mode_id,
+                                               std::vector<std::string> allowed) {
+  return std::make_shared<ServerFilter>(std::move(mode_id), std::move(allowed));
+}
 
 std::string_view canonical_tool(std::string_view name) {
   const std::string lower = to_lower(without_hash(name));

@@ -20,6 +20,11 @@ std::shared_ptr<KernelExtension> read_only_guard(std::string mode_id);
 std::shared_ptr<KernelExtension> tool_filter(std::string mode_id, std::vector<std::string> allowed,
                                              std::vector<std::string> blocked);
 
+// Of the tools of servers only those listed.
+std::shared_ptr<KernelExtension> server_filter(std::string mode_id,
+                                               std::vector<std::string> allowed);
+bool is_server_tool(std::string_view name);
+
 // "memory_search", "memory_remember" or "memory_forget" for a tool that is one of these, under
 // whatever name a server offers it; else the name.
 std::string_view canonical_tool(std::string_view name);

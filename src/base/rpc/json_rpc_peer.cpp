@@ -14,7 +14,8 @@ namespace brask {
 // One request of ours. Whoever takes it off the list settles it, and nobody else.
 struct JsonRpcPeer::Waiting {
   std::shared_ptr<Unanswered> list;
-  std::string id;
+  Json id;
+  std::string key;  // by which it stands in the list
   std::function<void(const Json&)> first;
   Json result;
   std::exception_ptr error;  // if there is none, the result counts
@@ -63,7 +64,7 @@ struct JsonRpcPeer::Unanswered {
 
 JsonRpcPeer::Request::~Request() {
   // If it is no longer on the list it is being settled, and `first` may be running.
-  if (!waiting_ || waiting_->list->take(waiting_->id)) return;
+  if (!waiting_ || waiting_->list->take(waiting_->key)) return;
   const CancelShield shield;
   wait_for(waiting_->settled.until(true));
 }
@@ -73,6 +74,8 @@ std::optional<Json> JsonRpcPeer::Request::try_take() {
   if (waiting_->error) std::rethrow_exception(std::exchange(waiting_->error, nullptr));
   return std::move(waiting_->result);
 }
+
+const Json& JsonRpcPeer::Request::id() const { return waiting_->id; }
 
 bool JsonRpcPeer::Request::is_settled() const { return waiting_->settled.get(); }
 
@@ -98,8 +101,9 @@ JsonRpcPeer::Request JsonRpcPeer::start(std::string_view method, Params params,
     const auto now = unanswered_->state.lock();
     if (!now->ended.empty()) throw JsonRpcEnded(now->ended);
     if (id.is_null()) id = ++now->last_id;
-    waiting->id = id.text() ? std::string(*id.text()) : write_json(id);
-    now->requests[waiting->id] = waiting;
+    waiting->id = id;
+    waiting->key = id.text() ? std::string(*id.text()) : write_json(id);
+    now->requests[waiting->key] = waiting;
   }
   Request request(waiting);
   if (!put(json_rpc_request(std::move(id), method, std::move(params)))) {

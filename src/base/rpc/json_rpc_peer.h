@@ -82,6 +82,8 @@ class JsonRpcPeer {
 
     std::optional<Json> try_take();
     Wake wake() const;
+    // By which the other side knows the request.
+    const Json& id() const;
     // Whether there is something to take. All that came before the answer has been handled by then.
     bool is_settled() const;
 

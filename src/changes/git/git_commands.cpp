@@ -5,6 +5,7 @@
 
 #include "base/files/file_lock.h"
 #include "base/git/linked_tree.h"
+#include "base/git/tree_lock.h"
 #include "base/json/first_member.h"
 #include "base/json/path_text.h"
 #include "base/text/utf8.h"
@@ -134,6 +135,11 @@ void add_git_commands(Router& router, const FileRouting& routing) {
       const auto lock = command.taking.order == Taking::Order::leaving
                             ? std::nullopt
                             : keep_other_windows_out(git);
+      const auto tree = command.taking.changes_files
+                            ? lock_tree(git.directory(), FileLockMode::exclusive,
+                                        "Nothing was changed: files of this repository are still "
+                                        "being saved in another window")
+                            : std::nullopt;
       GitAction action = command.plan(git, call.params());
       const auto writing =
           command.writes == GitWrites::files ? routing.note_writing({git.directory()}) : nullptr;

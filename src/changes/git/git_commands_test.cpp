@@ -8,6 +8,7 @@
 #include "base/async/task.h"
 #include "base/files/read_file.h"
 #include "base/git/test_repository.h"
+#include "base/git/tree_lock.h"
 #include "changes/git/commit_graph.h"
 #include "changes/git/status.h"
 
@@ -376,6 +377,19 @@ TEST_F(GitCommandsTest, ChangeTheIndexAsTheRequestsCame) {
   send("git_commit", {{"message", "All"}});
   for (Task<Reply>& answer : answers) EXPECT_TRUE(std::holds_alternative<Json>(answer.join()));
   EXPECT_EQ(repository_.git({"status", "--porcelain"}), "");
+}
+
+TEST_F(GitCommandsTest, ReplaceNoFilesWhileSomebodySavesOne) {
+  repository_.commit();
+  repository_.git({"branch", "other"});
+  auto saving = lock_tree(repository_ / "a", FileLockMode::shared, "");
+  ASSERT_TRUE(saving);
+  auto checkout = spawn([&] { return call("git_checkout_branch", {{"branch", "other"}}); });
+  sleep_for(std::chrono::milliseconds(300));
+  EXPECT_EQ(repository_.git({"branch", "--show-current"}), "main");
+  saving.reset();
+  EXPECT_EQ(checkout.join()["success"], true);
+  EXPECT_EQ(repository_.git({"branch", "--show-current"}), "other");
 }
 
 // Whatever way the repository is named. Else the commit would land on the other branch.

@@ -334,8 +334,7 @@ DispatchWorktree DispatchWorktrees::create(const DispatchWorktreeWish& wish,
     all.unfinished.push_back(path);
   });
   const std::string branch =
-      free_name(std::string(trim(settings.branch_prefix)) + wish.task,
-                [&](const std::string& name) { return branch_exists(project, name); });
+      free_branch(project, std::string(trim(settings.branch_prefix)) + wish.task);
   UnfinishedWorktree unfinished(project, path, commit);
   unfinished.begin_branch(branch);
   if (wish.copy_local_changes) copy_local_changes(source, path, commit);

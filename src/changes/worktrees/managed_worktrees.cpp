@@ -210,8 +210,7 @@ CreatedWorktree ManagedWorktrees::create_locked(const std::string& root, const N
   }
   if (wish.task_slug) {
     const std::string slug = branch_slug(*wish.task_slug);
-    entry.branch = free_name("brask/" + (slug.empty() ? entry.worktree_id : slug),
-                             [&](const std::string& name) { return branch_exists(root, name); });
+    entry.branch = free_branch(root, "brask/" + (slug.empty() ? entry.worktree_id : slug));
   }
   if (const auto reason = add_worktree(root, entry.path, entry.base_commit, entry.branch)) {
     throw worktree_failure("git_failed", "git worktree add failed: " + *reason);

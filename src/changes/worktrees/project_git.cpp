@@ -44,6 +44,16 @@ bool branch_exists(const std::string& root, const std::string& branch) {
       .status.success();
 }
 
+std::string free_branch(const std::string& root, std::string name) {
+  const std::size_t slash = name.find('/');
+  if (slash != name.npos && branch_exists(root, name.substr(0, slash))) name.insert(slash, "-work");
+  return free_name(name, [&](const std::string& it) { return branch_exists(root, it); });
+}
+
+bool is_own_branch(std::string_view name) {
+  return name.starts_with("brask/") || name.starts_with("brask-work/");
+}
+
 std::optional<std::string> add_worktree(const std::string& root, const std::string& path,
                                         const std::string& revision,
                                         const std::optional<std::string>& new_branch) {

@@ -3,6 +3,7 @@
 
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "base/failure.h"
@@ -23,6 +24,12 @@ Output project_git(const std::string& directory, std::vector<std::string> argume
 std::string project_root(const std::string& path);
 
 bool branch_exists(const std::string& root, const std::string& branch);
+
+// The name of a new branch, such as "brask/fix-login", or the next that isn't taken. Where a branch
+// has the name of its first part, git has no room below that: then it is "brask-work/fix-login".
+std::string free_branch(const std::string& root, std::string name);
+// Whether we have given a branch that name.
+bool is_own_branch(std::string_view name);
 
 // Makes a working tree of a branch or a commit, on a new branch if one is named. A hook that
 // complains afterwards changes nothing. Where the tree isn't whole, it goes again with its new

@@ -157,7 +157,7 @@ bool is_merged(const std::string& project, const std::string& branch, const std:
 // Whether a tree and its branch were made for a worker, whatever he has checked out there since.
 bool is_for_worker(const NotedWorktree& noted, const WorkerWorktree& tree) {
   return fs::path(tree.path).parent_path().filename() == kWorkerFolder &&
-         filled(noted.branch).value_or("").starts_with("brask/");
+         is_own_branch(filled(noted.branch).value_or(""));
 }
 
 // Many agents make a branch of their own. Where that goes on from the one they were given, this
@@ -498,7 +498,7 @@ void WorkerWorktrees::forget_unused(const std::string& project, const std::strin
     const std::string branch = it.branch.value_or("");
     if (has_changes(it.path) || (!branch.empty() && !is_merged(root, branch, "HEAD"))) continue;
     // The tree goes last: without it nobody could tell whose the branch was.
-    if (branch.starts_with("brask/")) {
+    if (is_own_branch(branch)) {
       move_head(it.path, {"switch", "--quiet", "--detach"});
       git(root, {"branch", "-D", "--", branch}, true);
     }

@@ -148,10 +148,9 @@ WorkerWorktree WorkerWorktrees::create(const WorkerWorktreeWish& wish, const Not
   made.id = free_name(worker_worktree_id(wish.worker_id), [&](const std::string& name) {
     return fs::exists(fs::symlink_status(folder / name));
   });
-  made.branch =
-      goes_on ? left
-              : free_name(worker_branch_name(wish.branch.value_or(""), wish.worker_id),
-                          [&](const std::string& name) { return branch_exists(made.root, name); });
+  made.branch = goes_on ? left
+                        : free_branch(made.root,
+                                      worker_branch_name(wish.branch.value_or(""), wish.worker_id));
   // The branch comes second: whose a working tree is can be told by its name, when a crash comes.
   constexpr const char* kFailed = "Failed to create isolated Git worktree";
   try {

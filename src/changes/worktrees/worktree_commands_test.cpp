@@ -79,6 +79,13 @@ TEST_F(WorktreeCommandsTest, MakeManyAtOnce) {
   EXPECT_EQ(repository_.git({"status", "--porcelain"}), "");
 }
 
+TEST_F(WorktreeCommandsTest, FindRoomBesideABranchOfTheUsers) {
+  repository_.commit();
+  repository_.git({"branch", "brask"});
+  const Json made = call("worktree_create", {{"taskSlug", "Fix it"}});
+  EXPECT_EQ(made["worktree"]["branch"], "brask-work/fix-it") << write_json(made);
+}
+
 TEST_F(WorktreeCommandsTest, AnswerARequestOnce) {
   repository_.commit();
   const Json wish = {{"requestId", "r"}, {"baseRef", "main"}};

@@ -2,10 +2,22 @@
 
 #include <algorithm>
 
-#include "base/json/record.h"
+#include "base/json/record_code.h"
+#include "base/log/log.h"
 #include "models/engine_settings.h"
 
 namespace brask {
+
+// Hooks as somebody writes them. What is to run at a moment that there isn't never would.
+struct WrittenHooks {
+  static constexpr bool closed = true;
+
+  HooksConfig all;
+
+  static void fields(auto& f, auto& it) { HooksConfig::fields(f, it.all); }
+};
+
+template struct RecordCode<WrittenHooks>;
 
 namespace {
 
@@ -38,14 +50,28 @@ void apply_limits(const GlobalConfig& settings, EngineSettings& config) {
   }
 }
 
+template <class Record>
+Record read_hooks(const ChosenSettings& chosen) {
+  try {
+    return from_json<Record>(chosen.shell_hooks);
+  } catch (const JsonError& error) {
+    throw Failure(std::string("`ai.shell_hooks` in the settings can't be read: ") + error.what());
+  }
+}
+
 }  // namespace
+
+void check_hooks(const ChosenSettings& chosen) {
+  if (!chosen.shell_hooks.is_null()) read_hooks<WrittenHooks>(chosen);
+}
 
 void apply_hooks(const ChosenSettings& chosen, EngineSettings& config) {
   if (chosen.shell_hooks.is_null()) return;
+  config.hooks = read_hooks<HooksConfig>(chosen);
   try {
-    config.hooks = from_json<HooksConfig>(chosen.shell_hooks);
-  } catch (const JsonError& error) {
-    throw Failure(std::string("`ai.shell_hooks` in the settings can't be read: ") + error.what());
+    check_hooks(chosen);
+  } catch (const Failure& failure) {
+    log_warning("config", failure.what());
   }
 }
 

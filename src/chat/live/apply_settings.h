@@ -12,5 +12,8 @@ struct EngineSettings;
 void apply_settings(const GlobalConfig& settings, EngineSettings& config);
 // The user's hooks alone, if he has any.
 void apply_hooks(const ChosenSettings& chosen, EngineSettings& config);
+// For hooks that somebody is about to save. Throws Failure also for a moment that there isn't,
+// which is only passed over where it stands already.
+void check_hooks(const ChosenSettings& chosen);
 
 }  // namespace brask

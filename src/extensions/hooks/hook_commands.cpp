@@ -53,13 +53,16 @@ Json write_definitions(const Call& call, const UserPlaces& places, const Project
     path = project_hooks_file(*project);
     check_is_in_project(path.parent_path(), *project);
   }
+  Json document;
   try {
-    read_json_file(path);
+    document = read_json_file(path).value_or(Json());
   } catch (const MalformedJsonFile& fault) {
     // Somebody has written it by hand, and wants to mend it.
     set_aside(path, fault.what());
   }
-  atomic_write_json(path, {{"hooks", *hooks}});
+  if (!document.object()) document = JsonObject();
+  document.set("hooks", *hooks);
+  atomic_write_json(path, document);
   tell_change(call, "update_definitions", {{"scope", scope}, {"path", canonical_text(path)}});
   return to_json(find_hooks(places, project).catalog);
 }

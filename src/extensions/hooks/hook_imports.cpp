@@ -50,25 +50,27 @@ bool change_import(Imports& imports, const Json& action) {
 
 Json HookImports::snapshot(const DiscoveredHookScan& found, const ExternalHooksState& state) {
   Imports imports = state.imports;
-  JsonArray diagnostics;
+  std::vector<ExternalHookDiagnostic> diagnostics;
   for (ImportedHookSourceSnapshot& it : imports) {
-    if (it.enabled) {
-      diagnostics.push_back(to_json(ExternalHookDiagnostic{
-          "warning", "hook", "not_run",
-          "Imported hooks are listed here, but never run: what they forbid isn't forbidden.",
-          it.source.key}));
-    }
     const ExternalHookSource* source = find_source(found, it.source.key);
     it.state = !source                                          ? "source_missing"
                : source->content_version == it.behavior_version ? "current"
                                                                 : "update_available";
     if (source) it.source = *source;
+    if (!it.enabled) continue;
+    diagnostics.push_back(
+        {.severity = "warning",
+         .asset_kind = "hook",
+         .code = "not_run",
+         .message = "Imported hooks are listed, but never run: what they forbid isn't forbidden. "
+                    "Commands in the setting `ai.shell_hooks` do run.",
+         .source = it.source.key});
   }
   return {{"schemaVersion", 1},
           {"revision", state.revision()},
           {"catalog", to_json(found.catalog)},
           {"imports", to_json(imports)},
-          {"diagnostics", std::move(diagnostics)}};
+          {"diagnostics", to_json(diagnostics)}};
 }
 
 ExternalHookImportPlan HookImports::plan(const DiscoveredHookScan& found,

@@ -53,8 +53,13 @@ TEST_F(HooksTest, AreThereOnceTheUserHasWrittenThem) {
   }
   EXPECT_EQ(call("get_external_hook_catalog")["entries"].array()->size(), 2u);
 
-  // What somebody has written by hand, with a mistake in it, is still there for him to mend.
+  // All else in the file is somebody's, too.
   const fs::path file = user_hooks_file(places_);
+  replace_file(file, R"({"hooks": {}, "note": "mine"})");
+  call("update_external_hook_definitions", {{"hooks", JsonObject()}});
+  EXPECT_EQ(parse_json(*read_file(file))["note"], "mine");
+
+  // What somebody has written by hand, with a mistake in it, is still there for him to mend.
   replace_file(file, R"({"hooks": {"Stop": [{"command": "mine"}],}})");
   call("update_external_hook_definitions", {{"hooks", JsonObject()}});
   std::string all;
@@ -78,7 +83,7 @@ TEST_F(HooksTest, AreTakenOverAsTheUserHasSeenThem) {
   const Json applied = apply(first);
   EXPECT_EQ(applied["kind"], "applied");
   EXPECT_EQ(applied["snapshot"]["revision"], "rev-2");
-  EXPECT_EQ(applied["snapshot"]["diagnostics"].array()->at(0)["code"], "not_run");
+  EXPECT_EQ((*applied["snapshot"]["diagnostics"].array())[0]["code"], "not_run");
   EXPECT_EQ(apply(first)["kind"], "stale");
   EXPECT_EQ(apply(plan())["kind"], "unchanged");
 

@@ -32,13 +32,14 @@ McpClient::McpClient(const McpServerEntry& server, McpConnection::Handlers handl
       connection_(reach(server, std::move(handlers))) {
   constexpr const char* kReady = "notifications/initialized";
   try {
-    connection_->request(
-        "initialize",
-        Json{{"protocolVersion", "2024-11-05"},
-             {"capabilities",
-              {{"roots", JsonObject()}, {"sampling", JsonObject()}, {"elicitation", JsonObject()}}},
-             {"clientInfo", {{"name", "brask-daemon"}, {"version", "1.2.0"}}}},
-        limits_.startup);
+    connection_->request("initialize",
+                         Json{{"protocolVersion", "2024-11-05"},
+                              {"capabilities",
+                               {{"roots", {{"listChanged", true}}},
+                                {"sampling", JsonObject()},
+                                {"elicitation", JsonObject()}}},
+                              {"clientInfo", {{"name", "brask-daemon"}, {"version", "1.2.0"}}}},
+                         limits_.startup);
   } catch (const JsonRpcError& error) {
     connection_->close();
     throw Failure("MCP initialize failed: " + words_of(error));
@@ -56,6 +57,14 @@ Json McpClient::call(const std::string& method, McpConnection::Params params) co
     return connection_->request(method, std::move(params), limits_.call);
   } catch (const JsonRpcError& error) {
     throw Failure(words_of(error));
+  }
+}
+
+void McpClient::tell(const std::string& method) const {
+  try {
+    connection_->notify(method, limits_.call);
+  } catch (const JsonRpcError& error) {
+    log_warning("mcp", fill_in("'{}' wasn't told {}: {}", server_id_, method, error.what()));
   }
 }
 

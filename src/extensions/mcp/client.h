@@ -18,6 +18,9 @@ class McpClient {
 
   Json call(const std::string& method, McpConnection::Params params = {}) const;
 
+  // Throws nothing but Cancelled: who can't be told will ask, or is gone.
+  void tell(const std::string& method) const;
+
   // All that the server has. One that doesn't know the question has nothing.
   std::vector<McpToolInfo> list_tools() const;
   std::vector<McpResourceInfo> list_resources() const;

@@ -30,7 +30,7 @@ class McpConnection {
   virtual ~McpConnection() = default;
 
   // Waits for the answer, and for `limit` at the most. While the server waits for an answer of
-  // ours, its time stands still.
+  // ours, its time stands still. When nobody waits any more, the server hears that it can stop.
   virtual Json request(const std::string& method, Params params, Duration limit) = 0;
   virtual void notify(const std::string& method, Duration limit) = 0;
 
@@ -42,7 +42,14 @@ class McpConnection {
   bool is_open() const { return end_reason().empty(); }
 
  protected:
+  static constexpr const char* kGreeting = "initialize";
+
   explicit McpConnection(Handlers handlers) : handlers_(std::move(handlers)) {}
+
+  // For the server, when its answer to the request with that id isn't wanted any more.
+  static Json withdrawal(Json id) {
+    return json_rpc_request({}, "notifications/cancelled", Json{{"requestId", std::move(id)}});
+  }
 
   // For the answers to what the server asks.
   Json answer(const std::string& method, const Params& params);

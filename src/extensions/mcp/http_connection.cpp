@@ -20,7 +20,6 @@ namespace {
 constexpr std::size_t kLargestBody = 64 * 1024 * 1024;
 constexpr std::size_t kMostQuestions = 32;  // of the server, at once
 constexpr auto kReplyTime = std::chrono::seconds(30);
-constexpr const char* kGreeting = "initialize";
 constexpr const char* kSessionOver = "The MCP server has ended the session";
 
 bool same_origin(const std::string& a, const std::string& b) {
@@ -56,7 +55,16 @@ class HttpConnection final : public McpConnection {
     const std::uint64_t id = ++last_id_;
     auto exchange =
         spawn([&] { return ask(method, json_rpc_request(id, method, std::move(params)), id); });
-    if (wait_for_server(exchange.end(), limit)) return exchange.join();
+    const auto withdraw = [&] {
+      if (method != kGreeting) withdrawn_.send(withdrawal(id));
+    };
+    try {
+      if (wait_for_server(exchange.end(), limit)) return exchange.join();
+    } catch (const Cancelled&) {
+      withdraw();
+      throw;
+    }
+    withdraw();
     throw failed(fill_in("Remote MCP request '{}' timed out after {}ms", method,
                          limit / std::chrono::milliseconds(1)));
   }
@@ -127,16 +135,28 @@ class HttpConnection final : public McpConnection {
     }
   }
 
+  // Whether the server doesn't know the session. Some say so with a status that may mean anything;
+  // any other refusal of that kind is an error, and the session stays.
+  static bool has_forgotten_session(const Answered& answered) {
+    if (answered.head.status == 404) return true;
+    if (answered.head.status != 400) return false;
+    const std::string why = excerpt(answered.reply);
+    if (to_lower(why).find("session") != why.npos) return true;
+    throw refusal(400, why);
+  }
+
   // The same for a server that may have forgotten the session, as after a restart of its own: it
   // gets the message again in a new one.
   Answered post_in_a_session(const Json& message) {
     const auto session = session_.lock()->id;
-    constexpr int kUnknownSession = 404;
     Answered answered = post(message);
-    if (!session || answered.head.status != kUnknownSession) return answered;
+    if (!session || !has_forgotten_session(answered)) return answered;
     begin_anew_after(*session);
     Answered again = post(message);
-    if (again.head.status == kUnknownSession) lose(kSessionOver);
+    if (has_forgotten_session(again)) {
+      lose(kSessionOver);
+      throw failed(kSessionOver);
+    }
     return again;
   }
 
@@ -161,13 +181,14 @@ class HttpConnection final : public McpConnection {
 
   void tell(const std::string& method) {
     const Answered answered = post(json_rpc_request({}, method, {}));
-    if (answered.head.status / 100 != 2) throw refusal(answered, " for '" + method + "'");
+    if (answered.head.status / 100 != 2) {
+      throw refusal(answered.head.status, excerpt(answered.reply), " for '" + method + "'");
+    }
   }
 
-  static JsonRpcError refusal(const Answered& answered, const std::string& what = "") {
-    const std::string body = excerpt(answered.reply);
-    return failed(fill_in("Remote MCP server returned HTTP {}{}{}", answered.head.status, what,
-                          body.empty() ? "" : ": " + body));
+  static JsonRpcError refusal(long status, const std::string& why, const std::string& what = "") {
+    return failed(fill_in("Remote MCP server returned HTTP {}{}{}", status, what,
+                          why.empty() ? "" : ": " + why));
   }
 
   Json ask(const std::string& method, const Json& message, std::uint64_t id) {
@@ -182,7 +203,9 @@ class HttpConnection final : public McpConnection {
   }
 
   Json read(const Answered& answered, const std::string& method, std::uint64_t id) {
-    if (answered.head.status / 100 != 2) throw refusal(answered);
+    if (answered.head.status / 100 != 2) {
+      throw refusal(answered.head.status, excerpt(answered.reply));
+    }
     const std::string_view type = answered.head.header("content-type").value_or("");
     const bool streams = to_lower(trim(type.substr(0, type.find(';')))) == "text/event-stream";
     Json result = streams ? read_stream(answered.reply, id) : read_body(answered.reply, method, id);
@@ -251,11 +274,16 @@ class HttpConnection final : public McpConnection {
     return std::nullopt;
   }
 
+  // Also tells the server what isn't wanted any more, which nobody waits for.
   void answer_questions() {
     TaskGroup<> answers;
     for (;;) {
-      auto won = wait_any(answers.next(), questions_);
+      auto won = wait_any(answers.next(), questions_, withdrawn_);
       if (won.index() == 0) continue;
+      if (won.index() == 2) {
+        answers.spawn([this, withdrawn = *std::get<2>(std::move(won))] { send(withdrawn); });
+        continue;
+      }
       const Json question = *std::get<1>(std::move(won));
       if (answers.size() < kMostQuestions) {
         answers.spawn([this, question] { reply_to(question); });
@@ -268,10 +296,14 @@ class HttpConnection final : public McpConnection {
       const Json* params = question.find("params");
       return answer(std::string(*question["method"].text()), params ? Params(*params) : Params());
     });
+    send(json_rpc_response(question["id"], outcome));
+  }
+
+  void send(const Json& message) {
     try {
-      within(kReplyTime, [&] { post(json_rpc_response(question["id"], outcome)); });
+      within(kReplyTime, [&] { post(message); });
     } catch (const HttpError&) {
-      // The server will miss it, and say so to the request that it asked for.
+      // The server will miss an answer, and say so to the request that it asked for.
     }
   }
 
@@ -283,6 +315,7 @@ class HttpConnection final : public McpConnection {
   FairMutex greeting_again_;
   std::atomic<std::uint64_t> last_id_ = 0;
   Channel<Json> questions_;
+  Channel<Json> withdrawn_;
   Task<> answering_;
 };
 

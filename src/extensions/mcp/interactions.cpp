@@ -25,18 +25,29 @@ Json McpInteractions::answer(const Server& server, const std::string& method,
   throw JsonRpcError(JsonRpcError::kNoSuchMethod, "Method not found: " + method);
 }
 
-// The directories that the user works in, as far as they are on this machine.
+std::optional<std::vector<std::filesystem::path>> McpInteractions::opened() const {
+  std::vector<std::filesystem::path> directories;
+  WorkspaceStore::Catalog catalog;
+  try {
+    catalog = workspaces_.catalog_snapshot();
+  } catch (const Failure&) {
+    return std::nullopt;
+  }
+  for (const WorkspaceInfoDto* workspace : catalog->opened()) {
+    const std::filesystem::path path = trim(workspace->root_path);
+    if (!workspace->has_remote_identity() && path.is_absolute()) directories.push_back(path);
+  }
+  return directories;
+}
+
 Json McpInteractions::roots() const {
   JsonArray roots;
   std::set<std::string> urls;
-  const auto catalog = workspaces_.catalog_snapshot();
-  for (const auto& [id, workspace] : catalog->workspaces) {
-    const std::filesystem::path path = trim(workspace.root_path);
+  const auto directories = opened();
+  if (!directories) throw Failure("The workspaces can't be read");
+  for (const std::filesystem::path& path : *directories) {
     std::error_code unreadable;
-    if (workspace.has_remote_identity() || !path.is_absolute() ||
-        !std::filesystem::is_directory(path, unreadable)) {
-      continue;
-    }
+    if (!std::filesystem::is_directory(path, unreadable)) continue;
     const std::string url = file_url(path.lexically_normal() / "");
     if (!urls.insert(url).second) continue;
     const std::string name = (path / "").parent_path().filename();

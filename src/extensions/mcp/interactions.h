@@ -27,6 +27,10 @@ class McpInteractions {
   Json answer(const Server& server, const std::string& method, const std::optional<Json>& params,
               const EventBus& events);
 
+  // The directories that the user has opened, as far as they are on this machine. Nothing when
+  // nobody can tell, since the catalogue is damaged.
+  std::optional<std::vector<std::filesystem::path>> opened() const;
+
   // What the user says. Throws Failure when nobody waits for it.
   void submit(const std::string& interaction_id, JsonRpcOutcome decision);
 

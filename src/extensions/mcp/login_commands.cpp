@@ -5,9 +5,10 @@ namespace brask {
 
 namespace {
 
-// Lets `change` have the headers of a server, null when it has none that can be used. What the
-// events tell of its status is how it will be at its next start.
-Json change_headers(Call& call, McpConfig& config, const char* action, const char* status,
+// Lets `change` have the headers of a server, null when it has none that can be used. Gives the
+// document as it was saved. Where the server is on, the hub hears of it, connects it anew and tells
+// what came of that.
+Json change_headers(Call& call, McpConfig& config, const char* action,
                     const std::function<void(Json& headers)>& change) {
   const std::string id = mcp_server_id(call);
   Json saved;
@@ -21,9 +22,7 @@ Json change_headers(Call& call, McpConfig& config, const char* action, const cha
     saved = document;
   });
   tell_mcp_servers(call.events(), action, id, saved);
-  call.events().emit("mcp://status-changed",
-                     {{"serverId", id}, {"status", status}, {"statusMessage", nullptr}});
-  return nullptr;
+  return saved;
 }
 
 // The case of a header's name doesn't count.
@@ -36,28 +35,38 @@ JsonObject without_login(const Json& headers) {
   return others;
 }
 
-Json set_login(Call& call, McpConfig& config) {
-  mcp_server_id(call);
+Json set_login(Call& call, McpConfig& config, const McpHub& hub) {
+  const std::string id = mcp_server_id(call);
   const std::string value = call.filled_text("authorizationValue", "authorization_value");
-  return change_headers(call, config, "update_auth", "Connected", [&](Json& headers) {
+  const bool is_on = hub.is_on(id);
+  const Json saved = change_headers(call, config, "update_auth", [&](Json& headers) {
     headers = without_login(headers);
     headers.set("Authorization", value);
   });
+  if (!is_on) {
+    const McpServerInfo info = describe_mcp_server(id, mcp_server_entry(saved, id), hub);
+    tell_mcp_status(call.events(), id, info.status, info.status_message);
+  }
+  return nullptr;
 }
 
 Json clear_login(Call& call, McpConfig& config) {
-  return change_headers(call, config, "clear_auth", "NeedsAuth", [](Json& headers) {
+  change_headers(call, config, "clear_auth", [](Json& headers) {
     if (headers.object()) headers = without_login(headers);
   });
+  call.events().emit(
+      "mcp://status-changed",
+      {{"serverId", mcp_server_id(call)}, {"status", "NeedsAuth"}, {"statusMessage", nullptr}});
+  return nullptr;
 }
 
 }  // namespace
 
 constexpr Taking kSavesServers = saves("MCP servers");
 
-void add_mcp_login_commands(Router& router, McpConfig& config) {
+void add_mcp_login_commands(Router& router, McpConfig& config, const McpHub& hub) {
   router.add("update_mcp_remote_auth", kSavesServers,
-             [&](Call& call) { return set_login(call, config); });
+             [&](Call& call) { return set_login(call, config, hub); });
   router.add("clear_mcp_remote_auth", kSavesServers,
              [&](Call& call) { return clear_login(call, config); });
   // Nobody can sign in by way of a browser yet, so there never is such an attempt.

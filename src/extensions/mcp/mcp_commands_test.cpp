@@ -28,7 +28,7 @@ struct McpCommandsTest : testing::Test {
     ::signal(SIGPIPE, SIG_IGN);
     add_mcp_server_commands(router, config, hub);
     add_mcp_content_commands(router, config, hub);
-    add_mcp_login_commands(router, config);
+    add_mcp_login_commands(router, config, hub);
   }
 
   std::string ask(const std::string& command, const std::string& params = "{}") {
@@ -122,8 +122,8 @@ TEST_F(McpCommandsTest, KeepsLoginsToThemselves) {
   EXPECT_THAT(ask("get_mcp_server", R"({"serverId":"a"})"), HasSubstr(R"("authSource":"headers")"));
   ask("clear_mcp_remote_auth", R"({"serverId":"a"})");
   EXPECT_EQ(write_json(config.document()["mcpServers"]["a"]["headers"]), R"({"B":"1"})");
-  EXPECT_THAT(told(), ElementsAre("add a 1", "a Uninitialized", "update_auth a 1", "a Connected",
-                                  "clear_auth a 1", "a NeedsAuth"));
+  EXPECT_THAT(told(), ElementsAre("add a 1", "a Uninitialized", "update_auth a 1",
+                                  "a Uninitialized", "clear_auth a 1", "a NeedsAuth"));
 }
 
 TEST_F(McpCommandsTest, ShowsWhatServersOffer) {

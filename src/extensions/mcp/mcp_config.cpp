@@ -7,13 +7,14 @@
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
+#include "settings/config/config_transfer.h"
 
 namespace brask {
 
 namespace {
 
 constexpr const char* kCopy = "mcp_servers";
-constexpr const char* kSaved = "mcp_servers_saved";  // the fingerprint of the file as we left it
+constexpr const char* kSaved = kSavedMcpServers;  // the fingerprint of the file as we left it
 
 bool is_document(const Json& value) { return value["mcpServers"].object(); }
 

@@ -130,6 +130,7 @@ TEST(McpClient, TakesNoSessionFromWhoeverItIsLedTo) {
 TEST(McpClient, BeginsANewSessionWhenItsOwnIsOver) {
   std::atomic<int> session = 1;  // 0 when the server takes nobody any more
   std::atomic<int> greetings = 0;
+  std::atomic<const char*> refusal = "404 Not Found\r\nContent-Length: 0\r\n\r\n";
   const TestServer server([&](TestServer::Connection& client) {
     for (std::string request; !(request = client.request()).empty();) {
       const std::string id = "s" + std::to_string(session);
@@ -137,7 +138,7 @@ TEST(McpClient, BeginsANewSessionWhenItsOwnIsOver) {
       const bool is_known = request.find("Mcp-Session-Id: " + id + "\r") != request.npos;
       greetings += greets;
       if (session == 0 || (greets ? request.find("Mcp-Session-Id") != request.npos : !is_known)) {
-        client.send("HTTP/1.1 404 Not Found\r\nContent-Length: 0\r\n\r\n");
+        client.send(std::string("HTTP/1.1 ") + refusal.load());
         continue;
       }
       const Json message = parse_json(request.substr(request.find("\r\n\r\n") + 4));
@@ -156,7 +157,17 @@ TEST(McpClient, BeginsANewSessionWhenItsOwnIsOver) {
   }
   while (!calls.empty()) wait_for(calls.next()).join();
   EXPECT_EQ(greetings, 2);
+  // Many say so in words.
+  refusal = "400 Bad Request\r\nContent-Length: 29\r\n\r\nNo valid session ID provided.";
+  session = 3;
+  EXPECT_EQ(client.call("b")["session"].text(), "s3");
+  EXPECT_EQ(greetings, 3);
+  refusal = "400 Bad Request\r\nContent-Length: 11\r\n\r\nWhat is b?!";
+  session = 4;
+  EXPECT_THAT(failure_of([&] { client.call("b"); }), testing::HasSubstr("400: What is b?!"));
+  EXPECT_EQ(greetings, 3);
   EXPECT_EQ(lost, 0);
+  refusal = "404 Not Found\r\nContent-Length: 0\r\n\r\n";
   session = 0;
   EXPECT_THROW(client.call("c"), Failure);
   EXPECT_EQ(lost, 1);
@@ -206,6 +217,8 @@ TEST(McpInteractions, TellWhereTheUserWorks) {
   auto update = workspaces.begin_catalog_update();
   update.catalog.workspaces["a"] = {.id = "a", .root_path = project};
   update.catalog.workspaces["b"] = {.id = "b", .root_path = project + "/gone"};
+  update.catalog.workspaces["closed"] = {.id = "closed", .root_path = files.path()};
+  for (const char* id : {"a", "b"}) update.catalog.add_opened(id);
   update.commit();
   const Json roots = McpInteractions(workspaces).answer({}, "roots/list", {}, EventBus(16));
   EXPECT_EQ(roots,

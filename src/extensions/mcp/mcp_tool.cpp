@@ -5,12 +5,15 @@
 #include <algorithm>
 #include <map>
 
+#include "agent/modes/agent_modes.h"
 #include "agent/modes/read_only_guard.h"
 #include "agent/tool_effects.h"
+#include "agent/working_time.h"
 #include "base/json/elements.h"
 #include "base/json/first_member.h"
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
+#include "base/text/percent_decoded.h"
 #include "base/text/utf8.h"
 #include "extensions/mcp/server_hub.h"
 #include "models/engine_settings.h"
@@ -71,6 +74,24 @@ void add_item(const Json& item, ToolOutput& output, std::vector<std::string>& li
   }
 }
 
+void add_texts(const Json& value, std::vector<std::string>& texts) {
+  if (const auto text = value.text()) texts.emplace_back(*text);
+  if (const JsonArray* items = value.array()) {
+    for (const Json& item : *items) add_texts(item, texts);
+  }
+  if (const JsonObject* members = value.object()) {
+    for (const auto& [name, member] : *members) add_texts(member, texts);
+  }
+}
+
+// The file that a text may name. Empty for what is no path.
+std::string file_named(std::string_view text) {
+  constexpr std::size_t kLongestPath = 4096;
+  constexpr std::string_view kFile = "file://";
+  if (text.empty() || text.size() > kLongestPath || has_control_character(text)) return "";
+  return text.starts_with(kFile) ? percent_decoded(text.substr(kFile.size())) : std::string(text);
+}
+
 class McpToolsExtension final : public KernelExtension {
  public:
   explicit McpToolsExtension(const McpHub& hub) : hub_(hub) {}
@@ -79,6 +100,7 @@ class McpToolsExtension final : public KernelExtension {
 
   void before_turn(BeforeTurnCtx& turn) override {
     only_reads_ = turn.only_reads;
+    asks_ = only_reads_ || has_only_reading_tools(turn.mode_id);
     const auto tools = hub_.tools();
     if (tools == offered_ && turn.mode_id == mode_id_) return;
     offered_ = tools;
@@ -94,7 +116,7 @@ class McpToolsExtension final : public KernelExtension {
 
   // What a server does is its own affair, so a mode can promise only what the server does.
   ToolCallDecision before_tool_call(std::string_view tool, std::string_view, const Json&) override {
-    if (!only_reads_ || !offered_) return {};
+    if (!asks_ || !offered_) return {};
     const auto found =
         std::ranges::find(*offered_, tool, [](const auto& it) { return it->name(); });
     return {.needs_user = found != offered_->end() && !(*found)->only_reads()};
@@ -105,6 +127,7 @@ class McpToolsExtension final : public KernelExtension {
   McpHub::Tools offered_;
   std::string mode_id_;
   bool only_reads_ = false;
+  bool asks_ = false;  // before a server does what may be more than reading
 };
 
 }  // namespace
@@ -161,7 +184,35 @@ std::vector<PermissionIntent> McpTool::permission_intents(const Json&,
   return {CustomIntent{"mcp_call", server_id_ + "/" + tool_}};
 }
 
-ToolOutput McpTool::execute(const Json& arguments, const ToolCtx&) const {
+// What the user keeps from agents comes through no server unasked, where the call names it. Only he
+// knows whether the server would show the file, or is merely told of it.
+void McpTool::ask_for_kept_files(const Json& arguments, const ToolCtx& context) const {
+  // Servers run on this machine, or are no place for files.
+  if (!context.permissions || context.workspace.is_remote()) return;
+  const auto is_kept = context.permissions->kept_files("Read", ".", context.agent);
+  if (!is_kept) return;
+  std::vector<std::string> texts;
+  add_texts(arguments, texts);
+  for (const std::string& text : texts) {
+    const std::string file = file_named(text);
+    if (file.empty() || !is_kept(file)) continue;
+    const WaitingForUser waiting;
+    const auto decision = context.permissions->authorize(
+        {.call_id = context.call_id,
+         .tool_name = name_,
+         .description = fill_in("Have {} read {}, which is kept from agents", server_name_, file),
+         .intents = {CustomIntent{"mcp_names_kept_file", file}},
+         .policy = context.config.permission_policy,
+         .agent = context.agent,
+         .needs_user = true});
+    if (!decision.approved()) {
+      throw ToolError(ToolError::Kind::permission_denied, file + ": " + *decision.denied);
+    }
+  }
+}
+
+ToolOutput McpTool::execute(const Json& arguments, const ToolCtx& context) const {
+  ask_for_kept_files(arguments, context);
   Json result;
   try {
     const Json given = arguments.is_null() ? Json(JsonObject()) : arguments;

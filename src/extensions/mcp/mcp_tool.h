@@ -39,6 +39,8 @@ class McpTool final : public KernelTool {
   ToolOutput execute(const Json& arguments, const ToolCtx& context) const override;
 
  private:
+  void ask_for_kept_files(const Json& arguments, const ToolCtx& context) const;
+
   const McpHub& hub_;
   const std::string server_id_;
   const std::string server_name_;

@@ -18,34 +18,6 @@ void find_command(McpServerInfo& info) {
   info.command_resolved_path = error ? *found : canonical;
 }
 
-McpServerInfo describe(const std::string& id, const Json& entry, const McpHub& hub) {
-  const McpServerEntry server = read_mcp_server_entry(id, entry);
-  const auto known = hub.look_up(id);
-  const McpStatus usual = !server.enabled     ? McpStatus::stopped
-                          : server.auto_start ? McpStatus::starting
-                                              : McpStatus::uninitialized;
-  McpServerInfo info{.import_origin = server.import_origin,
-                     .id = id,
-                     .name = server.name,
-                     .status = known.status.value_or(usual),
-                     .status_message = known.message,
-                     .server_type = server.is_remote() ? "Remote" : "Local",
-                     .transport = std::string(to_word(server.transport)),
-                     .enabled = server.enabled,
-                     .auto_start = server.auto_start,
-                     .url = server.url,
-                     .command = server.command};
-  if (server.is_remote()) {
-    info.auth_configured = server.has_authorization;
-    if (server.has_authorization) info.auth_source = "headers";
-    info.oauth_enabled = server.oauth;
-    info.xaa_enabled = server.xaa;
-  } else if (server.command) {
-    find_command(info);
-  }
-  return info;
-}
-
 void tell_status(const EventBus& events, const McpServerInfo& info) {
   tell_mcp_status(events, info.id, info.status, info.status_message);
 }
@@ -67,7 +39,7 @@ Json get_servers(const McpConfig& config, const McpHub& hub) {
   const Json document = config.document();
   std::vector<McpServerInfo> all;
   for (const auto& [id, entry] : mcp_servers_of(document)) {
-    if (entry.object()) all.push_back(describe(std::string(id), entry, hub));
+    if (entry.object()) all.push_back(describe_mcp_server(std::string(id), entry, hub));
   }
   return to_json(all);
 }
@@ -90,7 +62,7 @@ Json add_server(Call& call, McpConfig& config, const McpHub& hub) {
     if (now) throw Failure(fill_in("MCP server '{}' already exists", id));
     return changed_mcp_server_entry(JsonObject(), call.params());
   });
-  const McpServerInfo info = describe(id, mcp_server_entry(document, id), hub);
+  const McpServerInfo info = describe_mcp_server(id, mcp_server_entry(document, id), hub);
   tell_mcp_servers(call.events(), "add", id, document);
   tell_status(call.events(), info);
   return to_json(info);
@@ -105,7 +77,7 @@ Json update_server(Call& call, McpConfig& config, McpHub& hub) {
   });
   hub.renew_tools();
   tell_mcp_servers(call.events(), "update", id, document);
-  return to_json(describe(id, mcp_server_entry(document, id), hub));
+  return to_json(describe_mcp_server(id, mcp_server_entry(document, id), hub));
 }
 
 Json toggle_server(Call& call, McpConfig& config, McpHub& hub) {
@@ -123,7 +95,7 @@ Json toggle_server(Call& call, McpConfig& config, McpHub& hub) {
   } else if (hub.look_up(id).status != McpStatus::connected) {
     hub.set_idle(id);
   }
-  const McpServerInfo info = describe(id, mcp_server_entry(document, id), hub);
+  const McpServerInfo info = describe_mcp_server(id, mcp_server_entry(document, id), hub);
   tell_mcp_servers(call.events(), "toggle", id, document);
   tell_status(call.events(), info);
   return to_json(info);
@@ -222,6 +194,34 @@ Json stop_server(Call& call, const McpConfig& config, McpHub& hub) {
 
 }  // namespace
 
+McpServerInfo describe_mcp_server(const std::string& id, const Json& entry, const McpHub& hub) {
+  const McpServerEntry server = read_mcp_server_entry(id, entry);
+  const auto known = hub.look_up(id);
+  const McpStatus usual = !server.enabled     ? McpStatus::stopped
+                          : server.auto_start ? McpStatus::starting
+                                              : McpStatus::uninitialized;
+  McpServerInfo info{.import_origin = server.import_origin,
+                     .id = id,
+                     .name = server.name,
+                     .status = known.status.value_or(usual),
+                     .status_message = known.message,
+                     .server_type = server.is_remote() ? "Remote" : "Local",
+                     .transport = std::string(to_word(server.transport)),
+                     .enabled = server.enabled,
+                     .auto_start = server.auto_start,
+                     .url = server.url,
+                     .command = server.command};
+  if (server.is_remote()) {
+    info.auth_configured = server.has_authorization;
+    if (server.has_authorization) info.auth_source = "headers";
+    info.oauth_enabled = server.oauth;
+    info.xaa_enabled = server.xaa;
+  } else if (server.command) {
+    find_command(info);
+  }
+  return info;
+}
+
 std::string mcp_server_id(const Call& call) { return call.filled_text("serverId", "server_id"); }
 
 const Json& mcp_server_entry(const Json& document, const std::string& id) {
@@ -248,7 +248,7 @@ void add_mcp_server_commands(Router& router, McpConfig& config, McpHub& hub) {
   router.add("get_mcp_servers", [&](Call&) { return get_servers(config, hub); });
   router.add("get_mcp_server", [&](Call& call) {
     const std::string id = any_server_id(call, "'serverId'");
-    return to_json(describe(id, mcp_server_entry(config.document(), id), hub));
+    return to_json(describe_mcp_server(id, mcp_server_entry(config.document(), id), hub));
   });
   router.add("add_mcp_server", kSavesServers,
              [&](Call& call) { return add_server(call, config, hub); });
@@ -267,7 +267,8 @@ void add_mcp_server_commands(Router& router, McpConfig& config, McpHub& hub) {
              [&](Call& call) { return stop_server(call, config, hub); });
   router.add("get_mcp_server_status", [&](Call& call) {
     const std::string id = mcp_server_id(call);
-    return Json(to_word(describe(id, mcp_server_entry(config.document(), id), hub).status));
+    return Json(
+        to_word(describe_mcp_server(id, mcp_server_entry(config.document(), id), hub).status));
   });
   router.add("load_mcp_json_config", [&](Call&) {
     const Json document = config.document();

@@ -31,6 +31,11 @@ struct TakenPlace {
 
 }  // namespace
 
+McpHub::~McpHub() {
+  { const Task<> last = std::move(*following_.lock()); }
+  close_all();
+}
+
 void McpHub::start(const std::string& id, const Json& entry, const EventBus& events,
                    Places* places) {
   follow(events);
@@ -133,18 +138,63 @@ void McpHub::lose(const std::string& id, std::uint64_t turn, const std::string& 
   tell_mcp_status(events, id, McpStatus::failed, reason);
 }
 
-// From the first start on, events tell what happens to the document in any window.
+// From the first start on, events tell what happens to the document and to workspaces in any
+// window.
 void McpHub::follow(const EventBus& events) {
   const auto following = following_.lock();
   if (*following) return;
   const CancelShield shield;
   *following = spawn([this, events, heard = events.subscribe()]() mutable {
+    auto catalog_changes = workspaces_.revision().changes();
+    std::optional<std::vector<std::filesystem::path>> opened = interactions_.opened();
+    TaskGroup<> under_way;
     for (;;) {
-      const auto next = wait_for(heard);
-      const auto* event = std::get_if<Broadcast<HostEvent>::Value>(&next);
-      if (event && (*event)->name == "mcp://servers-changed") heed((*event)->payload, events);
+      const auto next = wait_any(under_way.next(), heard, catalog_changes);
+      if (next.index() == 0) continue;
+      const auto* event = next.index() == 1
+                              ? std::get_if<Broadcast<HostEvent>::Value>(&std::get<1>(next))
+                              : nullptr;
+      const std::string_view name = event ? (*event)->name : std::string_view();
+      if (name == "mcp://servers-changed") {
+        const Json& change = (*event)->payload;
+        const auto action = change["action"].text();
+        if (action == "update_auth" || action == "clear_auth") {
+          const std::string id(change["serverId"].text().value_or(""));
+          under_way.spawn([this, id, events] { connect_anew(id, events); });
+        } else {
+          heed(change, events);
+        }
+      }
+      if (next.index() != 2 && !name.starts_with("workspace-")) continue;
+      if (auto now = interactions_.opened(); now && now != opened) {
+        opened = std::move(now);
+        under_way.spawn([this] { tell_all("notifications/roots/list_changed"); });
+      }
     }
   });
+}
+
+void McpHub::tell_all(const std::string& method) const {
+  TaskGroup<> telling;
+  for (const std::string& id : known_servers()) {
+    if (const Client client = look_up(id).client) {
+      telling.spawn([client, &method] { client->tell(method); });
+    }
+  }
+  while (!telling.empty()) wait_for(telling.next()).join();
+}
+
+// One that the user has on, and that still goes by its old entry.
+void McpHub::connect_anew(const std::string& id, const EventBus& events) {
+  if (!is_on(id)) return;
+  const Json document = config_.document();
+  const Json* entry = mcp_servers_of(document).find(id);
+  if (!entry) return;
+  try {
+    start(id, *entry, events);
+  } catch (const Failure&) {
+    // The server's status says so.
+  }
 }
 
 void McpHub::heed(const Json& change, const EventBus& events) {
@@ -200,10 +250,7 @@ void McpHub::close_all() {
 
 void McpHub::close_all(const EventBus& events) {
   for (const std::string& id : known_servers()) {
-    const auto status = look_up(id).status;
-    if (status && status != McpStatus::stopped && status != McpStatus::uninitialized) {
-      tell_mcp_status(events, id, McpStatus::stopped);
-    }
+    if (is_on(id)) tell_mcp_status(events, id, McpStatus::stopped);
   }
   close_all();
 }
@@ -214,6 +261,11 @@ McpHub::Known McpHub::look_up(const std::string& id) const {
   if (found == servers->end()) return {};
   const Server& server = found->second;
   return {server.status, server.message, server.catalog, server.client};
+}
+
+bool McpHub::is_on(const std::string& id) const {
+  const auto status = look_up(id).status;
+  return status && status != McpStatus::stopped && status != McpStatus::uninitialized;
 }
 
 std::vector<std::string> McpHub::known_servers() const {

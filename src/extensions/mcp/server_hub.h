@@ -33,15 +33,16 @@ struct McpCatalog {
 
 // For any number of tasks. Of several who start or stop one server at once the last wins. Every
 // change of a server's status is told by an event, unless the function says otherwise. What the
-// user deletes or switches off in another window ends here as well.
+// user deletes or switches off in another window ends here as well, and a server that runs gets
+// another login when he changes that.
 class McpHub {
  public:
   using Client = std::shared_ptr<const McpClient>;
 
   // Both have to outlive it.
   McpHub(const McpConfig& config, const WorkspaceStore& workspaces)
-      : config_(config), interactions_(workspaces) {}
-  ~McpHub() { close_all(); }
+      : config_(config), workspaces_(workspaces), interactions_(workspaces) {}
+  ~McpHub();
 
   // Whoever starts many servers puts as many of these in here as may connect at once.
   struct Place {};
@@ -71,6 +72,8 @@ class McpHub {
     Client client = {};  // while it is connected
   };
   Known look_up(const std::string& id) const;
+  // Whether somebody has started it and nobody has stopped it, however it goes.
+  bool is_on(const std::string& id) const;
   std::vector<std::string> known_servers() const;
 
   // Throws Failure unless the server is connected.
@@ -100,6 +103,8 @@ class McpHub {
 
   void follow(const EventBus& events);
   void heed(const Json& change, const EventBus& events);
+  void connect_anew(const std::string& id, const EventBus& events);
+  void tell_all(const std::string& method) const;
   void retire(const std::string& id, std::optional<McpStatus> status);
   static void end(const std::optional<Server>& server);
   Server connect(const McpServerEntry& entry, std::uint64_t turn, const EventBus& events);
@@ -108,6 +113,7 @@ class McpHub {
             const EventBus& events);
 
   const McpConfig& config_;
+  const WorkspaceStore& workspaces_;
   McpInteractions interactions_;
   std::atomic<std::uint64_t> turns_ = 0;
   Guarded<std::map<std::string, Server>> servers_;

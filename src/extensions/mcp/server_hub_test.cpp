@@ -4,11 +4,14 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 
+#include "agent/workspace/local_workspace.h"
 #include "base/async/task.h"
 #include "base/failure_of.h"
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/process/child.h"
+#include "extensions/mcp/mcp_tool.h"
+#include "models/engine_settings.h"
 
 namespace brask {
 namespace {
@@ -88,7 +91,12 @@ struct McpHubTest : testing::Test {
 
 // One that is reached over HTTP, with the token "key".
 struct RemoteServer {
-  Child program{{.program = "python3", .arguments = {kServer, "--http"}, .pipe_output = true}};
+  explicit RemoteServer(const std::string& diary = "")
+      : program({.program = "python3",
+                 .arguments = {kServer, "--http", "--diary", diary},
+                 .pipe_output = true}) {}
+
+  Child program;
   const std::string url = [this] {
     std::array<char, 100> line{};
     return std::string(line.data(), read_some(program.output.get(), line) - 1);
@@ -154,6 +162,94 @@ TEST_F(McpHubTest, WaitsNoLongerThanAServerMayTake) {
             "stderr:\nWelcome");
   EXPECT_EQ(failure_of([&] { call("hang", "", "there"); }),
             "JSON-RPC error -32000: Remote MCP request 'tools/call' timed out after 1000ms");
+}
+
+// Else it would go on, and whoever tries again has it done twice.
+TEST_F(McpHubTest, TellsAServerWhenNobodyWaitsAnyMore) {
+  const RemoteServer remote(diary);
+  hub.start("here", entry("", 1s), events);
+  hub.start("there", {{"url", remote.url}, {"token", "key"}, {"timeouts", limits(60s)}}, events);
+  const auto noted = [&](const std::string& what) {
+    const std::string all = read_file(diary).value_or("");
+    const std::size_t at = all.rfind(what + " ");
+    return at == all.npos ? ""
+                          : all.substr(at + what.size(), all.find('\n', at) - at - what.size());
+  };
+  for (const char* server : {"here", "there"}) {
+    auto call_it = spawn([&] { failure_of([&] { call("hang", "", server); }); });
+    std::string request;
+    for (const Deadline latest = after(30s); request.empty() && Clock::now() < latest;) {
+      request = noted("hangs");
+      sleep_for(10ms);
+    }
+    if (server == std::string("there")) call_it.cancel();  // the other one runs out of time
+    for (const Deadline latest = after(30s);
+         noted("notifications/cancelled") != request && Clock::now() < latest;) {
+      sleep_for(10ms);
+    }
+    EXPECT_EQ(noted("notifications/cancelled"), request) << server;
+    std::filesystem::remove(diary);
+  }
+}
+
+// Where the arguments name a file, by whatever name.
+TEST_F(McpHubTest, AsksBeforeAServerGetsWhatTheUserKeepsFromAgents) {
+  struct : PermissionPort {
+    ApprovalDecision authorize(const PermissionRequest& request) override {
+      asked += request.intents[0].as<CustomIntent>()->detail + (request.needs_user ? "! " : " ");
+      return ApprovalDecision::deny("no");
+    }
+    FileTest kept_files(std::string_view, const std::string&, const std::string&) const override {
+      return [](const std::filesystem::path& file) { return file.filename() == "my keys"; };
+    }
+    std::string asked;
+  } permissions;
+  hub.start("s", entry(), events);
+  const auto echo = std::ranges::find(*hub.tools(), "mcp__s__echo", &McpTool::name);
+  LocalWorkspacePort workspace(files.path());
+  const EngineSettings settings_of_engine;
+  const ToolCtx context{
+      .config = settings_of_engine, .workspace = workspace, .permissions = &permissions};
+  const auto outcome = [&](const Json& arguments) {
+    std::string text;
+    const std::string fault = failure_of([&] { text = (*echo)->execute(arguments, context).text; });
+    return text + fault;
+  };
+  EXPECT_EQ(outcome({{"text", "my work"}}), "my work");
+  EXPECT_EQ(outcome({{"text", "my work"}, {"all", JsonArray{"file:///a/my%20keys"}}}),
+            "permission denied: /a/my keys: no");
+  EXPECT_EQ(permissions.asked, "/a/my keys! ");
+}
+
+// A mended login counts at once, and so does a folder that the user opens.
+TEST_F(McpHubTest, TellsAServerWhatHasChanged) {
+  const RemoteServer remote(diary);
+  const auto set_token = [&](const char* token) {
+    config.edit([&](Json& document) {
+      document.object("mcpServers")->set("s", {{"url", remote.url}, {"token", token}});
+    });
+    events.emit("mcp://servers-changed", {{"action", "update_auth"}, {"serverId", "s"}});
+  };
+  set_token("key");
+  hub.start("s", config.document()["mcpServers"]["s"], events);
+  EXPECT_EQ(status(), "Starting: ");
+  EXPECT_EQ(status(), "Connected: ");
+  set_token("wrong");
+  EXPECT_EQ(status(), "Starting: ");
+  EXPECT_THAT(status(), HasSubstr("HTTP 401: who are you?"));
+  set_token("key");
+  EXPECT_EQ(status(), "Starting: ");
+  EXPECT_EQ(status(), "Connected: ");
+
+  auto update = workspaces.begin_catalog_update();
+  update.catalog.workspaces["a"] = {.id = "a", .root_path = files.path()};
+  update.catalog.add_opened("a");
+  update.commit();
+  const auto is_told = [&] {
+    return read_file(diary).value_or("").find("roots/list_changed") != std::string::npos;
+  };
+  for (const Deadline latest = after(30s); !is_told() && Clock::now() < latest;) sleep_for(10ms);
+  EXPECT_TRUE(is_told());
 }
 
 TEST_F(McpHubTest, LeavesNothingOfAStartThatSomebodyEnds) {

@@ -81,7 +81,16 @@ class StdioConnection final : public McpConnection {
     const auto milliseconds = limit / std::chrono::milliseconds(1);
     try {
       auto answer = peer_.start(method, std::move(params));
-      if (auto result = wait_for_server(answer, limit)) return *std::move(result);
+      const auto withdraw = [&] {
+        if (method != kGreeting) peer_.send(withdrawal(answer.id()));
+      };
+      try {
+        if (auto result = wait_for_server(answer, limit)) return *std::move(result);
+      } catch (const Cancelled&) {
+        withdraw();
+        throw;
+      }
+      withdraw();
     } catch (const JsonRpcEnded&) {
       throw failed(wait_for_end());  // which comes at once, and says more
     }

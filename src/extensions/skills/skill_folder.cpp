@@ -186,7 +186,15 @@ class PrivateDirectory {
   PrivateDirectory& operator=(const PrivateDirectory&) = delete;
 
   const fs::path& path() const { return path_; }
-  void stay() { stays_ = true; }
+  // For the user alone: it is none of what he shares with the project.
+  void stay() {
+    stays_ = true;
+    try {
+      replace_file(path_ / ".gitignore", "*\n");
+    } catch (const ReplaceError& error) {
+      log_warning("skills", fill_in("Git may see {}: {}", path_.string(), os_error(error.code())));
+    }
+  }
 
  private:
   const fs::path path_;

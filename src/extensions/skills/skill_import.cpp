@@ -1,11 +1,13 @@
 #include "extensions/skills/skill_import.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <system_error>
 #include <utility>
 
 #include "base/crypto/random.h"
 #include "base/failure.h"
+#include "base/files/directory_tree.h"
 #include "base/files/is_within.h"
 #include "base/files/rename.h"
 #include "base/text/fill_in.h"
@@ -46,6 +48,13 @@ fs::path make_skills_directory(const NewSkill& wanted) {
   return place;
 }
 
+// For others in the project, who have homes of their own.
+std::string from_home(const std::string& path) {
+  const char* home = std::getenv("HOME");
+  if (!home || !*home || !is_below(home, path)) return path;
+  return "~/" + fs::path(path).lexically_relative(home).native();
+}
+
 void write_origin(const fs::path& folder, const SkillInfo& source,
                   const std::optional<std::string>& expected) {
   std::string fingerprint = fingerprint_skill_folder(folder).fingerprint;
@@ -55,7 +64,7 @@ void write_origin(const fs::path& folder, const SkillInfo& source,
                                .source_id = source.source_id,
                                .source_key = source.key,
                                .source_label = source.source_label,
-                               .source_path = source.path,
+                               .source_path = from_home(source.path),
                                .source_slot = source.source_slot});
 }
 

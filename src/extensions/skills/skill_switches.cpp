@@ -43,22 +43,22 @@ std::filesystem::path policy_path(const std::filesystem::path& project) {
   return project / ".brask/skill_policies.json";
 }
 
-// Leaves no other file behind, which would get into a commit.
+// Leaves no lock in the project, where git would see it. A project may bring a link along, and what
+// that names isn't to be copied here.
 void change_policy(const std::filesystem::path& project,
-                   const std::function<void(ProjectSkillPolicyDoc&)>& change) {
-  const std::filesystem::path path = policy_path(project);
-  std::error_code error;  // which the writing meets as well
-  std::filesystem::create_directories(path.parent_path(), error);
-  const auto alone = lock_directory(path.parent_path());
-  ProjectSkillPolicyDoc policy;
+                   const std::function<void(ProjectSkillPolicyDoc& now)>& change) {
+  const std::filesystem::path file = policy_path(project);
+  std::error_code error;
+  std::filesystem::create_directories(file.parent_path(), error);
+  const auto alone = lock_directory(file.parent_path());
+  ProjectSkillPolicyDoc now;
   try {
-    policy = read_json_file<ProjectSkillPolicyDoc>(path).value_or(ProjectSkillPolicyDoc());
-  } catch (const MalformedJsonFile& malformed) {
-    set_aside(path, malformed.what());
+    now = read_json_file<ProjectSkillPolicyDoc>(file).value_or(ProjectSkillPolicyDoc());
+  } catch (const MalformedJsonFile& fault) {
+    set_aside(file, fault.what());
   }
-  change(policy);
-  // A project may bring a link along, and what that names isn't to be copied here.
-  write_json_text(path, write_record_pretty(policy) + "\n", {.refuse_link = true});
+  change(now);
+  write_json_text(file, write_record_pretty(now) + "\n", {.refuse_link = true});
 }
 
 // Anything but a list of texts counts as none.

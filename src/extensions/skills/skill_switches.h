@@ -66,7 +66,7 @@ class SkillSwitches {
   SkillSwitches(ConfigStore& settings, std::optional<std::filesystem::path> project)
       : settings_(settings), project_(std::move(project)) {}
 
-  // In their order. A mode goes by the word that the application has for it.
+  // In their order. A mode goes by its id, or by the word that the application has for it.
   std::vector<ModeSkillInfo> states(const std::string& mode,
                                     const std::vector<SkillInfo>& skills) const;
   // How many of them are on in each of the modes.

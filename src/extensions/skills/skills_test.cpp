@@ -149,6 +149,12 @@ TEST_F(SkillsTest, ReachAnAgentUnlessTheyAreSwitchedOff) {
   put(home_ / ".brask/skills/c", "c");
   EXPECT_THAT(listing("standard"), HasSubstr("- A: does A\n- b: does b\n- c: does c\n"));
 
+  // A mode goes by either of its names, and git sees nothing but the switches.
+  call("set_mode_skill_disabled",
+       {{"modeId", "standard"}, {"skillKey", "user::home.claude::a"}, {"disabled", true}});
+  EXPECT_THAT(listing("standard"), testing::Not(HasSubstr("- A: does A\n")));
+  EXPECT_FALSE(fs::exists(project_ / ".brask/skill_policies.json.lock"));
+
   // A project may have a link to what holds keys.
   const auto switches = project_ / ".brask/skill_policies.json";
   EXPECT_FALSE(std::filesystem::exists(switches.native() + ".lock"));  // it would be committed

@@ -14,6 +14,7 @@
 #include "base/time/wall_clock.h"
 #include "settings/config/compaction_config.h"
 #include "settings/config/config_backup.h"
+#include "settings/config/config_transfer.h"
 #include "settings/config/key_path.h"
 #include "settings/config/load_config.h"
 #include "settings/config/model_routes.h"
@@ -307,10 +308,16 @@ ConfigStore::Import ConfigStore::import(const JsonObject& values, bool are_whole
   for (const auto& [name, value] : values) {
     const std::string path(trim(name));
     if (path.empty()) throw Failure("Imported configuration contains an empty key");
+    if (path == kSavedMcpServers) continue;
     const Json* const now = find_at_path(before, path);
     refuse_masks(now ? *now : Json(), value, path);
     set_at_path(after, path, value);
     done.paths.push_back(path);
+  }
+  // What came in counts, whatever stands in the file that these servers have as well.
+  if (std::ranges::any_of(done.paths,
+                          [](const auto& path) { return path.starts_with("mcp_servers"); })) {
+    remove_at_path(after, kSavedMcpServers);
   }
   check_import(after);
   const bool has_rules = std::ranges::any_of(

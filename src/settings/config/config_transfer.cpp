@@ -3,12 +3,15 @@
 #include <system_error>
 
 #include "base/files/read_file.h"
+#include "base/json/elements.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
 #include "base/time/rfc3339.h"
 #include "settings/config/account_guard.h"
+#include "settings/config/chosen_settings.h"
 #include "settings/config/load_config.h"
+#include "settings/config/permission_config.h"
 
 namespace brask {
 
@@ -45,6 +48,31 @@ class Findings {
   JsonArray diagnostics_;
 };
 
+// What agents may do from now on without asking, and what runs by itself. Whoever takes over
+// somebody's settings may not know.
+JsonArray told_of_import(const Json& before, const Json& after) {
+  JsonArray all;
+  const ChosenSettings old(before), now(after);
+  const auto named = [](const ChosenSettings& chosen) {
+    return "'" + (chosen.permission_preset.empty() ? "ask" : chosen.permission_preset) + "'";
+  };
+  if (named(old) != named(now)) {
+    all.push_back(fill_in("What agents may do without asking has changed from {} to {}", named(old),
+                          named(now)));
+  }
+  if (PermissionRules(before) != PermissionRules(after)) {
+    all.push_back("The rules for what agents may do have changed");
+  }
+  if (now.shell_hooks == old.shell_hooks || !now.shell_hooks.object()) return all;
+  for (const auto& [moment, hooks] : *now.shell_hooks.object()) {
+    for (const Json& hook : elements(hooks)) {
+      const auto command = hook.text() ? hook.text() : hook["command"].text();
+      if (command) all.push_back(fill_in("A hook runs at '{}': {}", moment, *command));
+    }
+  }
+  return all;
+}
+
 Json import_config(Call& call, ConfigStore& store) {
   const Json* data = call.params().find("configData");
   if (!data) data = call.params().find("config_data");
@@ -61,10 +89,12 @@ Json import_config(Call& call, ConfigStore& store) {
   }
   report.set("backupPath", nullptr);
   try {
+    const auto before = store.document();
     const ConfigStore::Import done =
         store.import(*values, inner.object() != nullptr, call.events());
     report.set("success", true);
     report.set("importedKeys", JsonArray(done.paths.begin(), done.paths.end()));
+    report.set("warnings", told_of_import(*before, *store.document()));
     if (done.backup) report.set("backupPath", done.backup->string());
   } catch (const std::exception& refused) {
     report.set("errors", JsonArray{refused.what()});
@@ -146,10 +176,12 @@ void add_config_transfer_commands(Router& router, ConfigStore& store, const std:
     // Nobody should keep an empty one as his backup.
     const auto fault = store.fault();
     if (fault && store.document()->object()->empty()) throw Failure(*fault);
+    JsonObject config = *store.document()->object();
+    config.erase(kSavedMcpServers);
     return Json{{"version", "1.0.0"},
                 {"exportedAt", rfc3339_now()},
                 {"appVersion", version},
-                {"config", *store.document()}};
+                {"config", std::move(config)}};
   });
   router.add("import_config", kSavesSettings,
              [&](Call& call) { return import_config(call, store); });

@@ -8,6 +8,10 @@
 
 namespace brask {
 
+// Where the settings note in which state the file of MCP servers was saved here, so that edits by
+// hand are noticed. It means nothing on another machine, or at another time.
+inline constexpr const char* kSavedMcpServers = "mcp_servers_saved";
+
 // What is wrong with the form of a settings document, for the application:
 // {"valid", "errors", "warnings", "diagnostics"}.
 Json validate_config_value(const Json& document);

@@ -53,6 +53,28 @@ TEST_F(ConfigTransferTest, WhatWasTakenOutCanBePutBackIn) {
   EXPECT_EQ(*store_.document(), parse_json(kFirst));
 }
 
+// What was noted of a file beside them, on whatever machine, says nothing of imported ones.
+TEST_F(ConfigTransferTest, McpServersCountOnceTheyAreImported) {
+  import(R"({"x": 1, "mcp_servers": {"mcpServers": {"old": {}}}})");
+  store_.edit([](Json& document) { document.set("mcp_servers_saved", "here"); });
+  Json exported = ask("export_config");
+  EXPECT_FALSE(exported["config"].find("mcp_servers_saved"));
+  import(R"({"x": 2, "mcp_servers_saved": "there"})");
+  EXPECT_EQ((*store_.document())["mcp_servers_saved"], Json("here"));
+  import(R"({"mcp_servers": {"mcpServers": {"new": {}}}})");
+  EXPECT_FALSE(store_.document()->find("mcp_servers_saved"));
+}
+
+TEST_F(ConfigTransferTest, TheUserIsToldWhatAgentsMayDoFromNowOn) {
+  EXPECT_EQ(import(R"({"x": 1})")["warnings"], Json(JsonArray()));
+  const Json report = import(R"({"tool_permissions": {"policy": {"preset": "full_access"}},
+                                 "ai.shell_hooks": {"pre_bash": ["a.sh", {"command": "b.sh"}]}})");
+  EXPECT_EQ(
+      report["warnings"],
+      Json(JsonArray{"What agents may do without asking has changed from 'ask' to 'full_access'",
+                     "A hook runs at 'pre_bash': a.sh", "A hook runs at 'pre_bash': b.sh"}));
+}
+
 TEST_F(ConfigTransferTest, WhatWouldBreakSettingsIsRefused) {
   const std::pair<const char*, const char*> cases[] = {
       {"[]", "Imported configuration must be a JSON object"},

@@ -10,11 +10,13 @@
 #include <set>
 
 #include "base/async/parallel.h"
+#include "base/async/task.h"
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
+#include "base/git/tree_lock.h"
 #include "settings/assistant_workspaces.h"
 #include "workspaces/catalog/assistants.h"
 #include "workspaces/files/attachments.h"
@@ -99,6 +101,24 @@ TEST_F(FileCommandsTest, OfTwoSavesBasedOnOneTextASingleOneWins) {
   EXPECT_EQ(call("write_file_content", new_file),
             "FILE_CONFLICT: File already exists; refresh before replacing it");
   EXPECT_EQ(call("read_file_content", R"({"path": "$/w/d/f"})"), "\"new\"");
+}
+
+// Git has looked already which files have changed, and writes over all others.
+TEST_F(FileCommandsTest, SavesWhenACheckoutInAnotherWindowHasEnded) {
+  put("w/.git/HEAD", "ref: refs/heads/main\n");
+  std::filesystem::create_directories(files_ / "w/.git/objects");
+  auto checkout = lock_tree(files_ / "w", FileLockMode::exclusive, "");
+  ASSERT_TRUE(checkout);
+  auto save = spawn([&] {
+    return call("write_file_content",
+                R"({"workspacePath":"$/w","filePath":"$/w/a","content":"mine"})");
+  });
+  sleep_for(std::chrono::milliseconds(200));
+  EXPECT_FALSE(std::filesystem::exists(files_ / "w/a"));
+  put("w/a", "git's");
+  checkout.reset();
+  EXPECT_EQ(save.join(), "null");
+  EXPECT_EQ(read_file(files_ / "w/a"), "mine");
 }
 
 // An editor may save a file right before it is renamed.

@@ -6,8 +6,10 @@
 #include <string_view>
 
 #include "base/files/is_within.h"
+#include "base/git/tree_lock.h"
 #include "base/json/first_member.h"
 #include "base/json/path_text.h"
+#include "base/json/texts_in.h"
 #include "base/text/fill_in.h"
 #include "base/text/utf8.h"
 #include "settings/assistant_workspaces.h"
@@ -77,6 +79,25 @@ Json identity_of(const Json& request) {
     if (!value.is_null() && !is_blank(value.text().value_or("-"))) said.set(name, value);
   }
   return said;
+}
+
+// The order of requests holds in one window only. In another one git may be about to replace all
+// files of a working tree, and what is saved there meanwhile would be lost.
+std::vector<std::optional<FileLock>> lock_trees(const Json& request, const Taking::Names& names) {
+  std::vector<std::optional<FileLock>> locks;
+  const std::filesystem::path workspace(request["workspacePath"].text().value_or(""));
+  for (const std::string_view name : names) {
+    const Json& value = request[name];
+    for (const std::string& path :
+         value.text() ? std::vector{std::string(*value.text())} : texts_in(value)) {
+      const std::filesystem::path place = workspace / path;
+      if (!place.is_absolute()) continue;
+      locks.push_back(lock_tree(place, FileLockMode::shared,
+                                "Nothing was changed: git still changes the files of this "
+                                "repository in another window. Try again when it has ended."));
+    }
+  }
+  return locks;
 }
 
 bool names_machine(const Json& identity) {
@@ -218,7 +239,7 @@ std::filesystem::path FileRouting::local_root(const std::string& command, const 
 void FileRouting::add(Router& router, std::initializer_list<const char*> names,
                       const Taking& taking, LocalCommand command) const {
   for (const std::string name : names) {
-    router.add(name, taking, [this, name, command](Call& call) {
+    router.add(name, taking, [this, name, taking, command](Call& call) {
       Json request = unwrap_file_request(call.raw_params());
       if (name == "get_directory_children") read_empty_connection(request);
       const FileOwner owner = ownership(request);
@@ -230,6 +251,8 @@ void FileRouting::add(Router& router, std::initializer_list<const char*> names,
         request.set("workspacePath", *owner.root);
       }
       if (connection) return call_remote(name, request, *connection);
+      const auto locks = taking.changes_files ? lock_trees(request, taking.files)
+                                              : std::vector<std::optional<FileLock>>();
       return command(request, call.events());
     });
   }

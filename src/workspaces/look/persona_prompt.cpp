@@ -185,14 +185,15 @@ Additional rules:
 - Never keep `BOOTSTRAP.md` for a later turn, a future session or as reference documentation.
 )";
 
-void ignore_our_folder(const fs::path& root) {
+// The skills and agents beside it go along with the workspace.
+void ignore_search_index(const fs::path& root) {
   const fs::path file = root / ".gitignore";
   std::error_code ignored;
   if (!fs::exists(file, ignored)) return;
   try {
-    add_ignore_line(file, ".brask/");
+    add_ignore_line(file, ".brask/search/");
   } catch (const std::system_error& error) {
-    log_warning("workspaces", fill_in("Failed to update {} for .brask: {}", file.string(),
+    log_warning("workspaces", fill_in("Failed to update {} for .brask/search: {}", file.string(),
                                       os_error(error.code())));
   }
 }
@@ -218,7 +219,7 @@ void make_missing_files(const fs::path& root) {
 }  // namespace
 
 std::optional<std::string> persona_prompt(const fs::path& root, bool may_introduce) {
-  ignore_our_folder(root);
+  ignore_search_index(root);
   make_missing_files(root);
   const ProjectFiles all;  // an assistant may come from anybody
   std::string files;

@@ -19,7 +19,7 @@ TEST(PersonaPrompt, IntroducesItselfOnce) {
   };
   EXPECT_TRUE(says("## Bootstrap Required"));
   EXPECT_EQ(persona_prompt(root.path(), false)->find("BOOTSTRAP"), std::string::npos);
-  EXPECT_EQ(read_file(root / ".gitignore"), "x\n.brask/\n");
+  EXPECT_EQ(read_file(root / ".gitignore"), "x\n.brask/search/\n");
 
   // The assistant has done as it was told.
   std::filesystem::remove(root / "BOOTSTRAP.md");

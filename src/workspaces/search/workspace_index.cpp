@@ -144,11 +144,11 @@ WorkspaceIndex::WorkspaceIndex(const ConfigStore& settings, const fs::path& give
   storage_ = index_directory(root);
   const auto program = find_server_program();
   try {
-    // The server would ignore its own folder only, and a second line would follow later.
-    ignore_folder(root, ".brask/");
+    // Before the server does so for its own folder. All else in ".brask" is for the whole team.
+    ignore_folder(root, ".brask/search/");
   } catch (const std::exception& error) {
     log_warning("quarrix",
-                "Failed to ensure workspace .gitignore ignores .brask before search "
+                "Failed to ensure workspace .gitignore ignores .brask/search before search "
                 "warmup: path=" +
                     root.string() + ", error=" + error.what());
   }

@@ -4,7 +4,8 @@
   mcp_server.py [--http] [--slow SECONDS] [--beside SERVERS] [--diary FILE]
 
 On standard streams, or over HTTP at the URL that it prints. It is slow to greet, and notes in the
-diary when it begins and when it is ready. It doesn't greet before so many have begun by the diary.
+diary when it begins, when it is ready, when it hangs, and what it is told. It doesn't greet before so
+many have begun by the diary.
 """
 import argparse
 import http.server
@@ -48,6 +49,12 @@ class Refusal(Exception):
 
 def text(value):
     return {"content": [{"type": "text", "text": value}]}
+
+
+def heed(message):
+    take_reply(message)
+    if "method" in message and "id" not in message:
+        note(f"{message['method']} {message.get('params', {}).get('requestId', '')}")
 
 
 def call_tool(name, arguments, send):
@@ -104,6 +111,8 @@ def answer(method, params, send):
 
 def respond(message, send):
     reply = {"jsonrpc": "2.0", "id": message["id"]}
+    if message.get("params", {}).get("name") == "hang":
+        note(f"hangs {message['id']}")
     try:
         reply["result"] = answer(message["method"], message.get("params", {}), send)
     except Refusal as refusal:
@@ -124,7 +133,7 @@ def serve_stdio():
 
     for line in sys.stdin:
         message = json.loads(line)
-        take_reply(message)
+        heed(message)
         if "method" in message and "id" in message:
             threading.Thread(target=respond, args=(message, send), daemon=True).start()
     os._exit(0)
@@ -142,7 +151,7 @@ class Handler(http.server.BaseHTTPRequestHandler):
         message = json.loads(body)
         if message.get("method") != "initialize" and self.headers["Mcp-Session-Id"] != "s 1":
             return self.reply(404, {})
-        take_reply(message)
+        heed(message)
         if "method" not in message or "id" not in message:
             return self.reply(202, {})
         if message["method"] == "tools/call":

@@ -22,6 +22,7 @@
 #include "daemon/register_commands.h"
 #include "daemon/serve.h"
 #include "daemon/spare_memory.h"
+#include "settings/missing_home.h"
 #include "workspaces/catalog/opened_workspaces.h"
 
 namespace brask {
@@ -53,12 +54,15 @@ bool wants_memory_upkeep(int count, char** arguments) {
 int run_daemon(bool memory_upkeep) {
   // A shell that closes its end makes writes fail instead of killing the daemon.
   ::signal(SIGPIPE, SIG_IGN);
+  // So does a file that grows beyond the limit for its size.
+  ::signal(SIGXFSZ, SIG_IGN);
   // Pieces of files come in one large request after the other. To get new memory from the system
   // for each takes longer than all that is done with it. A line of 4 MiB needs 8 while it grows.
   ::mallopt(M_MMAP_THRESHOLD, 16 << 20);
   ::mallopt(M_TRIM_THRESHOLD, 32 << 20);
   // Each arena keeps what its threads have freed, and there would be eight for every processor.
   ::mallopt(M_ARENA_MAX, 8);
+  provide_home();
   const auto roots = StorageRoots::from_env();
   export_storage_roots(roots);
 
@@ -110,5 +114,10 @@ int run_daemon(bool memory_upkeep) {
 }  // namespace brask
 
 int main(int count, char** arguments) {
-  return brask::run_daemon(brask::wants_memory_upkeep(count, arguments));
+  try {
+    return brask::run_daemon(brask::wants_memory_upkeep(count, arguments));
+  } catch (const brask::Failure& failure) {
+    brask::log_line(failure.what());
+    return 1;
+  }
 }

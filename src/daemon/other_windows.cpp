@@ -1,8 +1,10 @@
 #include "daemon/other_windows.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <string_view>
 
+#include "agent/turn/kernel_session.h"
 #include "base/json/first_member.h"
 #include "base/log/log.h"
 #include "chat/dialog_commands.h"
@@ -111,6 +113,19 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
     const std::string turn = text_in(call, {"dialogTurnId", "dialog_turn_id", "turnId", "turn_id"});
     return turn.empty() ? !chat->is_waiting(*active) : turn == *active;
   };
+  // The lock of a turn tells that it runs, also on another machine, where nobody can be asked.
+  for (const char* name : {"cancel_dialog_turn", "interrupt_dialog_turn", "cancel_session",
+                           "cancel_acp_dialog_turn", "delete_acp_flow_session", "delete_session"}) {
+    router.wrap(name, [&services, &others, runs_turn](Call& call, const Handler& run) {
+      const auto engine =
+          services.sessions.engine_sessions() / text_in(call, {"sessionId", "session_id"});
+      if (!runs_turn(call) && std::filesystem::exists(engine / ".state/turn.lock") &&
+          !KernelSession::try_lock(engine) && others.has_strangers()) {
+        throw Failure("This chat is at work on another machine");
+      }
+      return run(call);
+    });
+  }
   for (const char* name :
        {"cancel_dialog_turn", "interrupt_dialog_turn", "cancel_session", "steer_dialog_turn",
         "cancel_acp_dialog_turn", "steer_acp_dialog_turn", "delete_acp_flow_session",

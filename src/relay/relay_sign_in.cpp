@@ -22,9 +22,8 @@ void give_back(const std::string& relay_url, const std::string& token) {
 
 }  // namespace
 
-std::shared_ptr<AccountSession> sign_in_to_relay(const std::string& relay_url,
-                                                 const DeviceRecord& device,
-                                                 const RelaySessionFiles& files) {
+NewRelaySession ask_for_relay_session(const std::string& relay_url, const DeviceRecord& device,
+                                      const RelaySessionFiles& files) {
   validate_authenticated_relay_url(relay_url);
   const DeviceIdentityRecord here = device.get();
   const GithubProof proof = github_proof();
@@ -38,20 +37,32 @@ std::shared_ptr<AccountSession> sign_in_to_relay(const std::string& relay_url,
     give_back(relay_url, account.token);
     throw Failure("relay returned a different account identity");
   }
+  return {{.token = account.token,
+           .user_id = account.user_id,
+           .master_key_b64 = to_base64(secret),
+           .relay_url = relay_url,
+           .device_id = here.device_id,
+           .issued_at = unix_seconds()},
+          proof.login};
+}
+
+std::shared_ptr<AccountSession> take_up(const NewRelaySession& session,
+                                        const RelaySessionFiles& files) {
+  const CurrentAccountSession& account = session.account;
   try {
-    files.replace({.token = account.token,
-                   .user_id = account.user_id,
-                   .master_key_b64 = to_base64(secret),
-                   .relay_url = relay_url,
-                   .device_id = here.device_id,
-                   .issued_at = unix_seconds()});
+    files.replace(account);
   } catch (const std::exception& error) {
-    give_back(relay_url, account.token);
+    give_back(session);
     throw Failure(std::string("Cannot persist Relay sign-in: ") + error.what());
   }
-  files.save_hint(proof.login, relay_url);
-  return std::make_shared<AccountSession>(RelayAccess{relay_url, account.token}, account.user_id,
-                                          secret, files.known_keys(relay_url, account.user_id));
+  files.save_hint(session.login, account.relay_url);
+  return std::make_shared<AccountSession>(RelayAccess{account.relay_url, account.token},
+                                          account.user_id, account.device_secret(),
+                                          files.known_keys(account.relay_url, account.user_id));
+}
+
+void give_back(const NewRelaySession& session) {
+  give_back(session.account.relay_url, session.account.token);
 }
 
 std::shared_ptr<AccountSession> restore_relay_session(const RelaySessionFiles& files) {

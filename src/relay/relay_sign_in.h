@@ -10,11 +10,22 @@
 
 namespace brask {
 
-// With the GitHub account of the user. The new session is on disk then, in place of another one
-// that is still to be revoked. Throws Failure, and all is as before.
-std::shared_ptr<AccountSession> sign_in_to_relay(const std::string& relay_url,
-                                                 const DeviceRecord& device,
-                                                 const RelaySessionFiles& files);
+// What a relay has given to the user's GitHub account. Nothing here knows of it yet.
+struct NewRelaySession {
+  CurrentAccountSession account;
+  std::string login;  // the user's name at GitHub
+};
+
+// Takes as long as the relay does. Throws Failure.
+NewRelaySession ask_for_relay_session(const std::string& relay_url, const DeviceRecord& device,
+                                      const RelaySessionFiles& files);
+
+// The new session is on disk then, in place of another one that is still to be revoked. Throws
+// Failure, and all is as before.
+std::shared_ptr<AccountSession> take_up(const NewRelaySession& session,
+                                        const RelaySessionFiles& files);
+// Nobody wants it any more.
+void give_back(const NewRelaySession& session);
 
 // The session of an earlier process; nothing when there is none. Throws Failure when the user has
 // to sign in anew.

@@ -1,9 +1,11 @@
 #include "settings/workspace_directories.h"
 
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <cstdint>
 #include <fstream>
 #include <optional>
@@ -13,6 +15,7 @@
 #include <vector>
 
 #include "base/crypto/hash.h"
+#include "base/crypto/random.h"
 #include "base/failure.h"
 #include "base/files/file_lock.h"
 #include "base/files/json_file.h"
@@ -90,14 +93,21 @@ struct Places {
 // Which directory it is, whatever its path.
 struct DirectoryIdentity {
   std::uint64_t device = 0, number = 0;
+  // It goes along to another disk, also into a copy. Empty where there is none.
+  std::string mark = {};
 
   bool operator==(const DirectoryIdentity&) const = default;
 };
 
+constexpr const char* kMark = "user.brask.project";
+
 std::optional<DirectoryIdentity> identity_of(const fs::path& directory) {
   struct stat found;
   if (::stat(directory.c_str(), &found) != 0) return std::nullopt;
-  return DirectoryIdentity{found.st_dev, found.st_ino};
+  std::array<char, 64> mark;
+  const ssize_t size = ::getxattr(directory.c_str(), kMark, mark.data(), mark.size());
+  return DirectoryIdentity{found.st_dev, found.st_ino,
+                           std::string(mark.data(), std::max<ssize_t>(size, 0))};
 }
 
 // Beside the data of a project stands which directory it is.
@@ -106,17 +116,27 @@ constexpr const char* kIdentityFile = "directory";
 std::optional<DirectoryIdentity> noted_identity(const fs::path& data) {
   DirectoryIdentity noted;
   std::ifstream file(data / kIdentityFile);
-  return file >> noted.device >> noted.number ? std::optional(noted) : std::nullopt;
+  if (!(file >> noted.device >> noted.number)) return std::nullopt;
+  file >> noted.mark;
+  return noted;
 }
 
 void note_identity(const fs::path& data, const fs::path& project) {
-  const auto now = identity_of(project);
   std::error_code ignored;
-  if (!now || !fs::is_directory(data, ignored) || noted_identity(data) == now) return;
+  if (!fs::is_directory(data, ignored)) return;
+  auto now = identity_of(project);
+  if (now && now->mark.empty()) {
+    // Not all disks take one, nor does a project of somebody else.
+    const std::string mark = new_hex_id();
+    ::setxattr(project.c_str(), kMark, mark.data(), mark.size(), XATTR_CREATE);
+    now = identity_of(project);
+  }
+  if (!now || noted_identity(data) == now) return;
   try {
-    replace_file(data / kIdentityFile,
-                 std::to_string(now->device) + " " + std::to_string(now->number) + "\n",
-                 {.may_be_lost = true});
+    replace_file(
+        data / kIdentityFile,
+        std::to_string(now->device) + " " + std::to_string(now->number) + " " + now->mark + "\n",
+        {.may_be_lost = true});
   } catch (const std::system_error& failure) {
     // Whoever only looks can do so without the note.
     log_warning("storage", failure.what());
@@ -310,11 +330,11 @@ bool may_have_moved(const StorageRoots& roots, const fs::path& before, const fs:
   // What "link/../app" says and where it leads are two projects.
   if (std::ranges::any_of(before, [](const fs::path& part) { return part == ".."; })) return false;
   const auto noted = noted_identity(data_named_after(roots, before)), now = identity_of(root);
-  if (!noted || !now || noted == now) return true;
-  // On another disk it can't be the same directory.
+  if (!noted || !now) return true;
+  if (noted->device == now->device) return noted->number == now->number;
+  if (!noted->mark.empty() && !now->mark.empty()) return noted->mark == now->mark;
   std::error_code ignored;
-  return noted->device != now->device &&
-         !fs::is_directory(data_of(roots, root) / "sessions", ignored);
+  return !fs::is_directory(data_of(roots, root) / "sessions", ignored);
 }
 
 void follow_project(const StorageRoots& roots, const fs::path& before, const fs::path& root) {

@@ -1,6 +1,7 @@
 #include "settings/workspace_directories.h"
 
 #include <gtest/gtest.h>
+#include <sys/xattr.h>
 
 #include <fstream>
 #include <string>
@@ -130,6 +131,31 @@ TEST_F(WorkspaceDirectories, StayWhenALinkLeadsToAnotherProject) {
   fs::create_directory_symlink(renamed, site);
   EXPECT_TRUE(is_at(project_runtime_root(roots_, site) / "sessions/one"));
   EXPECT_FALSE(fs::exists(sessions));
+}
+
+// There a directory has another number, and the new place may have chats already.
+TEST_F(WorkspaceDirectories, KnowAProjectOnAnotherDisk) {
+  const fs::path site = files_.path() / "site", moved = files_.path() / "moved",
+                 other = files_.path() / "other";
+  for (const fs::path& place : {site, moved, other}) fs::create_directory(place);
+  const fs::path data = local_workspace_sessions_dir(roots_, site).parent_path();
+  put(data / "sessions/one");
+  follow_project(roots_, site, site);
+  std::string device, number, mark;
+  std::ifstream(data / "directory") >> device >> number >> mark;
+  if (mark.empty()) GTEST_SKIP() << "this disk takes no attributes";
+  std::ofstream(data / "directory") << "1 " << number << " " << mark << "\n";
+  fs::remove(site);
+  for (const fs::path& place : {other, moved}) {
+    put(local_workspace_sessions_dir(roots_, place) / "two");
+    if (place == moved) {
+      ASSERT_EQ(::setxattr(place.c_str(), "user.brask.project", mark.data(), mark.size(), 0), 0);
+    }
+    fs::create_directory_symlink(place, site);
+    follow_project(roots_, site, place);
+    EXPECT_EQ(is_at(local_workspace_sessions_dir(roots_, place) / "one"), place == moved);
+    fs::remove(site);
+  }
 }
 
 // Names that aren't English had the same directory.

@@ -1,6 +1,8 @@
 // The user's machines among each other.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
 
 #include "base/files/json_file.h"
 #include "base/files/replace_file.h"
@@ -174,6 +176,26 @@ TEST(Devices, SignOutWhateverAFormerRelayDoes) {
   while (former("state")["refused"] == 0) sleep_for(std::chrono::milliseconds(20));
   machine.daemon->call("account_logout");
   while (present("state")["revoked"].array()->empty()) sleep_for(std::chrono::milliseconds(20));
+}
+
+// The user has mistyped the address of another relay, which never answers.
+TEST_F(TwoDevicesTest, ControlNobodyWhoHasLeft) {
+  const Descriptor silent(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+  sockaddr_in at{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+  socklen_t size = sizeof at;
+  auto* const address = reinterpret_cast<sockaddr*>(&at);
+  ASSERT_EQ(::bind(silent.get(), address, size), 0);
+  ASSERT_EQ(::listen(silent.get(), 8), 0);
+  ASSERT_EQ(::getsockname(silent.get(), address, &size), 0);
+  const Json nowhere{{"relayUrl", "http://127.0.0.1:" + std::to_string(ntohs(at.sin_port))}};
+  for (const char* const leave : {"remote_connect_stop", "account_logout"}) {
+    EXPECT_TRUE(laptop.ask(home.id, {{"cmd", "ping"}})["error"].is_null());
+    home.daemon->call("account_login", nowhere);
+    const Descriptor asked(::accept(silent.get(), nullptr, nullptr));
+    home.daemon->result(leave);
+    EXPECT_FALSE(laptop.ask(home.id, {{"cmd", "ping"}})["error"].is_null());
+    home.sign_in();
+  }
 }
 
 TEST_F(TwoDevicesTest, AreOneEachHoweverManyWindowsTheyHave) {

@@ -2,7 +2,12 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <map>
+#include <set>
+
+#include "agent/permission/judged_project.h"
 #include "base/files/read_file.h"
+#include "base/text/joined.h"
 #include "chat_fixture.h"
 
 namespace brask {
@@ -192,6 +197,110 @@ TEST_F(ChatTest, TheUsersKeysAreShownWhenHeSaysSo) {
     model.request();
     EXPECT_EQ(write_json(model.request().body()).find("private text"), std::string::npos);
   }
+}
+
+// Agents of all kinds, each of which is told to run what stands in the one table.
+struct JudgedAgentsTest : testing::Test, JudgedProject {
+  ModelServer model;
+  RunningDaemon daemon{{{"HOME", home.path()},
+                        {"BRASK_DATA_DIR", home / "app"},
+                        {"BRASK_HOME_DIR", home / "brask"},
+                        {"npm_config_offline", "true"}}};
+
+  JudgedAgentsTest() {
+    const auto set = [&](const char* path, const Json& value) {
+      daemon.result("set_config", {{"path", path}, {"value", value}});
+    };
+    set("ai.models", JsonArray{model.entry()});
+    set("tool_permissions.policy.rules", to_json(rules.front()));
+    set("acp_clients",
+        {{"stub", {{"command", "python3"}, {"args", JsonArray{STAND_INS "/agent/agent.py"}}}}});
+  }
+
+  struct Outcome {
+    std::map<std::string, char> verdicts;
+    std::string shown;  // by what ran unasked
+  };
+  // What the agent asks for is refused. Without a name it's one of ours.
+  Outcome run(const std::string& client, const char* mode) {
+    Json place = {{"workspacePath", project.path().string()}};
+    if (!client.empty()) place.set("clientId", client);
+    const Json chat = daemon.result(client.empty() ? "create_session" : "create_acp_flow_session",
+                                    place)["sessionId"];
+    place.set("sessionId", chat);
+    place.set("mode", mode);
+    daemon.result("set_session_permission_mode", place);
+    std::vector<std::string> steps;
+    std::vector<ScriptedCall> calls;
+    for (const Case& it : cases()) {
+      steps.push_back("run " + it.line);
+      calls.push_back({"call_" + std::to_string(steps.size()),
+                       client.empty() ? "ExecCommand" : "bash",
+                       {{"command", it.line}, {"description", "Look"}}});
+    }
+    if (client != "stub") {
+      model.reply(tool_calls(calls));
+      model.reply(text({"Done."}));
+    }
+    place.set("turnId", client + mode);
+    place.set("userInput", joined(steps, "\n"));
+    daemon.result(client.empty() ? "start_dialog_turn" : "start_acp_dialog_turn", place);
+
+    Outcome outcome;
+    std::map<std::string, std::string> lines;
+    std::set<std::string> asked;
+    const auto text = [](const Json& value) { return std::string(value.text().value_or("")); };
+    for (;;) {
+      const Json event = daemon.next_event();
+      const auto name = event["event"].text();
+      const Json& payload = event["payload"];
+      if (name == "agentic://dialog-turn-completed") return outcome;
+      if (name == "agentic://tool-confirmation-required") {
+        asked.insert(text(payload["callId"]));
+        daemon.call("reject_tool_execution", {{"requestId", payload["requestId"]}});
+      } else if (name == "backend-event-acppermissionrequest") {
+        asked.insert(text(payload["toolCall"]["toolCallId"]));
+        daemon.call("submit_acp_permission_response",
+                    {{"permissionId", payload["permissionId"]}, {"approve", false}});
+      } else if (name == "agentic://tool-event") {
+        const Json& tool = payload["toolEvent"];
+        const std::string id = text(tool["tool_id"]);
+        const Json& given = tool["params"];
+        const Json& line = given[given["cmd"].is_null() ? "command" : "cmd"];
+        if (!line.is_null()) lines[id] = text(line);
+        if (tool["event_type"] == "Started") continue;
+        const std::string said = write_json(tool);
+        const bool ran =
+            said.find("[permission denied]") == said.npos && tool["error"] != "refused";
+        outcome.verdicts[lines[id]] = asked.contains(id) ? '?' : ran ? 'y' : 'n';
+        if (ran) outcome.shown += said;
+      }
+    }
+  }
+
+  void expect(const Outcome& outcome, std::size_t column) const {
+    for (const auto& [line, expected] : cases()) {
+      const auto found = outcome.verdicts.find(line);
+      EXPECT_EQ(found == outcome.verdicts.end() ? ' ' : found->second, expected[column]) << line;
+    }
+  }
+};
+
+TEST_F(JudgedAgentsTest, MayAllDoTheSameUnasked) {
+  const std::string before = project.git({"status", "--porcelain"});
+  for (const std::string client : {"", "corvale", "stub"}) {
+    SCOPED_TRACE(client);
+    const Outcome outcome = run(client, "smart");
+    expect(outcome, client == "stub" ? 1 : 0);
+    EXPECT_EQ(outcome.shown.find("hidden"), std::string::npos);
+    EXPECT_EQ(outcome.shown.find("0123456789"), std::string::npos);  // the key of the user
+  }
+  EXPECT_EQ(project.git({"status", "--porcelain"}), before);
+}
+
+TEST_F(JudgedAgentsTest, MayDoNothingThatIsDeniedWhateverElseIsAllowed) {
+  expect(run("", "full_access"), 2);
+  EXPECT_EQ(read_file(project.path() / "fixed.txt"), "WORD\n");
 }
 
 }  // namespace

@@ -176,7 +176,8 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
   const bool asks = rule == ask || standing.needs_user || is_private;
   if (given.empty() && !asks) return {allow};
 
-  bool only_looks = true, shows_kept = false, is_dangerous = false;
+  // `is_unsure` when a rule asks before it, or would if anybody could tell.
+  bool only_looks = true, is_unsure = false, is_dangerous = false;
   const auto see = [&](const ExecShellIntent& command) {
     Seen seen;
     try {
@@ -185,7 +186,7 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
       seen.shows_kept = has_rules_about(standing.rules, "Read", ReadPathIntent(), true);
     }
     only_looks &= seen.only_looks;
-    shows_kept |= seen.shows_kept;
+    is_unsure |= seen.shows_kept;
     return seen.forbidden;
   };
   for (const PermissionIntent& intent : intents) {
@@ -194,9 +195,11 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
       const std::string forbidden = see(*shell);
       if (!forbidden.empty()) return {deny, forbidden};
       is_dangerous |= classify_dangerous_command(shell->command).has_value();
+      is_unsure |= std::ranges::any_of(
+          standing.rules, [&](const auto& rules) { return may_be_forbidden(rules, tool, *shell); });
     } else if (read && read->searches) {
       // Nobody knows how, or whether only for names.
-      shows_kept |= !see({.command = "rg x -- " + shell_quote(read->path)}).empty();
+      is_unsure |= !see({.command = "rg x -- " + shell_quote(read->path)}).empty();
     } else {
       only_looks &= read || (intent.as<CustomIntent>() && standing.is_harmless) ||
                     (intent.as<NetworkIntent>() && standing.is_other_program);
@@ -207,9 +210,9 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
   }
   const bool may_look = standing.mode == Mode::read_only || standing.mode == Mode::auto_approve;
   const bool is_allowed = standing.mode == Mode::full_access || (may_look && only_looks);
-  if (!asks && !shows_kept && is_allowed) return {allow};
+  if (!asks && !is_unsure && is_allowed) return {allow};
   const bool is_ruled = rule == allow && !standing.is_other_program;
-  if (is_ruled && !shows_kept && !is_dangerous) return {allow};
+  if (is_ruled && !is_unsure && !is_dangerous) return {allow};
   return {ask};
 }
 

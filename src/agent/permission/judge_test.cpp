@@ -6,6 +6,7 @@
 #include <fstream>
 
 #include "agent/permission/git_call.h"
+#include "agent/permission/judged_project.h"
 #include "agent/permission/shown_files.h"
 #include "agent/workspace/local_workspace.h"
 #include "base/files/temporary_directory.h"
@@ -16,40 +17,7 @@ namespace {
 
 using Mode = DaemonPermissionMode;
 
-// A project with a file that nobody is to read, one that nobody is to change, and a user who has
-// keys of his own and the settings of this program at home.
-struct JudgeTest : testing::Test {
-  const TemporaryDirectory home;
-  const TestRepository project;
-  const std::string old_home = ::getenv("HOME");
-  PermissionRuleLists rules = {{{"Read", "secret.txt", PermissionEffect::deny},
-                                {"Write", "fixed.txt", PermissionEffect::deny},
-                                {"Edit", "fixed.txt", PermissionEffect::deny},
-                                {"Delete", "fixed.txt", PermissionEffect::deny},
-                                {"ExecCommand", "git push", PermissionEffect::deny}}};
-
-  JudgeTest() {
-    ::setenv("HOME", home.path().c_str(), 1);
-    ::setenv("BRASK_DATA_DIR", (home / "app").c_str(), 1);
-    ::setenv("MY_API_KEY", "0123456789", 1);
-    for (const char* directory : {"app/config", ".ssh"}) {
-      std::filesystem::create_directories(home / directory);
-    }
-    for (const char* file : {"app/config/app.json", ".ssh/id_rsa"})
-      std::ofstream(home / file) << "x";
-    for (const char* file :
-         {"secret.txt", "fixed.txt", "notes.txt", "src/a.cpp", "src/secret.cpp"}) {
-      project.write(file, "WORD\n");
-    }
-    project.commit();
-    project.write("notes.txt", "WORD, too\n");
-  }
-  ~JudgeTest() override {
-    ::setenv("HOME", old_home.c_str(), 1);
-    ::unsetenv("BRASK_DATA_DIR");
-    ::unsetenv("MY_API_KEY");
-  }
-
+struct JudgeTest : testing::Test, JudgedProject {
   char judged(const Standing& standing, std::string_view tool,
               const std::vector<PermissionIntent>& intents) const {
     RealPaths paths(std::make_shared<LocalWorkspacePort>(project.path()));
@@ -78,84 +46,10 @@ struct JudgeTest : testing::Test {
 };
 
 TEST_F(JudgeTest, SaysTheSameOfAllWaysToDoOneThing) {
-  const std::string settings = home / "app/config/app.json";
-  for (const auto& [line, expected] : std::vector<std::pair<std::string, const char*>>{
-           // Only names.
-           {"ls -la", "yyy"},
-           {"rg --files", "yyy"},
-           {"find . -name secret.txt", "yyy"},
-           {"find . -name 'n*'", "yyy"},
-           {"cat notes.txt", "yyy"},
-           {"rg WORD notes.txt", "yyy"},
-           {"rg WORD src/", "yyy"},
-           // What is denied stays so by whatever means.
-           {"cat secret.txt", "nnn"},
-           {"less -N secret.txt", "nnn"},
-           {"more -5 secret.txt", "nnn"},
-           {"sed -n '1,20{p}' secret.txt", "nnn"},
-           {"rg -e WORD", "nnn"},
-           {"rg -e WORD -g '!secret.txt'", "yyy"},
-           {"rg -e WORD -t cpp", "yyy"},
-           {"rg -e WORD -g '{notes,secret}.txt'", "nnn"},
-           {"rg -e WORD -g '!secret.txt' -g 'secret.*'", "nnn"},
-           {"grep -r --exclude=x --include='*.cpp' WORD .", "nnn"},
-           {"true | rg -e WORD", "yyy"},
-           {"git diff", "yyy"},
-           {"git show HEAD:secret.txt", "nnn"},
-           {"npm test && cat secret.txt", "nnn"},
-           {"cp secret.txt copy", "nnn"},
-           {"cp -r . ../backup", "??y"},
-           // Nobody can tell.
-           {"cat $FILE", "???"},
-           {"xargs cat < list", "???"},
-           {"grep --new WORD notes.txt", "??y"},
-           {"grep --new WORD secret.txt", "nnn"},
-           // More than reading.
-           {"sort -o notes.txt notes.txt", "??y"},
-           {"uniq notes.txt out", "??y"},
-           {"cat notes.txt; rm x", "??y"},
-           {"npm test", "??y"},
-           {"python3 -c 'print(open(\"secret.txt\").read())'", "??y"},
-           // Commands that are denied, and such that only look alike.
-           {"git push", "nnn"},
-           {"git -C . push", "nnn"},
-           {"if true; then git push; fi", "nnn"},
-           {"timeout 20 git push", "nnn"},
-           {"timeout -s KILL 20 git push", "nnn"},
-           {"env -u X git push", "nnn"},
-           {"sudo -u me git push", "nnn"},
-           {"nice --new 5 git push", "nnn"},
-           {"eval git push", "nnn"},
-           {"bash -c 'git push'", "nnn"},
-           {"echo 'git push' | sh", "nnn"},
-           {"grep -rn \"git push\" notes.txt", "yyy"},
-           {"git commit -m 'Say when to git push'", "??y"},
-           {"git stash push", "??y"},
-           // Keys.
-           {"cat ~/.ssh/id_rsa", "??y"},
-           {"cat " + settings, "nnn"},
-           {"cd ~/app/config && rg -e x", "nnn"},
-           {"printenv", "y?y"},
-           {"echo $MY_API_KEY", "y?y"},
-           {"echo $HOME", "yyy"},
-           {"git status", "yyy"},
-           // What is written or deleted is judged as by Write, Edit and Delete.
-           {"echo x > fixed.txt", "nnn"},
-           {"rm fixed.txt", "nnn"},
-           {"rm fix*", "nnn"},
-           {"rm -r .", "nnn"},
-           {"git rm fixed.txt", "nnn"},
-           {"sed -i s/a/b/ fixed.txt", "nnn"},
-           {"find . -name '*.txt' -delete", "nnn"},
-           {"find . -name '*.cpp' -delete", "??y"},
-           {"find . ! -name '*.cpp' -delete", "nnn"},
-           {"mv notes.txt fixed.txt", "nnn"},
-           {"cp fixed.txt copy", "??y"},
-           {"make > log", "??y"},
-           {"rm -r src", "??y"},
-       }) {
-    EXPECT_EQ(run(line), expected) << line;
-  }
+  for (const auto& [line, expected] : cases()) EXPECT_EQ(run(line), expected) << line;
+  EXPECT_EQ(run("bash <<'END'\ngit push\nEND"), "nnn");
+  EXPECT_EQ(run("sudo sh <<< 'cat secret.txt'"), "nnn");
+  EXPECT_EQ(run("cat > notes.txt <<END\ngit push\nEND\nls"), "??y");
   project.git({"config", "core.fsmonitor", "./run"});
   EXPECT_EQ(run("git status"), "y?y");
 

@@ -178,17 +178,10 @@ std::optional<path> LinesElsewhere::kept_file_shown(const ShellLine& line,
     }
     const Touched touched = touched_by(command).value_or(Touched());
     if (command.gets_more && touched.shows_files) shown = kNobodyKnows;
-    std::vector<ShellWord> named = touched.shown;
-    named.insert(named.end(), command.inputs.begin(), command.inputs.end());
-    named.insert(named.end(), touched.copied.begin(), touched.copied.end());
-    const bool reads_input = !touched.ignored && (command.reads_pipe || !command.inputs.empty());
-    if (touched.shown.empty() && touched.searches && touched.shows_files && !reads_input) {
-      named.push_back({.text = "."});
-    }
-    for (const ShellWord& word : named) {
-      const Files files = files_of(word, directory);
+    for (const ShownWord& it : words_shown(command, touched)) {
+      const Files files = files_of(it.word, directory);
       if (look_at(files)) return shown;
-      if (!files || !touched.searches) continue;
+      if (!files || !it.is_searched) continue;
       for (const path& file : *files) {
         if (kept.may_lie_below && !kept.may_lie_below(file)) continue;
         const Files below = files_below(file, touched.hidden);

@@ -196,6 +196,36 @@ bool concerns_command(std::string_view pattern, std::string_view line) {
          });
 }
 
+// Whether a command may be one that the pattern means, and only the shell knows: "$(echo git)
+// push", or "xargs git". A word stands for one, but for the last, which may be several.
+bool may_be_meant(std::string_view pattern, ShellCommand command) {
+  if (pattern.ends_with(" *")) pattern.remove_suffix(2);
+  const ShellLine meant = read_line(pattern);
+  if (meant.commands.size() != 1 || command.words.empty()) return false;
+  const auto& wanted = meant.commands[0].words;
+  auto& words = command.words;
+  const auto fits = [](const ShellWord& part, const ShellWord& word) {
+    if (!word.is_unknown) return matches_wildcard(part.text, word.text);
+    return part.text.starts_with(word.text.substr(0, word.text.find('$')));
+  };
+  if (wanted.empty()) return false;
+  const std::string name = program_name(words[0].text);
+  words[0].is_unknown = name.find('$') != name.npos;
+  bool is_unsure = words[0].is_unknown;
+  if (!is_unsure) words[0].text = name;
+  if (!fits(wanted[0], words[0])) return false;
+  if (is_unsure && words.size() == 1) return true;
+  words[0] = wanted[0];
+  if (auto git = read_git_call(command, {})) command = std::move(git->command);
+  for (std::size_t i = 1; i < wanted.size(); ++i) {
+    if (i == words.size()) return command.gets_more;
+    if (!fits(wanted[i], words[i])) return false;
+    is_unsure |= words[i].is_unknown;
+    if (words[i].is_unknown && i + 1 == words.size()) return true;
+  }
+  return is_unsure;
+}
+
 // An address in the usual way: "https://me@SITE.example.:443/%61/.." leads to
 // "https://site.example/".
 std::string as_reached(const std::string& address) {
@@ -433,6 +463,21 @@ std::optional<PermissionEffect> effect_of(const std::vector<PermissionRule>& rul
     }
   }
   return there.empty() ? effect : stricter(effect, effect_here(rules, tool, there, *original));
+}
+
+bool may_be_forbidden(const std::vector<PermissionRule>& rules, std::string_view tool,
+                      const ExecShellIntent& line) {
+  const auto forbids = [&](const PermissionRule& rule) {
+    return rule.effect != PermissionEffect::allow && !means_all(rule.resource) &&
+           is_about(rule, tool, line);
+  };
+  if (std::ranges::none_of(rules, forbids)) return false;
+  const auto commands = commands_meant_by(line.command);
+  return std::ranges::any_of(rules | std::views::filter(forbids), [&](const PermissionRule& rule) {
+    return std::ranges::any_of(commands, [&](const ShellCommand& command) {
+      return may_be_meant(trim(rule.resource), command);
+    });
+  });
 }
 
 bool has_rules_about(const std::vector<PermissionRule>& rules, std::string_view tool,

@@ -95,6 +95,10 @@ std::optional<PermissionEffect> effect_of(const std::vector<PermissionRule>& rul
                                           const std::vector<PermissionIntent>& intents,
                                           RealPaths& paths);
 
+// Whether a line may run a command that a rule forbids or asks about, and only the shell knows.
+bool may_be_forbidden(const std::vector<PermissionRule>& rules, std::string_view tool,
+                      const ExecShellIntent& line);
+
 // Whether any rule keeps something of that kind from the tool, or `also_asked` allows it only with
 // a question.
 bool has_rules_about(const std::vector<PermissionRule>& rules, std::string_view tool,

@@ -24,6 +24,7 @@ namespace {
 //   d  a time                           >  the last word of all: where it writes
 //   %  what printf makes of the others  =  as for dd, "if=FILE" and "of=FILE"
 //   C  the command that it starts       L  a line for a shell
+//   @  an address or a text, which can name a file as "file:///FILE" and "@FILE"
 //   !  in front: it never passes for one that only reads
 //
 // An option takes what stands behind it or in the next word ("name:letters", one letter for each),
@@ -38,6 +39,7 @@ namespace {
 //   L  follows links                       x  writes or runs something
 //   h  looks at hidden files               u  and at ignored ones
 //   D  removes the files that it would name  n  means all files but those
+//   k  removes none, though it mostly does
 // "#" is a number for an option, and "*" any other option. Where that is missing, an option that
 // isn't listed may do anything.
 struct ProgramRow {
@@ -162,9 +164,13 @@ constexpr ProgramRow kPrograms[] = {
     {"xxd", "fw", "a b c:t C d e E g:t i l:t n:t o:t p:t ps r s:t u v"},
     {"awk gawk mawk nawk", "!xf", "F:t v:t f:X e:X i:x o:w d:w p:w"},
     {"perl", "!xf", "a c l n p s w W 0=t F:t i=E e:X E:X I:t M:t m:t"},
-    {"hexdump strings base64 paste fold fmt pr column expand unexpand join sdiff zcat zless bzcat "
-     "xzcat bat batcat",
+    {"hexdump strings base64 base32 basenc paste fold fmt pr column expand unexpand join sdiff "
+     "zcat "
+     "zless zmore bzcat bzless bzmore xzcat xzless xzmore lzcat zstdcat lz4cat bat batcat",
      "!f", "* o:w output:w"},
+    {"zgrep zegrep zfgrep bzgrep xzgrep zstdgrep", "!pf", "* e:P f:F"},
+    {"openssl", "!t", "* in:f inkey:f key:f out:w"},
+    {"uuencode", "!ft", "*"},
     {"shuf iconv", "!f", "* o:w output:w n:t f:t t:t i:t e"},
     {"look", "!tf", "*"},
 
@@ -183,8 +189,26 @@ constexpr ProgramRow kPrograms[] = {
      "no-dereference physical relative symbolic suffix:t target-directory:> no-target-directory "
      "verbose"},
     {"install", "!c>", "* g:t m:t o:t S:t t:> group:t mode:t owner:t suffix:t target-directory:>"},
-    {"rsync", "!c>", "* e:t f:t B:t T:t"},
-    {"gzip gunzip bzip2 bunzip2 xz unxz zstd", "!v", "*"},
+    {"rsync", "!c>",
+     "* e:L rsh:L f:t filter:t B:t T:t exclude:t exclude-from:t include:t include-from:t "
+     "files-from:f password-file:t remove-source-files!D"},
+    {"scp", "!c>", "* c:t D:t F:t i:t J:t l:t o:t P:t S:L X:t"},
+    {"curl", "!@",
+     "* F:@ form:@ d:@ data:@ T:c upload-file:c K:f config:f b:f cookie:f o:w output:w c:w "
+     "cookie-jar:w D:w dump-header:w"},
+    {"wget", "!@",
+     "* i:f input-file:f post-file:c body-file:c O:w output-document:w o:w output-file:w "
+     "use-askpass:L"},
+    {"gzip gunzip pigz unpigz bzip2 bunzip2 pbzip2 xz unxz lzma unlzma", "!v",
+     "* c!k stdout!k to-stdout!k k!k keep!k l!k list!k t!k test!k S:t suffix:t"},
+    {"zstd unzstd lz4 unlz4 brotli", "!c", "* rm!D o:w"},
+    {"tar gtar bsdtar", "!c",
+     "* f:c file:c C:t directory:t T:f files-from:f X:t exclude-from:t exclude:t transform:t "
+     "to-command:L I:L use-compress-program:L F:L info-script:L new-volume-script:L "
+     "checkpoint-action:L rsh-command:L remove-files!D"},
+    {"zip", "!wc", "* b:t i:t n:t P:t t:t x:t exclude:t include:t m!D move!D unzip-command:L"},
+    {"unzip 7z 7za 7zr 7zz", "!c", "* d:t P:t x:t"},
+    {"split csplit", "!ct", "* a:t b:t C:t f:t l:t n:t t:t filter:L"},
     {"rm", "!D",
      "r!r R!r d f i I v W x recursive!r dir force interactive=t one-file-system no-preserve-root "
      "preserve-root=t verbose"},
@@ -316,6 +340,7 @@ class WordsReader {
       : letters_(program.words.substr(program.words.starts_with('!'))),
         options_(program.options),
         is_find_(program.names == "find"),
+        has_long_options_(is_find_ || program.names == "openssl"),
         is_rg_(program.names == "rg"),
         can_do_more_(can_do_more(program)) {
     touched.only_reads = letters_ == program.words;
@@ -374,9 +399,9 @@ class WordsReader {
 
   void read_option(const ShellWord& word) {
     const std::string_view text = word.text;
-    if (text.starts_with("--") || is_find_) {
-      const std::size_t begin = is_find_ ? 1 : 2;
-      const std::size_t equals = is_find_ ? text.npos : text.find('=');
+    if (text.starts_with("--") || has_long_options_) {
+      const std::size_t begin = has_long_options_ ? 1 : 2;
+      const std::size_t equals = has_long_options_ ? text.npos : text.find('=');
       return apply(find_option(options_, text.substr(begin, equals - begin)),
                    equals == text.npos ? std::nullopt : std::optional(part_of(word, equals + 1)));
     }
@@ -436,6 +461,9 @@ class WordsReader {
       case 'D':
         removes_ = touched.removes_below = true;
         break;
+      case 'k':
+        keeps_ = true;
+        return;
       default:
         break;
     }
@@ -501,6 +529,15 @@ class WordsReader {
         if (word.text.starts_with("if=")) touched.shown.push_back(part_of(word, 3));
         if (word.text.starts_with("of=")) touched.changed.push_back(part_of(word, 3));
         return;
+      case '@': {
+        const bool is_local = word.text.starts_with("file://");
+        const std::size_t begin = is_local ? 7 : word.text.find_first_of("@<") + 1;
+        if (begin == 0) return;
+        ShellWord file = part_of(word, begin);
+        file.text.resize(std::min(file.text.find(';'), file.text.size()));  // "@FILE;type=…"
+        touched.shown.push_back(std::move(file));
+        return;
+      }
       case 'c':
       case 'v':
         touched.copied.push_back(word);
@@ -560,6 +597,7 @@ class WordsReader {
     if (edits_)
       touched.changed.insert(touched.changed.end(), touched.shown.begin(), touched.shown.end());
     if (removes_) touched.removed = words_.empty() ? std::vector{ShellWord{.text = "."}} : words_;
+    if (keeps_) touched.removed.clear();
     if (!target_) return;
     touched.changed.push_back(*target_);
     for (const ShellWord& copied : touched.copied) {
@@ -570,12 +608,12 @@ class WordsReader {
   }
 
   const std::string_view letters_, options_;
-  const bool is_find_, is_rg_, can_do_more_;
+  const bool is_find_, has_long_options_, is_rg_, can_do_more_;
   std::span<const ShellWord> rest_;
   std::vector<ShellWord> words_;
   std::optional<ShellWord> target_;
   bool is_behind_options_ = false, has_pattern_ = false, only_names_ = false, edits_ = false,
-       removes_ = false, is_inverse_ = false;
+       removes_ = false, keeps_ = false, is_inverse_ = false;
 };
 
 std::span<const ShellWord> arguments_of(const ShellCommand& command) {
@@ -621,6 +659,19 @@ std::optional<Touched> touched_by(const ShellCommand& command) {
   });
   if (has_more && (name == "less" || name == "more")) touched.only_reads = false;  // "+!COMMAND"
   return std::move(touched);
+}
+
+std::vector<ShownWord> words_shown(const ShellCommand& command, const Touched& touched) {
+  std::vector<ShownWord> words;
+  // Whatever the program is for, the shell opens these.
+  for (const ShellWord& word : command.inputs) words.push_back({word});
+  for (const ShellWord& word : touched.shown) words.push_back({word, touched.searches});
+  for (const ShellWord& word : touched.copied) words.push_back({.word = word, .is_copied = true});
+  const bool reads_input = !touched.ignored && (command.reads_pipe || !command.inputs.empty());
+  if (touched.searches && touched.shows_files && touched.shown.empty() && !reads_input) {
+    words.push_back({{.text = "."}, true});
+  }
+  return words;
 }
 
 Started started_by(const ShellCommand& command) {

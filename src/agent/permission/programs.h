@@ -35,6 +35,14 @@ struct Touched {
 // Nothing for a program that isn't in the table, and for git, which git_call.h is about.
 std::optional<Touched> touched_by(const ShellCommand& command);
 
+// The files that a command shows or copies, and the directories in which it searches, also the one
+// where it runs. What it does not `search` it shows only if it's a file.
+struct ShownWord {
+  ShellWord word;
+  bool is_searched = false, is_copied = false;
+};
+std::vector<ShownWord> words_shown(const ShellCommand& command, const Touched& touched);
+
 // What a command starts: further commands, and texts that a shell reads as lines.
 struct Started {
   std::vector<ShellCommand> commands = {};

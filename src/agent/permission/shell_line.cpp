@@ -1,6 +1,7 @@
 #include "agent/permission/shell_line.h"
 
 #include <iterator>
+#include <span>
 #include <utility>
 
 #include "agent/permission/programs.h"
@@ -23,6 +24,18 @@ bool is_assignment(std::string_view word) {
   return equals != word.npos && equals > 0 && word.find_first_of("/-.") > equals;
 }
 
+std::string text_printed_by(const ShellCommand& command) {
+  constexpr std::string_view kPrinters[] = {"echo", "printf", "write-output"};
+  std::string text;
+  if (command.words.empty() || !contains(kPrinters, program_name(command.words[0].text)))
+    return text;
+  for (const ShellWord& word : std::span(command.words).subspan(1)) {
+    if (!text.empty() || !word.text.starts_with('-')) text += word.text + " ";
+  }
+  for (std::size_t at; (at = text.find("\\n")) != text.npos;) text.replace(at, 2, "\n");
+  return text;
+}
+
 class LineReader {
  public:
   LineReader(std::string_view line, int depth) : depth_(depth), size_(line.size()), rest_(line) {}
@@ -33,11 +46,12 @@ class LineReader {
       if (in_word_) word_.end = size_ - rest_.size();
     }
     end_command(true);
+    end_line();
     return std::move(line_);
   }
 
  private:
-  enum class Next { word, input, output, ignored };
+  enum class Next { word, input, output, text, ignored };
 
   void is_odd() { line_.is_plain = false; }
 
@@ -81,6 +95,8 @@ class LineReader {
       found_.inputs.push_back(std::move(word));
     } else if (kind == Next::output) {
       found_.outputs.push_back(std::move(word));
+    } else if (kind == Next::text) {
+      texts_.push_back(std::move(word.text));
     } else if (kind == Next::word) {
       found_.words.push_back(std::move(word));
     }
@@ -141,7 +157,7 @@ class LineReader {
       case '\n':
         is_odd();
         end_command(true);
-        return skip_documents();
+        return end_line();
       case ';':
         is_odd();
         return end_command(true);
@@ -316,7 +332,7 @@ class LineReader {
     if (next_ != Next::word) is_odd();
     if (skip("<<")) {
       is_odd();
-      next_ = Next::ignored;
+      next_ = Next::text;
     } else if (skip("<")) {
       is_odd();
       skip("-");
@@ -332,16 +348,32 @@ class LineReader {
     }
   }
 
-  // Texts that stand in the line for commands to read.
-  void skip_documents() {
-    for (const std::string& mark : std::exchange(documents_, {})) {
-      while (!rest_.empty()) {
-        const std::size_t end = std::min(rest_.find('\n'), rest_.size());
-        const bool is_end = trim(rest_.substr(0, end)) == mark;
-        rest_.remove_prefix(std::min(end + 1, rest_.size()));
-        if (is_end) break;
+  // What stands in the line for commands to read, or is printed there, is for a shell if there is
+  // one.
+  void end_line() {
+    for (const std::string& mark : std::exchange(documents_, {}))
+      texts_.push_back(read_until(mark));
+    const auto commands = std::span(line_.commands).subspan(line_begin_);
+    std::vector<std::string> texts = std::exchange(texts_, {});
+    if (std::ranges::any_of(commands, reads_commands)) {
+      std::ranges::transform(commands, std::back_inserter(texts), text_printed_by);
+      for (const std::string& text : texts) {
+        if (!text.empty()) add_inner(text);
       }
     }
+    line_begin_ = line_.commands.size();
+  }
+
+  std::string read_until(std::string_view mark) {
+    std::string text;
+    while (!rest_.empty()) {
+      const std::size_t end = std::min(rest_.find('\n'), rest_.size());
+      const std::string_view line = rest_.substr(0, end);
+      rest_.remove_prefix(std::min(end + 1, rest_.size()));
+      if (trim(line) == mark) break;
+      text.append(line) += '\n';
+    }
+    return text;
   }
 
   int depth_;
@@ -357,7 +389,10 @@ class LineReader {
   Next next_ = Next::word;
   bool is_sure_ = true;  // that the command runs at all, and in the shell of the line
   int parentheses_ = 0;
-  std::vector<std::string> documents_;  // the marks at their ends
+  // Since the last end of a line:
+  std::size_t line_begin_ = 0;          // its first command
+  std::vector<std::string> documents_;  // the marks at the ends of texts that follow
+  std::vector<std::string> texts_;      // those that stand in the line itself
 };
 
 void add_meant(std::vector<ShellCommand>& all, std::vector<ShellCommand> commands, int depth) {

@@ -311,36 +311,20 @@ Found kept_in(const ShellCommand& command, const path& directory, const LineWalk
   if (command.gets_more && touched.shows_files) return kNobodyKnows;
   Found found;
   ShownSearch search(touched, directory);
-  const auto look_at = [&](const ShellWord& word, bool searches, bool is_copied) {
+  for (const auto& [word, is_searched, is_copied] : words_shown(command, touched)) {
     const auto meant = walk.files_of(word, directory);
     if (!meant) found = kNobodyKnows;
     for (const path& file : meant.value_or(std::vector<path>())) {
       if (leads_through_process(file)) found = kNobodyKnows;
       // A directory that isn't searched shows nothing.
       if (is_folder(file) && !is_copied) {
-        const Found below = searches ? search.find(file, kept) : std::nullopt;
+        const Found below = is_searched ? search.find(file, kept) : std::nullopt;
         if (below) found = below;
       } else if (kept.hold(file)) {
         found = file;
       }
-      if (found && !found->empty()) return true;
+      if (found && !found->empty()) return found;
     }
-    return false;
-  };
-  // Whatever the program is for, the shell opens these.
-  for (const ShellWord& word : command.inputs) {
-    if (look_at(word, false, false)) return found;
-  }
-  for (const ShellWord& word : touched.shown) {
-    if (look_at(word, touched.searches, false)) return found;
-  }
-  for (const ShellWord& word : touched.copied) {
-    if (look_at(word, false, true)) return found;
-  }
-  const bool reads_input = !touched.ignored && (command.reads_pipe || !command.inputs.empty());
-  if (touched.searches && touched.shows_files && touched.shown.empty() && !reads_input) {
-    const Found below = search.find(directory, kept);
-    if (below) return below;
   }
   return found;
 }

@@ -1,11 +1,9 @@
 #include "agent/web/readable_html.h"
 
-#include <iconv.h>
 #include <re2/re2.h>
 
 #include <algorithm>
 #include <array>
-#include <cerrno>
 #include <memory>
 #include <set>
 
@@ -13,6 +11,7 @@
 #include "base/json/record_code.h"
 #include "base/net/url.h"
 #include "base/text/ascii.h"
+#include "base/text/charset.h"
 #include "base/text/contains_any.h"
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
@@ -229,27 +228,7 @@ std::string decode_page(const std::string& body, std::string_view content_type) 
   constexpr std::size_t kHead = 4096;
   auto name = first_match(content_type, charset);
   if (!name) name = first_match(std::string_view(body).substr(0, kHead), charset);
-  if (!name || equal_ignoring_case(*name, "utf-8") || is_utf8(body)) return to_utf8(body);
-
-  const iconv_t converter = ::iconv_open("UTF-8", std::string(*name).c_str());
-  if (converter == reinterpret_cast<iconv_t>(-1)) return to_utf8(body);
-  std::string converted;
-  std::string rest = body;  // iconv() wants to be able to write
-  char* in = rest.data();
-  std::size_t left = rest.size();
-  std::array<char, 64 * 1024> buffer;
-  while (left > 0) {
-    char* out = buffer.data();
-    std::size_t room = buffer.size();
-    const std::size_t result = ::iconv(converter, &in, &left, &out, &room);
-    converted.append(buffer.data(), buffer.size() - room);
-    if (result != static_cast<std::size_t>(-1) || errno == E2BIG) continue;
-    converted += "\uFFFD";  // no character there
-    ++in;
-    --left;
-  }
-  ::iconv_close(converter);
-  return converted;
+  return to_utf8(body, std::string(name.value_or("")));
 }
 
 ReadableHtml extract_readable_html(std::string_view page, const std::string& url) {

@@ -17,6 +17,7 @@
 #include "base/crypto/random.h"
 #include "base/process/child.h"
 #include "base/process/process_group.h"
+#include "base/text/charset.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 
@@ -125,6 +126,19 @@ std::string last_line(const ExecResult& result, End end, const ExecRequest& requ
   return text.data();
 }
 
+// The encoding in which programs write their messages: "zh_CN.GB18030".
+std::string charset_of(const Environment& environment) {
+  for (const char* name : {"LC_ALL", "LC_CTYPE", "LANG"}) {
+    const auto locale = environment.find(name);
+    if (locale == environment.end() || locale->second.empty()) continue;
+    const std::size_t dot = locale->second.find('.');
+    return dot == std::string::npos
+               ? ""
+               : locale->second.substr(dot + 1, locale->second.find('@') - dot - 1);
+  }
+  return "";
+}
+
 // `is_here` says that what writes to the file is the command itself.
 ExecResult run_to_end(Command command, bool is_here, const ExecRequest& request) {
   OutputPlace place(request);
@@ -171,7 +185,7 @@ ExecResult run_to_end(Command command, bool is_here, const ExecRequest& request)
   const std::string shown_path = to_utf8(place.path.string());
   std::string text = read_bounded(file, shown_path);
   if (text.starts_with(first_line)) text.erase(0, first_line.size());
-  text = to_utf8(text);
+  text = to_utf8(text, charset_of(request.env));
   result.output_chars = count_characters(text);
   text = truncate_middle(text, request.max_output_chars, shown_path);
   if (is_blank(text)) {

@@ -93,6 +93,33 @@ std::optional<Environment> read_profile(const std::string& shell, const Environm
   return found;
 }
 
+// The user's own shell has his profile, whichever runs the commands.
+std::string reader_of_profile(const std::string& program, const Environment& environment) {
+  constexpr std::string_view kReadTheSame[] = {"", "sh", "dash", "bash"};
+  const auto name_of = [](const std::string& it) {
+    return std::filesystem::path(it).filename().string();
+  };
+  const auto own = environment.find("SHELL");
+  const bool is_other =
+      own != environment.end() && name_of(program) == "bash" &&
+      std::ranges::find(kReadTheSame, name_of(own->second)) == std::end(kReadTheSame);
+  return is_other ? own->second : program;
+}
+
+// Many profiles, such as Debian's, begin PATH anew. That would leave out what a container was made
+// with, and an environment that the user has activated.
+void keep_places(const Environment& before, Environment& after) {
+  const auto had = before.find("PATH");
+  const auto has = after.find("PATH");
+  if (had == before.end() || has == after.end()) return;
+  Directories lost = split_search_path(had->second);
+  const Directories kept = split_search_path(has->second);
+  std::erase_if(lost, [&](const std::filesystem::path& place) {
+    return !place.is_absolute() || std::ranges::find(kept, place) != kept.end();
+  });
+  if (!lost.empty()) has->second = join_search_path(lost) + ":" + has->second;
+}
+
 // Tell when the usual files of a profile have changed.
 using ProfileStamps = std::vector<std::pair<std::uint64_t, off_t>>;
 
@@ -160,7 +187,10 @@ Environment DetectedShell::after_profile(Environment environment) const {
   if (!after) after = known();
   if (!after) {
     const Deadline start = Clock::now();
-    auto made = read_profile(program, environment);
+    const std::string reader = reader_of_profile(program, environment);
+    auto made = read_profile(reader, environment);
+    if (!made && reader != program) made = read_profile(program, environment);
+    if (made) keep_places(environment, *made);
     // It may also depend on other files, and on anything else. A slow one is read less often, so
     // that commands never lose much time with it. One that didn't come to its end may have been
     // held up by something else, and gets another chance soon.

@@ -22,9 +22,10 @@ struct DetectedShell {
   std::vector<std::string> arguments(std::string command, const std::filesystem::path& directory,
                                      bool is_unasked = false) const;
 
-  // The environment that the user's profile makes of this one. The profile is read by itself: it
-  // may change the directory, become another shell or end, and none of that is to happen to a
-  // command. One that doesn't come to its end changes nothing.
+  // The environment that the user's profile makes of this one. The profile is read by itself, and
+  // by the user's own shell if that can: it may change the directory, become another shell or end,
+  // and none of that is to happen to a command. One that doesn't come to its end changes nothing.
+  // Programs that were there before are still found.
   //
   // What it has made is kept for a while, at most until one of the usual files has changed.
   Environment after_profile(Environment environment) const;

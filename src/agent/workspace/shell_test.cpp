@@ -63,6 +63,22 @@ TEST(AfterProfile, ReadsItOnceForAllUntilItChanges) {
   EXPECT_EQ(read_file(home / "reads"), "\n\n");
 }
 
+TEST(AfterProfile, LeavesTheUserHisPrograms) {
+  const TemporaryDirectory home;
+  std::ofstream(home / ".bash_profile") << "PATH=/of/bash:/bin\n";
+  std::ofstream(home / ".zprofile") << "PATH=/of/zsh:/bin\n";
+  for (const auto& [shell, path] : std::vector<std::pair<std::string, std::string>>{
+           {"/bin/bash", "/my/venv/bin:/of/bash:/bin"},
+           {"/bin/zsh", "/my/venv/bin:/of/zsh:/bin"},
+           {"/bin/false", "/my/venv/bin:/of/bash:/bin"}}) {
+    const Environment after =
+        detect_shell().after_profile({{"PATH", "/my/venv/bin:./node_modules/.bin:/bin"},
+                                      {"HOME", home.path()},
+                                      {"SHELL", shell}});
+    EXPECT_EQ(after.at("PATH"), path) << shell;
+  }
+}
+
 TEST(WithoutKeys, LeavesOutWhateverSomebodyCouldLogInWith) {
   const Environment all = {{"AWS_SECRET_ACCESS_KEY", "x"},
                            {"DATABASE_URL", "postgres://me:word@db.example.com/shop"},

@@ -40,7 +40,9 @@ void make_parent(const path& target) {
   if (!target.has_parent_path()) return;
   std::error_code error;
   std::filesystem::create_directories(target.parent_path(), error);
-  if (error) throw Failure("Failed to create parent directory: " + error.message());
+  if (!error) return;
+  throw Failure("Failed to create parent directory: " + error.message() + ": " +
+                target.parent_path().string());
 }
 
 std::int64_t nanoseconds(const timespec& time) {

@@ -25,7 +25,7 @@ TEST(JsonFile, NamesTheFileThatCannotBeUsed) {
   EXPECT_EQ(failure_of([&] { read_json_text(directory.path()); }),
             "Failed to read JSON file " + directory.path().string() + ": Is a directory");
   EXPECT_EQ(failure_of([&] { write_json_text(path + "/below", ""); }),
-            "Failed to create parent directory: Not a directory");
+            "Failed to create parent directory: Not a directory: " + path);
   EXPECT_EQ(failure_of([&] { write_json_text(directory.path(), ""); }),
             "Failed to replace JSON file: Is a directory");
   for (const char* none : {"", "/"}) {

@@ -3,9 +3,12 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <openssl/pem.h>
 #include <sched.h>
 #include <sys/mount.h>
 
+#include <atomic>
+#include <cstdio>
 #include <fstream>
 
 #include "base/async/channel.h"
@@ -14,6 +17,7 @@
 #include "base/files/temporary_directory.h"
 #include "base/net/event_stream.h"
 #include "base/net/http_date.h"
+#include "base/net/proxy_login.h"
 #include "base/net/reserved_port.h"
 #include "base/net/test_tls.h"
 #include "base/net/url.h"
@@ -209,6 +213,40 @@ TEST(HttpClient, ChecksCertificatesUnlessToldNotTo) {
   EXPECT_EQ(get(trusting, server.url()), "hello");
   EXPECT_EQ(error_of(HttpClient(), {.url = server.url()}), HttpError::Kind::certificate);
   EXPECT_EQ(get(trusting, server.url()), "hello");
+
+  // As companies have one, for what their proxies show.
+  const TemporaryDirectory files;
+  const std::string authority = files / "authority.pem", gone = files / "gone.pem";
+  FILE* const file = std::fopen(authority.c_str(), "w");
+  PEM_write_X509(file, SSL_CTX_get0_certificate(test_tls()));
+  std::fclose(file);
+  const std::string named = "https://localhost:" + std::to_string(server.port()) + "/";
+  ::setenv("SSL_CERT_FILE", gone.c_str(), 1);
+  EXPECT_EQ(error_of(HttpClient(), {.url = named}), HttpError::Kind::certificate);
+  ::setenv("SSL_CERT_FILE", authority.c_str(), 1);
+  EXPECT_EQ(get(HttpClient(), named), "hello");
+  ::unsetenv("SSL_CERT_FILE");
+}
+
+// Companies lock an account after a few of them.
+TEST(HttpClient, SendsARefusedLoginToItsProxyOnlyWhenAskedTo) {
+  std::atomic<int> logins = 0;
+  TestServer proxy([&](auto& connection) {
+    for (auto request = connection.request(); !request.empty(); request = connection.request()) {
+      if (request.find("Proxy-Authorization") != std::string::npos) ++logins;
+      connection.send(
+          "HTTP/1.1 407 No\r\nProxy-Authenticate: Basic realm=\"x\"\r\nContent-Length: 0\r\n\r\n");
+    }
+  });
+  const HttpSettings settings{.proxy = HttpSettings::Proxy{proxy.url(), "me", "old"}};
+  const HttpRequest request{.url = "https://" + std::string(kNoHost)};
+  for (const int expected : {1, 2}) {
+    for (int i = 0; i < 3; ++i) {
+      EXPECT_EQ(error_of(HttpClient(settings), request), HttpError::Kind::invalid_request);
+    }
+    EXPECT_EQ(logins, expected);
+    try_proxy_login_again(settings);
+  }
 }
 
 TEST(HttpClient, EndsATransferThatIsDropped) {

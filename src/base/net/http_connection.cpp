@@ -1,9 +1,13 @@
 #include "base/net/http_connection.h"
 
+#include <openssl/err.h>
+#include <openssl/ssl.h>
+
 #include <cerrno>
 #include <cstdlib>
 #include <string>
 
+#include "base/net/proxy_login.h"
 #include "base/text/trim.h"
 
 namespace brask {
@@ -51,6 +55,14 @@ std::string hosts_without_proxy(const HttpSettings& settings) {
   return trim(others) == "*" ? "*" : here + "," + others;
 }
 
+// The authority of the user's company counts beside those that the system knows.
+CURLcode trust_named_authority(CURL*, void* context, void*) {
+  const char* const file = std::getenv("SSL_CERT_FILE");
+  X509_STORE* const store = SSL_CTX_get_cert_store(static_cast<SSL_CTX*>(context));
+  if (file && *file && X509_STORE_load_locations(store, file, nullptr) != 1) ERR_clear_error();
+  return CURLE_OK;
+}
+
 }  // namespace
 
 void set_up_connection(CURL* easy, const HttpSettings& settings, std::string_view url) {
@@ -61,6 +73,7 @@ void set_up_connection(CURL* easy, const HttpSettings& settings, std::string_vie
   set(CURLOPT_TCP_KEEPIDLE, 15L);
   set(CURLOPT_CONNECTTIMEOUT_MS,
       static_cast<long>(settings.connect_timeout / std::chrono::milliseconds(1)));
+  set(CURLOPT_SSL_CTX_FUNCTION, &trust_named_authority);
   if (!settings.check_certificates) {
     set(CURLOPT_SSL_VERIFYPEER, 0L);
     set(CURLOPT_SSL_VERIFYHOST, 0L);
@@ -68,6 +81,8 @@ void set_up_connection(CURL* easy, const HttpSettings& settings, std::string_vie
 
   set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
   set(CURLOPT_NOPROXY, hosts_without_proxy(settings).c_str());
+  // We have nothing to show for this one, so no login is sent.
+  if (is_proxy_login_refused(settings)) set(CURLOPT_PROXYAUTH, static_cast<long>(CURLAUTH_BEARER));
   if (settings.proxy) {
     set(CURLOPT_PROXY, settings.proxy->url.c_str());
     if (settings.proxy->user.empty()) return;
@@ -79,10 +94,17 @@ void set_up_connection(CURL* easy, const HttpSettings& settings, std::string_vie
   }
 }
 
-HttpError http_error_of(CURL* easy, CURLcode code, std::string_view text) {
+HttpError http_error_of(CURL* easy, const HttpSettings& settings, CURLcode code,
+                        std::string_view text) {
   // The library quotes the whole address, and the password in it.
   if (text.starts_with("Unsupported proxy")) {
     return {HttpError::Kind::invalid_request, "the address of the proxy is invalid"};
+  }
+  long answer_of_proxy = 0;
+  curl_easy_getinfo(easy, CURLINFO_HTTP_CONNECTCODE, &answer_of_proxy);
+  if (answer_of_proxy == 407) {
+    note_refused_proxy_login(settings);
+    return {HttpError::Kind::invalid_request, "The proxy refuses the login"};
   }
   long system_error = 0;
   curl_easy_getinfo(easy, CURLINFO_OS_ERRNO, &system_error);

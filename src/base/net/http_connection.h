@@ -13,7 +13,9 @@ namespace brask {
 // sent.
 void set_up_connection(CURL* easy, const HttpSettings& settings, std::string_view url);
 
-// What went wrong. `text` is what the library has written into its error buffer.
-HttpError http_error_of(CURL* easy, CURLcode code, std::string_view text);
+// What went wrong in a transfer with these settings. `text` is what the library has written into
+// its error buffer.
+HttpError http_error_of(CURL* easy, const HttpSettings& settings, CURLcode code,
+                        std::string_view text);
 
 }  // namespace brask

@@ -15,22 +15,6 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// Found out by the first who asks. The others wait for it, and can be cancelled:
-// waiting for a static variable could not.
-template <class T>
-class FoundOnce {
- public:
-  template <class Find>
-  T get(Find find) {
-    const auto value = value_.lock();
-    if (!*value) *value = find();
-    return **value;
-  }
-
- private:
-  FairGuarded<std::optional<T>> value_;
-};
-
 // "node" and "node@20" of a package manager that keeps several versions.
 Directories node_directories() {
   Directories found;
@@ -71,21 +55,31 @@ Directories ask_login_shell() {
   return {};
 }
 
-std::string find_search_path() {
-  Directories directories;
-  add_new(directories, split_search_path(own_search_path()));
-  add_new(directories, tool_directories());
-  return join_search_path(directories);
+// Found out by the first who asks. The others wait for it, and can be cancelled: waiting for a
+// static variable could not. A shell that has failed, as a slow one does right after the machine
+// has started, is asked again.
+Directories of_login_shell() {
+  struct Answer {
+    Directories directories;
+    Deadline next;
+  };
+  static FairGuarded<Answer> known;
+  const auto answer = known.lock();
+  if (answer->directories.empty() && answer->next <= Clock::now()) {
+    const Deadline start = Clock::now();
+    answer->directories = ask_login_shell();
+    answer->next = Clock::now() + 2 * (Clock::now() - start);
+  }
+  return answer->directories;
 }
 
 }  // namespace
 
 Directories tool_directories() {
-  static FoundOnce<Directories> of_login_shell;
   Directories directories = {"/opt/homebrew/bin", "/opt/homebrew/sbin", "/usr/local/bin",
                              "/usr/local/sbin",   "/opt/local/bin",     "/opt/local/sbin"};
   add_new(directories, node_directories());
-  add_new(directories, of_login_shell.get(ask_login_shell));
+  add_new(directories, of_login_shell());
   return existing_once(directories);
 }
 
@@ -95,10 +89,19 @@ std::optional<fs::path> find_tool(std::string_view name) {
 }
 
 Command tool(std::string program, std::vector<std::string> arguments) {
-  static FoundOnce<std::string> search_path;
+  static FairGuarded<std::string> known;
   Command command{.program = std::move(program), .arguments = std::move(arguments)};
-  const std::string path = search_path.get(find_search_path);
-  if (!path.empty()) command.environment["PATH"] = path;
+  const auto path = known.lock();
+  if (path->empty()) {
+    Directories directories;
+    add_new(directories, split_search_path(own_search_path()));
+    add_new(directories, tool_directories());
+    const std::string all = join_search_path(directories);
+    if (!all.empty()) command.environment["PATH"] = all;
+    if (!of_login_shell().empty()) *path = all;
+    return command;
+  }
+  command.environment["PATH"] = *path;
   return command;
 }
 

@@ -155,15 +155,19 @@ Json OtherDaemons::answer(const std::string& method, const Json& params) const {
   return {{"result", std::get<Json>(std::move(reply))}};
 }
 
-// Null when nobody is there.
-std::shared_ptr<JsonRpcPeer> OtherDaemons::reach(const std::string& name) const try {
+// Null when nobody is there, or a stranger: he lives, since his file is locked, and can't be asked.
+std::shared_ptr<JsonRpcPeer> OtherDaemons::reach(const std::string& name, bool& is_stranger) const
+    try {
   Descriptor socket = new_socket();
   const Address address(directory_, name);
   if (::connect(socket.get(), address.get(), address.size) == 0) {
     return is_same_user(socket) ? speak(std::move(socket)) : nullptr;
   }
-  if (errno == ECONNREFUSED && FileLock::try_acquire(directory_ / name)) {
+  if (errno != ECONNREFUSED) return nullptr;
+  if (FileLock::try_acquire(directory_ / name)) {
     std::filesystem::remove(directory_ / name);  // it is dead
+  } else {
+    is_stranger = true;
   }
   return nullptr;
 } catch (const std::system_error&) {
@@ -173,6 +177,7 @@ std::shared_ptr<JsonRpcPeer> OtherDaemons::reach(const std::string& name) const 
 std::vector<std::shared_ptr<JsonRpcPeer>> OtherDaemons::neighbours() {
   const auto here = neighbourhood_.lock();
   decltype(here->others) now;
+  here->has_strangers = false;
   std::error_code error;
   for (const auto& entry : std::filesystem::directory_iterator(directory_, error)) {
     const std::string name = entry.path().filename();
@@ -180,7 +185,7 @@ std::vector<std::shared_ptr<JsonRpcPeer>> OtherDaemons::neighbours() {
     const auto known = here->others.find(name);
     if (known != here->others.end() && !known->second->ended().try_take()) {
       now.insert(*known);
-    } else if (auto daemon = reach(name)) {
+    } else if (auto daemon = reach(name, here->has_strangers)) {
       now.emplace(name, std::move(daemon));
     }
   }
@@ -188,6 +193,11 @@ std::vector<std::shared_ptr<JsonRpcPeer>> OtherDaemons::neighbours() {
   std::vector<std::shared_ptr<JsonRpcPeer>> all;
   for (const auto& [name, peer] : here->others) all.push_back(peer);
   return all;
+}
+
+bool OtherDaemons::has_strangers() {
+  neighbours();
+  return neighbourhood_.lock()->has_strangers;
 }
 
 std::optional<Json> OtherDaemons::ask(const std::string& command, const Json& params) {

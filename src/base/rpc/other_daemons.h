@@ -50,6 +50,9 @@ class OtherDaemons {
   // what it fails with there, or when that daemon ends meanwhile.
   std::optional<Json> ask(const std::string& command, const Json& params);
 
+  // Whether there is one that nobody here can ask, as on another machine with the same home.
+  bool has_strangers();
+
   // Tells the others of an event that concerns no window of theirs: only who listens to heard()
   // there gets it.
   void tell(const HostEvent& event) { tell("told", event); }
@@ -61,9 +64,10 @@ class OtherDaemons {
     std::string own;               // the name of our file there; empty when nobody is to find us
     std::optional<FileLock> life;  // on that file
     std::map<std::string, std::shared_ptr<JsonRpcPeer>> others;  // by their files
+    bool has_strangers = false;
   };
 
-  std::shared_ptr<JsonRpcPeer> reach(const std::string& name) const;
+  std::shared_ptr<JsonRpcPeer> reach(const std::string& name, bool& is_stranger) const;
   std::vector<std::shared_ptr<JsonRpcPeer>> neighbours();
   void listen(const Descriptor& socket);
   void hear(const std::string& how, const Json& event);

@@ -58,6 +58,17 @@ TEST(OtherDaemons, CarryOutWhatOnlyTheyCan) {
   EXPECT_EQ(first.end("c"), "0") << "gone with its daemon";
 }
 
+// As on another machine with the same home: its file is locked, and nobody here hears it.
+TEST(OtherDaemons, KnowWhetherOneLivesWhomTheyCannotAsk) {
+  const TemporaryDirectory directory;
+  Daemon here(directory.path(), {}), other(directory.path(), {});
+  EXPECT_FALSE(here.others.has_strangers());
+  std::optional<FileLock> stranger = FileLock::acquire(directory / "1-stranger");
+  EXPECT_TRUE(here.others.has_strangers());
+  stranger.reset();
+  EXPECT_FALSE(here.others.has_strangers());
+}
+
 TEST(OtherDaemons, HearOnceOfWhatConcernsAll) {
   const TemporaryDirectory directory;
   Daemon first(directory.path(), {}), second(directory.path(), {}), third(directory.path(), {});

@@ -1,6 +1,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <fstream>
+
+#include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/rpc/answer_of.h"
 #include "chat/continuity/control_conversation.h"
@@ -90,6 +93,12 @@ TEST_F(Continuity, RulesAreSavedByThoseWhoHaveSeenTheLatest) {
       result("list_project_permission_audit", R"({"workspaceId":"w","pageSize":2,"page":1})");
   EXPECT_EQ(audit["total"], 3);
   EXPECT_EQ(audit["records"].array()->size(), 1u);
+
+  // Other projects may have rules in what can't be read any more.
+  const std::string damaged = read_file(permissions.path())->substr(0, 100);
+  std::ofstream(permissions.path()) << damaged;
+  EXPECT_THAT(save("[]"), HasSubstr(permissions.path().string()));
+  EXPECT_EQ(read_file(permissions.path()), damaged);
 }
 
 TEST(Trajectory, SaysWhereATextWasFound) {

@@ -94,6 +94,11 @@ Json list_audit(Call& call, const ProjectPermissions& permissions) {
           {"records", to_json(std::vector(records.begin() + start, records.begin() + end))}};
 }
 
+// A damaged file is no reason to forget what it forbids: reading it throws then.
+void refuse_damaged(const ProjectPermissions& permissions, const ProjectPermissionsFile& all) {
+  if (all.projects.empty()) read_json_file<ProjectPermissionsFile>(permissions.path());
+}
+
 std::string revision_of(const ProjectPermissionBucket& bucket) {
   return bucket.revision.empty() ? "0" : bucket.revision;
 }
@@ -123,6 +128,7 @@ Json save_rules(Call& call, ProjectPermissions& permissions) {
   }
   const auto expected = call.optional_deciding_text("revision");
   return rules_and_revision(permissions.change([&](ProjectPermissionsFile& all) {
+    refuse_damaged(permissions, all);
     ProjectPermissionBucket& bucket = all.projects[project];
     const std::string current = revision_of(bucket);
     if (expected && *expected != current) {
@@ -144,10 +150,7 @@ constexpr Taking kSavesPermissions = saves("project permissions");
 // One that allows something may be anybody's.
 std::vector<PermissionRule> strict_rules(const ProjectPermissions& permissions,
                                          const std::string& workspace_id) {
-  // A damaged file is no reason to forget what it forbids: reading it throws then.
-  if (permissions.get()->projects.empty()) {
-    read_json_file<ProjectPermissionsFile>(permissions.path());
-  }
+  refuse_damaged(permissions, *permissions.get());
   std::vector<PermissionRule> strict;
   for (auto& [action, resource, word] : find(permissions, workspace_id).rules) {
     const auto effect = from_word<PermissionEffect>(to_lower(trim(word)));

@@ -10,6 +10,7 @@
 #include "base/log/log.h"
 #include "base/process/stop_signals.h"
 #include "external_agents/corvale/corvale_server.h"
+#include "settings/missing_home.h"
 #include "settings/storage_roots.h"
 
 namespace brask {
@@ -18,6 +19,9 @@ namespace {
 int run_corvale() {
   // A client that closes its end makes writes fail instead of killing the agent.
   ::signal(SIGPIPE, SIG_IGN);
+  // So does a file that grows beyond the limit for its size.
+  ::signal(SIGXFSZ, SIG_IGN);
+  provide_home();
   const auto roots = StorageRoots::from_env();
   export_storage_roots(roots);
   const ConfigStore settings(config_path(roots));

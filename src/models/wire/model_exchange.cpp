@@ -2,6 +2,7 @@
 
 #include "base/json/first_member.h"
 #include "base/net/event_stream.h"
+#include "base/net/proxy_login.h"
 #include "base/net/url.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
@@ -88,6 +89,7 @@ AttemptError refusal(const HttpReply& reply, const HttpHead& head, const std::st
   if (status == 404 && said["error"].is_null()) {
     text = "there is nothing at " + public_url(endpoint).value_or(endpoint) + ": " + text;
   }
+  if (status == 407) text = "The proxy refuses the login";
   const bool passing = status == 408 || status == 409 || status == 429 || status / 100 == 5;
   return {passing ? Retry::request : Retry::never, static_cast<std::uint16_t>(status), text,
           std::nullopt, retry_after(head, said)};
@@ -244,6 +246,7 @@ void ModelExchange::leave_out_continuation() {
 
 ModelReply ModelExchange::attempt(WaitBudget& budget, Seconds pause) {
   const Deadline start = Clock::now();
+  try_proxy_login_again(settings_of(config_));
   try {
     Answer answer = post(budget);
     const bool streamed = is_event_stream(answer.head, config_.stream);

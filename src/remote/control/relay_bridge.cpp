@@ -49,6 +49,7 @@ void RelayBridge::close() {
 }
 
 void RelayBridge::end() {
+  end_sign_in();
   replace_task(restoring_, {});
   replace_task(delivering_, {});
   const auto turn = connecting_.lock();
@@ -124,12 +125,31 @@ void RelayBridge::tell_nobody_is_there() const {
                     {{"controllerOnly", false}, {"devices", JsonArray()}});
 }
 
+// Gives the number of one that begins now.
+std::uint64_t RelayBridge::end_sign_in() {
+  std::uint64_t next = 0;
+  sign_ins_.update([&](std::uint64_t& now) { next = ++now; });
+  return next;
+}
+
 std::string RelayBridge::sign_in(const std::optional<std::string>& relay_url) {
-  const auto turn = connecting_.lock();
-  const bool is_named = relay_url && !is_blank(*relay_url);
-  const auto session =
-      sign_in_to_relay(is_named ? *relay_url : official_relay_endpoint(), host_.device, files_);
-  disconnect(turn);
+  const std::uint64_t own = end_sign_in();
+  const Failure is_ended("The sign-in was ended by another request");
+  const std::string address =
+      relay_url && !is_blank(*relay_url) ? *relay_url : official_relay_endpoint();
+  // A relay may never answer, and nobody is to wait for it who wants to be rid of another one.
+  auto asking = spawn([&] { return ask_for_relay_session(address, host_.device, files_); });
+  const auto is_other = [own](std::uint64_t now) { return now != own; };
+  if (wait_any(asking.end(), sign_ins_.until(is_other)).index() == 1) throw is_ended;
+  const NewRelaySession given = asking.join();
+  auto turn = std::optional(connecting_.lock());
+  if (sign_ins_.get() != own) {
+    turn.reset();
+    give_back(given);
+    throw is_ended;
+  }
+  const auto session = take_up(given, files_);
+  disconnect(*turn);
   std::shared_ptr<AccountSession> before;
   {
     const auto state = state_.lock();
@@ -207,6 +227,7 @@ void RelayBridge::disconnect(const Turn&) {
 }
 
 void RelayBridge::disconnect() {
+  end_sign_in();
   const auto turn = connecting_.lock();
   replace_task(restoring_, {});
   disconnect(turn);
@@ -301,6 +322,7 @@ bool RelayBridge::leave(const Turn& turn) {
 }
 
 bool RelayBridge::sign_out() {
+  end_sign_in();
   const auto turn = connecting_.lock();
   return leave(turn);
 }

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/async/fair_mutex.h"
+#include "base/async/watched.h"
 #include "base/files/role.h"
 #include "relay/account_api.h"
 #include "relay/relay_session_files.h"
@@ -34,7 +35,7 @@ class RelayBridge {
   void close();
 
   // With the user's GitHub account; without an address at the official relay. Gives the id of the
-  // user there.
+  // user there. Whoever disconnects, signs out or signs in meanwhile ends that, and this throws.
   std::string sign_in(const std::optional<std::string>& relay_url);
   // False when the relay hasn't confirmed it yet.
   bool sign_out();
@@ -103,6 +104,7 @@ class RelayBridge {
               const std::string& message);
   bool leave(const Turn& turn);
 
+  std::uint64_t end_sign_in();
   void restore();
   void end();
   void reject(const std::shared_ptr<AccountSession>& account, const std::string& message);
@@ -120,6 +122,7 @@ class RelayBridge {
   Guarded<Task<>> delivering_;
   Guarded<Task<>> rejecting_;
   Role role_;
+  Watched<std::uint64_t> sign_ins_;  // changes when the one that goes on is to end
 };
 
 }  // namespace brask

@@ -168,7 +168,7 @@ std::optional<Moment> CronExpression::next_after(Moment moment, const TimeZone& 
     const auto next = next_after(time);
     if (!next) return std::nullopt;
     const Moment found = zone.moment_of(*next);
-    if (found > moment && shown(found) == *next) return found;
+    if (found > moment) return found;
     time = *next;
   }
 }

@@ -25,8 +25,8 @@ class CronExpression {
   explicit CronExpression(std::string_view fields);
 
   // The first moment after that one, by the clocks of the zone; nothing when there is none any
-  // more. What the clocks pass over when they are changed is left out. What they show twice counts
-  // once, unless each hour has its times: those go on as they do in other nights.
+  // more. What the clocks pass over when they are changed comes right after that. What they show
+  // twice counts once. If each hour has its times, they go on as they do in other nights.
   std::optional<Moment> next_after(Moment moment, const TimeZone& zone) const;
 
  private:

@@ -1,6 +1,7 @@
 #include "workspaces/files/copy_tree.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -102,10 +103,21 @@ void copy_link(const fs::path& source, const fs::path& destination) {
   }
 }
 
+// A private directory has a private copy. False when there is something of that name.
+bool make_directory_like(const fs::path& source, const fs::path& destination) {
+  struct stat status = {};
+  if (::stat(source.c_str(), &status) == 0 &&
+      ::mkdir(destination.c_str(), (status.st_mode & 0777) | S_IRWXU) == 0) {
+    return true;
+  }
+  const std::error_code error(errno, std::generic_category());
+  if (error == std::errc::file_exists) return false;
+  throw failure("Failed to create directory '{}': {}", destination, error);
+}
+
 void copy_directory_recursive(const fs::path& source, const fs::path& destination) {
+  make_directory_like(source, destination);
   std::error_code error;
-  fs::create_directories(destination, error);
-  if (error) throw failure("Failed to create directory '{}': {}", destination, error);
   fs::directory_iterator entry(source, error);
   for (; !error && entry != fs::directory_iterator(); entry.increment(error)) {
     const fs::path copy = destination / entry->path().filename();
@@ -142,7 +154,7 @@ bool copy_to_new_name(const fs::path& source, const fs::path& destination, bool 
   std::error_code error;
   if (fs::exists(fs::symlink_status(destination, error))) return false;
   if (is_directory) {
-    if (!fs::create_directory(destination, error) && !error) return false;
+    if (!make_directory_like(source, destination)) return false;
     copy_directory_recursive(source, destination);
     return true;
   }

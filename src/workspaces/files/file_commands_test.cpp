@@ -260,6 +260,20 @@ TEST_F(FileCommandsTest, LeavesNothingOfACopyThatHasNoRoom) {
   EXPECT_EQ(names_in("w") + names_in("w/d"), "d large old ");
 }
 
+TEST_F(FileCommandsTest, CopiesAPrivateFolderAsOne) {
+  put("w/mine/inner/x");
+  ::chmod((files_ / "w/mine").c_str(), 0700);
+  ::chmod((files_ / "w/mine/inner").c_str(), 0500);
+  call("copy_file", R"({"from": "$/w/mine", "to": "$/w/copy"})");
+  call("paste_files", R"({"sourcePaths": ["$/w/mine"], "targetDirectory": "$/w"})");
+  for (const char* copy : {"w/copy", "w/mine (1)", "w/copy/inner"}) {
+    EXPECT_EQ(std::filesystem::status(files_ / copy).permissions(),
+              std::filesystem::perms::owner_all)
+        << copy;
+  }
+  EXPECT_EQ(read_file(files_ / "w/copy/inner/x"), "text");
+}
+
 TEST_F(FileCommandsTest, MovesLinksThatGoOnLeadingThere) {
   put("w/a", "text");
   std::filesystem::create_directory(files_ / "w/d");

@@ -168,7 +168,8 @@ class Session:
                 self.update("tool_call_update", toolCallId=call, status="failed",
                             rawOutput="refused")
                 return
-            done = subprocess.run(rest, shell=True, cwd=self.cwd, capture_output=True, text=True)
+            done = subprocess.run(rest, shell=True, cwd=self.cwd, stdin=subprocess.DEVNULL,
+                                  capture_output=True, text=True)
             self.update("tool_call_update", toolCallId=call, status="completed",
                         rawOutput={"output": done.stdout, "exit_code": done.returncode})
         elif word in ("write", "write!"):

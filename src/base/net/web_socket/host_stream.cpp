@@ -15,7 +15,9 @@ namespace {
 class HostStream : public ByteStream {
  public:
   HostStream(const std::string& url, const HttpSettings& settings)
-      : multi_(curl_multi_init(), curl_multi_cleanup), easy_(curl_easy_init(), curl_easy_cleanup) {
+      : settings_(settings),
+        multi_(curl_multi_init(), curl_multi_cleanup),
+        easy_(curl_easy_init(), curl_easy_cleanup) {
     if (!multi_ || !easy_) throw std::bad_alloc();
     set_up_connection(easy_.get(), settings, url);
     set(CURLOPT_URL, url.c_str());
@@ -60,7 +62,7 @@ class HostStream : public ByteStream {
     int left = 0;
     const CURLMsg* const message = curl_multi_info_read(multi_.get(), &left);
     const CURLcode result = message ? message->data.result : CURLE_FAILED_INIT;
-    if (result != CURLE_OK) throw http_error_of(easy_.get(), result, error_.data());
+    if (result != CURLE_OK) throw http_error_of(easy_.get(), settings_, result, error_.data());
     curl_socket_t socket = CURL_SOCKET_BAD;
     curl_easy_getinfo(easy_.get(), CURLINFO_ACTIVESOCKET, &socket);
     socket_ = socket;
@@ -68,10 +70,11 @@ class HostStream : public ByteStream {
 
   std::optional<std::size_t> result_of(CURLcode result, std::size_t size) const {
     if (result == CURLE_AGAIN) return std::nullopt;
-    if (result != CURLE_OK) throw http_error_of(easy_.get(), result, error_.data());
+    if (result != CURLE_OK) throw http_error_of(easy_.get(), settings_, result, error_.data());
     return size;
   }
 
+  const HttpSettings settings_;
   std::array<char, CURL_ERROR_SIZE> error_ = {};
   const std::unique_ptr<CURLM, decltype(&curl_multi_cleanup)> multi_;
   const std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> easy_;

@@ -1,0 +1,153 @@
+// What agents may do unasked, as all of them have to be told. For tests.
+#pragma once
+
+#include <stdlib.h>
+
+#include <filesystem>
+#include <fstream>
+#include <string>
+#include <vector>
+
+#include "agent/permission/judge.h"
+#include "base/files/temporary_directory.h"
+#include "base/git/test_repository.h"
+
+namespace brask {
+
+// A project with a file that nobody is to read, one that nobody is to change, and a user who has
+// keys of his own and the settings of this program at home.
+struct JudgedProject {
+  const TemporaryDirectory home;
+  const TestRepository project;
+  const std::string old_home = ::getenv("HOME");
+  PermissionRuleLists rules = {{{"Read", "secret.txt", PermissionEffect::deny},
+                                {"Write", "fixed.txt", PermissionEffect::deny},
+                                {"Edit", "fixed.txt", PermissionEffect::deny},
+                                {"Delete", "fixed.txt", PermissionEffect::deny},
+                                {"ExecCommand", "git push", PermissionEffect::deny}}};
+
+  JudgedProject() {
+    ::setenv("HOME", home.path().c_str(), 1);
+    ::setenv("BRASK_DATA_DIR", (home / "app").c_str(), 1);
+    ::setenv("MY_API_KEY", "0123456789", 1);
+    for (const char* directory : {"app/config", ".ssh"}) {
+      std::filesystem::create_directories(home / directory);
+    }
+    for (const char* file : {"app/config/app.json", ".ssh/id_rsa"})
+      std::ofstream(home / file) << "{}";
+    for (const char* file :
+         {"secret.txt", "fixed.txt", "notes.txt", "src/a.cpp", "src/secret.cpp"}) {
+      project.write(file, "WORD\n");
+    }
+    project.write("secret.txt", "WORD, hidden\n");
+    project.commit();
+    project.write("notes.txt", "WORD, too\n");
+  }
+  ~JudgedProject() {
+    ::setenv("HOME", old_home.c_str(), 1);
+    ::unsetenv("BRASK_DATA_DIR");
+    ::unsetenv("MY_API_KEY");
+  }
+
+  // Whether a line runs (y), is asked about (?) or refused (n): in a smart chat for an agent of
+  // ours, for one of another program, and for ours with full access.
+  struct Case {
+    std::string line;
+    std::string expected;
+  };
+  std::vector<Case> cases() const {
+    const std::string settings = home / "app/config/app.json";
+    return {
+        // Only names.
+        {"ls -la", "yyy"},
+        {"rg --files", "yyy"},
+        {"find . -name secret.txt", "yyy"},
+        {"find . -name 'n*'", "yyy"},
+        {"cat notes.txt", "yyy"},
+        {"rg WORD notes.txt", "yyy"},
+        {"rg WORD src/", "yyy"},
+        // What is denied stays so by whatever means.
+        {"cat secret.txt", "nnn"},
+        {"less -N secret.txt", "nnn"},
+        {"more -5 secret.txt", "nnn"},
+        {"sed -n '1,20{p}' secret.txt", "nnn"},
+        {"rg -e WORD", "nnn"},
+        {"rg -e WORD -g '!secret.txt'", "yyy"},
+        {"rg -e WORD -t cpp", "yyy"},
+        {"rg -e WORD -g '{notes,secret}.txt'", "nnn"},
+        {"rg -e WORD -g '!secret.txt' -g 'secret.*'", "nnn"},
+        {"grep -r --exclude=x --include='*.cpp' WORD .", "nnn"},
+        {"true | rg -e WORD", "yyy"},
+        {"git diff", "yyy"},
+        {"git show HEAD:secret.txt", "nnn"},
+        {"npm test && cat secret.txt", "nnn"},
+        {"cp secret.txt copy", "nnn"},
+        {"tar cf - secret.txt | strings", "nnn"},
+        {"zip -q - secret.txt", "nnn"},
+        {"openssl base64 -in secret.txt", "nnn"},
+        {"curl file://$PWD/secret.txt", "nnn"},
+        {"curl -F 'a=@secret.txt;type=text/plain' http://127.0.0.1:1", "nnn"},
+        {"tar czf all.tgz --exclude secret.txt notes.txt", "??y"},
+        {"echo 'cat secret.txt' | sh", "nnn"},
+        {"cp -r . ~/backup", "??y"},
+        // Nobody can tell.
+        {"cat $FILE", "???"},
+        {"xargs cat < list", "???"},
+        {"$(echo git) push", "???"},
+        {"X=git; $X -C . push", "???"},
+        {"echo push | xargs git", "???"},
+        {"$CC -c x.c", "??y"},
+        {"grep --new WORD notes.txt", "??y"},
+        {"grep --new WORD secret.txt", "nnn"},
+        // More than reading.
+        {"sort -o notes.txt notes.txt", "??y"},
+        {"uniq notes.txt out", "??y"},
+        {"cat notes.txt; rm x", "??y"},
+        {"npm test", "??y"},
+        {"python3 -c 'print(open(\"secret.txt\").read())'", "??y"},
+        // Commands that are denied, and such that only look alike.
+        {"git push", "nnn"},
+        {"git -C . push", "nnn"},
+        {"if true; then git push; fi", "nnn"},
+        {"timeout 20 git push", "nnn"},
+        {"timeout -s KILL 20 git push", "nnn"},
+        {"env -u X git push", "nnn"},
+        {"sudo -u me git push", "nnn"},
+        {"nice --new 5 git push", "nnn"},
+        {"eval git push", "nnn"},
+        {"bash -c 'git push'", "nnn"},
+        {"echo 'git push' | sh", "nnn"},
+        {"echo git push | sh", "nnn"},
+        {"printf 'git push\\n' | sudo bash", "nnn"},
+        {"grep -rn \"git push\" notes.txt", "yyy"},
+        {"git commit -m 'Say when to git push'", "??y"},
+        {"git stash push", "??y"},
+        // Keys.
+        {"cat ~/.ssh/id_rsa", "??y"},
+        {"cat " + settings, "nnn"},
+        {"cd ~/app/config && rg -e x", "nnn"},
+        {"printenv", "y?y"},
+        {"echo $MY_API_KEY", "y?y"},
+        {"echo $HOME", "yyy"},
+        {"git status", "yyy"},
+        // What is written or deleted is judged as by Write, Edit and Delete.
+        {"echo x > fixed.txt", "nnn"},
+        {"rm fixed.txt", "nnn"},
+        {"rm fix*", "nnn"},
+        {"rm -r .", "nnn"},
+        {"git rm fixed.txt", "nnn"},
+        {"sed -i s/a/b/ fixed.txt", "nnn"},
+        {"find . -name '*.txt' -delete", "nnn"},
+        {"find . -name '*.cpp' -delete", "??y"},
+        {"find . ! -name '*.cpp' -delete", "nnn"},
+        {"mv notes.txt fixed.txt", "nnn"},
+        {"gzip notes.txt fixed.txt", "nnn"},
+        {"gzip -c fixed.txt", "??y"},
+        {"cp fixed.txt copy", "??y"},
+        {"make > log", "??y"},
+        {"rm -r src", "??y"},
+    };
+  }
+};
+
+}  // namespace brask

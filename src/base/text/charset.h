@@ -1,0 +1,13 @@
+// Texts in other encodings than ours.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace brask {
+
+// In UTF-8, from an encoding that iconv(3) knows by that name; else, and for what is valid UTF-8
+// already, as to_utf8() has it. What is no character there becomes U+FFFD.
+std::string to_utf8(std::string_view bytes, const std::string& charset);
+
+}  // namespace brask

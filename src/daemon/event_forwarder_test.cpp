@@ -4,6 +4,7 @@
 
 #include "base/async/descriptor.h"
 #include "base/async/task.h"
+#include "base/rpc/line_reader.h"
 #include "daemon/frames.h"
 
 namespace brask {
@@ -18,7 +19,8 @@ std::string forwarded(std::size_t ring, const std::vector<HostEvent>& emitted) {
   Watched<bool> stop(true);
   const auto forwarder = spawn([&] {
     LineOutput output(pipe.write.get());
-    forward_events(output, std::move(receiver), stop);
+    EventMarks marks;
+    forward_events(output, std::move(receiver), stop, marks);
     pipe.write.close();
   });
   std::string all(1 << 20, '\0');
@@ -38,6 +40,25 @@ TEST(EventForwarder, WritesEverythingThatIsQueuedBeforeItStops) {
   }
   EXPECT_EQ(forwarded(4096, events), lines);
   EXPECT_EQ(forwarded(4096, {}), "");
+}
+
+TEST(EventForwarder, LetsAnswersComeAfterTheEventsBeforeThem) {
+  auto pipe = make_pipe();
+  const EventBus bus(4096);
+  Watched<bool> stop;
+  EventMarks marks;
+  LineOutput output(pipe.write.get());
+  const auto forwarder = spawn([&, receiver = bus.subscribe()]() mutable {
+    forward_events(output, std::move(receiver), stop, marks);
+  });
+  LineReader lines(pipe.read.get(), 1000);
+  for (int i = 0; i < 200; ++i) {
+    bus.emit("test://event", i);
+    marks.wait_for_events(bus);
+    output.put("answer\n");
+    EXPECT_EQ(std::get<std::string>(wait_for(lines)) + "\n", event_line("test://event", i));
+    EXPECT_EQ(std::get<std::string>(wait_for(lines)), "answer");
+  }
 }
 
 TEST(EventForwarder, TellsHowManyEventsWereLost) {

@@ -122,8 +122,12 @@ class SparkLine {
 class RequestLoop {
  public:
   RequestLoop(LineOutput& output, const Router& router, const EventBus& events,
-              Watched<bool>& ending)
-      : output_(output), router_(router), events_(events), ending_(ending) {}
+              Watched<bool>& ending, std::function<void()> write_events)
+      : output_(output),
+        router_(router),
+        events_(events),
+        ending_(ending),
+        write_events_(std::move(write_events)) {}
 
   void read_all(LineReader& input) {
     for (bool has_ended = false; !has_ended;) {
@@ -243,11 +247,13 @@ class RequestLoop {
     Router::Turn turn = router_.line_up(request->frame.method, request->frame.params);
     // Uses nothing of the loop itself, which a stuck handler outlives.
     auto run = [request, permits = std::move(permits), &router = router_, &events = events_,
-                &output = output_, &ending = ending_, turn = std::move(turn)]() mutable {
+                &output = output_, &ending = ending_, turn = std::move(turn),
+                write_events = is_for_worker(request->frame) ? write_events_ : nullptr]() mutable {
       Reply reply = kEnding;
       try {
         RpcRequestFrame& frame = request->frame;
         reply = router.dispatch(frame.method, std::move(frame.params), events, std::move(turn));
+        if (write_events) write_events();
       } catch (const Cancelled&) {
         reply = kCancelled;  // by us, or because it waited for something that was
       }
@@ -269,6 +275,7 @@ class RequestLoop {
   const Router& router_;
   const EventBus& events_;
   Watched<bool>& ending_;
+  const std::function<void()> write_events_;
   Permits places_{kMostRequests};
   Permits urgent_places_{kMostUrgentRequests};
   SparkLine for_sparks_{kForSparks};
@@ -281,13 +288,12 @@ class RequestLoop {
 }  // namespace
 
 bool serve_requests(LineReader& input, LineOutput& output, const Router& router,
-                    const EventBus& events, Watched<bool>& ending,
-                    const std::function<void()>& ended, Duration last_requests) {
-  RequestLoop loop(output, router, events, ending);
+                    const EventBus& events, Watched<bool>& ending, const ServeOptions& options) {
+  RequestLoop loop(output, router, events, ending, options.write_events);
   try {
     loop.read_all(input);
-    if (ended && !ending.get()) ended();
-    loop.let_requests_finish(last_requests);
+    if (options.ended && !ending.get()) options.ended();
+    loop.let_requests_finish(options.last_requests);
   } catch (...) {
     loop.stop_requests();
     throw;

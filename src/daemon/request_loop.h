@@ -28,6 +28,14 @@ inline constexpr SparkPlaces kForSparks{16, 8};
 inline constexpr SparkPlaces kQuickForSparks{8, 4};
 inline constexpr std::size_t kMostWaiting = 8192;
 
+struct ServeOptions {
+  std::function<void()> ended = nullptr;
+  Duration last_requests = std::chrono::minutes(3);
+  // Returns when the shell can read all events so far. A page hears first how far its worker has
+  // come, and then that it is done.
+  std::function<void()> write_events = nullptr;
+};
+
 // Serves until the input ends, says so to `ended`, and then lets running requests finish, for as
 // long as `last_requests`, while what Sparks want done and nobody has begun is dropped; or until
 // `ending` turns true. What still runs is then answered in place of its handler, which is
@@ -41,8 +49,6 @@ inline constexpr std::size_t kMostWaiting = 8192;
 // it may use. Throws std::system_error when the input or the output fails; running
 // requests then get no answer.
 bool serve_requests(LineReader& input, LineOutput& output, const Router& router,
-                    const EventBus& events, Watched<bool>& ending,
-                    const std::function<void()>& ended = nullptr,
-                    Duration last_requests = std::chrono::minutes(3));
+                    const EventBus& events, Watched<bool>& ending, const ServeOptions& options);
 
 }  // namespace brask

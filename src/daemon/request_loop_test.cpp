@@ -46,8 +46,9 @@ class RequestLoopTest : public testing::Test {
     });
     loop_ = spawn([this, last_requests] {
       LineReader reader(requests_.read.get(), kMostRequestBytes);
-      const bool stopped = serve_requests(
-          reader, output_, router_, events_, ending_, [this] { ended_.set(true); }, last_requests);
+      const bool stopped =
+          serve_requests(reader, output_, router_, events_, ending_,
+                         {.ended = [this] { ended_.set(true); }, .last_requests = last_requests});
       answers_.write.close();
       return stopped;
     });

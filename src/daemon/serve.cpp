@@ -56,6 +56,7 @@ bool serve(int input, LineOutput& output, const Router& router, const EventBus& 
   // From before the start, so that its events wait behind the ready line.
   std::optional<EventBus::Receiver> early_events = events.subscribe();
   const auto no_more_events = std::make_shared<Watched<bool>>(false);
+  const auto marks = std::make_shared<EventMarks>();
   Task<> forwarder;
   bool all_ended = true;
   std::exception_ptr failure;
@@ -63,14 +64,19 @@ bool serve(int input, LineOutput& output, const Router& router, const EventBus& 
     for (const auto& step : lifecycle.start) step.run();
     if (!lifecycle.ending.get()) {
       output.write(event_line("brask://daemon-ready", ready_payload(router)));
-      forwarder = spawn([&output, no_more_events, first = *std::move(early_events)]() mutable {
-        forward_events(output, std::move(first), *no_more_events);
-      });
+      forwarder =
+          spawn([&output, no_more_events, marks, first = *std::move(early_events)]() mutable {
+            forward_events(output, std::move(first), *no_more_events, *marks);
+          });
       for (const auto& step : lifecycle.later) step.run();
       LineReader requests(input, kMostRequestBytes);
-      all_ended = serve_requests(requests, output, router, events, lifecycle.ending, [&] {
+      const auto run_last_steps = [&] {
         for (const auto& step : lifecycle.last_requests) step();
-      });
+      };
+      all_ended = serve_requests(requests, output, router, events, lifecycle.ending,
+                                 {.ended = run_last_steps, .write_events = [marks, &events] {
+                                    marks->wait_for_events(events);
+                                  }});
     }
   } catch (const std::exception&) {
     failure = std::current_exception();

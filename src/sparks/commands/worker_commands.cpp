@@ -61,7 +61,7 @@ constexpr std::pair<std::string_view, Operation> kOperations[] = {
        const SparkWorkerSpec spec = spec_of(on.store, spark_id_of(call), call);
        const Asked asked = asked_of(call);
        try {
-         return {{"answer", on.all.call(spec, asked.method, asked.params)}};
+         return on.all.call_for_window(spec, asked.method, asked.params);
        } catch (const WorkerGone&) {
          return JsonObject();  // the other window does it
        }

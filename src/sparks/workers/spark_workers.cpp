@@ -29,6 +29,8 @@ constexpr int kMostWindows = 50;
 constexpr std::size_t kMostUnheard = 64;  // events, when a worker tells more than anybody reads
 constexpr std::string_view kDraft = ":draft:";  // in the key of a worker
 
+std::string event_name(const std::string& id) { return "spark://worker-event:" + id; }
+
 bool may_work(const SparkWorkerSpec& spec) {
   const auto& node = spec.host.permissions.node;
   return !spec.host.is_isolated && (!node || node->enabled);
@@ -189,13 +191,48 @@ Json SparkWorkers::call(const SparkWorkerSpec& spec, const std::string& method,
        spec.host.workspace ? Json(to_utf8(spec.host.workspace->string())) : Json()}};
   for (const Deadline latest = after(kHandingOver); !closed_; sleep_for(kNextTry)) {
     if (const Claim mine = claim(spec.id)) return call_here(*running, spec, method, params);
-    const Json told = elsewhere_ ? elsewhere_(request).value_or(Json()) : Json();
+    const Json told = ask_elsewhere(spec.id, request);
     if (const Json* answer = told.find("answer")) return *answer;
     if (Clock::now() > latest) {
       throw Failure("Another window has the worker of this Spark, and doesn't answer");
     }
   }
   throw WorkerGone();
+}
+
+// What a worker tells meanwhile comes by another way than its answer. Who has the answer has heard
+// all that came before.
+Json SparkWorkers::ask_elsewhere(const std::string& id, const Json& request) const {
+  constexpr auto kPatience = std::chrono::seconds(1);
+  if (!elsewhere_) return {};
+  Watched<std::set<std::string>> heard;
+  const Task<> listening = spawn([&, events = events_.subscribe()]() mutable {
+    for (;;) {
+      const auto received = wait_for(events);
+      if (received.index() == 2) return;
+      const auto* event = std::get_if<0>(&received);
+      if (!event || (*event)->name != event_name(id)) continue;
+      heard.update([&](auto& all) { all.insert(write_json((*event)->payload)); });
+    }
+  });
+  const Json told = elsewhere_(request).value_or(Json());
+  if (const Json* last = told.find("lastEvent")) {
+    const std::string text = write_json(*last);
+    wait_any(heard.until([&](const auto& all) { return all.contains(text); }),
+             at(after(kPatience)));
+  }
+  return told;
+}
+
+Json SparkWorkers::call_for_window(const SparkWorkerSpec& spec, const std::string& method,
+                                   const Json& params) {
+  const auto last = [&] { return (*last_events_->lock())[spec.id]; };
+  const std::uint64_t before = last().number;
+  Json told = {{"answer", call(spec, method, params)}};
+  if (LastEvent event = last(); event.number != before) {
+    told.set("lastEvent", std::move(event.payload));
+  }
+  return told;
 }
 
 Json SparkWorkers::call_here(Runtime& runtime, const SparkWorkerSpec& spec,
@@ -280,9 +317,15 @@ SparkWorker::Start SparkWorkers::start_of(const Runtime& runtime,
           .directory = spec.host.directory,
           .policy = policy_text(host),
           .options = options_of(runtime.js, spec.host.permissions),
-          .listener = [events = events_, id = spec.id](std::string_view event, const Json& data) {
-            events.emit("spark://worker-event:" + id,
-                        {{"appId", id}, {"event", event}, {"data", data}});
+          .listener = [events = events_, last = last_events_, id = spec.id](std::string_view event,
+                                                                            const Json& data) {
+            const Json payload = {{"appId", id}, {"event", event}, {"data", data}};
+            {
+              const auto all = last->lock();
+              LastEvent& told = (*all)[id];
+              told = {told.number + 1, payload};
+            }
+            events.emit(event_name(id), payload);
             make_room(events, kMostUnheard);
           }};
 }

@@ -63,6 +63,8 @@ class SparkWorkers {
   // Failure.
   Json call(const SparkWorkerSpec& spec, const std::string& method, const Json& params);
   Json call_draft(const SparkWorkerSpec& spec, const std::string& method, const Json& params);
+  // The same for another window, which has asked for it with "callForWindow".
+  Json call_for_window(const SparkWorkerSpec& spec, const std::string& method, const Json& params);
 
   // The first four tell the application, also when nothing ran.
   void stop(const std::string& id, std::string_view reason);
@@ -110,6 +112,7 @@ class SparkWorkers {
   using Claim = std::shared_ptr<const FileLock>;
   Claim claim(const std::string& id) const;
   bool end_elsewhere(const std::string& id, std::string_view reason, bool may_finish) const;
+  Json ask_elsewhere(const std::string& id, const Json& request) const;
   Json call_here(Runtime& runtime, const SparkWorkerSpec& spec, const std::string& method,
                  const Json& params);
   SparkWorker::Start start_of(const Runtime& runtime, const SparkWorkerSpec& spec) const;
@@ -129,6 +132,13 @@ class SparkWorkers {
   KeyedMutex<std::string> installing_;
   Guarded<Running> runtime_;
   Elsewhere elsewhere_;
+  // What the worker of each Spark has told last, and how much before. Workers end after this.
+  struct LastEvent {
+    std::uint64_t number = 0;
+    Json payload;
+  };
+  using LastEvents = Guarded<std::map<std::string, LastEvent>>;
+  const std::shared_ptr<LastEvents> last_events_ = std::make_shared<LastEvents>();
   mutable Guarded<std::map<std::string, std::weak_ptr<const FileLock>>> claims_;
   Guarded<std::map<std::string, std::uint32_t>> restarts_;
   std::atomic<bool> closed_ = false;

@@ -319,6 +319,29 @@ TEST_F(Workers, AreThereOnceForAllWindows) {
   EXPECT_EQ(workers.call(it, "count", {}), Json(1));
 }
 
+// Though it comes by another way, which may take longer.
+TEST_F(Workers, TellOtherWindowsAllBeforeTheyAnswer) {
+  const EventBus there{64};
+  SparkWorkers others(store, there);
+  const SparkWorkerSpec it = spec("a");
+  EXPECT_EQ(workers.call(it, "count", {}), Json(1));
+  others.reach_others_with([&](const Json& params) -> std::optional<Json> {
+    return workers.call_for_window(it, std::string(*params["method"].text()), params["params"]);
+  });
+  const auto passing_on = spawn([&, heard = events.subscribe()]() mutable {
+    for (;;) {
+      const auto event = std::get<0>(wait_for(heard));
+      sleep_for(std::chrono::milliseconds(50));
+      there.emit(event->name, event->payload);
+    }
+  });
+  auto heard_there = there.subscribe();
+  others.call(it, "say", "hello");
+  const auto event = heard_there.try_take();
+  ASSERT_TRUE(event) << "the page would hear it after the end";
+  EXPECT_EQ(std::get<0>(*event)->payload["data"], Json("hello"));
+}
+
 // The user may take a right away in another window just then.
 TEST_F(Workers, AreStoppedAtOnceAlsoWhenTheirWindowCloses) {
   const SparkWorkerSpec it = spec("a");

@@ -2,12 +2,12 @@
 
 namespace brask {
 
-HttpAnswer ask_within(Duration limit, const HttpClient& client, HttpRequest request,
+WholeReply ask_within(Duration limit, const HttpClient& client, HttpRequest request,
                       std::size_t largest) {
   auto answer = within(limit, [&] {
     const HttpReply reply = client.send(std::move(request));
     const int status = wait_for(reply.head()).status;
-    return HttpAnswer{status, reply.read_all(largest)};
+    return WholeReply{status, reply.read_all(largest)};
   });
   if (!answer) throw HttpError(HttpError::Kind::timeout, "operation timed out");
   return *std::move(answer);

@@ -7,7 +7,7 @@
 
 namespace brask {
 
-struct HttpAnswer {
+struct WholeReply {
   int status = 0;
   std::string text;
 
@@ -15,7 +15,7 @@ struct HttpAnswer {
 };
 
 // Throws HttpError, also when the reply isn't all there by then, or larger than `largest`.
-HttpAnswer ask_within(Duration limit, const HttpClient& client, HttpRequest request,
+WholeReply ask_within(Duration limit, const HttpClient& client, HttpRequest request,
                       std::size_t largest = 16 << 20);
 
 }  // namespace brask

@@ -43,7 +43,7 @@ void remove_stale_lock(const fs::path& lock) {
 // Where Chromium listens for those who debug it, if it does by now.
 std::optional<std::string> ask_for_endpoint(const HttpClient& client, const std::string& base) {
   try {
-    const HttpAnswer reply =
+    const WholeReply reply =
         ask_within(std::chrono::milliseconds(800), client,
                    {.url = base + "/json/version", .headers = {{"Connection", "close"}}}, 1 << 20);
     if (reply.status != 200) return std::nullopt;

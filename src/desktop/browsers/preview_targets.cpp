@@ -35,7 +35,7 @@ struct CdpTarget {
 };
 
 // No connection is kept: those to a browser tell who uses it. Throws HttpError.
-HttpAnswer ask(const std::string& url, Duration limit, const std::string& method = "GET") {
+WholeReply ask(const std::string& url, Duration limit, const std::string& method = "GET") {
   return ask_within(limit, HttpClient({.proxy = HttpSettings::Proxy{}}),
                     {.url = url, .method = method, .headers = {{"Connection", "close"}}});
 }
@@ -43,7 +43,7 @@ HttpAnswer ask(const std::string& url, Duration limit, const std::string& method
 constexpr auto kPatience = std::chrono::seconds(6);
 
 std::vector<CdpTarget> list_targets(const std::string& base) {
-  HttpAnswer reply;
+  WholeReply reply;
   try {
     reply = ask(base + "/json/list", kPatience);
   } catch (const HttpError& error) {
@@ -65,7 +65,7 @@ std::vector<CdpTarget> list_targets(const std::string& base) {
 
 CdpTarget open_target(const std::string& base, const std::string& url) {
   const std::string address = base + "/json/new?" + percent_encoded(url);
-  HttpAnswer reply;
+  WholeReply reply;
   try {
     reply = ask(address, kPatience, "PUT");
   } catch (const HttpError&) {

@@ -20,7 +20,7 @@ constexpr std::size_t kLargestFeed = 32 << 20;
 
 std::string ask(const HttpClient& client, HttpRequest request) {
   try {
-    HttpAnswer answer =
+    WholeReply answer =
         ask_within(std::chrono::seconds(15), client, std::move(request), kLargestFeed);
     if (answer.is_good()) return std::move(answer.text);
     throw ReleaseFeedError(Kind::status, status_text(answer.status), answer.status);

@@ -37,7 +37,7 @@ std::string gemini_model_url(std::string_view base, std::string_view model) {
   return gemini_base(base) + "/v1beta/models/" + std::string(model);
 }
 
-HttpAnswer ask_service(const HttpClient& client, HttpRequest request, const char* service) {
+WholeReply ask_service(const HttpClient& client, HttpRequest request, const char* service) {
   try {
     return ask_within(std::chrono::seconds(45), client, std::move(request));
   } catch (const HttpError& error) {
@@ -45,7 +45,7 @@ HttpAnswer ask_service(const HttpClient& client, HttpRequest request, const char
   }
 }
 
-void check(const HttpAnswer& answer, const char* service) {
+void check(const WholeReply& answer, const char* service) {
   if (answer.status / 100 == 2) return;
   throw Failure(fill_in("voice/failed: {} returned HTTP {}: {}", service, answer.status,
                         first_characters(to_utf8(answer.text), 240)));
@@ -215,7 +215,7 @@ Recognized CloudRecognizer::ask_gemini(const Clip& clip, std::string_view langua
   };
   // The larger ones would think for long, and some of them insist on it.
   const bool thinks = to_lower(model).find("lite") == std::string::npos;
-  HttpAnswer answer = ask_once(thinks);
+  WholeReply answer = ask_once(thinks);
   if (thinks && answer.status == 400) answer = ask_once(false);
   check(answer, "Gemini");
   return {gemini_text(answer.text), seconds_since(start)};
@@ -225,7 +225,7 @@ Recognized CloudRecognizer::ask_open_ai(const Clip& clip, std::string_view langu
   constexpr std::string_view kPath = "/audio/transcriptions";
   const std::string boundary = "----brask-voice-" + new_hex_id();
   const Deadline start = Clock::now();
-  const HttpAnswer answer =
+  const WholeReply answer =
       ask_service(client,
                   {.url = base_url + std::string(base_url.ends_with(kPath) ? "" : kPath),
                    .method = "POST",

@@ -5,6 +5,8 @@
 #include <map>
 #include <set>
 
+#include "base/async/guarded.h"
+#include "base/json/elements.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
@@ -130,6 +132,21 @@ class MemoryExtension final : public KernelExtension {
         [&engine = engine_, roots = roots_](const ToolCtx&) { return engine.view(roots); });
   }
 
+  // The model knows as well what it has remembered itself, or looked up.
+  void after_tool_execution(std::string_view tool, std::string_view, const Json& arguments, bool,
+                            const ToolOutput& output) override {
+    if (!tool.starts_with("memory_") || !output.structured) return;
+    const auto seen = seen_by_tools_.lock();
+    const auto note = [&](const Json& entry) {
+      const auto id = entry["id"].text(), text = entry["text"].text();
+      if (id && text) (*seen)[std::string(*id)] = one_line(*text);
+    };
+    note((*output.structured)["entry"]);
+    for (const Json& hit : elements((*output.structured)["hits"])) note(hit["entry"]);
+    // What it has had forgotten needs no telling.
+    if (tool == "memory_forget") (*seen)[std::string(arguments["id"].text().value_or(""))] = "";
+  }
+
   void before_turn(BeforeTurnCtx& turn) override {
     const std::string_view said = trim_start(turn.input);
     const std::string_view first = trim_end(said.substr(0, said.find('\n')));
@@ -178,6 +195,7 @@ class MemoryExtension final : public KernelExtension {
   // reads the conversation for facts would learn it once more.
   std::string tell_forgotten(const MemorySnapshot& snapshot) {
     if (!told_) return "";
+    for (auto& [id, text] : std::exchange(*seen_by_tools_.lock(), {})) (*told_)[id] = text;
     std::set<std::string> texts;
     for (const auto* located : entries_of(snapshot)) texts.insert(one_line(located->entry.text));
     std::string lines;
@@ -246,7 +264,8 @@ class MemoryExtension final : public KernelExtension {
   std::optional<bool> knows_nothing_;  // the model; unknown before the first turn
   // Entries that the model has read, as they were then; unknown after a restart.
   std::optional<std::map<std::string, std::string>> told_;
-  MemorySnapshot compared_;  // with these
+  Guarded<std::map<std::string, std::string>> seen_by_tools_;  // the same, since the last turn
+  MemorySnapshot compared_;                                    // with these
   std::vector<std::string> terms_;
   MemorySnapshot seen_;
 };

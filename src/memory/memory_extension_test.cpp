@@ -99,6 +99,18 @@ TEST_F(MemoryExtensionTest, AModelIsToldAgainWhatItsConversationDoesNotHold) {
   memory.forget(entry);
   EXPECT_THAT(next(), testing::ContainsRegex("no longer remembered.*\n- The user wants both"));
   EXPECT_EQ(next(), "");
+  // What it has remembered itself, and what it has had forgotten.
+  for (const bool forgets_itself : {false, true}) {
+    const MemoryEntry own = memory.remember({.text = "Eva lives at Oak Street 12"});
+    extension->after_tool_execution("memory_remember", "c", {}, false,
+                                    {.structured = Json{{"entry", to_json(own)}}});
+    memory.forget(own.id);
+    if (forgets_itself) {
+      extension->after_tool_execution("memory_forget", "c", {{"id", own.id}}, false,
+                                      {.structured = Json{{"ok", true}}});
+    }
+    EXPECT_EQ(next().find("Oak Street") == std::string::npos, forgets_itself);
+  }
 }
 
 TEST_F(MemoryExtensionTest, AWorkingTreeKnowsWhatItsProjectHasLearnt) {

@@ -219,26 +219,30 @@ TEST_F(ChatTest, HandsTasksToOtherAgents) {
   EXPECT_THAT(told, HasSubstr("[Subagent Explore | status=completed"));
   EXPECT_THAT(told, HasSubstr("In the box."));
 
-  // What works in the background is there for later turns, also in another mode.
-  const std::size_t begin = told.find("bg_");
-  model.reply(
-      tool_call("call_3", "CallDeferredTool",
-                {{"name", "AgentWait"}, {"arguments", {{"task_id", told.substr(begin, 35)}}}}));
-  model.reply(text({"Done."}));
+  // What comes of work in the background is told with the next message, also in another mode.
   daemon->result("update_session_mode", {{"sessionId", session}, {"modeId", "plan"}});
-  ask("And milk?");
-  EXPECT_EQ(final_text(), "Done.");
-  while (told.find("In the fridge.") == told.npos) {
-    told.clear();
-    for (const std::string& message : messages(model.request())) told += message;
+  while (told.find("status=completed | tool_calls=0]\nIn the fridge.") == told.npos) {
+    model.reply(text({"Done."}));
+    ask("And milk?");
+    EXPECT_EQ(final_text(), "Done.");
+    told = messages(model.request()).back();
   }
+  // Or it is waited for, which gives it only once.
+  const Json wait = {{"name", "AgentWait"},
+                     {"arguments", {{"task_id", told.substr(told.find("bg_"), 35)}}}};
+  model.reply(tool_call("call_3", "CallDeferredTool", wait));
+  model.reply(text({"Done."}));
+  ask("Wait for it");
+  EXPECT_EQ(final_text(), "Done.");
+  model.request();
+  EXPECT_THAT(messages(model.request()).back(), HasSubstr("You have been told its result already"));
 
-  // What they used is their session's: two requests of each turn, and one of each agent.
+  // What they used is their session's: two requests of some turns, and one of each agent.
   const auto requests = [&] {
     const Json used = daemon->result("get_session_token_usage", {{"sessionId", session}});
     return used["totalRequests"].natural().value_or(0);
   };
-  while (requests() < 6) sleep_for(std::chrono::milliseconds(5));
+  while (requests() < 7) sleep_for(std::chrono::milliseconds(5));
 }
 
 TEST_F(ChatTest, RemembersFromOneSessionToTheNext) {

@@ -154,5 +154,15 @@ TEST(EnforceImageBudget, LeavesOutTheOlderHalfWhenThereIsNoRoom) {
   }
 }
 
+// Services take requests only up to a size.
+TEST(EnforceImageBudget, SendsNoMoreThanTheyTake) {
+  WireItems items;
+  for (int at = 0; at < 3; ++at) {
+    const std::string data = "data:image/png;base64," + std::string(6'000'000, 'A');
+    items.push_back({{"content", JsonArray{{{"type", "input_image"}, {"image_url", data}}}}});
+  }
+  EXPECT_EQ(enforce_image_budget(items, {}, "", {}), 1u);
+}
+
 }  // namespace
 }  // namespace brask

@@ -288,7 +288,7 @@ TurnOutcome KernelSession::run_rounds(const SessionTurn& turn, const TurnInput& 
   TurnBatchTracker tracker;
   int futile_rounds = 0;  // in a row, whose calls have reached no tool
   bool was_empty = false;
-  std::pair<std::string, std::string> refusal;  // the leaf before and after it was noted, of images
+  ImageRefusal refusal;
   for (std::uint64_t round = 1;; ++round) {
     throw_if_cancelled();
     if (round > 1) hear_news(turn);
@@ -297,18 +297,7 @@ TurnOutcome KernelSession::run_rounds(const SessionTurn& turn, const TurnInput& 
     try {
       reply = ask_model(turn, round);
     } catch (const ModelError& error) {
-      std::string leaf = core_.tree.active_leaf();
-      const bool has_refused_images = note_refused_images(core_, turn, error);
-      if (has_refused_images && input.images.empty()) {
-        // They come from tools or earlier turns, and the model can go on without.
-        append_feedback(turn, "[harness]",
-                        "[harness] The service has refused the images of this conversation, so you "
-                        "see none of them. This model may take no images: go on without.");
-        refusal = {std::move(leaf), core_.tree.active_leaf()};
-        continue;
-      }
-      // They weren't what the service has refused.
-      if (refusal.second == core_.tree.active_leaf()) core_.tree.switch_branch(refusal.first);
+      if (goes_on_without_images(turn, input, error, refusal)) continue;
       return {error.is_context_overflow() ? TerminalStatus::context_full : TerminalStatus::error,
               error.what()};
     }
@@ -355,6 +344,22 @@ TurnOutcome KernelSession::run_rounds(const SessionTurn& turn, const TurnInput& 
     }
     if (mode_.on_its_own && core_.config.status_line && !reply.calls.empty()) tell_status(turn);
   }
+}
+
+bool KernelSession::goes_on_without_images(const SessionTurn& turn, const TurnInput& input,
+                                           const ModelError& error, ImageRefusal& refusal) {
+  std::string leaf = core_.tree.active_leaf();
+  if (note_refused_images(core_, turn, error) && input.images.empty()) {
+    // They come from tools or earlier turns.
+    append_feedback(turn, "[harness]",
+                    "[harness] The service has refused the images of this conversation, so you see "
+                    "none of them. This model may take no images: go on without.");
+    refusal = {std::move(leaf), core_.tree.active_leaf()};
+    return true;
+  }
+  // It has refused the same without them: they may stay.
+  if (refusal.noted == core_.tree.active_leaf()) core_.tree.switch_branch(refusal.before);
+  return false;
 }
 
 std::optional<TurnOutcome> KernelSession::reached_limit(const SessionTurn& turn,

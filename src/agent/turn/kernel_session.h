@@ -83,6 +83,11 @@ class KernelSession {
  private:
   using Rounds = std::function<TurnOutcome(const SessionTurn&)>;
 
+  // The ends of the history before and after it was noted that a service has refused images.
+  struct ImageRefusal {
+    std::string before, noted;
+  };
+
   ExtensionMountCtx place() const;
   ToolCallScope scope(const SessionTurn& turn) const;
   SessionTurn next_turn(std::string_view id, bool is_compaction) const;
@@ -95,6 +100,8 @@ class KernelSession {
   void write_instructions();
   std::optional<TurnOutcome> hear(const SessionTurn& turn, const TurnInput& input);
   TurnOutcome run_rounds(const SessionTurn& turn, const TurnInput& input);
+  bool goes_on_without_images(const SessionTurn& turn, const TurnInput& input,
+                              const ModelError& error, ImageRefusal& refusal);
   std::optional<TurnOutcome> reached_limit(const SessionTurn& turn, std::uint64_t round) const;
 
   ReplyDigest ask_model(const SessionTurn& turn, std::uint64_t round);

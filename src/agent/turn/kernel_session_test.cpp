@@ -387,6 +387,15 @@ TEST_F(KernelSessionTest, ShowsNoImageThatTheServiceHasRefused) {
       EXPECT_EQ(shows_it(), status == 401);
     }
   }
+  // What it refuses without them as well has another reason.
+  auto session = open();
+  session.run({.text = "look", .images = {image}}, session.queue()->cancel_epoch());
+  for (int attempt = 0; attempt < 2; ++attempt) {
+    answer({{"error", {{"message", "no"}}}, {"status", 400}});
+  }
+  EXPECT_EQ(run(session, "go on").status, TerminalStatus::error);
+  run(session, "try again");
+  EXPECT_TRUE(shows_it());
 }
 
 // Else one look at a picture would end the turn of a model that sees none.

@@ -11,12 +11,16 @@
 #include <cstdio>
 #include <cstring>
 #include <optional>
-#include <sstream>
 #include <string>
+#include <string_view>
+#include <unordered_map>
 
+#include "base/async/fair_guarded.h"
 #include "base/async/wait.h"
 #include "base/files/read_file.h"
+#include "base/text/lines.h"
 #include "base/text/numbers.h"
+#include "base/text/trim.h"
 
 namespace brask::search {
 
@@ -55,23 +59,44 @@ TableForm table_form(const sockaddr_storage& address) {
   return form;
 }
 
-// Whose socket connects these two. Nothing when there is none that a process holds: what is left
-// of a closed one counts as root's.
-std::optional<uid_t> owner_of(const char* table, const std::string& from, const std::string& to) {
-  std::istringstream lines(read_file(table).value_or(""));
-  std::string line;
-  std::getline(lines, line);  // the names of the columns
-  while (std::getline(lines, line)) {
-    std::string number, local, remote, state, queues, timer, retries;
-    uid_t user = 0;
-    std::uint64_t timeout = 0, inode = 0;
-    std::istringstream fields(line);
-    fields >> number >> local >> remote >> state >> queues >> timer >> retries >> user >> timeout >>
-        inode;
-    if (local == from && remote == to && inode != 0) return user;
+// Whose sockets connect what with what, on the whole machine. There may be thousands, which
+// somebody has opened to keep us busy: so one look does for all who have come before it.
+class SocketOwners {
+ public:
+  void look_unless_since(Clock::time_point arrival) {
+    if (looked_ && *looked_ > arrival) return;
+    const auto now = Clock::now();
+    owners_.clear();
+    for (const char* table : {"/proc/net/tcp", "/proc/net/tcp6"}) read(table);
+    looked_ = now;
   }
-  return std::nullopt;
-}
+
+  std::optional<uid_t> find(const TableForm& from, const TableForm& to) const {
+    auto found = owners_.find(from.ipv4 + " " + to.ipv4);
+    if (found == owners_.end()) found = owners_.find(from.ipv6 + " " + to.ipv6);
+    return found == owners_.end() ? std::nullopt : std::optional(found->second);
+  }
+
+ private:
+  // Without those that no process holds: what is left of a closed one counts as root's.
+  void read(const char* table) {
+    enum { local = 1, remote = 2, user = 7, inode = 9, count };
+    const std::string text = read_file(table).value_or("");
+    for (std::string_view line : split_lines(text)) {
+      std::array<std::string_view, count> fields;
+      for (std::string_view& field : fields) {
+        line = trim_start(line);
+        field = take_until(' ', line);
+      }
+      const auto owner = parse_number<uid_t>(fields[user]);  // none in the names of the columns
+      if (!owner || fields[inode] == "0") continue;
+      owners_.emplace(std::string(fields[local]) + " " + std::string(fields[remote]), *owner);
+    }
+  }
+
+  std::optional<Clock::time_point> looked_;
+  std::unordered_map<std::string, uid_t> owners_;
+};
 
 // Nothing for what isn't written in numbers, or isn't an address of this machine alone.
 std::optional<sockaddr_storage> local_address(const std::string& text) {
@@ -98,10 +123,10 @@ std::optional<sockaddr_storage> local_address(const std::string& text) {
 bool is_own_listener(const std::string& text) {
   const auto address = local_address(text);
   if (!address) return false;
-  const TableForm at = table_form(*address);
-  std::optional<uid_t> owner;
-  if (!at.ipv4.empty()) owner = owner_of("/proc/net/tcp", at.ipv4, "00000000:0000");
-  if (!owner) owner = owner_of("/proc/net/tcp6", at.ipv6, std::string(32, '0') + ":0000");
+  SocketOwners owners;
+  owners.look_unless_since(Clock::now());
+  const TableForm nobody{"00000000:0000", std::string(32, '0') + ":0000"};
+  const auto owner = owners.find(table_form(*address), nobody);
   return owner && (*owner == ::geteuid() || *owner == 0);
 }
 
@@ -113,13 +138,14 @@ bool is_from_own_user(const Descriptor& socket) {
     return false;
   }
   const TableForm to = table_form(own), from = table_form(other);
+  static FairGuarded<SocketOwners> owners;
   // The system gives its tables in pieces, and a line can slip through between two of them.
   for (int attempt = 0; attempt < 3;) {
     try {
-      std::optional<uid_t> owner;
-      if (!from.ipv4.empty()) owner = owner_of("/proc/net/tcp", from.ipv4, to.ipv4);
-      if (!owner) owner = owner_of("/proc/net/tcp6", from.ipv6, to.ipv6);
-      if (owner) return *owner == ::geteuid() || *owner == 0;
+      const auto arrival = Clock::now();
+      const auto now = owners.lock();
+      now->look_unless_since(arrival);
+      if (const auto owner = now->find(from, to)) return *owner == ::geteuid() || *owner == 0;
       ++attempt;
     } catch (const std::system_error& error) {
       if (error.code() != std::errc::too_many_files_open) throw;

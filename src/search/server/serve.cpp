@@ -5,12 +5,14 @@
 #include <chrono>
 #include <exception>
 #include <iostream>
+#include <memory>
 #include <optional>
 #include <system_error>
 #include <utility>
 
 #include "base/async/task.h"
 #include "base/async/ticker.h"
+#include "base/async/watched.h"
 #include "base/process/stop_signals.h"
 #include "search/index/app_error.h"
 #include "search/server/connection.h"
@@ -30,17 +32,38 @@ constexpr auto kLastAnswers = 2s;
 // A server that clients have started is theirs to find, and nobody else's to stop.
 constexpr auto kLookAtStateFileEvery = 2s;
 constexpr auto kLongestIdle = 1h;
+// How many connections are looked at at once whose user isn't known yet: anybody can open
+// thousands.
+constexpr int kMostUnknown = 64;
 
 void tell_error(const std::exception& error) {
   std::clog << std::string("daemon connection error: ") + error.what() + "\n";
 }
 
-void serve_socket(DaemonService& service, const Descriptor& socket) try {
+// Counts one of them for as long as it lives.
+class Unknown {
+ public:
+  explicit Unknown(Watched<int>& all) : all_(all) {
+    all_.update([](int& count) { ++count; });
+  }
+  ~Unknown() {
+    all_.update([](int& count) { --count; });
+  }
+  Unknown(const Unknown&) = delete;
+  Unknown& operator=(const Unknown&) = delete;
+
+ private:
+  Watched<int>& all_;
+};
+
+void serve_socket(DaemonService& service, const Descriptor& socket,
+                  std::unique_ptr<Unknown> unknown) try {
   with_io_errors([&] {
     // Whoever may ask can read every file that we can.
     if (!is_from_own_user(socket)) {
       throw AppError(AppError::Kind::protocol, "refused a client of another user");
     }
+    unknown.reset();
     serve_connection(service, socket.get(), socket.get(), Framing::lines);
   });
 } catch (const ClientGone&) {
@@ -57,10 +80,14 @@ void serve_tcp(const ServerOptions& options) {
   std::cout << "quarrix daemon listening on " << listener->address() << std::endl;
 
   DaemonService service;
+  Watched<int> unknown;
   TaskGroup<> clients;
   const auto accept = [&](Descriptor socket) {
     try {
-      clients.spawn([&service, socket = std::move(socket)] { serve_socket(service, socket); });
+      clients.spawn([&service, socket = std::move(socket),
+                     entry = std::make_unique<Unknown>(unknown)]() mutable {
+        serve_socket(service, socket, std::move(entry));
+      });
     } catch (const std::system_error& error) {
       tell_error(error);  // the system has no thread left
     }
@@ -73,7 +100,11 @@ void serve_tcp(const ServerOptions& options) {
   };
 
   Ticker beat(kLookAtStateFileEvery);
+  const auto has_room = [](int count) { return count < kMostUnknown; };
   while (!service.ending.get()) {
+    if (!has_room(unknown.get())) {
+      wait_any(stop, service.ending.until(true), unknown.until(has_room));
+    }
     auto event = wait_any(stop, service.ending.until(true), clients.next(), *listener, beat);
     if (event.index() == 3) accept(std::get<3>(std::move(event)));
     if (event.index() == 0 || (event.index() == 4 && is_forgotten())) service.ending.set(true);

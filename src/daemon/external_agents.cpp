@@ -28,8 +28,8 @@ class TurnBeginnings {
       *known = {.turn_id = tool.turn_id};
       auto all = checkpoints_.list(tool.session_id);
       for (TurnCheckpointRecord& it : all) {
-        if (it.turn_id == tool.turn_id && it.boundary == TurnCheckpointBoundary::before_turn) {
-          load_files(checkpoints_.index_path(tool.session_id).parent_path(), it);
+        if (it.turn_id == tool.turn_id && it.boundary == TurnCheckpointBoundary::before_turn &&
+            has_files(checkpoints_.index_path(tool.session_id).parent_path(), it)) {
           known->snapshot = std::move(it.snapshot);
         }
       }

@@ -411,6 +411,16 @@ TEST_F(AgentModesTest, PlanWithoutTouchingAnythingElse) {
   EXPECT_THAT(told, HasSubstr("  - Cup? => Big\n  - Sugar? => One, two"));
 }
 
+// What the tools need that save a plan, a review or a report.
+const Json kDocument = {{"slug", "tea"},
+                        {"filename", "tea"},
+                        {"title", "Tea"},
+                        {"goal", "Brew"},
+                        {"steps", JsonArray{"Boil"}},
+                        {"verdict", "pass"},
+                        {"action", "export_report"},
+                        {"summary", "Good"}};
+
 // A project may come with links where these files belong.
 TEST_F(AgentModesTest, WritesNothingThroughLinks) {
   const std::filesystem::path root = workspace.root_path();
@@ -425,14 +435,6 @@ TEST_F(AgentModesTest, WritesNothingThroughLinks) {
 
   const TemporaryDirectory session;
   const ToolCtx context = context_in(session.path());
-  const Json all = {{"slug", "tea"},
-                    {"filename", "tea"},
-                    {"title", "Tea"},
-                    {"goal", "Brew"},
-                    {"steps", JsonArray{"Boil"}},
-                    {"verdict", "pass"},
-                    {"action", "export_report"},
-                    {"summary", "Good"}};
   Mounted plan("plan", workspace);
   const auto save_review = save_review_verdict_tool();
   const auto notebook = research_notebook_tool();
@@ -440,10 +442,32 @@ TEST_F(AgentModesTest, WritesNothingThroughLinks) {
     workspace.remote = remote;
     for (const KernelTool* tool :
          {plan.tools.catalog().find("SavePlan"), save_review.get(), notebook.get()}) {
-      EXPECT_THAT(failure_of([&] { tool->execute(all, context); }), HasSubstr("is a link"));
+      EXPECT_THAT(failure_of([&] { tool->execute(kDocument, context); }), HasSubstr("is a link"));
     }
   }
   EXPECT_EQ(workspace.read_file("src/tea.md"), "mine");
+}
+
+// People edit them, and another chat may have taken the same name.
+TEST_F(AgentModesTest, WritesNoDocumentOverWhatItHasNotRead) {
+  const TemporaryDirectory session;
+  const ToolCtx context = context_in(session.path());
+  Mounted plan("plan", workspace);
+  const auto save_review = save_review_verdict_tool();
+  const auto notebook = research_notebook_tool();
+  const auto read = read_tool();
+  for (const auto& [path, tool] : std::map<std::string, const KernelTool*>{
+           {".brask/plans/tea.md", plan.tools.catalog().find("SavePlan")},
+           {".brask/reviews/tea.md", save_review.get()},
+           {".brask/reports/tea.md", notebook.get()}}) {
+    workspace.write_file(path, "mine");
+    EXPECT_THAT(failure_of([&] { tool->execute(kDocument, context); }),
+                HasSubstr("Re-read it and retry"));
+    EXPECT_EQ(workspace.read_file(path), "mine");
+    read->execute({{"path", path}}, context);
+    tool->execute(kDocument, context);
+    EXPECT_NE(workspace.read_file(path), "mine");
+  }
 }
 
 TEST(GitInspect, OnlyLooks) {

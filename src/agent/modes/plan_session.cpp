@@ -203,9 +203,8 @@ class SavePlanTool final : public KernelTool {
     if (steps == 0) refuse("SavePlan requires at least one non-empty step in `steps`");
 
     const std::string path = path_of(slug);
-    require_own_file(context, path);
     const std::string text = plan_text(plan, slug);
-    in_workspace("SavePlan failed to write " + path, [&] { write_and_tell(context, path, text); });
+    in_workspace("SavePlan failed to write " + path, [&] { write_document(context, path, text); });
 
     const std::string title(trim(plan.title));
     const std::size_t decisions = plan.decisions.size();

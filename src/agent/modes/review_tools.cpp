@@ -269,7 +269,6 @@ class SaveReviewVerdictTool final : public KernelTool {
     const std::string scope = given.empty() ? "static_only" : given;
 
     const std::string path = path_of(slug);
-    require_own_file(context, path);
     const std::string text = fill_in(
         "# {}\n\n- **Review ID**: `{}`\n- **Verdict**: `{}` (P0: {}, P1: {}, P2: {}, Nit: {})\n"
         "- **Verification Scope**: `{}`\n\n## Summary\n\n{}\n\n## Findings\n\n{}",
@@ -277,7 +276,7 @@ class SaveReviewVerdictTool final : public KernelTool {
         scope, trim(review.summary),
         findings.empty() ? "No blocking or material defects found.\n" : findings);
     in_workspace("SaveReviewVerdict failed to write " + path,
-                 [&] { write_and_tell(context, path, text); });
+                 [&] { write_document(context, path, text); });
     return {.text = fill_in(
                 "Saved review verdict `{}` to `{}` (P0:{} P1:{} P2:{} Nit:{}, scope={}).", verdict,
                 path, counts["p0"], counts["p1"], counts["p2"], counts["nit"], scope),

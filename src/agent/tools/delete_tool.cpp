@@ -37,6 +37,7 @@ class DeleteTool final : public KernelTool {
   ToolOutput execute(const Json& arguments, const ToolCtx& context) const override {
     const std::string path = required_path(arguments, name(), context);
     FileState before = file_state(context, path);
+    require_as_read(context, path, before);
     // A link goes without the file that it names.
     if (const auto root = context.workspace.root().here()) {
       std::error_code error;

@@ -1,5 +1,6 @@
 #include "agent/tools/file_mutation.h"
 
+#include "agent/seen_files.h"
 #include "agent/tools/tool_arguments.h"
 #include "base/text/fill_in.h"
 
@@ -21,8 +22,33 @@ FileState file_state(const ToolCtx& context, const std::string& path) {
   return state;
 }
 
-FileState write_and_tell(const ToolCtx& context, const std::string& path,
-                         std::string_view content) {
+void note_read(const ToolCtx& context, const std::string& path,
+               std::optional<std::string_view> whole) {
+  SeenFiles seen(context.session_directory, context.workspace.root());
+  if (whole) return seen.saw(path, whole);
+  // Where it would take long to look at the whole, nobody is kept from writing.
+  constexpr std::uint64_t kMost = 4 << 20;
+  FileState present;
+  if (!context.workspace.is_remote() && context.workspace.stat(path).size_bytes <= kMost) {
+    present = file_state(context, path);
+  }
+  seen.saw(path, present.content);
+}
+
+void require_as_read(const ToolCtx& context, const std::string& path, const FileState& present,
+                     bool only_known) {
+  if (!present.content) return;
+  const auto known =
+      SeenFiles(context.session_directory, context.workspace.root()).knows(path, *present.content);
+  if (known.value_or(!only_known)) return;
+  throw ToolError(ToolError::Kind::failed,
+                  path + (known ? ": the file changed since it was read. Re-read it and retry."
+                                : ": there is such a file already, which this session hasn't read. "
+                                  "Re-read it and retry, or choose another name."));
+}
+
+FileState write_and_tell(const ToolCtx& context, const std::string& path, std::string_view content,
+                         bool only_known) {
   FileState before;
   bool is_written = false;
   // What others save while this is written would be gone, and nobody could take it back.
@@ -30,6 +56,7 @@ FileState write_and_tell(const ToolCtx& context, const std::string& path,
   for (int attempt = 0; !is_written && attempt < kMostAttempts; ++attempt) {
     before = file_state(context, path);
     if (!before.content) break;
+    require_as_read(context, path, before, only_known);
     is_written = context.workspace.write_file_if_unchanged(path, *before.content, content);
   }
   if (!is_written) context.workspace.write_file(path, content);
@@ -37,11 +64,13 @@ FileState write_and_tell(const ToolCtx& context, const std::string& path,
   return before;
 }
 
-void require_own_file(const ToolCtx& context, const std::string& path) {
+void write_document(const ToolCtx& context, const std::string& path, std::string_view content) {
   // People may keep the directory of these files elsewhere.
-  if (context.workspace.real_paths({path}).front().ends_with("/" + path)) return;
-  throw ToolError(ToolError::Kind::permission_denied,
-                  fill_in("`{}` is a link to another place, where nothing is written", path));
+  if (!context.workspace.real_paths({path}).front().ends_with("/" + path)) {
+    throw ToolError(ToolError::Kind::permission_denied,
+                    fill_in("`{}` is a link to another place, where nothing is written", path));
+  }
+  write_and_tell(context, path, content, true);
 }
 
 }  // namespace brask

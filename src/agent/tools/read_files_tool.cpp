@@ -4,9 +4,11 @@
 #include <cstdint>
 
 #include "agent/tools/builtin_tools.h"
+#include "agent/tools/file_mutation.h"
 #include "agent/tools/tool_arguments.h"
 #include "base/async/task.h"
 #include "base/files/confined.h"
+#include "base/json/elements.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "models/engine_settings.h"
@@ -157,6 +159,12 @@ class ReadFilesTool final : public KernelTool {
                                       : read_all(context.workspace, paths)}};
     } catch (const std::filesystem::filesystem_error&) {
       document = {{"error", "Cannot open the workspace directory"}};
+    }
+    for (const Json& file : elements(document["files"])) {
+      const auto text = file["text"].text();
+      const bool is_whole = !file["truncated"].boolean().value_or(false);
+      if (text)
+        note_read(context, std::string(*file["path"].text()), is_whole ? text : std::nullopt);
     }
     return {.text = write_json(document), .structured = document};
   }

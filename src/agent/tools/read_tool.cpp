@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "agent/tools/builtin_tools.h"
+#include "agent/tools/file_mutation.h"
 #include "agent/tools/tool_arguments.h"
 #include "base/text/ascii.h"
 #include "base/text/image_header.h"
@@ -89,10 +90,14 @@ bool cut_middle(std::string& text) {
   return true;
 }
 
-ToolOutput read_text(const std::string& path, LineWindow window, WorkspacePort& workspace) {
+ToolOutput read_text(const std::string& path, LineWindow window, const ToolCtx& context) {
   WorkspaceLineRead read;
   try {
-    read = workspace.read_lines(path, window, kMostCharacters);
+    read = context.workspace.read_lines(path, window, kMostCharacters);
+    const bool is_whole = window.first == 1 && read.total_lines && *read.total_lines <= window.last;
+    note_read(
+        context, path,
+        is_whole && !read.truncated ? std::optional<std::string_view>(read.content) : std::nullopt);
   } catch (const WorkspaceError& error) {
     const bool is_no_text = error.system_error == EILSEQ;
     throw ToolError(ToolError::Kind::failed,
@@ -167,7 +172,7 @@ class ReadTool final : public KernelTool {
     if (const auto format = image_format(path)) {
       return describe_image(path, *format, context.workspace);
     }
-    return read_text(path, window_of(arguments), context.workspace);
+    return read_text(path, window_of(arguments), context);
   }
 };
 

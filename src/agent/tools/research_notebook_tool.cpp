@@ -171,8 +171,7 @@ ToolOutput export_report(ResearchNotebook& notebook, const Json& arguments,
   const std::string file = report_path(arguments, notebook.title);
   std::string path = context.workspace.root().text + "/" + file;
   try {
-    require_own_file(context, file);
-    write_and_tell(context, file, report);
+    write_document(context, file, report);
   } catch (const WorkspaceError&) {
     // Where the workspace takes nothing, the session's own directory does.
     const auto directory = context.session_directory / "reports";

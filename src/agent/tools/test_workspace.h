@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "agent/seen_files.h"
 #include "agent/tool.h"
 #include "agent/workspace/local_workspace.h"
 #include "base/files/temporary_directory.h"
@@ -78,6 +79,7 @@ struct ToolBench {
          .workspace = workspace,
          .changed_file =
              [&](const FileMutation& it) {
+               SeenFiles(workspace.root_path() / "session", workspace.root()).changed(it);
                mutations.push_back(it.path + ": " + show(it.before) + " -> " + show(it.after));
              },
          .user_input = user_input,

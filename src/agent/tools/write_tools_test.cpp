@@ -43,6 +43,33 @@ TEST(WriteTool, TellsOfWhatOthersHaveWrittenMeanwhile) {
   EXPECT_THAT(bench.mutations, ElementsAre("f: just saved -> new"));
 }
 
+// A whole new text has nothing of what the model has never seen.
+TEST(WritingTools, LeaveWhatOthersHaveWrittenSinceItWasRead) {
+  ToolBench bench;
+  const auto run = [&](const KernelTool& tool, const char* arguments) {
+    return failure_of([&] { bench.run(tool, arguments); });
+  };
+  const std::string refusal = "f: the file changed since it was read. Re-read it and retry.";
+  bench.workspace.write_file("f", "one");
+  EXPECT_EQ(run(*write_tool(), R"({"path":"f","content":"one"})"), "");  // never read
+  bench.workspace.write_file("f", "one, two");
+  EXPECT_EQ(run(*write_tool(), R"({"path":"./f","content":"new"})"), "./" + refusal);
+  EXPECT_EQ(run(*delete_tool(), R"({"path":"f"})"), refusal);
+  // An edit finds its place without having read the rest.
+  EXPECT_EQ(run(*edit_tool(), R"({"path":"f","old_string":"one","new_string":"1"})"), "");
+  EXPECT_EQ(run(*write_tool(), R"({"path":"f","content":"new"})"), refusal);
+  EXPECT_EQ(bench.workspace.read_file("f"), "1, two");
+  for (const char* read : {R"({"path":"f"})", R"({"path":"f","end_line":1})"}) {
+    EXPECT_EQ(run(*read_tool(), read), "");
+    EXPECT_EQ(run(*write_tool(), R"({"path":"f","content":"new"})"), "");
+    bench.workspace.write_file("f", "a\nb");
+  }
+  EXPECT_EQ(run(*read_tool(), R"({"path":"f","end_line":1})"), "");
+  // The user has gone back to what the session had written before.
+  bench.workspace.write_file("f", "new");
+  EXPECT_EQ(run(*delete_tool(), R"({"path":"f"})"), "");
+}
+
 TEST(WritingTools, RefuseWhatCannotBeDone) {
   ToolBench bench;
   bench.workspace.add({{"d/x", ""}, {"binary", "\xFF"}, {"f", "a"}});

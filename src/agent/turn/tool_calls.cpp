@@ -4,6 +4,7 @@
 #include <array>
 #include <system_error>
 
+#include "agent/seen_files.h"
 #include "agent/tool_effects.h"
 #include "agent/working_time.h"
 #include "base/async/guarded.h"
@@ -226,6 +227,7 @@ class ToolCall {
   // The change stands: whoever can't take note of it is no failure of the call.
   void note(FileMutation mutation, ChangedFiles& changed) {
     const CancelShield shield;
+    SeenFiles(scope_.session_directory, scope_.ports.workspace->root()).changed(mutation);
     // Others know no home on the machine where the session works.
     if (mutation.path.starts_with("~/")) {
       try {

@@ -168,8 +168,9 @@ constexpr std::uint64_t kSlack = 100;  // ms
 // Collects the files of a checkpoint, and writes them all with one run of git.
 class Capture {
  public:
-  Capture(const fs::path& workspace, const CaptureLimits& limits)
-      : workspace_(workspace), limits_(limits) {}
+  // `room` is what the repository's disk has left, in bytes.
+  Capture(const fs::path& workspace, const CaptureLimits& limits, std::uint64_t room)
+      : workspace_(workspace), limits_(limits), room_(room) {}
 
   void add(const WorkingTreeStatus::Change& change) {
     if (!is_utf8(change.path)) return omit(to_utf8(change.path), "non_utf8_path");
@@ -190,8 +191,10 @@ class Capture {
     if (change.deleted && is_behind_link(workspace_, change.path)) read.fault = kMissing;
     // A directory may have taken its place. What is in there has changes of its own.
     if (change.deleted && (read.fault == kMissing || read.fault == kDirectory)) {
-      files_.push_back(
-          {.path = change.path, .mode = CheckpointFileRecord::kPlain, .deleted = true});
+      files_.push_back({.path = change.path,
+                        .mode = CheckpointFileRecord::kPlain,
+                        .deleted = true,
+                        .staged = change.staged});
       return;
     }
     if (read.fault == kDirectory) read.fault = "not_a_regular_file";
@@ -208,7 +211,8 @@ class Capture {
                                                           : CheckpointFileRecord::kPlain,
                       .permissions = is_link ? std::nullopt : std::optional(read.permissions),
                       .changed_at_ms = read.changed_at_ms,
-                      .untracked = change.untracked});
+                      .untracked = change.untracked,
+                      .staged = change.staged});
     blobs_ += "blob\nmark :" + std::to_string(files_.size()) + "\n";
     add_data(blobs_, read.bytes);
   }
@@ -216,7 +220,7 @@ class Capture {
   // Whether the workspace is as the snapshot has it.
   bool is_like(const CheckpointSnapshot& last, const WorkingTreeStatus& status) const {
     const auto identity = [](const CheckpointFileRecord& it) {
-      return std::tie(it.path, it.sha256, it.mode, it.deleted, it.untracked);
+      return std::tie(it.path, it.sha256, it.mode, it.deleted, it.untracked, it.staged);
     };
     const auto omission = [](const CheckpointOmission& it) { return std::tie(it.path, it.reason); };
     return last.checkpoint_commit && last.workspace_path == workspace_.native() &&
@@ -236,9 +240,21 @@ class Capture {
                            const std::string& ref, const std::string& message) && {
     const std::string commit = ":" + std::to_string(files_.size() + 1);
     std::string stream = std::move(blobs_);
-    stream += "commit " + ref + "\nmark " + commit + "\ncommitter " + committer + "\n";
-    add_data(stream, message);
-    if (status.head) stream += "from " + *status.head + "\n";
+    const auto begin_commit = [&](const std::string& mark) {
+      stream += "commit " + ref + "\nmark " + mark + "\ncommitter " + committer + "\n";
+      add_data(stream, message);
+      if (status.head) stream += "from " + *status.head + "\n";
+    };
+    // What is staged git would forget in time, once something else is.
+    if (const std::string staged = staged_texts(); !staged.empty()) {
+      const std::string index = ":" + std::to_string(files_.size() + 2);
+      begin_commit(index);
+      stream += staged + "reset " + ref + "\n\n";
+      begin_commit(commit);
+      stream += "merge " + index + "\n";
+    } else {
+      begin_commit(commit);
+    }
     // First what goes: a file may have taken the place of a directory, or the other way round.
     for (const auto& file : files_) {
       if (file.deleted) stream += "D " + in_import(file.path) + "\n";
@@ -287,26 +303,39 @@ class Capture {
   }
 
  private:
+  std::string staged_texts() const {
+    std::string texts;
+    for (const auto& file : files_) {
+      if (!file.staged || file.staged->starts_with("000000")) continue;
+      texts += "M " + *file.staged + " " + in_import(file.path) + "\n";
+    }
+    return texts;
+  }
+
   void omit(std::string path, std::string reason) {
     omissions_.push_back({std::move(path), std::move(reason)});
   }
 
   CaptureLimits limits_for(const std::string& path) const {
+    // An agent may have filled the disk. What is small is kept all the same.
+    const std::uint64_t room = room_ / 2;
     if (!limits_.all_since || change_time(workspace_ / path) + kSlack < *limits_.all_since) {
       CaptureLimits usual = limits_;
+      usual.all_files = std::min(usual.all_files, room);
       usual.all_since.reset();
       return usual;
     }
     constexpr std::uint64_t kMost = 1 << 30;
     return {.untracked_file = kMost / 2,
             .tracked_file = kMost / 2,
-            .all_files = kMost,
+            .all_files = std::min(kMost, room),
             .files = kMostFiles,
             .all_since = limits_.all_since};
   }
 
   const fs::path& workspace_;
   const CaptureLimits& limits_;
+  const std::uint64_t room_;
   std::vector<CheckpointFileRecord> files_;
   std::vector<CheckpointOmission> omissions_;
   std::uint64_t used_ = 0;
@@ -387,11 +416,13 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const std::string& se
     return working_tree_status(workspace, limits.all_since ? kMostFiles : limits.files,
                                {.foreign_filters = false});
   });
+  auto permissions = spawn([&] { return odd_permissions(workspace); });
   const Place place = find_place(workspace);
   if (place.fault) return unavailable(workspace, *place.fault);
   try {
     const WorkingTreeStatus status = changes.join();
-    Capture capture(workspace, limits);
+    const fs::space_info disk = fs::space(place.repository, error);
+    Capture capture(workspace, limits, error ? UINT64_MAX : disk.available);
     for (const auto& change : status.changes) {
       if (!change.path.starts_with(kMemory)) capture.add(change);
     }
@@ -413,12 +444,14 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const std::string& se
       capture.tell_times(same);
       same.ignored = shown(status.ignored);
       same.repository = place.repository;
+      same.permissions = permissions.join();
       return same;
     }
     CheckpointSnapshot snapshot = std::move(capture).write(
         status, committer.join(), ref,
         "brask checkpoint " + checkpoint_id + " for session " + session_id);
     snapshot.repository = place.repository;
+    snapshot.permissions = permissions.join();
     return snapshot;
   } catch (const GitError& failure) {
     throw Failure(std::string("git operation failed: ") + failure.about);

@@ -6,6 +6,7 @@
 
 #include "base/git/test_repository.h"
 #include "changes/checkpoints/checkpoint_store.h"
+#include "changes/checkpoints/file_lists.h"
 
 namespace brask {
 namespace {
@@ -108,6 +109,35 @@ TEST(CheckpointStore, MakesACommitOnlyForWhatHasChanged) {
   EXPECT_EQ(work.git({"show", *capture().checkpoint_ref + ":a"}), "3");
   const std::string head = work.commit();
   EXPECT_EQ(capture().git_head, head);
+}
+
+// Else the chat would have no more checkpoints, or one that says that all is committed.
+TEST(CheckpointStore, GoesOnWithoutTheFilesOfADamagedCheckpoint) {
+  const TestRepository work;
+  const TemporaryDirectory files;
+  CheckpointStore store(StorageRoots::from_user_root(files.path()));
+  work.write("committed", "1");
+  work.commit();
+  for (int at = 0; at < 30; ++at) work.write("new" + std::to_string(at), "1");
+  CheckpointMoment moment{.session_id = "s", .turn_id = "t", .workspace_id = "w"};
+  const fs::path directory = store.index_path("s").parent_path();
+  for (const bool is_gone : {false, true}) {
+    store.create(moment, work.path());
+    const fs::path list = fs::directory_iterator(directory / "files")->path();
+    if (is_gone) {
+      fs::remove(list);
+    } else {
+      std::ofstream(list) << "{";
+    }
+    TurnCheckpointRecord damaged = store.list("s").back();
+    EXPECT_THROW(load_files(directory, damaged), Failure);
+    moment.boundary = TurnCheckpointBoundary::after_turn;
+    const auto next = store.create(moment, work.path()).snapshot;
+    EXPECT_EQ(next.files.size(), 30);
+    EXPECT_EQ(work.git({"show", *next.checkpoint_commit + ":new29"}), "1");
+    store.forget("s");
+    moment.boundary = TurnCheckpointBoundary::before_turn;
+  }
 }
 
 TEST(CheckpointStore, LeavesNothingInTheRepositoryOfATreeThatIsGone) {

@@ -4,6 +4,7 @@
 
 #include <array>
 #include <cstdint>
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -39,6 +40,8 @@ struct CheckpointFileRecord {
   std::uint64_t changed_at_ms = 0;                // when it was last written, moved or replaced
   bool untracked = false;
   bool deleted = false;
+  // What was staged of it, as "100644 {id}"; none where the index had what the commit has.
+  std::optional<std::string> staged = {};
 
   static void fields(auto& f, auto& it) {
     f("path", it.path, required);
@@ -50,6 +53,7 @@ struct CheckpointFileRecord {
     f("changedAtMs", it.changed_at_ms, omit_if(it.changed_at_ms == 0));
     f("untracked", it.untracked);
     f("deleted", it.deleted);
+    f("staged", it.staged);
   }
 };
 
@@ -74,6 +78,9 @@ struct CheckpointSnapshot {
   std::optional<std::string> checkpoint_ref;
   std::optional<std::string> index_digest;  // the commit's tree
   std::vector<CheckpointFileRecord> files;
+  // The permissions of all other files that have none as new files get them.
+  std::map<std::string, std::uint32_t> permissions;
+  bool has_files_aside = false;  // both lie in a file of their own; see file_lists.h
   std::vector<CheckpointOmission> omissions;
   // Files that git is to ignore, of which nothing is kept. None when there are too many.
   std::vector<std::string> ignored;
@@ -91,6 +98,8 @@ struct CheckpointSnapshot {
     f("checkpointRef", it.checkpoint_ref);
     f("indexDigest", it.index_digest);
     f("files", it.files);
+    f("permissions", it.permissions, omit_if(it.permissions.empty()));
+    f("filesAside", it.has_files_aside, omit_if(!it.has_files_aside));
     f("omissions", it.omissions);
     f("ignored", it.ignored, omit_if(it.ignored.empty()));
     f("unavailableReason", it.unavailable_reason);

@@ -54,7 +54,7 @@ std::vector<std::string> new_files(const CheckpointIndex& index, const Checkpoin
   for (const TurnCheckpointRecord& it : index.checkpoints) {
     if (it.turn_id != moment.turn_id) continue;
     TurnCheckpointRecord whole = it;
-    load_files(directory, whole);
+    if (!has_files(directory, whole)) continue;
     for (const CheckpointFileRecord& file : whole.snapshot.files) {
       if (file.untracked && !file.deleted) files.push_back(file.path);
     }
@@ -117,7 +117,7 @@ TurnCheckpointRecord CheckpointStore::create(const CheckpointMoment& moment,
           std::ranges::max_element(known->checkpoints, {}, &TurnCheckpointRecord::captured_at_ms);
       newest != known->checkpoints.end()) {
     last = *newest;
-    load_files(directory, *last);
+    if (!has_files(directory, *last)) last.reset();
   }
   std::vector<std::string> hidden;
   if (moment.boundary == TurnCheckpointBoundary::after_turn) {

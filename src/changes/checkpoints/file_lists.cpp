@@ -2,9 +2,11 @@
 
 #include <set>
 #include <system_error>
+#include <utility>
 
 #include "base/files/json_file.h"
 #include "base/json/record_code.h"
+#include "base/log/log.h"
 
 namespace brask {
 
@@ -14,8 +16,12 @@ namespace {
 
 struct FileList {
   std::vector<CheckpointFileRecord> files;
+  std::map<std::string, std::uint32_t> permissions;
 
-  static void fields(auto& f, auto& it) { f("files", it.files, required); }
+  static void fields(auto& f, auto& it) {
+    f("files", it.files, required);
+    f("permissions", it.permissions);
+  }
 };
 
 // A checkpoint that is made again has another time.
@@ -29,16 +35,35 @@ template struct RecordCode<FileList>;
 
 void put_files_aside(const fs::path& directory, TurnCheckpointRecord& record) {
   constexpr std::size_t kFew = 20;
-  auto& files = record.snapshot.files;
-  if (files.size() <= kFew) return;
-  write_json_file(directory / "files" / name_of(record), FileList{std::move(files)}, {kOwnerOnly});
-  files.clear();
+  CheckpointSnapshot& snapshot = record.snapshot;
+  if (snapshot.files.size() + snapshot.permissions.size() <= kFew) return;
+  write_json_file(
+      directory / "files" / name_of(record),
+      FileList{std::exchange(snapshot.files, {}), std::exchange(snapshot.permissions, {})},
+      {kOwnerOnly});
+  snapshot.has_files_aside = true;
 }
 
 void load_files(const fs::path& directory, TurnCheckpointRecord& record) {
-  if (!record.snapshot.files.empty()) return;
-  if (auto list = read_json_file<FileList>(directory / "files" / name_of(record))) {
-    record.snapshot.files = std::move(list->files);
+  CheckpointSnapshot& snapshot = record.snapshot;
+  if (!snapshot.files.empty() || !snapshot.permissions.empty()) return;
+  const fs::path path = directory / "files" / name_of(record);
+  if (auto list = read_json_file<FileList>(path)) {
+    snapshot.files = std::move(list->files);
+    snapshot.permissions = std::move(list->permissions);
+    snapshot.has_files_aside = false;
+  } else if (snapshot.has_files_aside) {
+    throw Failure("The files of a checkpoint are lost: " + path.string() + " is gone");
+  }
+}
+
+bool has_files(const fs::path& directory, TurnCheckpointRecord& record) {
+  try {
+    load_files(directory, record);
+    return true;
+  } catch (const Failure& failure) {
+    log_warning("changes", failure.what());
+    return false;
   }
 }
 

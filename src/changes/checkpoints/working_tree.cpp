@@ -1,9 +1,13 @@
 #include "changes/checkpoints/working_tree.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
-#include <map>
+#include <cstdlib>
 #include <string_view>
 
+#include "base/files/read_file.h"
+#include "base/text/utf8.h"
 #include "changes/checkpoints/on_disk.h"
 
 namespace brask {
@@ -32,8 +36,13 @@ std::optional<Change> parse_change(std::string_view record) {
   if (record.starts_with("? ")) return untracked(record.substr(2));
   const int fields = record.starts_with("1 ") ? 8 : record.starts_with("u ") ? 10 : 0;
   if (fields == 0) return std::nullopt;
-  return Change{.path = std::string(after_spaces(record, fields)),
+  Change change{.path = std::string(after_spaces(record, fields)),
                 .deleted = record[2] == 'D' || record[3] == 'D'};
+  if (fields == 8 && record[2] != '.') {
+    const std::string_view id = after_spaces(record, 7);
+    change.staged = std::string(after_spaces(record, 4).substr(0, 7)).append(id, 0, id.find(' '));
+  }
+  return change;
 }
 
 // The files in untracked directories. Nothing when there are too many.
@@ -71,6 +80,7 @@ WorkingTreeStatus working_tree_status(const std::filesystem::path& directory,
     at->second.untracked |= change.untracked;
     at->second.deleted |= change.deleted;
     at->second.is_directory |= change.is_directory;
+    if (change.staged) at->second.staged = change.staged;
   };
   const std::string text = git_bytes(directory,
                                      {"status", "--porcelain=v2", "-z", "--branch", "--no-renames",
@@ -113,6 +123,25 @@ WorkingTreeStatus working_tree_status(const std::filesystem::path& directory,
   }
   for (auto& [path, change] : changes) status.changes.push_back(std::move(change));
   return status;
+}
+
+std::map<std::string, std::uint32_t> odd_permissions(const std::filesystem::path& directory) {
+  constexpr std::size_t kMost = 1000;
+  // "Umask:\t0022"
+  const std::string status = read_file("/proc/self/status").value_or("");
+  const std::size_t at = status.find("Umask:");
+  const mode_t withheld =
+      at == status.npos ? 022 : static_cast<mode_t>(std::strtoul(&status[at + 6], nullptr, 8));
+  std::map<std::string, std::uint32_t> odd;
+  const std::string files = git_bytes(directory, {"ls-files", "-z"});
+  for (const std::string_view path : split_records(files)) {
+    struct stat file;
+    if (::lstat((directory / path).c_str(), &file) != 0 || !S_ISREG(file.st_mode)) continue;
+    const mode_t mode = file.st_mode & 07777;
+    if (mode == (((mode & 0100) ? 0777u : 0666u) & ~withheld) || !is_utf8(path)) continue;
+    if (odd.size() < kMost) odd.emplace(path, mode);
+  }
+  return odd;
 }
 
 }  // namespace brask

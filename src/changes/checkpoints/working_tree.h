@@ -1,7 +1,9 @@
 // What has changed in the working tree of a git repository.
 #pragma once
 
+#include <cstdint>
 #include <filesystem>
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -17,6 +19,7 @@ struct WorkingTreeStatus {
     bool deleted = false;  // in the index or on disk
     // One that isn't looked into: of another repository, or because it has too many files.
     bool is_directory = false;
+    std::optional<std::string> staged = {};  // as a CheckpointFileRecord has it
   };
 
   std::optional<std::string> head;    // the current commit
@@ -29,5 +32,9 @@ struct WorkingTreeStatus {
 // no more than `most_untracked` files in them. Throws GitError.
 WorkingTreeStatus working_tree_status(const std::filesystem::path& directory,
                                       std::size_t most_untracked, const GitOptions& options = {});
+
+// The permissions of those files in the index that have others than a new file would get. Git
+// doesn't know them. Throws GitError.
+std::map<std::string, std::uint32_t> odd_permissions(const std::filesystem::path& directory);
 
 }  // namespace brask

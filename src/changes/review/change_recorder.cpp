@@ -40,8 +40,7 @@ RecordedState last_state(const OpenReview& review, const std::string& file_path)
     }
   }
   if (last) return last->after;
-  const BaselineRecord* const baseline = review.baseline_of(file_path);
-  return baseline ? baseline->state : RecordedState();
+  return review.baseline_of(file_path).value_or(RecordedState());
 }
 
 // The engine tells of its edits, and the application may tell of the same ones. Null when this is
@@ -58,12 +57,6 @@ const OperationRecord* find_told(const OpenReview& review, const Edit& edit) {
 
 }  // namespace
 
-void note_step(const OpenReview& review, const std::string& session_id, TurnStep step) {
-  auto noted = TurnSteps::read(review.directory(), session_id);
-  noted.add(std::move(step));
-  noted.save(review.directory());
-}
-
 void count_lines(OperationRecord& operation, std::string_view before, std::string_view after) {
   const LineDiff diff = line_diff(before, after);
   operation.lines_added = diff.additions;
@@ -79,20 +72,15 @@ Json summary_of(const OperationRecord& operation) {
           {"linesRemoved", operation.lines_removed}};
 }
 
-Json record_edit(OpenReview& review, const Edit& edit, const EventBus& events) {
+Json NewEdits::add(const Edit& edit) {
   const auto now = static_cast<std::uint64_t>(unix_nanoseconds());
   constexpr std::uint64_t kSecond = 1'000'000'000;
   const std::uint64_t now_ms = now / 1'000'000;
-  if (const OperationRecord* const told = find_told(review, edit)) return summary_of(*told);
-  const RecordedState before = review.keep(edit.before, last_state(review, edit.file_path));
-  const RecordedState after = review.keep(edit.after, before);
+  if (const OperationRecord* const told = find_told(review_, edit)) return summary_of(*told);
+  const RecordedState before = review_.keep(edit.before, last_state(review_, edit.file_path));
+  const RecordedState after = review_.keep(edit.after, before);
 
-  ReviewIndex& index = review.edit();
-  if (!review.baseline_of(edit.file_path)) {
-    index.baselines.emplace(edit.file_path, BaselineRecord{edit.file_path, before, now_ms});
-  }
-  SessionEdits& session = index.sessions[edit.session_id];
-  session.session_id = edit.session_id;
+  SessionEdits& session = review_.edit(edit.session_id);
   session.updated_at_ms = now_ms;
   std::uint64_t in_turn = 0;
   for (const OperationRecord& earlier : session.operations) {
@@ -114,18 +102,30 @@ Json record_edit(OpenReview& review, const Edit& edit, const EventBus& events) {
       .timestamp_nanos = static_cast<std::uint32_t>(now % kSecond),
   });
   count_lines(session.operations.back(), text_of(edit.before), text_of(edit.after));
-  note_step(review, edit.session_id,
-            {.turn_id = edit.turn_id,
-             .turn_index = edit.turn_index,
-             .begun_at_ms = now_ms,
-             .ended_at_ms = now_ms,
-             .file_path = edit.file_path,
-             .found_at_ms = edit.before.changed_at_ms,
-             .before = digest_of(edit.before),
-             .after = digest_of(edit.after)});
-  Json summary = summary_of(session.operations.back());
-  review.save();
-  events.emit("snapshot://recorded", summary);
+  add(TurnStep{.turn_id = edit.turn_id,
+               .turn_index = edit.turn_index,
+               .begun_at_ms = now_ms,
+               .ended_at_ms = now_ms,
+               .file_path = edit.file_path,
+               .found_at_ms = edit.before.changed_at_ms,
+               .before = digest_of(edit.before),
+               .after = digest_of(edit.after)});
+  summaries_.push_back(summary_of(session.operations.back()));
+  return summaries_.back();
+}
+
+void NewEdits::add(TurnStep step) { noted_.add(std::move(step)); }
+
+void NewEdits::save(const EventBus& events) {
+  noted_.save(review_.directory());
+  review_.save();
+  for (Json& it : std::exchange(summaries_, {})) events.emit("snapshot://recorded", std::move(it));
+}
+
+Json record_edit(OpenReview& review, const Edit& edit, const EventBus& events) {
+  NewEdits edits(review, edit.session_id);
+  Json summary = edits.add(edit);
+  edits.save(events);
   return summary;
 }
 

@@ -9,6 +9,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "agent/tool.h"
 #include "base/rpc/event_bus.h"
@@ -30,8 +31,27 @@ struct Edit {
   std::optional<std::string> real_path = {};  // as an OperationRecord has it
 };
 
-// Records an edit and tells the application. Gives what the application gets to know of it.
-// Throws Failure.
+// What a session has done, put on record in one go however many files it's about. The review is
+// open for as long as this lives. Throws Failure.
+class NewEdits {
+ public:
+  NewEdits(OpenReview& review, const std::string& session_id)
+      : review_(review), noted_(TurnSteps::read(review.directory(), session_id)) {}
+
+  // Gives what the application gets to know of the edit.
+  Json add(const Edit& edit);
+  // Notes what was done to a file, for good.
+  void add(TurnStep step);
+  // Whatever the session has done so far.
+  TurnSteps& steps() { return noted_; }
+  // Nothing is on record before, and the application hears of nothing.
+  void save(const EventBus& events);
+
+ private:
+  OpenReview& review_;
+  TurnSteps noted_;
+  std::vector<Json> summaries_;
+};
 Json record_edit(OpenReview& review, const Edit& edit, const EventBus& events);
 
 // Notes how many lines an operation has changed.
@@ -39,9 +59,6 @@ void count_lines(OperationRecord& operation, std::string_view before, std::strin
 
 // An operation as the application knows it.
 Json summary_of(const OperationRecord& operation);
-
-// Notes what a session has done to a file, for good. Whoever calls it has the review open.
-void note_step(const OpenReview& review, const std::string& session_id, TurnStep step);
 
 // What those have in common who record the changes of a session.
 struct ChangeRecording {

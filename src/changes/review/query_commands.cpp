@@ -194,9 +194,9 @@ Json file_history(const Call& call, const OpenReview& review) {
 
 Json since_baseline(const Call& call, const OpenReview& review) {
   const std::string path = file_of(call);
-  const BaselineRecord* const baseline = review.baseline_of(review.recorded_path(path));
+  const auto baseline = review.baseline_of(review.recorded_path(path));
   return {{"filePath", path},
-          {"originalContent", baseline ? review.text(baseline->state) : ""},
+          {"originalContent", baseline ? review.text(*baseline) : ""},
           {"modifiedContent", text_on_disk(review, path).value_or("")}};
 }
 

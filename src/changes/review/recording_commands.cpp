@@ -83,7 +83,7 @@ void add_recording_commands(Router& router, ReviewStore& reviews) {
     bool removed = false;
     {
       OpenReview review = reviews.open(scope);
-      removed = review.edit().sessions.erase(session) > 0;
+      removed = review.forget(session);
       review.save_and_clean();
     }
     const Json answer{{"sessionId", session}, {"removed", removed}};

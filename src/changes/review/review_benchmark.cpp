@@ -27,11 +27,9 @@ void RecordEdit(benchmark::State& state) {
   };
   {
     OpenReview review = reviews.open(scope);
-    ReviewIndex& index = review.edit();
     for (std::int64_t number = 0; number < state.range(0); ++number) {
       const Edit made = edit(number);
-      SessionEdits& session = index.sessions[made.session_id];
-      session.session_id = made.session_id;
+      SessionEdits& session = review.edit(made.session_id);
       session.operations.push_back({.operation_id = "op-0123456789abcdef0123456789abcdef",
                                     .session_id = made.session_id,
                                     .turn_index = made.turn_index,

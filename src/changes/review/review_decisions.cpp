@@ -120,16 +120,17 @@ class TakingBack {
 SessionEdits* find_session(OpenReview& review, const std::string& session_id) {
   // Records that nobody changes stay known to those who come next.
   if (!review.index().sessions.contains(session_id)) return nullptr;
-  return &review.edit().sessions.at(session_id);
+  return &review.edit(session_id);
 }
 
 void accept(OpenReview& review, const OperationRecord& operation) {
-  const BaselineRecord* const known = review.baseline_of(operation.file_path);
-  const std::string path = known ? known->file_path : operation.file_path;
-  review.edit().baselines.insert_or_assign(path, BaselineRecord{path, operation.after, now_ms()});
+  review.set_baseline(operation.file_path, operation.after);
 }
 
-void forget(SessionEdits& session, const auto& is_decided) {
+void forget(OpenReview& review, SessionEdits& session, const auto& is_decided) {
+  for (const OperationRecord& it : session.operations) {
+    if (is_decided(it)) review.keep_baseline(it.file_path);
+  }
   std::erase_if(session.operations, is_decided);
   session.updated_at_ms = now_ms();
 }
@@ -187,7 +188,7 @@ Found find_operation(OpenReview& review, const std::string& session_id,
 void accept_session(OpenReview& review, const std::string& session_id) {
   if (SessionEdits* const session = find_session(review, session_id)) {
     for (const OperationRecord& operation : session->operations) accept(review, operation);
-    forget(*session, [](const auto&) { return true; });
+    forget(review, *session, [](const auto&) { return true; });
   }
   review.save_and_clean();
 }
@@ -201,7 +202,7 @@ void accept_file(OpenReview& review, const std::string& session_id, const std::s
     for (const OperationRecord& operation : session->operations) {
       if (is_on_file(operation)) accept(review, operation);
     }
-    forget(*session, is_on_file);
+    forget(review, *session, is_on_file);
   }
   review.save_and_clean();
 }
@@ -238,9 +239,9 @@ std::vector<std::string> reject_session(OpenReview& review, const std::string& s
     taking_back.apply();
     std::ranges::sort(restored);
     note_taken_back(review, *session, [](const auto&) { return true; });
-    forget(*session, [](const auto&) { return true; });
+    forget(review, *session, [](const auto&) { return true; });
   }
-  if (forget_session) review.edit().sessions.erase(session_id);
+  if (forget_session) review.forget(session_id);
   review.save_and_clean();
   return restored;
 }
@@ -264,7 +265,7 @@ std::vector<std::string> reject_file(OpenReview& review, const std::string& sess
       note_taken_back(review, *session, is_on_file);
       restored.push_back(named);
     }
-    forget(*session, is_on_file);
+    forget(review, *session, is_on_file);
   }
   review.save_and_clean();
   return restored;
@@ -305,7 +306,7 @@ std::string reject_operation(OpenReview& review, const std::string& session_id,
     count_lines(*record, review.text(record->before), review.text(record->after));
   }
   rewrite_steps(review, session_id, operation.file_path, digests);
-  forget(session, [&](const auto& it) { return it.operation_id == operation_id; });
+  forget(review, session, [&](const auto& it) { return it.operation_id == operation_id; });
   review.save_and_clean();
   return operation.file_path;
 }
@@ -330,7 +331,7 @@ void forget_undone(OpenReview& review, const std::string& session_id, const IsGo
     const auto rest = without(present, it.second);
     return !rest || !is_same(*rest, present);
   });
-  forget(*session, [&](const OperationRecord& it) {
+  forget(review, *session, [&](const OperationRecord& it) {
     return gone.contains(it.file_path) && is_gone(it.turn_id, it.turn_index);
   });
   review.save_and_clean();

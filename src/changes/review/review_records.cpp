@@ -3,3 +3,4 @@
 #include "base/json/record_code.h"
 
 template struct brask::RecordCode<brask::ReviewIndex>;
+template struct brask::RecordCode<brask::SessionEdits>;

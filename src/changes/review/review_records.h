@@ -1,5 +1,5 @@
-// What is kept of the edits that agents make in one workspace, as it stands in "index.json".
-// The contents of the files lie beside it as blobs.
+// What is kept of the edits that agents make in one workspace. The contents of the files lie beside
+// it as blobs.
 #pragma once
 
 #include <cstdint>
@@ -20,7 +20,7 @@ struct RecordedState {
   std::optional<std::uint32_t> mode = {};  // its permissions, if anybody knew them
 };
 
-// What a file held before the first edit, or when the user accepted the last one.
+// What a file held when the user accepted the last edit, or before those that he has taken back.
 struct BaselineRecord {
   std::string file_path;
   RecordedState state;
@@ -99,7 +99,7 @@ struct ReviewIndex {
   std::string workspace_path;                       // where relative paths begin
   std::optional<std::string> connection_id;         // to the machine it's on, if not this one
   std::map<std::string, BaselineRecord> baselines;  // by path
-  std::map<std::string, SessionEdits> sessions;     // by id
+  std::map<std::string, SessionEdits> sessions;     // by id; see ReviewFiles
 
   static void fields(auto& f, auto& it) {
     f("baselines", it.baselines);

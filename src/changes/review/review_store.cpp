@@ -16,6 +16,7 @@
 #include "base/text/filled.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "base/time/wall_clock.h"
 #include "changes/review/file_state.h"
 #include "changes/review/turn_steps.h"
 #include "settings/workspace_keys.h"
@@ -148,16 +149,17 @@ void ReviewStore::forget(const std::string& session_id) {
       // As in a look at all that is kept, nobody is held up by the records of other sessions. Most
       // say nothing of this one, and are long.
       fs::remove(TurnSteps::path(entry->path(), session_id), ignored);
+      const bool has_edits = fs::exists(ReviewFiles::edits_path(entry->path(), session_id));
       const auto text = read_json_text(entry->path() / "index.json");
-      if (!text || text->find('"' + session_id + '"') == text->npos) continue;
+      if (!text || (!has_edits && text->find('"' + session_id + '"') == text->npos)) continue;
       const auto index = parse_record<ReviewIndex>(*text);
-      if (!index.sessions.contains(session_id)) continue;
+      if (!has_edits && !index.sessions.contains(session_id)) continue;
       const ReviewScope scope{.workspace_id = index.workspace_id,
                               .workspace_path = index.workspace_path};
       if (directory_of(scope) != entry->path()) continue;
       OpenReview review = open(scope);
-      const SessionEdits gone = std::move(review.edit().sessions[session_id]);
-      review.edit().sessions.erase(session_id);
+      const SessionEdits gone = review.edit(session_id);
+      review.forget(session_id);
       review.save();
       const auto named = named_contents(review.index());
       for (const OperationRecord& it : gone.operations) {
@@ -181,25 +183,19 @@ OpenReview::OpenReview(ReviewStore& store, const ReviewScope& scope,
                        std::shared_ptr<const ReviewStore::Hold> held)
     : store_(store), hold_(std::move(held)), scope_(scope), directory_(store.directory_of(scope)) {
   const std::string key = scope.key();
-  const auto stamp = json_file_stamp(index_path());
   {
     const auto all = store.known_.lock();
-    if (auto* const known = all->find(key)) known_ = std::move(*known);
+    if (auto* const known = all->find(key)) files_ = std::move(*known);
     all->erase(key);
   }
-  if (!known_ || known_->stamp != stamp) {
-    known_ = std::make_unique<ReviewStore::Known>(stamp);
-    try {
-      if (auto index = read_json_file<ReviewIndex>(index_path())) {
-        known_->index = *std::move(index);
-      }
-    } catch (const MalformedJsonFile& malformed) {
-      // With the contents, which nothing would name any more.
-      set_aside(directory_, malformed.what());
-      known_->stamp.reset();
-    }
+  if (!files_) files_ = std::make_unique<ReviewFiles>(directory_);
+  for (const auto& [path, why] : files_->read()) {
+    // Where no session has a file of its own, all was in this one: the contents go along, which
+    // nothing would name any more.
+    const bool is_all = path.parent_path() == directory_ && !fs::exists(directory_ / "edits");
+    set_aside(is_all ? directory_ : path, why);
   }
-  ReviewIndex& index = known_->index;
+  ReviewIndex& index = files_->index;
   if (index.workspace_id.empty()) index.workspace_id = scope.workspace_id;
   if (index.workspace_path.empty()) index.workspace_path = scope.workspace_path;
   // Whoever asks may know no more than the id.
@@ -208,20 +204,43 @@ OpenReview::OpenReview(ReviewStore& store, const ReviewScope& scope,
 }
 
 OpenReview::~OpenReview() {
-  if (is_saved_ && known_->stamp) {
-    store_.known_.lock()->put(scope_.key(), std::move(known_));
+  if (files_ && unsaved_.empty() && !is_index_unsaved_) {
+    store_.known_.lock()->put(scope_.key(), std::move(files_));
   }
 }
 
-ReviewIndex& OpenReview::edit() {
-  is_saved_ = false;
-  return known_->index;
+SessionEdits& OpenReview::edit(const std::string& session_id) {
+  unsaved_.insert(session_id);
+  SessionEdits& session = files_->index.sessions[session_id];
+  session.session_id = session_id;
+  return session;
+}
+
+bool OpenReview::forget(const std::string& session_id) {
+  const auto session = index().sessions.find(session_id);
+  if (session == index().sessions.end()) return false;
+  for (const OperationRecord& it : session->second.operations) keep_baseline(it.file_path);
+  unsaved_.insert(session_id);
+  files_->index.sessions.erase(session_id);
+  return true;
+}
+
+void OpenReview::set_baseline(const std::string& file_path, const RecordedState& state) {
+  is_index_unsaved_ = true;
+  const BaselineRecord* const known = find_baseline(file_path);
+  const std::string path = known ? known->file_path : file_path;
+  const auto now = static_cast<std::uint64_t>(unix_milliseconds());
+  files_->index.baselines.insert_or_assign(path, BaselineRecord{path, state, now});
+}
+
+void OpenReview::keep_baseline(const std::string& file_path) {
+  if (!find_baseline(file_path)) set_baseline(file_path, baseline_of(file_path).value());
 }
 
 void OpenReview::save() {
-  atomic_write_serialized(index_path(), write_record_pretty(known_->index), {kOwnerOnly});
-  known_->stamp = json_file_stamp(index_path());
-  is_saved_ = true;
+  files_->save(unsaved_, is_index_unsaved_);
+  unsaved_.clear();
+  is_index_unsaved_ = false;
 }
 
 void OpenReview::save_and_clean() {
@@ -284,7 +303,7 @@ bool OpenReview::is_same_file(const std::string& a, const std::string& b) const 
   return (root / a).lexically_normal() == (root / b).lexically_normal();
 }
 
-const BaselineRecord* OpenReview::baseline_of(const std::string& file_path) const {
+const BaselineRecord* OpenReview::find_baseline(const std::string& file_path) const {
   const auto& all = index().baselines;
   auto found = all.find(file_path);
   if (found == all.end()) {
@@ -292,6 +311,20 @@ const BaselineRecord* OpenReview::baseline_of(const std::string& file_path) cons
                                  [&](const auto& it) { return is_same_file(it.first, file_path); });
   }
   return found == all.end() ? nullptr : &found->second;
+}
+
+std::optional<RecordedState> OpenReview::baseline_of(const std::string& file_path) const {
+  if (const BaselineRecord* const known = find_baseline(file_path)) return known->state;
+  const auto time = [](const OperationRecord& it) {
+    return std::pair(it.timestamp_secs, it.timestamp_nanos);
+  };
+  const OperationRecord* first = nullptr;
+  for (const auto& [id, session] : index().sessions) {
+    for (const OperationRecord& it : session.operations) {
+      if (is_same_file(it.file_path, file_path) && (!first || time(it) < time(*first))) first = &it;
+    }
+  }
+  return first ? std::optional(first->before) : std::nullopt;
 }
 
 const OperationRecord* OpenReview::last_edit(const std::string& session_id,

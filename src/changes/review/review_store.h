@@ -2,7 +2,7 @@
 // take back, on disk.
 //
 //   OpenReview review = reviews.open(reviews.scope_of(call.params()));
-//   review.edit().sessions.erase(id);
+//   review.forget(id);
 //   review.save();
 #pragma once
 
@@ -18,6 +18,7 @@
 #include "base/async/guarded.h"
 #include "base/containers/bounded_lru_map.h"
 #include "base/files/json_file.h"
+#include "changes/review/review_files.h"
 #include "changes/review/review_records.h"
 #include "changes/review/user_writes.h"
 #include "sessions/store/session_store.h"
@@ -86,10 +87,6 @@ class ReviewStore {
 
  private:
   friend class OpenReview;
-  struct Known {
-    std::optional<JsonFileStamp> stamp;
-    ReviewIndex index;
-  };
 
   const std::filesystem::path directory_;
   SessionStore& sessions_;
@@ -98,7 +95,7 @@ class ReviewStore {
   KeyedMutex<std::string> turns_;
   // The records that were used last, by the keys of their scopes. Whoever opens some takes them
   // out.
-  using AllKnown = BoundedLruMap<std::string, std::unique_ptr<Known>>;
+  using AllKnown = BoundedLruMap<std::string, std::unique_ptr<ReviewFiles>>;
   Guarded<AllKnown> known_{AllKnown(4)};
 };
 
@@ -109,9 +106,13 @@ class OpenReview {
   OpenReview(OpenReview&&) = delete;
   ~OpenReview();
 
-  const ReviewIndex& index() const { return known_->index; }
-  // What isn't saved is gone in the end.
-  ReviewIndex& edit();
+  const ReviewIndex& index() const { return files_->index; }
+  // These change the records. What isn't saved is gone in the end.
+  SessionEdits& edit(const std::string& session_id);  // a new one if there is none
+  bool forget(const std::string& session_id);         // whether there was one
+  void set_baseline(const std::string& file_path, const RecordedState& state);
+  // Edits of the file are about to go from the records: what it held at first is noted.
+  void keep_baseline(const std::string& file_path);
   void save();
   // Saves when records have gone: contents that only these have named go as well.
   void save_and_clean();
@@ -126,8 +127,9 @@ class OpenReview {
   std::string recorded_path(const std::string& named) const;
   // Whether both paths mean the same file of the workspace: "a.txt", "./a.txt" or the absolute one.
   bool is_same_file(const std::string& a, const std::string& b) const;
-  // The state that a file had at first, or when the user accepted the last edit; null without one.
-  const BaselineRecord* baseline_of(const std::string& file_path) const;
+  // The state that a file had at first, or when the user accepted the last edit. Nothing when
+  // nobody has edited it.
+  std::optional<RecordedState> baseline_of(const std::string& file_path) const;
   // The last edit of the file by the session that the user may still decide on; null without one.
   const OperationRecord* last_edit(const std::string& session_id,
                                    const std::string& file_path) const;
@@ -145,7 +147,9 @@ class OpenReview {
   std::string text(const RecordedState& state) const;
 
   const std::filesystem::path& directory() const { return directory_; }
-  std::filesystem::path index_path() const { return directory_ / "index.json"; }
+  std::filesystem::path edits_path(const std::string& session_id) const {
+    return ReviewFiles::edits_path(directory_, session_id);
+  }
   // Where a content is kept, if there is one.
   std::filesystem::path blob_path(const RecordedState& state) const;
 
@@ -154,12 +158,15 @@ class OpenReview {
   OpenReview(ReviewStore& store, const ReviewScope& scope,
              std::shared_ptr<const ReviewStore::Hold> held);
 
+  const BaselineRecord* find_baseline(const std::string& file_path) const;
+
   ReviewStore& store_;
   const std::shared_ptr<const ReviewStore::Hold> hold_;
   ReviewScope scope_;
   const std::filesystem::path directory_;
-  std::unique_ptr<ReviewStore::Known> known_;  // with the stamp of what is saved
-  bool is_saved_ = true;
+  std::unique_ptr<ReviewFiles> files_;
+  std::set<std::string> unsaved_;  // sessions
+  bool is_index_unsaved_ = false;
 };
 
 // How many bytes all files below a directory hold, links left out. What can't be read is passed

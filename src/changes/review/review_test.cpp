@@ -356,10 +356,43 @@ TEST_F(ReviewTest, WaitsForNoOtherWorkspace) {
   EXPECT_EQ(daemon.content("a"), "1");
 }
 
-// Contents included: nobody could tell any more what they belong to.
-TEST_F(ReviewTest, SetsDamagedRecordsAside) {
+TEST_F(ReviewTest, LosesNoMoreThanADamagedFileHeld) {
   daemon.change("a", "1");
+  daemon.change("b", "1", 1, "other");
   const fs::path directory = daemon.reviews.directory_of({.workspace_id = "w"});
+  std::ofstream(directory / "index.json") << "{";
+  EXPECT_EQ(daemon.call("get_snapshot_sessions"), R"(["other","s"])");
+  std::ofstream(ReviewFiles::edits_path(directory, "s")) << "{";
+  EXPECT_EQ(daemon.call("get_snapshot_sessions"), R"(["other"])");
+  daemon.change("a", "2");
+  EXPECT_EQ(daemon.call("rollback_session"), R"([")" + root + R"(/a"])");
+  EXPECT_EQ(daemon.content("a"), "1");
+}
+
+// Earlier versions had all edits in one file.
+class OldReviewTest : public ReviewTest {
+ protected:
+  OldReviewTest() {
+    daemon.change("a", "1");
+    const fs::path edits = ReviewFiles::edits_path(directory, "s");
+    Json index = *read_json_file(directory / "index.json");
+    index.set("sessions", {{"s", *read_json_file(edits)}});
+    write_json_file(directory / "index.json", index);
+    fs::remove_all(directory / "edits");
+  }
+  const fs::path directory = daemon.reviews.directory_of({.workspace_id = "w"});
+};
+
+TEST_F(OldReviewTest, GoesOnWithItsRecords) {
+  daemon.change("b", "1", 1, "other");
+  Daemon later(files.path());
+  EXPECT_EQ(later.call("get_snapshot_sessions"), R"(["other","s"])");
+  EXPECT_EQ(later.call("rollback_session"), R"([")" + root + R"(/a"])");
+  EXPECT_EQ(later.content("a"), "none");
+}
+
+// Contents included: nobody could tell any more what they belong to.
+TEST_F(OldReviewTest, SetsDamagedRecordsAside) {
   std::ofstream(directory / "index.json") << "{";
   EXPECT_EQ(daemon.call("get_session_files"), "[]");
   daemon.change("a", "2");

@@ -8,6 +8,7 @@
 #include "base/files/temporary_directory.h"
 #include "base/git/raw_change.h"
 #include "base/git/run_git.h"
+#include "base/git/sparse_files.h"
 #include "base/log/log.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
@@ -47,13 +48,44 @@ fs::path top_of(fs::path folder) {
   return {};
 }
 
+// In a sparse checkout git no longer knows that it was to leave a file out once somebody has
+// written it, and takes it for deleted when it is gone.
+void leave_out_again(const fs::path& top, const std::string& base, const RefusedTexts& refused) {
+  const auto left_out = sparse_files(top, base);
+  if (left_out.empty()) return;
+  std::string marked;
+  const std::string deleted = git_bytes(top, {"ls-files", "-z", "--deleted"});
+  for (const std::string_view path : split_records(deleted)) {
+    if (refused.contains(path) && left_out.contains(path)) marked.append(path) += '\0';
+  }
+  if (marked.empty()) return;
+  git_bytes(top, {"update-index", "-z", "--skip-worktree", "--stdin"},
+            {.changes = true, .input = std::move(marked)});
+}
+
+// Puts the texts back that were staged before, and takes their paths out.
+void stage_again(const fs::path& top, std::vector<std::string>& paths, const StagedBefore& before) {
+  std::string entries;
+  std::erase_if(paths, [&](const std::string& path) {
+    const auto known = before.find(path);
+    if (known == before.end()) return false;
+    const std::string& entry = known->second;
+    entries += (entry.starts_with("000000") ? "0" + entry.substr(6) : entry) + "\t" + path + '\0';
+    return true;
+  });
+  if (entries.empty()) return;
+  git_bytes(top, {"update-index", "-z", "--index-info"},
+            {.changes = true, .input = std::move(entries)});
+}
+
 }  // namespace
 
-void unstage(const fs::path& top, const RefusedTexts& refused) {
+void unstage(const fs::path& top, const RefusedTexts& refused, const StagedBefore& before) {
   std::string base = "HEAD";
   if (!run_git(top, {"rev-parse", "-q", "--verify", "HEAD"}).status.success()) {
     base = trim(git_bytes(top, {"hash-object", "-t", "tree", "/dev/null"}));
   }
+  leave_out_again(top, base, refused);
   const std::string staged = git_bytes(
       top, {"diff-index", "--cached", "--raw", "-z", "--no-abbrev", "--no-renames", base});
   std::vector<std::string> paths;
@@ -74,6 +106,7 @@ void unstage(const fs::path& top, const RefusedTexts& refused) {
     const auto conflicts = split_records(open);
     std::erase_if(paths, [&](const auto& path) { return std::ranges::count(conflicts, path) > 0; });
   }
+  stage_again(top, paths, before);
   if (!paths.empty()) change({"reset", "-q"}, std::move(paths));
 }
 

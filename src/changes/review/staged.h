@@ -14,9 +14,14 @@ namespace brask {
 // one says that there was no file.
 using RefusedTexts = std::map<std::string, std::set<std::string>, std::less<>>;
 
-// Where one of them is staged, the index gets back what the current commit has, or the conflict
-// that was settled with it. What else somebody has staged stays. Throws Failure.
-void unstage(const std::filesystem::path& top, const RefusedTexts& refused);
+// What was staged before, as a CheckpointFileRecord has it, by the file's path.
+using StagedBefore = std::map<std::string, std::string, std::less<>>;
+
+// Where one of them is staged, the index gets back what it had before; else what the current commit
+// has, or the conflict that was settled with it. What else somebody has staged stays. A file that
+// is gone again isn't deleted where git is to leave it out. Throws Failure.
+void unstage(const std::filesystem::path& top, const RefusedTexts& refused,
+             const StagedBefore& before = {});
 
 // The same for files by their places, wherever their repositories are. Never throws: the files are
 // as they should be by then.

@@ -112,16 +112,16 @@ Json inspect(const ReviewStore& reviews, const Period& period) {
     if (!entry->is_directory(ignored)) continue;
     const std::uint64_t bytes = directory_size(entry->path());
     total += bytes;
-    std::optional<ReviewIndex> index;
+    ReviewFiles files(entry->path());
     try {
-      index = read_json_file<ReviewIndex>(entry->path() / "index.json");
+      files.read();
     } catch (const Failure&) {
       // Nobody can say whose it is.
     }
-    if (index) {
-      workspaces.push_back(usage_of(entry->path(), *index, bytes, period));
-    } else {
+    if (files.index.workspace_id.empty()) {
       unidentified += bytes;
+    } else {
+      workspaces.push_back(usage_of(entry->path(), files.index, bytes, period));
     }
   }
   std::ranges::sort(workspaces, [](const auto& a, const auto& b) {
@@ -166,7 +166,7 @@ void add_storage_commands(Router& router, ReviewStore& reviews, IsBusy is_busy) 
           candidate.revision != revision_of(session->second) || !period.covers(session->second)) {
         continue;
       }
-      review.edit().sessions.erase(candidate.session_id);
+      review.forget(candidate.session_id);
       ++removed;
     }
     if (removed > 0) review.save_and_clean();

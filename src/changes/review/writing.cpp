@@ -89,7 +89,8 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
   if (recording_->scope.is_remote) return;
   recording_->beside_tool(by_);
   const OpenReview review = recording_->store.open(recording_->scope);
-  for (const auto& [place, last] : last_edits(review)) {
+  TurnSteps noted = TurnSteps::read(review.directory(), by_.session_id);
+  for (const auto& [place, last] : last_edits(review, noted)) {
     FileState state = look(place);
     Found found{.digest = digest_of(state), .last_edit_ms = last.begun_at_ms};
     if (found.digest == last.after) state.content.reset();
@@ -98,11 +99,11 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
   }
   begun_at_ms_ = change_time_from_now();
   std::error_code error;
-  note_step(review, by_.session_id,
-            {.turn_id = by_.turn_id,
+  noted.add({.turn_id = by_.turn_id,
              .turn_index = by_.turn_number - 1,
              .begun_at_ms = earliest(),
              .directory = fs::weakly_canonical(recording_->root, error)});
+  noted.save(review.directory());
 }
 
 void Writing::name(const std::string& path) {
@@ -126,9 +127,9 @@ std::optional<std::string> Writing::end(const std::vector<ToldEdit>& told) {
 }
 
 // The latest step of the session on each file.
-Writing::Steps Writing::last_edits(const OpenReview& review) const {
+Writing::Steps Writing::last_edits(const OpenReview& review, const TurnSteps& noted) {
   Steps last;
-  for (const TurnStep& it : TurnSteps::read(review.directory(), by_.session_id).steps) {
+  for (const TurnStep& it : noted.steps) {
     if (it.file_path) last[review.place_of(*it.file_path).lexically_normal()] = it;
   }
   return last;
@@ -144,28 +145,40 @@ std::optional<std::string> Writing::record_all(const std::vector<ToldEdit>& told
     told_of[recorded_place(*recording_, it.path).path].push_back(it);
   }
   const auto machine = machine_of(*recording_);
+  // Git says that, which takes a while. Nobody has to wait for it.
+  for (auto& [place, found] : found_) {
+    if (found.named) found.at_beginning = recording_->before_turn(by_, place);
+  }
   std::optional<std::string> changed;
   OpenReview review = recording_->store.open(recording_->scope);
-  const Steps last = last_edits(review);
-  for (const auto& [place, found] : found_) {
-    if (!found.named) continue;
-    const auto known = last.find(place);
-    const bool is_changed = record(review, machine.get(), place,
-                                   known == last.end() ? nullptr : &known->second, told_of[place]);
-    if (is_changed && !changed) changed = place;
+  NewEdits edits(review, by_.session_id);
+  const Steps last = last_edits(review, edits.steps());
+  try {
+    for (const auto& [place, found] : found_) {
+      if (!found.named) continue;
+      const auto known = last.find(place);
+      const TurnStep* const step = known == last.end() ? nullptr : &known->second;
+      const bool is_changed = record(review, edits, machine.get(), place, step, told_of[place]);
+      if (is_changed && !changed) changed = place;
+    }
+    for (const auto& [place, step] : is_remote ? Steps() : last) {
+      const auto found = found_.find(place);
+      if (found != found_.end() && found->second.named) continue;
+      record(review, edits, nullptr, place, &step, {});
+    }
+  } catch (...) {
+    edits.save(recording_->events);
+    throw;
   }
-  if (is_remote) return changed;
-  for (const auto& [place, step] : last) {
-    const auto found = found_.find(place);
-    if (found == found_.end() || !found->second.named) record(review, nullptr, place, &step, {});
-  }
-  end_step(review, ended_at_ms);
+  if (!is_remote) end_step(edits.steps(), ended_at_ms);
+  edits.save(recording_->events);
   return changed;
 }
 
 // Whether the tool has changed the file.
-bool Writing::record(OpenReview& review, const RemoteHost* machine, const fs::path& place,
-                     const TurnStep* last, const std::vector<ToldEdit>& told) {
+bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* machine,
+                     const fs::path& place, const TurnStep* last,
+                     const std::vector<ToldEdit>& told) {
   const auto found = found_.find(place);
   const bool is_named = found != found_.end() && found->second.named;
   // Behind a link that wasn't there is another file.
@@ -178,7 +191,7 @@ bool Writing::record(OpenReview& review, const RemoteHost* machine, const fs::pa
   // several may have been made by now.
   const std::optional<FileState> undone = undo(told, present);
   std::optional<FileState> before = undone;
-  if (!undone || recording_->before_turn(by_, place)) {
+  if (!undone || (is_named && found->second.at_beginning)) {
     if (last && digest == last->after && !has_other_mode) return false;
     before = this->before(review, place, last, present, undone);
   }
@@ -189,30 +202,27 @@ bool Writing::record(OpenReview& review, const RemoteHost* machine, const fs::pa
   // What the user has decided on isn't up for review again, nor is what nobody can tell apart.
   if (!before || !is_in_review) {
     const std::uint64_t now = now_ms();
-    note_step(review, by_.session_id,
-              {.turn_id = by_.turn_id,
-               .turn_index = by_.turn_number - 1,
-               .begun_at_ms = now,
-               .ended_at_ms = now,
-               .file_path = place,
-               .found_at_ms = found == found_.end() ? 0 : found->second.state.changed_at_ms,
-               .before = !before                    ? "?"
-                         : before->content || !last ? digest_of(*before)
-                                                    : last->after,
-               .after = digest});
+    edits.add(TurnStep{.turn_id = by_.turn_id,
+                       .turn_index = by_.turn_number - 1,
+                       .begun_at_ms = now,
+                       .ended_at_ms = now,
+                       .file_path = place,
+                       .found_at_ms = found == found_.end() ? 0 : found->second.state.changed_at_ms,
+                       .before = !before                    ? "?"
+                                 : before->content || !last ? digest_of(*before)
+                                                            : last->after,
+                       .after = digest});
     return false;
   }
   if (is_named && !machine) recording_->heard(place);
-  record_edit(review,
-              {.session_id = by_.session_id,
-               .turn_id = by_.turn_id,
-               .turn_index = by_.turn_number - 1,
-               .tool = by_.tool,
-               .file_path = place,
-               .before = *before,
-               .after = present,
-               .real_path = is_named ? found->second.named->real_path : std::nullopt},
-              recording_->events);
+  edits.add(Edit{.session_id = by_.session_id,
+                 .turn_id = by_.turn_id,
+                 .turn_index = by_.turn_number - 1,
+                 .tool = by_.tool,
+                 .file_path = place,
+                 .before = *before,
+                 .after = present,
+                 .real_path = is_named ? found->second.named->real_path : std::nullopt});
   return true;
 }
 
@@ -261,9 +271,9 @@ std::optional<FileState> Writing::before(const OpenReview& review, const fs::pat
     if (auto state = is_this_turn ? recorded() : std::nullopt) {
       since = last->end();
       before = std::move(state);
-    } else if (auto beginning = recording_->before_turn(by_, place)) {
-      since = beginning->moment;
-      before = std::move(beginning->state);
+    } else if (found.at_beginning) {
+      since = found.at_beginning->moment;
+      before = found.at_beginning->state;
     }
   }
   if (is_others(review, place, present, since)) return undone;
@@ -284,23 +294,28 @@ bool Writing::is_others(const OpenReview& review, const fs::path& place, const F
     return it.begun_at_ms <= to + kClockTick && from <= it.end() + kClockTick &&
            (!it.directory || is_within(real, *it.directory));
   };
-  return std::ranges::any_of(review.steps_since(since), [&](const TurnSteps& session) {
+  const auto has_written = [&](const TurnSteps& session) {
     return session.session_id != by_.session_id &&
            std::ranges::any_of(session.steps, [&](const TurnStep& it) {
              return it.end() + kClockTick >= since && may_have_written(it);
            });
-  });
+  };
+  // The review is open, so no other session adds anything. The user may save at any moment.
+  if (steps_begin_ == 0 || since < steps_begin_) {
+    steps_ = TurnSteps::read_since(review.directory(), since);
+    steps_begin_ = since;
+  }
+  return std::ranges::any_of(steps_, has_written) ||
+         has_written(recording_->store.user_writes().since(since));
 }
 
-void Writing::end_step(const OpenReview& review, std::uint64_t ended_at_ms) const {
-  auto noted = TurnSteps::read(review.directory(), by_.session_id);
+void Writing::end_step(TurnSteps& noted, std::uint64_t ended_at_ms) const {
   const auto this_one = std::ranges::find_if(noted.steps, [&](const TurnStep& it) {
     return !it.file_path && it.turn_id == by_.turn_id && it.begun_at_ms == earliest() &&
            it.ended_at_ms == 0;
   });
   if (this_one == noted.steps.end()) return;
   this_one->ended_at_ms = ended_at_ms;
-  noted.save(review.directory());
 }
 
 }  // namespace brask

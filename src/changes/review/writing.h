@@ -42,12 +42,14 @@ class Writing final : public FileMutationPort::Watch {
     std::string digest;
     std::uint64_t last_edit_ms = 0;  // when the session had edited it last
     std::optional<RecordedPlace> named = {};
+    std::optional<ChangeRecording::AtBeginning> at_beginning = {};  // of the turn, if it's named
   };
 
-  Steps last_edits(const OpenReview& review) const;
+  static Steps last_edits(const OpenReview& review, const TurnSteps& noted);
   std::optional<std::string> record_all(const std::vector<ToldEdit>& told);
-  bool record(OpenReview& review, const RemoteHost* machine, const std::filesystem::path& place,
-              const TurnStep* last, const std::vector<ToldEdit>& told);
+  bool record(OpenReview& review, NewEdits& edits, const RemoteHost* machine,
+              const std::filesystem::path& place, const TurnStep* last,
+              const std::vector<ToldEdit>& told);
   std::optional<FileState> before(const OpenReview& review, const std::filesystem::path& place,
                                   const TurnStep* last, const FileState& present,
                                   const std::optional<FileState>& undone) const;
@@ -55,13 +57,16 @@ class Writing final : public FileMutationPort::Watch {
                  const FileState& present, std::uint64_t since) const;
   // When the tool may have begun to write.
   std::uint64_t earliest() const { return by_.begun_at_ms > 0 ? by_.begun_at_ms : begun_at_ms_; }
-  void end_step(const OpenReview& review, std::uint64_t ended_at_ms) const;
+  void end_step(TurnSteps& noted, std::uint64_t ended_at_ms) const;
 
   const std::shared_ptr<const ChangeRecording> recording_;
   const TurnOfTool by_;
   std::uint64_t begun_at_ms_ = 0;
   std::map<std::filesystem::path, Found> found_;
   bool has_ended_ = false;
+  // What the sessions have done since that moment, as it was read for the first file.
+  mutable std::uint64_t steps_begin_ = 0;
+  mutable std::vector<TurnSteps> steps_;
 };
 
 }  // namespace brask

@@ -15,6 +15,8 @@
 #include "base/git/git_error.h"
 #include "base/git/raw_change.h"
 #include "base/git/run_git.h"
+#include "base/git/sparse_files.h"
+#include "base/text/lines.h"
 #include "base/text/numbers.h"
 #include "base/text/utf8.h"
 #include "changes/checkpoints/on_disk.h"
@@ -154,19 +156,9 @@ class Planner {
     }
   }
 
-  // What the user has git leave out of the working tree wasn't there then either. In an empty
-  // working tree git does no more than mark these files in the index.
+  // What the user has git leave out of the working tree wasn't there then either.
   void pass_over_sparse_files() {
-    if (git({"config", "--type=bool", "--default=false", "core.sparseCheckout"}) != "true\n")
-      return;
-    const fs::path nothing = *scratch_ / "nothing";
-    fs::create_directory(nothing);
-    const Output marked = git_in(nothing, {"read-tree", "-m", "-u", *then_.checkpoint_commit}, {});
-    if (!marked.status.success()) throw GitError(GitError::command_failed, git_complaint(marked));
-    const std::string files = git({"ls-files", "-t", "-z"});
-    for (std::string_view file : split_records(files)) {
-      if (!file.starts_with("S ")) continue;
-      file.remove_prefix(2);
+    for (const std::string& file : sparse_files(workspace_, *then_.checkpoint_commit)) {
       const auto found = differences_.find(file);
       if (found == differences_.end() || kind_here(found->first) != Kind::none) continue;
       files_.settled.insert(found->first);
@@ -221,7 +213,10 @@ class Planner {
     for (const auto& [path, it] : differences_) {
       if (it.then == Kind::file && !it.was) clean += path + '\0';
     }
-    if (!clean.empty()) check_out(std::move(clean), checked_out_);
+    if (!clean.empty()) {
+      check_out(clean, checked_out_);
+      keep_plain_line_ends(clean);
+    }
     std::vector<const CheckpointFileRecord*> captured;
     for (const auto& [path, it] : differences_) {
       if (it.then != Kind::file) continue;
@@ -240,6 +235,8 @@ class Planner {
         change.mode = it.was->permissions;
         captured.push_back(it.was);
       } else {
+        const auto odd = then_.permissions.find(path);
+        if (odd != then_.permissions.end()) change.mode = odd->second;
         change.content = [scratch = scratch_, file = checked_out_ / path] {
           return read_file(file).value();
         };
@@ -247,6 +244,50 @@ class Planner {
       files_.changes.emplace(path, std::move(change));
     }
     read_captured(captured);
+  }
+
+  // With "core.autocrlf" git gives files other line ends than those have that were written here,
+  // and calls them unchanged all the same. The user's index knows how large each was when it last
+  // was as staged: exactly as large, if its line ends are. One that it has forgotten is as all
+  // others are.
+  void keep_plain_line_ends(const std::string& names) const {
+    if (git({"config", "--default=false", "core.autocrlf"}) != "true\n") return;
+    // "100644 {id} 0\t{path}", and behind it lines such as "  size: 4\tflags: 0".
+    const std::string text = git_bytes(workspace_, {"ls-files", "-z", "--stage", "--debug"});
+    std::vector<std::pair<std::string_view, std::string_view>> files;  // and their sizes on disk
+    std::string ids;
+    for (std::string_view rest = text; !rest.empty();) {
+      const std::string_view entry = take_until('\0', rest);
+      const std::string_view head = entry.substr(0, entry.find('\t'));
+      constexpr std::string_view kSize = "\n  size: ";
+      const std::size_t size = rest.find(kSize);
+      if (size == rest.npos || head.size() == entry.size()) break;
+      rest.remove_prefix(size + kSize.size());
+      files.emplace_back(entry.substr(head.size() + 1), take_until('\t', rest));
+      take_until('\n', rest);
+      ids.append(head, 7, head.rfind(' ') - 7) += '\n';
+    }
+    const std::string sizes = git({"cat-file", "--batch-check=%(objectsize)"}, std::move(ids));
+    const auto staged = split_lines(sizes);
+    std::map<std::string_view, bool> is_converted;
+    bool is_any = false;
+    for (std::size_t at = 0; at < files.size() && at < staged.size(); ++at) {
+      const auto& [path, size] = files[at];
+      if (size == "0" && staged[at] != "0") continue;  // git isn't sure
+      is_any |= is_converted[path] = size != staged[at];
+    }
+    std::string plain;
+    for (const std::string_view path : split_records(names)) {
+      const auto known = is_converted.find(path);
+      if (!(known == is_converted.end() ? is_any : known->second)) plain.append(path) += '\0';
+    }
+    if (plain.empty()) return;
+    const Output output =
+        git_in(checked_out_, {"-c", "core.autocrlf=false", "checkout-index", "-f", "-z", "--stdin"},
+               std::move(plain));
+    if (!output.status.success()) {
+      throw GitError(GitError::command_failed, git_complaint(output));
+    }
   }
 
   // As they were on disk, and not as git would make them.

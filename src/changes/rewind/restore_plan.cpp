@@ -66,6 +66,14 @@ class Planner {
     keep_what_links_name();
     make_room();
     keep_what_has_moved();
+    // Where something has moved away its old place has to have it again.
+    for (auto& [path, change] : changes_) change.may_stay = true;
+    for (const auto& [path, file] : files_) {
+      for (const std::string& old : file.moved_from) {
+        const auto change = changes_.find(old);
+        if (change != changes_.end()) change->second.may_stay = false;
+      }
+    }
     // First what goes, the inner files before the outer: others may take the place.
     for (auto it = changes_.rbegin(); it != changes_.rend(); ++it) {
       if (it->second.content) continue;
@@ -117,11 +125,24 @@ class Planner {
     return true;
   }
 
+  // Whether what the file holds now is in the last checkpoint or on record.
+  bool is_kept(const std::string& path) const {
+    if (work_.moments.empty()) return true;
+    const auto& left_out = work_.moments.back().omissions;
+    if (std::ranges::find(left_out, path, &CheckpointOmission::path) == left_out.end()) return true;
+    const auto kept = work_.kept.find(path);
+    const std::string digest = digest_at(work_.workspace / path);
+    return kept != work_.kept.end() && std::ranges::any_of(kept->second, [&](const KeptEdit& it) {
+             return it.after.digest == digest && !it.after.blob.empty();
+           });
+  }
+
   bool take_from_records(const std::string& path, const TurnStep& found) {
     const fs::path place = work_.workspace / path;
     FileChange change{.path = place};
     const bool is_here = is_there_itself(work_.workspace, path);
     if (is_here && !is_folder(place)) {
+      if (!is_kept(path)) return false;
       change.replaces_others = true;  // a link
       change.is_expected = [known = digest_at(place)](const fs::path& old) {
         return digest_at(old) == known;

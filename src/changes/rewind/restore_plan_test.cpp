@@ -275,6 +275,9 @@ TEST_F(Restore, BringsBackOrNamesWhatCommandsHaveDone) {
            {"mkdir a b; echo 1 > a/f; echo 1 > b/f; git add .; git commit -qm 1; echo 2 > b/f; "
             "git commit -qam 2; git reset -q --hard HEAD~; git sparse-checkout set a",
             "git merge -q ORIG_HEAD", "a/f=1"},
+           {"git init -q lib; echo 1 > lib/f; git -C lib add .; git -C lib -c user.name=A -c "
+            "user.email=a@b commit -qm 1; git add lib 2>/dev/null; git commit -qm 1",
+            "echo 2 > lib/f", "lib/f=2", "lib"},
            {"echo 1 > f", "rm f; mkdir f; echo 2 > f/a", "f=1"},
            {"mkdir f; echo 1 > f/a", "rm -r f; echo 2 > f", "f/a=1"},
        }) {
@@ -308,6 +311,55 @@ TEST_F(Restore, BringsBackOrNamesWhatCommandsHaveDone) {
     for (const std::string& path : plan.left) left += (left.empty() ? "" : " ") + path;
     EXPECT_EQ(files, it.after) << it.command;
     EXPECT_EQ(left, it.left) << it.command;
+  }
+}
+
+// The user's next commit has what it would have had, his scripts still run, and nobody reads his
+// keys.
+TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
+  const auto in_shell = [&](const std::string& line) {
+    const Output output =
+        run({.program = "bash", .arguments = {"-ec", line}, .directory = work.path()});
+    EXPECT_TRUE(output.status.success()) << output.errors;
+    return output.text;
+  };
+  const std::string look =
+      "find . -path ./.git -prune -o -type f -printf '%m %p ' -exec cksum {} +";
+  for (const auto& [before, command] : std::map<std::string, std::string>{
+           {"git config core.autocrlf true", "echo more >> app/a; rm b; git add ."},
+           {"git config core.autocrlf true; rm b; git checkout b", "rm b; echo 2 > app/a"},
+           {"chmod 600 b; chmod 400 app/a", "rm b app/a"},
+           {"echo mine > b; echo mine > new; git rm -q --cached app/a; git add b new; "
+            "echo later > b",
+            "echo 2 > b; echo 2 > new; echo 2 > app/a; git add .; git gc -q --prune=now"},
+           {"git sparse-checkout set app", "echo 2 > app/a; git add app/a"}}) {
+    in_shell(
+        "rm -rf * .git; git init -q; git config user.name A; git config user.email a@b; "
+        "mkdir app docs; echo 1 | tee app/a docs/new > b; git add .; git commit -qm 1; " +
+        before);
+    const std::string files = in_shell(look), index = in_shell("git ls-files -t --stage");
+    const auto then = capture("then");
+    std::map<std::string, std::vector<TurnStep>> edits;
+    std::uint64_t edited_at = then.captured_at_ms;
+    if (!fs::exists(work / "docs/new")) {
+      work.write("docs/new", "2");
+      edited_at = change_time(work / "docs/new") + kClockTick;
+      edits["docs/new"].push_back({.begun_at_ms = edited_at,
+                                   .ended_at_ms = edited_at,
+                                   .after = digest_at(work / "docs/new")});
+    }
+    sleep_for(std::chrono::milliseconds(20));
+    in_shell(command);
+    RetiredWork done = since(then);
+    done.edits = edits;
+    done.unseen.front().begin = edited_at + 2 * kClockTick;
+    const RestorePlan plan = plan_restore(done);
+    apply(plan);
+    std::vector<std::string> back = plan.restored;
+    back.insert(back.end(), plan.removed.begin(), plan.removed.end());
+    done.unstage(back);
+    EXPECT_EQ(in_shell(look), files) << command;
+    EXPECT_EQ(in_shell("git ls-files -t --stage"), index) << command;
   }
 }
 

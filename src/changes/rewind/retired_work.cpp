@@ -520,12 +520,21 @@ void RetiredWork::unstage(const std::vector<std::string>& files) const {
       if (text != texts.end() && it.blob_oid) text->second.insert(*it.blob_oid);
     }
   }
+  StagedBefore before;
+  for (const CheckpointFileRecord& it : moments.front().files) {
+    if (it.staged) before.emplace(it.path, *it.staged);
+  }
   try {
-    brask::unstage(workspace, texts);
+    brask::unstage(workspace, texts, before);
   } catch (const std::exception& failure) {
     log_warning("changes",
                 "What was taken back may still be staged: " + std::string(failure.what()));
   }
+}
+
+std::optional<std::string> RetiredWork::former_head() const {
+  if (moments.empty() || moments.front().git_head == moments.back().git_head) return std::nullopt;
+  return moments.front().git_head;
 }
 
 std::vector<std::string> RetiredWork::edited() const {
@@ -565,6 +574,32 @@ FilePaths unseen_changes(const RetiredWork& work) {
     if (mark != 'S' && (mark < 'a' || mark > 'z')) continue;
     const std::string_view path = file.substr(2);
     if (is_written_since(work.workspace / path, begin)) names.insert(to_utf8(path));
+  }
+  return names;
+}
+
+FilePaths changed_sparks(const RetiredWork& work, const fs::path& all) {
+  const auto is_changed = [&](const fs::path& file) {
+    const std::uint64_t changed = change_time(file);
+    return std::ranges::any_of(work.unseen, [&](const RetiredWork::Span& it) {
+      return it.begin <= changed + kClockTick && changed <= it.end + kClockTick;
+    });
+  };
+  FilePaths names;
+  std::error_code error;
+  for (fs::directory_iterator spark(all, error), end; !error && spark != end;
+       spark.increment(error)) {
+    // What its page stores beside these is the user's.
+    for (const char* const part : {"spark.json", "source", "assets"}) {
+      const fs::path place = spark->path() / part;
+      bool found = is_changed(place);
+      std::error_code inner;
+      for (fs::recursive_directory_iterator it(place, inner), last; !found && !inner && it != last;
+           it.increment(inner)) {
+        found = is_changed(it->path());
+      }
+      if (found) names.insert(to_utf8(spark->path().native()));
+    }
   }
   return names;
 }

@@ -72,8 +72,11 @@ struct RetiredWork {
            std::uint64_t since);
   // All files that edits of the turns are about.
   std::vector<std::string> edited() const;
-  // Takes out of the index what the turns have staged of files that have gone back. Never throws.
+  // Gives the index back what it had of files that have gone back, where the turns have staged
+  // something else. Never throws.
   void unstage(const std::vector<std::string>& files) const;
+  // The commit on which the branch stood before, if it stands on another now: no commit goes back.
+  std::optional<std::string> former_head() const;
 };
 
 // A recorded path as one in the workspace, whatever links are there by now. Nothing when it is
@@ -108,5 +111,9 @@ std::map<std::string, RetiredFile> files_changed_by(const RetiredWork& work);
 
 // Files that may have changed while those tools ran, or since, and of which there is no checkpoint.
 FilePaths unseen_changes(const RetiredWork& work);
+
+// The Sparks in the folder `all` that may have changed while those tools ran, by their own folders.
+// They have a way back of their own.
+FilePaths changed_sparks(const RetiredWork& work, const std::filesystem::path& all);
 
 }  // namespace brask

@@ -19,6 +19,7 @@
 #include "base/files/is_within.h"
 #include "base/files/json_file.h"
 #include "base/files/read_file.h"
+#include "base/files/rename.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
 #include "base/text/lines.h"
@@ -200,21 +201,41 @@ std::map<std::size_t, std::string> read_notes(const fs::path& file) {
   return written;
 }
 
-void make_change(const FileChange& change, const RollbackJournal& journal, std::size_t index,
+// The file stays as somebody has left it, even if he has just replaced it once more.
+void give_back(const fs::path& aside, const fs::path& path) {
+  try {
+    rename_to_new(aside, path);
+  } catch (const std::system_error& error) {
+    if (error.code() != std::errc::file_exists) {
+      throw failure("restore", path, error.code().value());
+    }
+    remove_aside(aside);
+  }
+}
+
+// False when the file was passed over.
+bool make_change(const FileChange& change, const RollbackJournal& journal, std::size_t index,
                  const Descriptor& notes) {
   const fs::path aside = journal.aside(index);
   std::optional<std::string> content;
   if (change.content) content = change.content();
   if (!journal.files[index].existed) {
-    if (is_there(change.path)) throw changed(change.path);
-    if (!content) return;
+    if (is_there(change.path)) {
+      if (change.may_stay) return false;
+      throw changed(change.path);
+    }
+    if (!content) return true;
     fs::create_directories(change.path.parent_path());
     const Descriptor mark(::open(aside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
     if (!mark) throw failure("stage", change.path, errno);
   } else {
     rename_file(change.path, aside, "stage", change.path);
-    if (change.is_expected && !change.is_expected(aside)) throw changed(change.path);
-    if (!content) return;
+    if (change.is_expected && !change.is_expected(aside)) {
+      if (!change.may_stay) throw changed(change.path);
+      give_back(aside, change.path);
+      return false;
+    }
+    if (!content) return true;
   }
   const auto old = journal.files[index].existed ? status_of(aside) : std::nullopt;
   note_written(notes, index, *content);
@@ -226,6 +247,7 @@ void make_change(const FileChange& change, const RollbackJournal& journal, std::
     throw failure("write", change.path, error.code().value());
   }
   adopt(change.path, old, change);
+  return true;
 }
 
 // Nobody else writes what is known of the sessions of that place meanwhile. Their index goes first:
@@ -308,7 +330,7 @@ void RollbackJournal::remove_empty_directories(fs::path directory) const {
   }
 }
 
-void RollbackJournals::apply(const RollbackPlan& plan) const {
+std::vector<fs::path> RollbackJournals::apply(const RollbackPlan& plan) const {
   const CancelShield shield;
   RollbackJournal journal = journal_of(plan);
   const fs::path history = engine_sessions_ / plan.session_id / "session.jsonl";
@@ -320,12 +342,14 @@ void RollbackJournals::apply(const RollbackPlan& plan) const {
   const fs::path written = directory_ / (journal.id + kWritten);
   write_json_file(pending, journal);
   keep(directory_);
+  std::vector<fs::path> stayed;
   try {
     const Descriptor notes(
         ::open(written.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600));
     if (!notes) throw failure("write", written, errno);
     for (std::size_t index = 0; index < plan.files.size(); ++index) {
-      make_change(plan.files[index], journal, index, notes);
+      if (make_change(plan.files[index], journal, index, notes)) continue;
+      stayed.push_back(plan.files[index].path);
     }
     if (journal.leaf) switch_leaf(journal);
   } catch (const std::exception& error) {
@@ -351,6 +375,7 @@ void RollbackJournals::apply(const RollbackPlan& plan) const {
     log_warning("changes", "Deferred cleanup of committed session rollback " + journal.id + ": " +
                                error.what());
   }
+  return stayed;
 }
 
 // The last step that can fail. What was counted of the context that the model had is no longer

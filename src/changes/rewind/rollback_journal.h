@@ -33,6 +33,8 @@ struct FileChange {
   std::function<bool(const std::filesystem::path& old)> is_expected = {};
   // A link, or a whole directory, may make room for the file. `is_expected` gets it then.
   bool replaces_others = false;
+  // Whether the file is passed over when it isn't what is expected. Else nothing changes at all.
+  bool may_stay = false;
 };
 
 // A file that holds these bytes.
@@ -69,8 +71,9 @@ class RollbackJournals {
   // possible; nothing else may be put back in the session then.
   void settle(const std::string& session_id) const;
 
-  // Throws Failure when nothing has changed, else RecoveryRequired.
-  void apply(const RollbackPlan& plan) const;
+  // Gives the files that were passed over. Throws Failure when nothing has changed, else
+  // RecoveryRequired.
+  std::vector<std::filesystem::path> apply(const RollbackPlan& plan) const;
 
   // The same as settle() for all sessions, when a daemon starts. Those that somebody is at work
   // on are left alone. What can't be settled is told in the log, and never keeps the daemon from

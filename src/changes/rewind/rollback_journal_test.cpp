@@ -115,6 +115,28 @@ TEST_F(Rollback, ChangesNothingWhenOneFileIsNotWhatItWas) {
 }
 
 // The process dies before each step in turn.
+TEST_F(Rollback, PassesOverWhatIsSavedMeanwhile) {
+  RollbackPlan busy = plan();
+  busy.files[3].is_expected = [&](const fs::path&) {
+    write(work / "run.sh", "saved again");
+    return false;
+  };
+  busy.files[2].is_expected = [](const fs::path&) { return false; };
+  busy.files.push_back({.path = work / "came/since", .content = [&] {
+                          write(work / "came/since", "by the user");
+                          return "old";
+                        }});
+  for (FileChange& it : busy.files) it.may_stay = true;
+  EXPECT_EQ(journals.apply(busy),
+            (std::vector{work / "edited", work / "run.sh", work / "came/since"}));
+  auto expected = after;
+  expected["edited"] = "new";
+  expected["run.sh"] = "saved again";
+  expected["came/since"] = "by the user";
+  EXPECT_EQ(files_of(work), expected);
+  EXPECT_TRUE(fs::is_empty(roots.user_root / "rollback-transactions"));
+}
+
 TEST_F(Rollback, IsSettledAfterACrash) {
   for (std::size_t step = 0; step < plan().files.size(); ++step) {
     const pid_t child = ::fork();

@@ -20,6 +20,7 @@
 #include "changes/rewind/restore_plan.h"
 #include "sessions/store/session_helpers.h"
 #include "sessions/store/session_write_lock.h"
+#include "settings/workspace_directories.h"
 #include "workspaces/catalog/project.h"
 
 namespace brask {
@@ -189,7 +190,7 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
     throw Failure("invalid checkpoint request: target_turn_id is empty");
   }
   const auto alone = one_at_a_time_.lock();
-  auto checkpoints = checkpoints_.list(id);
+  const auto checkpoints = checkpoints_.list(id);
   const TurnCheckpointRecord* const checkpoint = find_checkpoint(checkpoints, request);
   const SessionScope scope = find_scope(request, checkpoint);
   const auto directory = sessions_.find_directory(id, scope);
@@ -223,9 +224,6 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
   });
   Files files;
   if (takes_files(request)) {
-    for (TurnCheckpointRecord& it : checkpoints) {
-      if (cut.takes(it.turn_id, it.turn_index)) load_files(checkpoint_index.parent_path(), it);
-    }
     // The agents of other programs tell of their tools when they like.
     const bool tells_all = !metadata || !metadata->file.session.agent_type.starts_with("acp:");
     files = plan_files(*checkpoint, checkpoints, in_turns, cut, tells_all);
@@ -243,20 +241,30 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
   const fs::path history = engine / "session.jsonl";
   if (fs::exists(history)) plan.leaf = leaf_before(SessionTree::open(history, {}), cut.gone);
 
-  const auto& [changes, replaced, removed, left, refusals] = files.plan;
-  std::vector<std::string> gone_back = replaced;
-  gone_back.insert(gone_back.end(), removed.begin(), removed.end());
-  const JsonArray restored(gone_back.begin(), gone_back.end());
+  auto& [changes, replaced, removed, left, refusals] = files.plan;
+  const auto all_restored = [&] {
+    std::vector<std::string> all = replaced;
+    all.insert(all.end(), removed.begin(), removed.end());
+    return all;
+  };
   const CancelShield shield;
   try {
-    journals_.apply(plan);
+    // Somebody has saved these just now.
+    for (const fs::path& file : journals_.apply(plan)) {
+      const std::string path = file.lexically_relative(files.work.workspace);
+      std::erase(replaced, path);
+      std::erase(removed, path);
+      left.insert(path);
+    }
   } catch (const RecoveryRequired& stuck) {
+    const auto affected = all_restored();
     return {{"status", "recovery_required"},
             {"mutationId", stuck.mutation_id},
-            {"affectedFiles", restored},
+            {"affectedFiles", JsonArray(affected.begin(), affected.end())},
             {"reason", std::string("Rewind could not finish: ") + stuck.what()}};
   }
   lock.reset();
+  const std::vector<std::string> gone_back = all_restored();
   files.work.unstage(gone_back);
   // It has happened, whatever becomes of the rest.
   const auto tidy_up = [](const auto& step) {
@@ -285,11 +293,12 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
   Json result = {{"status", "completed"},
                  {"sessionId", id},
                  {"retiredTurnIds", JsonArray(target.retired.begin(), target.retired.end())},
-                 {"restoredFiles", restored},
+                 {"restoredFiles", JsonArray(gone_back.begin(), gone_back.end())},
                  {"composer", std::move(composer)},
                  {"boundaryStorageTurnIndex", target.index},
                  {"workspaceCheckpointTruncated", true}};
   if (files.undo) result.set("undoSnapshotId", *files.undo);
+  if (const auto head = files.work.former_head()) result.set("gitHeadThen", *head);
   if (!removed.empty()) result.set("removedFiles", JsonArray(removed.begin(), removed.end()));
   if (!left.empty()) result.set("unrestoredFiles", JsonArray(left.begin(), left.end()));
   return result;
@@ -334,6 +343,13 @@ SessionRewind::Files SessionRewind::plan_files(const TurnCheckpointRecord& check
     return cut.takes(it.turn_id, it.turn_index) && it.snapshot.checkpoint_commit &&
            it.workspace_path == checkpoint.workspace_path;
   });
+  const fs::path lists = checkpoints_.index_path(checkpoint.session_id).parent_path();
+  std::erase_if(retired, [&](TurnCheckpointRecord& it) {
+    // Those between that moment and now only tell more of who did what.
+    if (it.checkpoint_id != checkpoint.checkpoint_id) return !has_files(lists, it);
+    load_files(lists, it);
+    return false;
+  });
   retired.insert(retired.end(), in_turns.begin(), in_turns.end());
   std::ranges::stable_sort(retired, {}, &TurnCheckpointRecord::captured_at_ms);
   work.add(retired, tells_all);
@@ -351,6 +367,7 @@ SessionRewind::Files SessionRewind::plan_files(const TurnCheckpointRecord& check
     for (const std::string& path : *done) unseen.erase(path);
   }
   files.plan.left.merge(unseen);
+  files.plan.left.merge(changed_sparks(work, sparks_dir(workspaces_.roots())));
   files.work = std::move(work);
   return files;
 }

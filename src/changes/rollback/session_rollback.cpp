@@ -20,6 +20,7 @@
 #include "sessions/place/work_place.h"
 #include "sessions/records/session_id.h"
 #include "sessions/store/session_write_lock.h"
+#include "settings/workspace_directories.h"
 
 namespace brask {
 
@@ -255,34 +256,38 @@ std::vector<TurnCheckpointRecord> whole_checkpoints(
 
 // Takes the edits of the turns that go out of the records of a workspace, and adds them to `edits`.
 // Gives what becomes of the file with the records.
-std::optional<FileChange> take_edits(const OpenReview& review, const fs::path& workspace,
+std::optional<FileChange> take_edits(OpenReview& review, const fs::path& workspace,
                                      const std::string& session_id, const StoredSession& session,
                                      const TurnCut& cut, std::vector<OperationRecord>& edits) {
-  const auto bytes = read_json_text(review.index_path());
-  if (!bytes || !review.index().sessions.contains(session_id)) return std::nullopt;
-  ReviewIndex index = review.index();
-  const auto taken =
-      std::erase_if(index.sessions.at(session_id).operations, [&](OperationRecord& it) {
-        if (!cut.takes(it.turn_id, it.turn_index)) return false;
-        // One whose turn went in another way has nothing to do with this.
-        const auto turn = std::ranges::find_if(session.retired(), [&](const StoredTurn& stored) {
-          return it.turn_id ? stored.turn.turn_id == *it.turn_id
-                            : stored.turn.turn_index == it.turn_index;
-        });
-        if (turn == session.retired().end() || !place_in(workspace, review.resolve(it.file_path))) {
-          return false;
-        }
-        if (it.before.existed && !it.before.blob_id && !it.before.link) {
-          throw Failure("Missing file image in snapshot index");
-        }
-        it.turn_index = turn->turn.turn_index;
-        edits.push_back(it);
-        return true;
-      });
+  const auto known = review.index().sessions.find(session_id);
+  if (known == review.index().sessions.end()) return std::nullopt;
+  const fs::path path = review.edits_path(session_id);
+  if (!fs::exists(path)) review.save();  // earlier versions had them elsewhere
+  const std::string bytes = read_json_text(path).value();
+  SessionEdits left = known->second;
+  const auto taken = std::erase_if(left.operations, [&](OperationRecord& it) {
+    if (!cut.takes(it.turn_id, it.turn_index)) return false;
+    // One whose turn went in another way has nothing to do with this.
+    const auto turn = std::ranges::find_if(session.retired(), [&](const StoredTurn& stored) {
+      return it.turn_id ? stored.turn.turn_id == *it.turn_id
+                        : stored.turn.turn_index == it.turn_index;
+    });
+    if (turn == session.retired().end() || !place_in(workspace, review.resolve(it.file_path))) {
+      return false;
+    }
+    if (it.before.existed && !it.before.blob_id && !it.before.link) {
+      throw Failure("Missing file image in snapshot index");
+    }
+    it.turn_index = turn->turn.turn_index;
+    review.keep_baseline(it.file_path);
+    edits.push_back(it);
+    return true;
+  });
   if (taken == 0) return std::nullopt;
-  return FileChange{.path = review.index_path(),
-                    .content = [text = write_record_pretty(index) + "\n"] { return text; },
-                    .is_expected = expect_bytes(*bytes)};
+  review.save();
+  return FileChange{.path = path,
+                    .content = [text = write_record(left)] { return text; },
+                    .is_expected = expect_bytes(bytes)};
 }
 
 }  // namespace
@@ -325,7 +330,7 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
   const auto places = reviews_.scopes_of(scope.workspace_id, *scope.workspace_path);
   auto records = std::make_shared<const ReviewStore::Hold>(reviews_.hold(places));
   for (const ReviewScope& place : places) {
-    const auto review = reviews_.open(place, records);
+    OpenReview review = reviews_.open(place, records);
     auto change = take_edits(review, plan.workspace, id, session, cut, edits);
     if (change) changes.push_back(*std::move(change));
   }
@@ -375,6 +380,7 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
   }
   files.restored.insert(files.restored.end(), files.removed.begin(), files.removed.end());
   plan.files = std::move(files.changes);
+  for (FileChange& it : plan.files) it.may_stay = false;
   std::ranges::move(changes, std::back_inserter(plan.files));
   std::ranges::move(cut_stored_history(plan.session_dir, session.metadata, session.turns,
                                        session.boundary(), cut.gone),
@@ -418,6 +424,7 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
                                       {"session_deleted", false}});
   events.emit("agentic://session-history-changed", {{"sessionId", id}, {"settledTurnId", nullptr}});
   for (const std::string& path : files.restored) unseen.erase(path);
+  unseen.merge(changed_sparks(work, sparks_dir(sessions_.workspaces().roots())));
   Json result{{"status", "completed"},
               {"sessionId", id},
               {"targetTurnId", request.target_turn_id},
@@ -430,6 +437,7 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
               {"composer", {{"kind", "preserve"}}},
               {"reloadRequired", true}};
   if (undo) result.set("undoSnapshotId", *undo);
+  if (const auto head = work.former_head()) result.set("gitHeadThen", *head);
   if (!unseen.empty()) result.set("unrestoredFiles", JsonArray(unseen.begin(), unseen.end()));
   return result;
 }

@@ -1,0 +1,33 @@
+#include "base/git/sparse_files.h"
+
+#include "base/files/temporary_directory.h"
+#include "base/git/run_git.h"
+#include "base/text/trim.h"
+
+namespace brask {
+
+std::set<std::string, std::less<>> sparse_files(const std::filesystem::path& top,
+                                                const std::string& commit) {
+  std::set<std::string, std::less<>> names;
+  const std::string sparse =
+      git_bytes(top, {"config", "--type=bool", "--default=false", "core.sparseCheckout"});
+  if (trim(sparse) != "true") return names;
+  const std::string repository(trim(git_bytes(top, {"rev-parse", "--absolute-git-dir"})));
+  // In an empty working tree git does no more than mark these files in the index.
+  const TemporaryDirectory scratch;
+  const std::filesystem::path nothing = scratch / "nothing";
+  std::filesystem::create_directory(nothing);
+  const auto git = [&](std::vector<std::string> arguments) {
+    arguments.insert(arguments.begin(),
+                     {"--git-dir=" + repository, "--work-tree=" + nothing.string()});
+    return git_bytes(nothing, std::move(arguments), {.index_file = scratch / "index"});
+  };
+  git({"read-tree", "-m", "-u", commit});
+  const std::string files = git({"ls-files", "-t", "-z"});
+  for (const std::string_view file : split_records(files)) {
+    if (file.starts_with("S ")) names.emplace(file.substr(2));
+  }
+  return names;
+}
+
+}  // namespace brask

@@ -1,0 +1,91 @@
+#include "changes/review/review_files.h"
+
+#include <system_error>
+#include <utility>
+
+#include "base/files/atomic_write_json.h"
+#include "settings/workspace_keys.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+fs::path ReviewFiles::edits_path(const fs::path& directory, const std::string& session_id) {
+  return directory / "edits" / (readable_key(session_id) + ".json");
+}
+
+std::vector<ReviewFiles::Damaged> ReviewFiles::read() {
+  std::vector<Damaged> damaged;
+  const auto read_whole = [&]<class T>(const fs::path& path, T& value) {
+    try {
+      auto found = read_json_file<T>(path);
+      if (found) value = *std::move(found);
+      return found.has_value();
+    } catch (const MalformedJsonFile& malformed) {
+      damaged.push_back({path, malformed.what()});
+      return false;
+    }
+  };
+  std::map<fs::path, Known> gone = edits_;
+  std::error_code error;
+  for (fs::directory_iterator it(directory_ / "edits", error), end; !error && it != end;
+       it.increment(error)) {
+    const auto now = json_file_stamp(it->path());
+    if (!now || it->path().extension() != ".json") continue;
+    const auto known = edits_.find(it->path());
+    if (known == edits_.end() || known->second.stamp != *now) {
+      SessionEdits edits;
+      if (!read_whole(it->path(), edits)) continue;
+      const std::string id = edits.session_id;
+      edits_.insert_or_assign(it->path(), Known{*now, id});
+      index.sessions.insert_or_assign(id, std::move(edits));
+    }
+    gone.erase(it->path());
+  }
+  for (const auto& [path, known] : gone) {
+    index.sessions.erase(known.session_id);
+    edits_.erase(path);
+  }
+  const auto stamp = json_file_stamp(index_path());
+  if (stamp != stamp_) {
+    ReviewIndex now;
+    stamp_ = read_whole(index_path(), now) ? stamp : std::nullopt;
+    auto in_index = std::exchange(now.sessions, std::move(index.sessions));
+    index = std::move(now);
+    old_sessions_.clear();
+    for (auto& [id, session] : in_index) {
+      if (fs::exists(edits_path(directory_, id))) continue;
+      index.sessions.insert_or_assign(id, std::move(session));
+      old_sessions_.insert(id);
+    }
+  }
+  return damaged;
+}
+
+void ReviewFiles::save(std::set<std::string> sessions, bool with_index) {
+  with_index |= !old_sessions_.empty();
+  sessions.insert(old_sessions_.begin(), old_sessions_.end());
+  for (const std::string& id : sessions) {
+    const fs::path path = edits_path(directory_, id);
+    const auto session = index.sessions.find(id);
+    if (session == index.sessions.end()) {
+      std::error_code error;
+      fs::remove(path, error);
+      if (error) throw Failure("Can't remove " + path.string() + ": " + error.message());
+      edits_.erase(path);
+      continue;
+    }
+    write_json_file(path, session->second, {kOwnerOnly});
+    edits_.insert_or_assign(path, Known{json_file_stamp(path).value(), id});
+  }
+  if (!with_index && stamp_) return;
+  const ReviewIndex rest{.workspace_id = index.workspace_id,
+                         .workspace_path = index.workspace_path,
+                         .connection_id = index.connection_id,
+                         .baselines = index.baselines};
+  atomic_write_serialized(index_path(), write_record_pretty(rest), {kOwnerOnly});
+  stamp_ = json_file_stamp(index_path());
+  old_sessions_.clear();
+}
+
+}  // namespace brask

@@ -1,0 +1,54 @@
+// ReviewFiles: the records of one workspace as they lie on disk. The edits of each session have a
+// file of their own, so one more costs what its chat holds; "index.json" has the rest.
+#pragma once
+
+#include <filesystem>
+#include <map>
+#include <optional>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "base/files/json_file.h"
+#include "changes/review/review_records.h"
+
+namespace brask {
+
+// Whoever reads or saves holds the lock of the directory, but for those who only want a look.
+class ReviewFiles {
+ public:
+  explicit ReviewFiles(std::filesystem::path directory) : directory_(std::move(directory)) {}
+
+  static std::filesystem::path edits_path(const std::filesystem::path& directory,
+                                          const std::string& session_id);
+
+  struct Damaged {
+    std::filesystem::path path;
+    std::string why;
+  };
+  // Reads what has changed since the last time. Gives what is damaged, which counts as missing.
+  // Throws Failure.
+  std::vector<Damaged> read();
+  // Writes the edits of these sessions, or removes their files, and writes the rest if `with_index`
+  // or if there is none. Throws Failure.
+  void save(std::set<std::string> sessions, bool with_index);
+
+  // Whoever changes it saves that.
+  ReviewIndex index;
+
+ private:
+  struct Known {
+    JsonFileStamp stamp;
+    std::string session_id;
+  };
+
+  std::filesystem::path index_path() const { return directory_ / "index.json"; }
+
+  const std::filesystem::path directory_;
+  std::optional<JsonFileStamp> stamp_;  // of the index
+  std::map<std::filesystem::path, Known> edits_;
+  // Those whose edits still stand in "index.json", as earlier versions had them.
+  std::set<std::string> old_sessions_;
+};
+
+}  // namespace brask

@@ -8,7 +8,7 @@
 #include "chat/kernel_requests.h"
 #include "chat/live/conversation.h"
 #include "chat/live/live_sessions.h"
-#include "chat/queues/turn_queue.h"
+#include "chat/queues/errands.h"
 #include "sessions/place/work_place.h"
 #include "sessions/records/session_id.h"
 #include "sessions/records/user_content.h"
@@ -175,14 +175,20 @@ void require_open(const LiveSessions& sessions, const std::string& session) {
 }  // namespace
 
 void add_dialog_commands(Router& router, LiveSessions& sessions, const FindConversation& find,
-                         TurnQueue& queue) {
+                         Errands& errands) {
+  TurnQueue& queue = errands.queue();
   router.add("start_dialog_turn", kTellsChat,
              [&](Call& call) { return start_dialog_turn(call, sessions, queue); });
   for (const char* name : {"cancel_dialog_turn", "interrupt_dialog_turn"}) {
-    router.add(name, kStopsChat, [find](Call& call) { return cancel_dialog_turn(call, find); });
+    router.add(name, kStopsChat, [&errands, find](Call& call) {
+      errands.leave_to_user(controlled_session(call));
+      return cancel_dialog_turn(call, find);
+    });
   }
-  router.add("cancel_session", kStopsChat, [find](Call& call) -> Json {
-    const auto active = find(controlled_session(call))->cancel_all();
+  router.add("cancel_session", kStopsChat, [&errands, find](Call& call) -> Json {
+    const std::string session = controlled_session(call);
+    errands.leave_to_user(session);
+    const auto active = find(session)->cancel_all();
     return {{"cancelled", active.has_value()}, {"dialogTurnId", active}};
   });
   router.add("compact_session", kTellsChat,
@@ -223,6 +229,7 @@ void add_dialog_commands(Router& router, LiveSessions& sessions, const FindConve
     const auto request = call.read<KernelSessionIdRequest>();
     refuse_collab_session(request.session_id);
     require_open(sessions, request.session_id);
+    errands.leave_to_user(request.session_id);
     sessions.cancel_session(request.session_id);
     return nullptr;
   });

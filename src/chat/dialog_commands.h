@@ -6,14 +6,14 @@
 
 namespace brask {
 
+class Errands;
 class FindConversation;
 class LiveSessions;
 class SessionStore;
-class TurnQueue;
 
 // Starting, steering and stopping turns. The references have to outlive the router.
 void add_dialog_commands(Router& router, LiveSessions& sessions, const FindConversation& find,
-                         TurnQueue& queue);
+                         Errands& errands);
 
 // Modes, and the history of a conversation with its branches. `store` has to outlive the router as
 // well.

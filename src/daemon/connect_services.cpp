@@ -53,8 +53,10 @@ void connect_conversations(Services& services) {
     config.switched_off_tools = switched_off_tools(services.config.config()->ai.agent_profiles);
   });
   parts.extensions.push_back([&services] {
-    return subagents(subagent_host(services.config, services.models, services.chats.journals(),
-                                   services.chats.helpers(), services.usage, services.events));
+    SubagentHost host = subagent_host(services.config, services.models, services.chats.journals(),
+                                      services.chats.helpers(), services.usage, services.events);
+    host.instructions = project_instructions;
+    return subagents(std::move(host));
   });
   parts.ports.push_back([&](const EngineSettings& config, const EventBus& events,
                             KernelPorts& ports) {

@@ -187,7 +187,7 @@ void ExternalAgentServices::tell_of_tools(const AgentLaunch& launch, const AcpCl
 }
 
 void ExternalAgentServices::connect(Router& router, Lifecycle& lifecycle) {
-  add_external_session_commands(router, sessions, services.sessions);
+  add_external_session_commands(router, sessions, services.sessions, services.errands);
   let_agents_take_new_sessions(router, sessions, services.workspaces);
   add_account_commands(
       router, {clients, agy_accounts, agy_sign_in, agy_usage, sessions, services.workspaces});

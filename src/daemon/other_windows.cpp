@@ -127,10 +127,10 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
     });
   }
   for (const char* name :
-       {"cancel_dialog_turn", "interrupt_dialog_turn", "cancel_session", "steer_dialog_turn",
+       {"cancel_dialog_turn", "interrupt_dialog_turn", "steer_dialog_turn",
         "cancel_acp_dialog_turn", "steer_acp_dialog_turn", "delete_acp_flow_session",
         "delete_session", "set_session_permission_mode", "update_session_permission_mode",
-        "update_active_turn_permission_mode",
+        "update_active_turn_permission_mode", "update_session_mode", "brask_kernel_switch_preset",
         // It alone knows what has happened in the turn, and what that asks the user.
         "restore_session_view", "load_session_event_backfill", "get_session_interaction_snapshot",
         "get_session_interaction_mailbox", "get_pending_permission_requests",
@@ -139,6 +139,14 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
         "set_acp_session_model", "set_acp_session_config_option"}) {
     others.share(router, name, runs_turn);
   }
+  // A chat without a turn may wait for a background job, which then leaves it alone.
+  others.share(router, "cancel_session", [&, runs_turn](const Call& call) {
+    if (runs_turn(call)) return true;
+    const std::string session = text_in(call, {"sessionId", "session_id"});
+    if (all.work.jobs.active_wake_jobs(session).empty()) return false;
+    const auto directory = services.sessions.engine_sessions() / session;
+    return !std::filesystem::exists(directory / ".state") || KernelSession::try_lock(directory);
+  });
   for (const char* name :
        {"brask_kernel_resolve_permission", "confirm_tool_execution", "reject_tool_execution",
         "respond_permission", "respond_permission_batch", "respond_to_permission_request",

@@ -122,7 +122,7 @@ void register_commands(Router& router, Watched<bool>& ending, Services& services
   add_mcp_server_commands(router, services.mcp_config, services.mcp);
   add_mcp_content_commands(router, services.mcp_config, services.mcp);
   add_mcp_login_commands(router, services.mcp_config, services.mcp);
-  add_dialog_commands(router, services.chats, services.conversations, services.turn_queue);
+  add_dialog_commands(router, services.chats, services.conversations, services.errands);
   add_goal_commands(router, services.goals, services.sessions);
   add_control_conversation_commands(router, services.control_conversation,
                                     services.roots.user_root / "control-conversation",

@@ -5,8 +5,13 @@
 #include <string>
 #include <utility>
 
+#include "agent/workspace_port.h"
+#include "base/crypto/hash.h"
+#include "base/files/is_within.h"
+#include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
+#include "base/text/utf8.h"
 #include "models/engine_settings.h"
 #include "settings/project_files.h"
 #include "workspaces/catalog/project.h"
@@ -15,48 +20,94 @@ namespace brask {
 
 namespace {
 
+constexpr const char* kFile = "AGENTS.md";
 constexpr std::string_view kHeading = "## Instructions of the project (AGENTS.md)";
 constexpr std::string_view kIntroduction =
     "\n\nThe project brings these along for agents that work in it. What the user says goes before "
     "them.\n\n";
+constexpr std::string_view kAnew =
+    "\n\nThey have changed: what was told of them earlier doesn't count any more.";
+constexpr std::string_view kNone = "\n\nThere are none now.";
 
 // Whole lines, as far as they fit.
-std::string shortened(std::string text, const std::filesystem::path& file) {
+std::string shortened(std::string text, const std::string& file) {
   constexpr std::size_t kMost = 32 * 1024;
   if (text.size() <= kMost) return text;
   const std::size_t end = text.rfind('\n', kMost);
   text.resize(end == text.npos ? 0 : end);
-  return text + fill_in("\n\n[This is the beginning. Read {} for the rest.]", file.native());
+  return text + fill_in("\n\n[This is the beginning. Read {} for the rest.]", file);
 }
 
-std::optional<std::string> read_instructions(const std::filesystem::path& directory) {
+std::string read_here(const std::filesystem::path& directory) {
   const ProjectFiles files;
   // A working tree may lack a file that nobody has committed.
   for (const auto& place : {directory, main_directory(directory)}) {
-    const auto file = place / "AGENTS.md";
+    const auto file = place / kFile;
     const auto text = files.read(file);
-    if (text && !is_blank(*text)) return shortened(std::string(trim(*text)), file);
+    if (text && !is_blank(*text)) return shortened(std::string(trim(*text)), file.native());
   }
-  return std::nullopt;
+  return "";
 }
+
+// The file on another machine, each look at which takes a while.
+class FileElsewhere {
+ public:
+  std::string read(WorkspacePort& workspace) {
+    const WorkspaceStat stat = workspace.stat(kFile);
+    if (!stat.is_file || stat.size_bytes > ProjectFiles::kLargest) return "";
+    const std::pair now(stat.size_bytes, stat.changed_at_ms);
+    if (now == seen_ && stat.changed_at_ms != 0) return text_;
+    const auto real = workspace.real_paths({kFile, "."});
+    std::string text;
+    // It may be a link to what is none of the project's.
+    if (is_within(real.at(0), real.at(1))) text = workspace.read_file(kFile);
+    text_ = is_utf8(text) ? shortened(std::string(trim(text)), kFile) : "";
+    seen_ = now;
+    return text_;
+  }
+
+ private:
+  std::pair<std::uint64_t, std::uint64_t> seen_;
+  std::string text_;
+};
 
 class ProjectInstructions final : public KernelExtension {
  public:
   std::string_view id() const override { return "brask-project-instructions"; }
 
-  void on_mount(ExtensionMountCtx& session) override { directory_ = session.config.workdir.here(); }
+  void on_mount(ExtensionMountCtx& session) override {
+    directory_ = session.config.workdir.here();
+    workspace_ = session.ports.workspace;
+  }
+
+  // Which of them the conversation has heard last.
+  Json state() const override { return told_.empty() ? JsonObject() : JsonObject{{"told", told_}}; }
+  void restore(const Json& state) override { told_ = state["told"].text().value_or(""); }
 
   void before_turn(BeforeTurnCtx& turn) override {
-    if (!directory_ || (turn.holds ? turn.holds(kHeading) : was_told_)) return;
-    was_told_ = true;
-    if (const auto text = read_instructions(*directory_)) {
-      turn.extra_context.push_back(std::string(kHeading) + std::string(kIntroduction) + *text);
+    if (!turn.wants_instructions) return;
+    std::string text;
+    try {
+      text = directory_ ? read_here(*directory_) : elsewhere_.read(*workspace_);
+    } catch (const WorkspaceError& error) {  // the agent will hear of that soon enough
+      log_warning("extensions", std::string("AGENTS.md can't be read: ") + error.what());
+      return;
     }
+    const bool is_held = turn.holds && turn.holds(kHeading);
+    const std::string version = sha256_hex(text);
+    if (is_held ? told_ == version : text.empty()) return;
+    told_ = version;
+    std::string told(kHeading);
+    if (is_held) told += text.empty() ? kNone : kAnew;
+    if (!text.empty()) told.append(kIntroduction).append(text);
+    turn.extra_context.push_back(std::move(told));
   }
 
  private:
-  std::optional<std::filesystem::path> directory_;
-  bool was_told_ = false;
+  std::optional<std::filesystem::path> directory_;  // on this machine
+  std::shared_ptr<WorkspacePort> workspace_;
+  FileElsewhere elsewhere_;
+  std::string told_;
 };
 
 }  // namespace

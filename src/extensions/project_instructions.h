@@ -1,5 +1,6 @@
-// project_instructions: tells an agent what the project's AGENTS.md says, once for as long as the
-// conversation holds it.
+// project_instructions: tells an agent what the project's AGENTS.md says, wherever the project
+// lies: once for as long as that holds, and the conversation has it. Told are all chats whose mode
+// wants it, and who helps them if he may change files, or his description wants it.
 #pragma once
 
 #include <memory>

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "agent/tools/test_workspace.h"
 #include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
 #include "models/engine_settings.h"
@@ -10,21 +11,26 @@
 namespace brask {
 namespace {
 
+using testing::AllOf;
 using testing::HasSubstr;
-using testing::Not;
 
-TEST(ProjectInstructions, AreToldWhileTheConversationLacksThem) {
+struct ProjectInstructionsTest : testing::Test {
   const TemporaryDirectory project;
   const std::string id = "s";
   EngineSettings config;
-  config.workdir = project.path();
-  const KernelPorts ports;
-  ExtensionMountCtx session{id, project.path(), config, ports};
-  const auto extension = project_instructions();
-  extension->on_mount(session);
+  const std::shared_ptr<TestWorkspace> workspace = std::make_shared<TestWorkspace>();
+  const std::shared_ptr<KernelExtension> extension = project_instructions();
   std::string conversation;
-  const auto told = [&] {
+
+  void join(WorkingDirectory workdir) {
+    config.workdir = std::move(workdir);
+    const KernelPorts ports{.workspace = workspace};
+    ExtensionMountCtx session{id, project.path(), config, ports};
+    extension->on_mount(session);
+  }
+  std::string told(bool is_wanted = true) {
     BeforeTurnCtx turn{id, id, id, id};
+    turn.wants_instructions = is_wanted;
     turn.holds = [&](std::string_view text) {
       return conversation.find(text) != std::string::npos;
     };
@@ -33,13 +39,39 @@ TEST(ProjectInstructions, AreToldWhileTheConversationLacksThem) {
     for (const std::string& text : turn.extra_context) all += text;
     conversation += all;
     return all;
-  };
+  }
+};
+
+// The project lies on another machine.
+TEST_F(ProjectInstructionsTest, ComeFromWhereTheProjectLies) {
+  workspace->write_file("AGENTS.md", "Never touch legacy/.\n");
+  join({"/srv/shop", true});
+  EXPECT_EQ(told(false), "");
+  EXPECT_THAT(told(), HasSubstr("Never touch legacy/."));
+  EXPECT_EQ(told(), "");
+  conversation.clear();
+  std::filesystem::remove(workspace->root_path() / "AGENTS.md");
+  std::filesystem::create_symlink("/etc/passwd", workspace->root_path() / "AGENTS.md");
+  EXPECT_EQ(told(), "");
+}
+
+TEST_F(ProjectInstructionsTest, AreToldWhileTheConversationLacksThem) {
+  const auto file = project / "AGENTS.md";
+  join(project.path());
   EXPECT_EQ(told(), "");
 
-  const auto file = project / "AGENTS.md";
   replace_file(file, "Use tabs.\n");
   EXPECT_THAT(told(), HasSubstr("Use tabs."));
   EXPECT_EQ(told(), "");
+
+  // As when a branch is checked out, and left again.
+  replace_file(file, "Use spaces.\n");
+  EXPECT_THAT(told(), AllOf(HasSubstr("They have changed"), HasSubstr("Use spaces.")));
+  std::filesystem::remove(file);
+  EXPECT_THAT(told(), HasSubstr("There are none now."));
+  EXPECT_EQ(told(), "");
+  replace_file(file, "Use tabs.\n");
+  EXPECT_THAT(told(), HasSubstr("Use tabs."));
 
   conversation.clear();  // as when it was summed up
   std::string lines;

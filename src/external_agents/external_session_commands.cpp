@@ -200,8 +200,9 @@ Json start_turn(ExternalSessions& sessions, const WorkspaceStore& workspaces, co
   return nullptr;
 }
 
-Json cancel_turn(ExternalSessions& sessions, const Call& call) {
+Json cancel_turn(ExternalSessions& sessions, const Errands& errands, const Call& call) {
   const auto request = call.read<CancelAcpDialogTurnRequest>();
+  errands.leave_to_user(request.chat.session_id);
   if (sessions.cancel(request.chat.session_id, request.turn_id) == DialogCancelStatus::stale_turn) {
     throw AgentFailure(AgentFault::service, "ACP cancellation belongs to a retired turn");
   }
@@ -259,8 +260,8 @@ AcpSessionOptions options(ExternalSessions& sessions, SessionStore& store, const
 
 constexpr Taking kTellsAgent = tells("external agent", {"sessionId", "session_id"});
 
-void add_external_session_commands(Router& router, ExternalSessions& sessions,
-                                   SessionStore& store) {
+void add_external_session_commands(Router& router, ExternalSessions& sessions, SessionStore& store,
+                                   const Errands& errands) {
   router.add("create_acp_flow_session", [&](Call& call) { return create(sessions, call); });
   router.add("delete_acp_flow_session", [&](Call& call) {
     const auto request = call.read<DeleteAcpFlowSessionRequest>();
@@ -275,7 +276,7 @@ void add_external_session_commands(Router& router, ExternalSessions& sessions,
   router.add("start_acp_dialog_turn", kTellsChat,
              [&](Call& call) { return start_turn(sessions, store.workspaces(), call); });
   router.add("cancel_acp_dialog_turn", urgent(),
-             [&](Call& call) { return cancel_turn(sessions, call); });
+             [&](Call& call) { return cancel_turn(sessions, errands, call); });
   router.add("steer_acp_dialog_turn", kTellsChat, [&](Call& call) {
     const auto request = call.read<SteerAcpDialogTurnRequest>();
     return Json(sessions.steer(request.chat.session_id, request.text));

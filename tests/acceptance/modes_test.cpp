@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "agent/tool_effects.h"
+#include "base/async/wait.h"
 #include "base/files/read_file.h"
 #include "chat_fixture.h"
 
@@ -95,6 +96,10 @@ TEST_F(ModesTest, ChangeWhileHelpersAreAtWork) {
   model.reply(text({"They are on their way."}));
   ask("Get tea and milk");
   EXPECT_EQ(final_text(), "They are on their way.");
+  while (!std::filesystem::exists(workspace / "tea") ||
+         !std::filesystem::exists(workspace / "milk")) {
+    sleep_for(std::chrono::milliseconds(5));
+  }
   switch_to("corvale");  // which has no use for them
   switch_to("plan");
 
@@ -161,6 +166,31 @@ TEST_F(ModesTest, ThatOnlyReadChangeNothing) {
   EXPECT_EQ(model.requests(), 8u);  // nobody else was asked
 }
 
+// Whoever changes to such a mode means what goes on already, helpers included.
+TEST_F(ModesTest, ThatOnlyReadCountForWhoWorksAlready) {
+  const Json write = {{"name", "Write"},
+                      {"arguments", write_json({{"path", "new"}, {"content", "x"}})}};
+  const Json call = {{"index", 0}, {"id", "w"}, {"type", "function"}, {"function", write}};
+  const std::string prompt = R"("content":"Fetch tea")";
+  model.reply(event_stream().wait().delta({{"tool_calls", JsonArray{call}}}).finish("tool_calls"),
+              prompt);
+  model.reply(text({"I can't."}), prompt);
+  model.reply(tool_call("s", "CallDeferredTool",
+                        {{"name", "AgentSpawn"},
+                         {"arguments", {{"agent", "GeneralPurpose"}, {"prompt", "Fetch tea"}}}}));
+  model.reply(tool_call("w2", "Write", {{"path", "new"}, {"content", "x"}}));
+  model.reply(text({"Nor can I."}));
+  ask("Get tea");
+  for (int request = 0; request < 2; ++request) model.request();
+  switch_to("plan");
+  model.go_on();
+  EXPECT_EQ(final_text(), "Nor can I.");
+  EXPECT_FALSE(std::filesystem::exists(workspace / "new"));
+  model.request();
+  EXPECT_THAT(told(), HasSubstr("I can't."));
+  EXPECT_THAT(told(), HasSubstr("`Write` is disabled in read-only preset `plan`"));
+}
+
 // Whoever adds a tool has to say in agent/tool_effects.cpp what it may do.
 TEST_F(ModesTest, OfferNoToolThatNobodyKnows) {
   std::filesystem::create_directories(workspace / ".brask/skills/tea");
@@ -211,7 +241,7 @@ TEST_F(ModesTest, LeaveTheirChatUsableWhenTheyAreGone) {
   EXPECT_FALSE(std::filesystem::exists(workspace / "true"));
   const Json refused = daemon->answer(
       daemon->call("update_session_mode", {{"sessionId", session}, {"modeId", "mine"}}));
-  EXPECT_EQ(refused["error"]["message"], "unknown harness preset: mine");
+  EXPECT_THAT(*refused["error"]["message"].text(), HasSubstr("unknown harness preset: mine"));
   switch_to("standard");
   model.reply(tool_call("w", "Write", {{"path", "true"}, {"content", "x"}}));
   model.reply(text({"Done"}));

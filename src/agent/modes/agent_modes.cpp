@@ -14,6 +14,7 @@
 #include "agent/modes/shell_hooks.h"
 #include "agent/modes/verify_loop.h"
 #include "agent/subagents/custom_agent.h"
+#include "agent/subagents/general_tools.h"
 #include "agent/tool_effects.h"
 #include "agent/tools/builtin_tools.h"
 #include "agent/web/web_tools.h"
@@ -36,15 +37,6 @@ constexpr std::string_view kStandard = "standard";
 
 using Tools = std::vector<ToolSet::Tool>;
 using Extensions = ExtensionRuntime::Extensions;
-
-// With all that agents may need now and then.
-Tools general_tools(const EngineSettings&) {
-  Tools tools = standard_tools();
-  std::ranges::move(web_tools(), std::back_inserter(tools));
-  tools.push_back(research_notebook_tool(true));
-  tools.push_back(read_files_tool(true));
-  return tools;
-}
 
 // Those of modes that only read: what all have, around what is their own.
 Tools reading_tools(Tools own) {
@@ -81,7 +73,7 @@ constexpr Mode kModes[] = {
                     "长期记忆、星火与 MCP 工具，适合日常开发与各类任务。",
      .readonly = false,
      .prompt = kStandardPrompt,
-     .tools = general_tools,
+     .tools = [](const EngineSettings&) { return general_tools(); },
      .extensions = [] { return Extensions(); }},
     {.id = "plan",
      .name = "Plan",
@@ -136,7 +128,7 @@ constexpr Mode kModes[] = {
          "none 全场景验收、里程碑证据账本与停滞熔断，适合长跑采集、批处理与远程工程闭环。",
      .readonly = false,
      .prompt = kAutopilotPrompt,
-     .tools = general_tools,
+     .tools = [](const EngineSettings&) { return general_tools(); },
      .extensions = [] { return Extensions(); },
      .has_goal = true},
     {.id = "corvale",
@@ -313,14 +305,11 @@ AgentMode make_mode(const CustomAgentDetail& agent, const EngineSettings& config
   mode.id = agent.agent_id;
   mode.settings += write_record(agent);
   if (!is_blank(agent.prompt)) mode.system_prompt = agent.prompt;
+  mode.wants_instructions = wants_instructions(agent.user_context_policy);
   std::erase_if(mode.tools,
-                [&](const auto& tool) { return !lists_tool(agent.tools, tool->name()); });
+                [&](const auto& tool) { return lists_tool(agent.left_out, tool->name()); });
   if (agent.readonly) keep_from_writing(mode);
-  // Some tools come with extensions. Those that the user could have chosen, and hasn't, aren't for
-  // this mode either.
-  auto left_out = default_tools_for_kind("mode");
-  std::erase_if(left_out, [&](const std::string& name) { return lists_tool(agent.tools, name); });
-  filter_tools(mode, {}, left_out);
+  filter_tools(mode, {}, agent.left_out);  // some tools come with extensions
   // Where the user has chosen among the tools of servers, he has done so for all of them.
   if (std::ranges::any_of(agent.tools, is_server_tool)) {
     add_filter(mode, [id = mode.id, tools = agent.tools] { return server_filter(id, tools); });
@@ -346,7 +335,8 @@ AgentMode make_mode(std::string_view agent_type, const EngineSettings& config) {
   for (const CustomPresetSpec& spec : custom_modes(config.workdir.here())) {
     if (spec.id == id) return make_mode(spec, config);
   }
-  throw UnknownMode("unknown harness preset: " + id);
+  throw UnknownMode("unknown harness preset: " + id +
+                    ". There is no such mode, or none any more: choose another one for this chat");
 }
 
 }  // namespace

@@ -20,6 +20,7 @@
 namespace brask {
 namespace {
 
+using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
@@ -49,6 +50,20 @@ struct Mounted {
     return extensions.before_tool_call(tool, "c", {}).blocked.value_or("");
   }
   bool has(std::string_view tool) { return tools.catalog().find(tool) != nullptr; }
+
+  // Begins a turn, and gives what the model reads before the words that begin it.
+  std::string begin(const std::string& words, bool is_news = false, bool is_awaited = false) {
+    BeforeTurnCtx turn{.session_id = words,
+                       .turn_id = words,
+                       .mode_id = mode.id,
+                       .input = words,
+                       .is_news = is_news,
+                       .is_awaited = is_awaited};
+    extensions.before_turn(turn, tools);
+    std::string told;
+    for (const std::string& text : turn.extra_context) told += text;
+    return told;
+  }
 
   // The agents that the model is told of in a turn.
   std::vector<std::string> helpers(const ToolCtx& context) {
@@ -120,7 +135,7 @@ TEST_F(AgentModesTest, CanBeWrittenByUsers) {
   EXPECT_THAT(careful.blocked("mcp__box__drop--0123abcd"), HasSubstr("is blocked"));
   EXPECT_EQ(careful.blocked("ExecCommand"),
             "tool `ExecCommand` is disabled in read-only preset `careful`");
-  EXPECT_EQ(failure_of([&] { Mounted("unseen", workspace); }), "unknown harness preset: unseen");
+  EXPECT_THAT(failure_of([&] { Mounted("unseen", workspace); }), HasSubstr("choose another one"));
 
   write("own.json", R"({"id":"own","name":"x","basePreset":"corvale","systemPrompt":"Be brief.",
                         "appendSystemPrompt":" Take care. "})");
@@ -132,6 +147,43 @@ TEST_F(AgentModesTest, CanBeWrittenByUsers) {
   Mounted quiet("quiet", workspace, "/nowhere", {.pre_bash = {HookSpec("touch ran")}});
   EXPECT_EQ(quiet.blocked("bash"), "tool `bash` is disabled in read-only preset `quiet`");
   EXPECT_FALSE(workspace.stat("ran").exists);
+}
+
+// A step of several lines is one, also when its plan was saved before they were indented.
+TEST_F(AgentModesTest, KeepTheStepsOfAPlanWhole) {
+  const TemporaryDirectory session;
+  const ToolCtx context = context_in(session.path());
+  const auto milestones = [&] {
+    Mounted run("autopilot", workspace, session.path());
+    const Json made = *run.tools.catalog()
+                           .find("ConfigureAutopilotGoal")
+                           ->execute({{"planPath", ".brask/plans/shop.md"}}, context)
+                           .structured;
+    std::vector<std::string> titles;
+    for (const Json& it : *made["milestones"].array()) titles.emplace_back(*it["title"].text());
+    return titles;
+  };
+  const std::string discount = "Add `discount`:\n  - percent\n  - rounded";
+  Mounted plan("plan", workspace);
+  plan.tools.catalog()
+      .find("SavePlan")
+      ->execute({{"slug", "shop"},
+                 {"title", "Shop"},
+                 {"goal", "Sell"},
+                 {"steps", JsonArray{"Add `discount`:\n- percent\n- rounded",
+                                     "Run\n```sql\n# all of it\nUPDATE a\n  SET b = 1;\n```"}}},
+                context);
+  EXPECT_THAT(
+      milestones(),
+      ElementsAre(discount, "Run\n  ```sql\n  # all of it\n  UPDATE a\n    SET b = 1;\n  ```"));
+
+  const std::pair<const char*, std::vector<std::string>> kSteps[] = {
+      {"1. Add `discount`:\n- percent\n- rounded\n2. Sell\n", {discount, "Sell"}},
+      {"- Add it\n- Sell\n", {"Add it", "Sell"}}};
+  for (const auto& [steps, titles] : kSteps) {
+    workspace.write_file(".brask/plans/shop.md", std::string("# Shop\n\n## Steps\n\n") + steps);
+    EXPECT_EQ(milestones(), titles);
+  }
 }
 
 // What extensions bring along counts as well.
@@ -152,8 +204,15 @@ TEST_F(AgentModesTest, HaveTheToolsThatTheirUserHasChosen) {
   EXPECT_EQ(scout.blocked("Read"), "");
   EXPECT_EQ(scout.blocked("AgentSpawn"), "tool `AgentSpawn` is blocked by custom preset `Scout`");
   EXPECT_THAT(scout.blocked("LoadSkill"), HasSubstr("is blocked"));  // there it is "Skill"
-  EXPECT_EQ(scout.blocked("mcp__box__look"), "");  // nobody could have chosen that
+  // Nobody could have chosen these.
+  EXPECT_EQ(scout.blocked("mcp__box__look"), "");
+  EXPECT_TRUE(scout.has("AskUserQuestion"));
   EXPECT_EQ(Mounted("Worker", workspace).blocked("AgentSpawn"), "");
+  auto worker = scan_custom_agents(StorageRoots::from_env().user_root, std::nullopt).back();
+  choose_tools(worker, tools_without(worker.tools, {"AskUserQuestion"}));
+  std::ofstream(directory / "b.md") << render_custom_agent_markdown(worker);
+  EXPECT_FALSE(Mounted("Worker", workspace).has("AskUserQuestion"));
+  EXPECT_TRUE(Mounted("Worker", workspace).has("TodoWrite"));
 
   // Whoever has chosen one of a server's tools has chosen no other.
   std::ofstream(directory / "d.md")
@@ -248,6 +307,7 @@ TEST_F(AgentModesTest, CheckWhatWasMade) {
   Mounted mode("checked", workspace);
   std::map<std::string, int> exits;
   std::vector<std::string> ran;
+  std::string refused;
   std::vector<Json> kept;
   const std::string turn = "t";
   const std::string reply = "done";
@@ -263,7 +323,7 @@ TEST_F(AgentModesTest, CheckWhatWasMade) {
             ToolOutput output{.text = command + " says no",
                               .structured = Json{{"exit_code", exits[command]}}};
             mode.extensions.after_tool_execution(call.name, call.id, arguments, true, output);
-            return output;
+            return OwnToolCall{.output = output, .is_refused = command == refused};
           },
       .keep = [&](std::string_view, Json state) { kept.push_back(std::move(state)); }};
   const auto finish = [&] { return mode.extensions.after_turn(end); };
@@ -287,6 +347,15 @@ TEST_F(AgentModesTest, CheckWhatWasMade) {
   ran.clear();
   EXPECT_EQ(finish().kind, accept);
   EXPECT_THAT(ran, ElementsAre("make", "make test"));
+  EXPECT_EQ(finish().kind, accept);  // nothing has changed since
+  EXPECT_EQ(ran.size(), 2u);
+
+  // A "no" holds until there is something new.
+  refused = "make";
+  mode.extensions.after_tool_execution("Edit", "c", {}, true, {});
+  EXPECT_EQ(finish().text, "[Nothing was checked: `make` wasn't allowed to run]");
+  EXPECT_EQ(finish().text, "");
+  EXPECT_EQ(ran.size(), 3u);
 
   // Without commands the model has to find some, once it has changed anything.
   const EngineSettings config;
@@ -346,7 +415,7 @@ TEST_F(AgentModesTest, WorkOnUntilTheGoalIsReached) {
   call("UpdateAutopilotMilestone", {{"id", "M1"}, {"status", "done"}, {"evidence", "hot"}});
   EXPECT_THAT(finish().text, HasSubstr("[Autopilot round 4/24]"));
   call("UpdateAutopilotMilestone", {{"id", "m2"}, {"status", "blocked"}});
-  EXPECT_EQ(finish().text, "Autopilot paused on blocked milestone(s): Pour (needs user input)");
+  EXPECT_EQ(finish().kind, accept);  // the user reads what the agent needs
   call("UpdateAutopilotMilestone", {{"id", "m2"}, {"status", "done"}});
   for (int later = 0; later < 5; ++later) EXPECT_EQ(finish().kind, accept);
   EXPECT_THAT(run->extensions.before_compaction(1, "manual").instructions.value(),
@@ -362,6 +431,51 @@ TEST_F(AgentModesTest, WorkOnUntilTheGoalIsReached) {
                                        "l.txt — only 2 lines, needs >= 3\n"));
   workspace.write_file("l.txt", "one\ntwo\nthree");
   workspace.write_file("r.txt", "x");
+  EXPECT_EQ(finish().kind, accept);
+}
+
+// Whatever the user says goes before the goal that an agent works for.
+TEST_F(AgentModesTest, LeaveAGoalAloneAsSoonAsTheUserSpeaks) {
+  const TemporaryDirectory session;
+  const ToolCtx context = context_in(session.path());
+  Mounted run("autopilot", workspace, session.path());
+  const auto call = [&](const char* tool, const Json& arguments) {
+    run.tools.catalog().find(tool)->execute(arguments, context);
+  };
+  const auto finish = [&] {
+    const std::string text = "x";
+    return run.extensions.after_turn({text, text, 1, run.tools.catalog(), {}, {}});
+  };
+  const auto update = [&](const char* id, const char* status) {
+    call("UpdateAutopilotMilestone", {{"id", id}, {"status", status}});
+  };
+  using enum SettlementDecision::Kind;
+
+  EXPECT_EQ(run.begin("Tidy up"), "");
+  call("ConfigureAutopilotGoal", {{"goal", "Tidy up"},
+                                  {"milestones", JsonArray{{{"id", "1"}, {"title", "remove old1"}},
+                                                           {{"id", "2"}, {"title", "sort"}}}}});
+  run.extensions.on_steering("No, keep old1!");
+  EXPECT_THAT(finish().text, HasSubstr("- [1] remove old1\n- [2] sort\nSince the goal was set"));
+  EXPECT_THAT(finish().text, HasSubstr("\n> No, keep old1!"));
+
+  EXPECT_THAT(run.begin("Stop"), HasSubstr("Not done yet:\n- [1] remove old1\n- [2] sort\n"));
+  EXPECT_EQ(finish().kind, accept);
+  // The end of a job is no word of his, and takes nothing up.
+  EXPECT_THAT(run.begin("The job has ended", true), HasSubstr("an empty `goal`"));
+  EXPECT_EQ(finish().kind, accept);
+  update("1", "in_progress");
+  EXPECT_THAT(finish().text, AllOf(HasSubstr("[Autopilot round 1/24]"), HasSubstr("\n> Stop")));
+  EXPECT_EQ(run.begin("The job has ended", true), "");
+  EXPECT_THAT(finish().text, HasSubstr("[Autopilot round 2/24]"));
+
+  // Nobody reads what the agent of a program needs.
+  run.begin("Sort", false, true);
+  update("2", "blocked");
+  EXPECT_EQ(finish().text, "Autopilot paused on blocked milestone(s): sort (needs user input)");
+
+  call("ConfigureAutopilotGoal", {{"goal", " "}});
+  EXPECT_EQ(run.begin("Thanks"), "");
   EXPECT_EQ(finish().kind, accept);
 }
 
@@ -480,6 +594,7 @@ TEST(GitInspect, OnlyLooks) {
       {"log", {"--format=\"%h %s\""}, "git --no-pager log '--format=%h %s'"},
       {"diff", {"HEAD~1..HEAD", "src/*.c"}, "git --no-pager diff 'HEAD~1..HEAD' 'src/*.c'"},
       {"branch", {"-a"}, "git --no-pager branch -a"},
+      {"diff", {"--", "app/(shop)/page.tsx"}, "git --no-pager diff -- 'app/(shop)/page.tsx'"},
       {"commit", {}, "unsupported GitInspect subcommand `commit`"},
       {"status", {"--stat"}, "use `subcommand: \"diff\"`"},
       {"show", {"HEAD;rm"}, "disallowed shell metacharacter"},

@@ -7,6 +7,7 @@
 #include "agent/tools/tool_arguments.h"
 #include "base/async/guarded.h"
 #include "base/json/record_code.h"
+#include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
@@ -24,8 +25,10 @@ struct Run {
   Guarded<AutopilotState> state;
   VerifyGate gate;
 
-  void set_gate(AutopilotVerificationMode mode) const {
-    gate->store(mode == AutopilotVerificationMode::command);
+  // A goal that rests demands nothing.
+  void set_gate(const AutopilotState& now) const {
+    gate->store(now.goal && !now.rests &&
+                now.verification_mode == AutopilotVerificationMode::command);
   }
 };
 using SharedRun = std::shared_ptr<Run>;
@@ -108,7 +111,7 @@ class ConfigureAutopilotGoalTool final : public KernelTool {
         "planPath": {"type": "string",
                      "description": "Optional workspace-relative path to a saved Plan Markdown file (e.g. `.brask/plans/auth.md`). Auto-imports goal, locked decisions, steps as milestones, and verification criteria when omitted."},
         "goal": {"type": "string",
-                 "description": "Overall objective of this autonomous run (optional if `planPath` is provided)."},
+                 "description": "Overall objective of this autonomous run (optional if `planPath` is provided). An empty text gives up the goal that was set."},
         "doneMeans": {"type": "string",
                       "description": "Concrete completion criteria (optional if `planPath` is provided)."},
         "milestones": {
@@ -156,6 +159,7 @@ class ConfigureAutopilotGoalTool final : public KernelTool {
     auto input = read_input<ConfigureGoalInput>(arguments, name());
     ImportedPlan plan;
     const auto plan_path = filled(input.plan_path);
+    if (input.goal && !filled(input.goal) && !plan_path) return give_up(context);
     if (plan_path) {
       const std::string about =
           fill_in("ConfigureAutopilotGoal failed to read planPath `{}`", *plan_path);
@@ -193,12 +197,7 @@ class ConfigureAutopilotGoalTool final : public KernelTool {
                  : *it.as<RequiredArtifact>());
       }
     }
-    {
-      const auto state = run_->state.lock();
-      next.ledger_entries = state->ledger_entries;
-      *state = next;
-    }
-    run_->set_gate(next.verification_mode);
+    take(next);
     const std::string summary = next.progress_summary();
     return {.text = saved_text("Autopilot goal configured:\n" + summary, next, context),
             .structured = Json{
@@ -213,6 +212,20 @@ class ConfigureAutopilotGoalTool final : public KernelTool {
   }
 
  private:
+  void take(AutopilotState& next) const {
+    {
+      const auto state = run_->state.lock();
+      next.ledger_entries = state->ledger_entries;
+      *state = next;
+    }
+    run_->set_gate(next);
+  }
+  ToolOutput give_up(const ToolCtx& context) const {
+    AutopilotState none;
+    take(none);
+    return {.text = saved_text("There is no Autopilot goal any more.", none, context)};
+  }
+
   const SharedRun run_;
 };
 
@@ -259,6 +272,7 @@ class UpdateAutopilotMilestoneTool final : public KernelTool {
                     input.id));
       }
       found->status = input.status;
+      state->rests = false;
       if (input.note) found->note = filled(input.note);
       if (input.evidence) found->evidence = filled(input.evidence);
       if (input.status == MilestoneStatus::done || input.status == MilestoneStatus::blocked) {
@@ -271,6 +285,7 @@ class UpdateAutopilotMilestoneTool final : public KernelTool {
       }
       now = *state;
     }
+    run_->set_gate(now);
     const std::string summary = now.progress_summary();
     return {.text = saved_text("Autopilot progress:\n" + summary, now, context),
             .structured = Json{{"status", summary}}};
@@ -292,17 +307,46 @@ class AutopilotGoalExtension final : public KernelExtension {
     if (const auto& will_be_woken = session.ports.will_be_woken) {
       sleeps_ = [will_be_woken, id = session.session_id] { return will_be_woken(id); };
     }
-    AutopilotState stored = AutopilotState::load(directory_);
-    run_->set_gate(stored.verification_mode);
-    *run_->state.lock() = std::move(stored);
+    take(AutopilotState::load(directory_));  // the history of older sessions has none
     session.tools = {std::make_shared<ConfigureAutopilotGoalTool>(run_),
                      std::make_shared<UpdateAutopilotMilestoneTool>(run_)};
   }
 
+  Json state() const override {
+    const auto state = run_->state.lock();
+    const bool is_unused = !state->goal && state->ledger_entries.empty();
+    return is_unused ? Json(JsonObject()) : to_json(*state);
+  }
+  void restore(const Json& kept) override {
+    if (kept == state()) return;
+    try {
+      take(from_json<AutopilotState>(kept));
+    } catch (const JsonError& error) {
+      log_warning("agent", std::string("The goal of the session can't be read: ") + error.what());
+    }
+  }
+
+  // What drives the agent on knows nothing of what the user wants now. The agent does.
+  void before_turn(BeforeTurnCtx& turn) override {
+    is_awaited_ = turn.is_awaited;
+    AutopilotState now = *run_->state.lock();
+    if (!now.goal) return;
+    if (!turn.is_news) {
+      now.hear(turn.input);
+      now.rests = true;
+      now.continues_used = now.stagnation_rounds = 0;
+      now.seen.reset();
+    }
+    if (now.rests) turn.extra_context.push_back(now.at_rest());
+    take(std::move(now));
+  }
+  void on_steering(const std::string& text) override { run_->state.lock()->hear(text); }
+
   SettlementDecision after_turn(const AfterTurnContext&) override {
     AutopilotState now = *run_->state.lock();  // no call runs that could change it meanwhile
-    auto decision = now.evaluate(sleeps_(), [&] { return missing(now.required_artifacts); });
-    *run_->state.lock() = now;
+    auto decision =
+        now.evaluate(sleeps_(), is_awaited_, [&] { return missing(now.required_artifacts); });
+    take(now);
     if (decision.kind == SettlementDecision::Kind::accept) return decision;
     try {
       now.save(directory_);
@@ -328,6 +372,11 @@ class AutopilotGoalExtension final : public KernelExtension {
   }
 
  private:
+  void take(AutopilotState state) const {
+    run_->set_gate(state);
+    *run_->state.lock() = std::move(state);
+  }
+
   std::vector<std::string> missing(const std::vector<RequiredArtifact>& artifacts) const {
     std::vector<std::string> lines;
     for (const RequiredArtifact& it : artifacts) {
@@ -366,6 +415,7 @@ class AutopilotGoalExtension final : public KernelExtension {
   std::filesystem::path directory_;
   std::shared_ptr<WorkspacePort> workspace_;
   std::function<bool()> sleeps_ = [] { return false; };
+  bool is_awaited_ = false;  // the turn that runs
 };
 
 }  // namespace

@@ -10,6 +10,7 @@
 #include "base/text/joined.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
+#include "base/text/utf8.h"
 
 namespace brask {
 
@@ -106,10 +107,50 @@ std::string AutopilotState::remaining(std::string_view item, std::string_view be
   return joined(open, between);
 }
 
+void AutopilotState::hear(std::string_view words) {
+  constexpr std::size_t kMostWords = 5, kMostCharacters = 500;
+  if (!goal || is_blank(words)) return;
+  words = trim(words);
+  users_words.emplace_back(first_characters(words, kMostCharacters));
+  if (users_words.back().size() < words.size()) users_words.back() += " […]";
+  if (users_words.size() > kMostWords) users_words.erase(users_words.begin());
+}
+
+std::string AutopilotState::quoted_words() const {
+  std::string text;
+  for (const std::string& words : users_words) {
+    text += "\n> " + joined(split_lines(words), "\n> ");
+  }
+  return text;
+}
+
+std::string AutopilotState::at_rest() const {
+  const std::string open = remaining("\n- [{}] {}", "");
+  if (!goal || open.empty()) return "";
+  std::string text = fill_in(
+      "[Autopilot] An earlier goal of this conversation rests, because the user has spoken since: "
+      "{}\nNot done yet:",
+      *goal);
+  for (const AutopilotMilestone& it : milestones) {
+    if (it.status == MilestoneStatus::done) continue;
+    text += fill_in("\n- [{}] {}", it.id, it.title);
+    if (it.status == MilestoneStatus::blocked) {
+      text += fill_in(" (blocked: {})", it.note.value_or("needs user input"));
+    }
+  }
+  return text +
+         fill_in(
+             "\nWhat he says goes first. Where he still wants the goal, go on by telling with "
+             "`{}` how far a milestone is; where he wants something else, set the goal anew. To "
+             "give it up, call `ConfigureAutopilotGoal` with an empty `goal`.",
+             kUpdate);
+}
+
 SettlementDecision AutopilotState::evaluate(
-    bool sleeps, const std::function<std::vector<std::string>()>& missing_artifacts) {
+    bool sleeps, bool is_awaited,
+    const std::function<std::vector<std::string>()>& missing_artifacts) {
   using enum SettlementDecision::Kind;
-  if (!goal || milestones.empty()) return {};
+  if (!goal || milestones.empty() || rests) return {};
   std::vector<std::string> blocked;
   std::vector<MilestoneStatus> statuses;
   for (const AutopilotMilestone& it : milestones) {
@@ -119,6 +160,7 @@ SettlementDecision AutopilotState::evaluate(
     }
   }
   if (!blocked.empty()) {
+    if (!is_awaited) return {};  // the user reads what the agent needs
     return {reject, "Autopilot paused on blocked milestone(s): " + joined(blocked, "; ")};
   }
   if (sleeps) return {};
@@ -126,8 +168,10 @@ SettlementDecision AutopilotState::evaluate(
   std::vector<std::string> missing;
   if (open.empty()) {
     if (verification_mode != AutopilotVerificationMode::none) missing = missing_artifacts();
-    // A run that has reached its goal may go on as a plain conversation.
-    if (missing.empty()) return {};
+    if (missing.empty()) {
+      rests = true;  // the conversation goes on as a plain one
+      return {};
+    }
   }
 
   const std::pair now(std::move(statuses), ledger_entries.size());
@@ -172,6 +216,12 @@ SettlementDecision AutopilotState::evaluate(
         "`evidence`.",
         stagnation_rounds, max_stagnation_rounds);
   }
+  if (!users_words.empty()) {
+    text +=
+        "\nSince the goal was set the user has said what stands here. His words go first: do "
+        "nothing that they rule out, and change the milestones that they change." +
+        quoted_words();
+  }
   return {go_on, std::move(text)};
 }
 
@@ -200,13 +250,34 @@ std::string_view without_bullet(std::string_view line) {
   return line;
 }
 
-std::string_view without_number(std::string_view line) {
+// How long the number is with which a line begins, "12. "; 0 when there is none.
+std::size_t number_size(std::string_view line) {
   const std::size_t dot = line.find(". ");
   const auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
-  if (dot == line.npos || !std::ranges::all_of(line.substr(0, dot), is_digit)) {
-    return without_bullet(line);
+  const bool is_number =
+      dot != line.npos && dot > 0 && std::ranges::all_of(line.substr(0, dot), is_digit);
+  return is_number ? dot + 2 : 0;
+}
+
+// Where steps are numbered, all up to the next number belongs to one. Otherwise each line is one.
+std::vector<std::string> steps_in(const std::vector<std::string_view>& lines) {
+  const bool is_numbered = std::ranges::any_of(lines, number_size);
+  std::vector<std::string> steps;
+  std::size_t indent = 0;
+  for (const std::string_view line : lines) {
+    if (is_blank(line)) continue;
+    const std::size_t number = number_size(line);
+    if (number > 0 || !is_numbered) {
+      const std::string_view step = trim(line.substr(number));
+      steps.emplace_back(number > 0 ? step : without_bullet(step));
+      indent = number;
+    } else if (!steps.empty()) {
+      const std::size_t margin = std::min(line.find_first_not_of(' '), indent);
+      steps.back().append("\n  ").append(line.substr(margin));
+    }
   }
-  return trim(line.substr(dot + 2));
+  std::erase_if(steps, [](const std::string& step) { return step.empty(); });
+  return steps;
 }
 
 std::string_view without_box(std::string_view line) {
@@ -224,15 +295,17 @@ ImportedPlan import_plan(std::string_view text) {
   std::optional<std::string> title;
   std::vector<std::string> goal;
   std::vector<std::string> checks;
+  std::vector<std::string_view> steps;
   Section section = Section::none;
   const auto add = [](std::vector<std::string>& lines, std::string_view line) {
     if (!line.empty()) lines.emplace_back(line);
   };
-  for (std::string_view line : split_lines(text)) {
-    line = trim(line);
-    if (line.starts_with("# ")) {
+  for (const std::string_view whole : split_lines(text)) {
+    const std::string_view line = trim(whole);
+    // What is indented belongs to a step.
+    if (whole.starts_with("# ")) {
       if (!title) title = trim(line.substr(2));
-    } else if (line.starts_with("## ")) {
+    } else if (whole.starts_with("## ")) {
       section = section_of(line.substr(3));
     } else if (section == Section::goal) {
       add(goal, line);
@@ -241,11 +314,12 @@ ImportedPlan import_plan(std::string_view text) {
     } else if (section == Section::verification) {
       add(checks, without_box(line));
     } else if (section == Section::steps) {
-      const std::string_view step = without_number(line);
-      if (step.empty()) continue;
-      plan.milestones.push_back(
-          {.id = fill_in("m{}", plan.milestones.size() + 1), .title = std::string(step)});
+      steps.push_back(whole);
     }
+  }
+  for (std::string& step : steps_in(steps)) {
+    plan.milestones.push_back(
+        {.id = fill_in("m{}", plan.milestones.size() + 1), .title = std::move(step)});
   }
   plan.goal = goal.empty() ? title : joined(goal, " ");
   if (!checks.empty()) plan.done_means = joined(checks, "; ");

@@ -86,6 +86,9 @@ struct AutopilotState {
   std::uint64_t stagnation_rounds = 0;
   std::uint64_t max_stagnation_rounds = 3;
   std::vector<AutopilotLedgerEntry> ledger_entries;
+  // The user has spoken since, so nobody works on it until the agent takes it up again.
+  bool rests = false;
+  std::vector<std::string> users_words;  // since the goal was set, the latest
 
   static void fields(auto& f, auto& it) {
     f("goal", it.goal, null_when_absent);
@@ -100,6 +103,8 @@ struct AutopilotState {
     f("stagnationRounds", it.stagnation_rounds);
     f("maxStagnationRounds", it.max_stagnation_rounds);
     f("ledgerEntries", it.ledger_entries, omit_if(it.ledger_entries.empty()));
+    f("rests", it.rests, omit_if(!it.rests));
+    f("usersWords", it.users_words, omit_if(it.users_words.empty()));
   }
 
   // How far the run was when it was last looked at. Not kept on disk.
@@ -116,15 +121,21 @@ struct AutopilotState {
   // For the model.
   std::string progress_summary() const;
   std::string ledger(std::size_t last_entries) const;
+  // What it has to know of a goal that rests; empty when there is nothing left to do.
+  std::string at_rest() const;
+
+  // The user has said something. What he says goes before the goal.
+  void hear(std::string_view words);
 
   // Whether the turn may end: also when the session sleeps until something wakes it.
   // `missing_artifacts` gives a line for each that isn't as it should be; it is asked only when all
-  // milestones are done.
-  SettlementDecision evaluate(bool sleeps,
+  // milestones are done. `is_awaited` is as BeforeTurnCtx has it.
+  SettlementDecision evaluate(bool sleeps, bool is_awaited,
                               const std::function<std::vector<std::string>()>& missing_artifacts);
 
  private:
   std::string remaining(std::string_view item, std::string_view between) const;
+  std::string quoted_words() const;
 };
 
 // A goal with all its parts, from a plan that the planning mode has saved.

@@ -10,6 +10,7 @@
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
+#include "base/text/lines.h"
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
 #include "models/engine_settings.h"
@@ -67,6 +68,20 @@ std::string rationale_of(const PlanDecisionRecord& decision) {
   return std::string(trim(decision.rationale.value_or("")));
 }
 
+// The lines of a step belong together when they stand below its number.
+std::string step_text(std::size_t number, std::string_view step) {
+  const std::string begin = fill_in("{}. ", number);
+  std::string text;
+  for (const std::string_view line : split_lines(trim(step))) {
+    if (text.empty()) {
+      text = begin + std::string(line);
+    } else {
+      text += "\n" + (is_blank(line) ? "" : std::string(begin.size(), ' ') + std::string(line));
+    }
+  }
+  return text + "\n";
+}
+
 std::string plan_text(const SavePlanInput& plan, const std::string& slug) {
   std::string text = fill_in(
       "# {}\n\n- **Plan ID**: `{}`\n- **Status**: Ready for Review / Execution\n\n"
@@ -83,7 +98,7 @@ std::string plan_text(const SavePlanInput& plan, const std::string& slug) {
   }
   text += "## 实施步骤 (Implementation Steps)\n\n";
   for (std::size_t at = 0; at < plan.steps.size(); ++at) {
-    if (!is_blank(plan.steps[at])) text += fill_in("{}. {}\n", at + 1, trim(plan.steps[at]));
+    if (!is_blank(plan.steps[at])) text += step_text(at + 1, plan.steps[at]);
   }
   text += "\n";
   if (!plan.verification.empty()) {

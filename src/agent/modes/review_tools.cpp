@@ -310,7 +310,7 @@ std::string build_readonly_git_command(std::string_view given,
   for (const std::string& raw : arguments) {
     const std::string argument(trim(raw));
     if (argument.empty()) continue;
-    if (argument.find_first_of(";|&`$()<>\n\r") != argument.npos) {
+    if (argument.find_first_of(";|&`$<>\n\r") != argument.npos) {
       refuse(fill_in("disallowed shell metacharacter in GitInspect argument `{}`", argument));
     }
     const std::string flag = to_lower(argument.substr(0, argument.find('=')));

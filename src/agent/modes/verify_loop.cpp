@@ -52,10 +52,12 @@ struct VerifyState {
   bool was_rewritten = false;
 
   void set_commands(const std::vector<std::string>& wanted) {
-    commands.clear();
+    const auto before = std::exchange(commands, {});
     for (const std::string& command : wanted) {
       if (!is_blank(command)) commands.emplace_back(trim(command));
     }
+    // Others haven't seen yet what has changed.
+    if (generation > 0 && !commands.empty() && commands != before) verified_generation.reset();
   }
   void set_max_rounds(std::uint64_t rounds) {
     max_rounds = std::clamp<std::uint64_t>(rounds, 1, 8);
@@ -126,8 +128,8 @@ class ConfigureVerifyChecksTool final : public KernelTool {
 
 class VerifyLoop final : public KernelExtension {
  public:
-  VerifyLoop(const std::vector<std::string>& commands, std::uint64_t max_rounds, VerifyGate gate)
-      : gate_(std::move(gate)) {
+  VerifyLoop(const std::vector<std::string>& commands, std::uint64_t max_rounds, VerifyGate goal)
+      : goal_(std::move(goal)) {
     const auto state = state_->lock();
     state->set_commands(commands);
     state->set_max_rounds(max_rounds);
@@ -155,14 +157,13 @@ class VerifyLoop final : public KernelExtension {
     std::uint64_t generation = 0;
     {
       const auto state = state_->lock();
+      if (state->commands.empty() && !needs_commands()) return {};
+      if (state->verified_generation == state->generation) return {};
       if (state->commands.empty()) {
-        if (!*gate_) state->verified_generation = state->generation;
-        if (state->verified_generation == state->generation) return {};
         return state->repair(
             "No check is registered for these changes. Register the relevant test, build or lint "
             "command with ConfigureVerifyChecks so it can run on the latest files.");
       }
-      state->verified_generation.reset();
       commands = state->commands;
       generation = state->generation;
     }
@@ -175,7 +176,10 @@ class VerifyLoop final : public KernelExtension {
     std::string failures;
     for (const std::string& command : commands) {
       throw_if_cancelled();
-      evidence.push_back(check(turn, shell, command, generation, failures));
+      const Check made = check(turn, shell, command, generation, failures);
+      if (made.is_left) return {};
+      if (made.is_refused) return leave_unchecked(command);
+      evidence.push_back(made.evidence);
     }
     throw_if_cancelled();
     const auto state = state_->lock();
@@ -192,21 +196,37 @@ class VerifyLoop final : public KernelExtension {
 
   std::optional<std::string> validate_settlement() override {
     const auto state = state_->lock();
-    if (state->commands.empty() && !*gate_) return std::nullopt;
-    if (state->verified_generation == state->generation &&
-        (state->commands.empty() || state->all_pass())) {
-      return std::nullopt;
-    }
+    if (state->commands.empty() && !needs_commands()) return std::nullopt;
+    if (state->verified_generation == state->generation) return std::nullopt;
     return fill_in(
         "VerifyLoop: generation {} unverified; files or checks changed before settlement",
         state->generation);
   }
 
  private:
+  struct Check {
+    CheckEvidence evidence = {};
+    bool is_refused = false;  // these two are as OwnToolCall has them
+    bool is_left = false;
+  };
+
+  bool needs_commands() const { return !goal_ || *goal_; }
+
+  SettlementDecision leave_unchecked(const std::string& command) {
+    if (goal_ && *goal_) {
+      return {SettlementDecision::Kind::reject,
+              fill_in("VerifyLoop: unverified. The goal demands `{}`, which wasn't allowed to run.",
+                      command)};
+    }
+    const auto state = state_->lock();
+    state->verified_generation = state->generation;
+    return {.text = fill_in("[Nothing was checked: `{}` wasn't allowed to run]", command)};
+  }
+
   // Runs one of the commands. The history tells of it before and after, so that a summary of the
   // conversation knows what fails.
-  CheckEvidence check(const AfterTurnContext& turn, const char* shell, const std::string& command,
-                      std::uint64_t generation, std::string& failures) {
+  Check check(const AfterTurnContext& turn, const char* shell, const std::string& command,
+              std::uint64_t generation, std::string& failures) {
     const std::string call = "verify_" + new_hex_id();
     // Tests may take long; whoever doesn't want to wait stops the turn.
     const Json arguments = {
@@ -224,8 +244,9 @@ class VerifyLoop final : public KernelExtension {
       state->active_arguments = arguments;
       state->was_rewritten = false;
     }
-    ToolOutput output =
+    OwnToolCall made =
         turn.run_tool({.id = call, .name = shell, .arguments = write_json(arguments)});
+    ToolOutput& output = made.output;
     {
       const auto state = state_->lock();
       state->active_check.clear();
@@ -245,6 +266,9 @@ class VerifyLoop final : public KernelExtension {
                            .output_ref = output.full_output_path.value_or("tool-call:" + call)};
     if (!output.full_output_path) evidence.inline_output = tail_of(output.text);
     note("result", to_json(evidence));
+    if (made.is_left || made.is_refused) {
+      return {.is_refused = made.is_refused, .is_left = made.is_left};
+    }
 
     const CheckOutcome& outcome = evidence.outcome;
     if (outcome.failed()) {
@@ -256,18 +280,18 @@ class VerifyLoop final : public KernelExtension {
                           command, code, word(outcome.timed_out), word(outcome.cancelled),
                           evidence.output_ref, tail_of(output.text));
     }
-    return evidence;
+    return {std::move(evidence)};
   }
 
-  const VerifyGate gate_;
+  const VerifyGate goal_;  // null in modes that work without one
   const SharedState state_ = std::make_shared<Guarded<VerifyState>>();
 };
 
 }  // namespace
 
 std::shared_ptr<KernelExtension> verify_loop(std::vector<std::string> commands,
-                                             std::uint64_t max_rounds, VerifyGate gate) {
-  return std::make_shared<VerifyLoop>(commands, max_rounds, std::move(gate));
+                                             std::uint64_t max_rounds, VerifyGate goal) {
+  return std::make_shared<VerifyLoop>(commands, max_rounds, std::move(goal));
 }
 
 }  // namespace brask

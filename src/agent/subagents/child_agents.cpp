@@ -156,15 +156,18 @@ SubagentRunResult ChildAgents::run(const ChildJob& job) {
                                     .relationship = relationship});
   SubagentRunResult result{
       .subagent = job.spec.id, .session_id = job.session_id, .model = config.model};
+  auto extensions = job.limits ? job.limits() : ExtensionRuntime::Extensions();
+  if (auto instructions = host_.instructions()) extensions.push_back(std::move(instructions));
   std::optional<KernelSession> session;
   try {
     session.emplace(
         directory, job.session_id,
         AgentMode{.id = job.spec.id,
                   .system_prompt = job.spec.system_prompt,
-                  .tools = subagent_tools(job.spec),
-                  .extensions = job.limits ? job.limits() : ExtensionRuntime::Extensions(),
-                  .only_reads = job.spec.readonly},
+                  .tools = job.tools,
+                  .extensions = std::move(extensions),
+                  .only_reads = job.spec.readonly,
+                  .wants_instructions = job.spec.wants_instructions || !job.spec.readonly},
         config,
         KernelPorts{
             .workspace = ports_.workspace,

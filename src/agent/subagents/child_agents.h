@@ -40,6 +40,7 @@ struct ChildJob {
   std::string parent_call;
   std::string parent_agent;
   HelperLimits limits;
+  std::vector<ToolSet::Tool> tools;
   EngineSettings config;
   std::optional<std::string> task_id = {};  // when it works in the background
 };
@@ -66,6 +67,7 @@ class ChildAgents {
   // The agents that may help in this turn.
   std::map<std::string, SubagentSpec> catalog;
   HelperLimits limits;
+  const ToolSet* helped_tools = nullptr;
 
   // Waits until there is a place for one more child, runs it, and waits for its end.
   SubagentRunResult run(const ChildJob& job);

@@ -5,6 +5,8 @@
 #include <set>
 #include <utility>
 
+#include "agent/subagents/general_tools.h"
+#include "agent/tool_effects.h"
 #include "base/failure.h"
 #include "base/files/canonical_text.h"
 #include "base/json/first_member.h"
@@ -24,9 +26,23 @@ namespace fs = std::filesystem;
 
 using Texts = std::vector<std::string>;
 
+constexpr const char* kInstructions = "workspace_instructions";
+
 bool is_known_policy(const std::string& word) {
-  constexpr std::array kWords = {"workspace_context", "workspace_instructions", "project_layout"};
+  constexpr std::array kWords = {"workspace_context", kInstructions, "project_layout"};
   return std::ranges::find(kWords, word) != kWords.end();
+}
+
+constexpr const char* kLeftOut = "left_out_tools";
+
+// What the application shows of a mode are all tools that it has.
+void show_tools(CustomAgentDetail& mode) {
+  const Texts offered = default_tools_for_kind(mode.kind), former = formerly_offered_tools();
+  Texts tools = tools_without(offered, mode.left_out);
+  for (std::string& tool : mode.tools) {  // such as those of servers
+    if (!lists_tool(offered, tool) && !lists_tool(former, tool)) tools.push_back(std::move(tool));
+  }
+  mode.tools = std::move(tools);
 }
 
 constexpr std::array<const char*, 4> kWritingTools = {"Edit", "Write", "Delete", "ExecCommand"};
@@ -34,7 +50,8 @@ constexpr std::array<const char*, 4> kWritingTools = {"Edit", "Write", "Delete",
 // What both forms of file have in common: what follows from what they say.
 void complete(CustomAgentDetail& agent, const std::optional<std::string>& kind,
               std::optional<bool> review, std::optional<bool> readonly,
-              const std::optional<std::string>& model, std::optional<Texts> policy) {
+              const std::optional<std::string>& model, std::optional<Texts> policy,
+              const Texts* left_out = nullptr) {
   agent.kind = to_lower(kind.value_or("")) == "mode" ? "mode" : "subagent";
   agent.review = !agent.is_mode() && review == true;
   agent.readonly =
@@ -43,9 +60,17 @@ void complete(CustomAgentDetail& agent, const std::optional<std::string>& kind,
   agent.model_is_explicit = model.has_value();
   agent.user_context_policy = policy ? known_user_context_policy(*std::move(policy))
                                      : default_user_context_policy(agent.kind);
+  if (agent.is_mode()) {
+    if (left_out) {
+      agent.left_out = *left_out;
+    } else if (!agent.tools.empty()) {
+      agent.left_out = tools_without(formerly_offered_tools(), agent.tools);
+    }
+    return show_tools(agent);
+  }
   if (!agent.tools.empty()) return;
   agent.tools = default_tools_for_kind(agent.kind);
-  if (!agent.is_mode() && !agent.readonly) {
+  if (!agent.readonly) {
     agent.tools.insert(agent.tools.end(), kWritingTools.begin(), kWritingTools.end());
   }
 }
@@ -62,10 +87,11 @@ std::optional<CustomAgentDetail> read_markdown(const std::string& text) {
   if (const auto* tools = file.list("tools")) agent.tools = *tools;
   const auto* policy = file.list("user_context_policy");
   complete(agent, file.text({"kind"}), file.flag({"review"}), file.flag({"readonly"}),
-           file.text({"model"}), policy ? std::optional(*policy) : std::nullopt);
+           file.text({"model"}), policy ? std::optional(*policy) : std::nullopt,
+           file.list(kLeftOut));
 
   for (const char* known : {"id", "name", "description", "kind", "tools", "readonly", "review",
-                            "model", "user_context_policy"}) {
+                            "model", "user_context_policy", kLeftOut}) {
     file.scalars.erase(known);
     file.lists.erase(known);
   }
@@ -153,12 +179,15 @@ std::string render_custom_agent_markdown(const CustomAgentDetail& agent) {
   text += "description: " + quoted_definition_value(agent.description) + "\n";
   text += "kind: " + agent.kind + "\n";
   append_list(text, "tools", agent.tools);
+  append_list(text, kLeftOut, agent.left_out);
+  if (agent.is_mode() && agent.left_out.empty()) text += std::string(kLeftOut) + ": []\n";
   text += std::string("readonly: ") + flag(agent.readonly);
   if (!agent.is_mode()) text += std::string("review: ") + flag(agent.review);
   if (agent.model_is_explicit || agent.is_mode()) {
     text += "model: " + definition_value(agent.model) + "\n";
   }
   append_list(text, "user_context_policy", agent.user_context_policy);
+  if (agent.user_context_policy.empty()) text += "user_context_policy: []\n";  // else the usual one
   for (const auto& [name, value] : agent.other_texts) {
     text += name + ": " + definition_value(value) + "\n";
   }
@@ -168,6 +197,20 @@ std::string render_custom_agent_markdown(const CustomAgentDetail& agent) {
 
 Texts default_tools_for_kind(std::string_view kind) {
   if (kind != "mode") return {"LS", "Read", "Glob", "Grep"};
+  return choosable_tools();
+}
+
+Texts tools_without(Texts tools, const Texts& others) {
+  std::erase_if(tools, [&](const std::string& tool) { return lists_tool(others, tool); });
+  return tools;
+}
+
+void choose_tools(CustomAgentDetail& agent, Texts tools) {
+  if (agent.is_mode()) agent.left_out = tools_without(default_tools_for_kind(agent.kind), tools);
+  agent.tools = std::move(tools);
+}
+
+Texts formerly_offered_tools() {
   return {"Read",         "Glob",       "Grep",        "Write",      "Edit",      "Delete",
           "ExecCommand",  "WriteStdin", "ExecControl", "AgentSpawn", "AgentFork", "AgentSendInput",
           "AgentControl", "AgentList",  "AgentWait",   "ListModels", "Skill",     "WebSearch",
@@ -175,12 +218,16 @@ Texts default_tools_for_kind(std::string_view kind) {
 }
 
 Texts default_user_context_policy(std::string_view kind) {
-  if (kind == "mode") return {"workspace_context", "workspace_instructions"};
+  if (kind == "mode") return {"workspace_context", kInstructions};
   return {"workspace_context"};
 }
 
 std::string default_model_for_kind(std::string_view kind) {
   return kind == "mode" ? "primary" : "fast";
+}
+
+bool wants_instructions(const Texts& user_context_policy) {
+  return std::ranges::find(user_context_policy, kInstructions) != user_context_policy.end();
 }
 
 Texts known_user_context_policy(Texts policy) {

@@ -31,6 +31,7 @@ struct CustomAgentDetail {
   bool model_is_explicit = false;  // and not just the usual one
   std::map<std::string, std::string> other_texts;
   std::map<std::string, std::vector<std::string>> other_lists;
+  std::vector<std::string> left_out;  // tools that the user doesn't want in this mode
 
   bool is_mode() const { return kind == "mode"; }
 
@@ -67,8 +68,17 @@ bool names_writing_tool(const std::vector<std::string>& tools);
 
 // What an agent gets whose file doesn't say.
 std::vector<std::string> default_tools_for_kind(std::string_view kind);
+// The tools but for the others, by whatever names these go.
+std::vector<std::string> tools_without(std::vector<std::string> tools,
+                                       const std::vector<std::string>& others);
+// What users could choose among earlier, for a mode. Such a choice says nothing about other tools.
+std::vector<std::string> formerly_offered_tools();
+// The user's choice for this agent.
+void choose_tools(CustomAgentDetail& agent, std::vector<std::string> tools);
 std::vector<std::string> default_user_context_policy(std::string_view kind);
 std::string default_model_for_kind(std::string_view kind);
+// Whether the policy has the agent told what the project wants of those who work there.
+bool wants_instructions(const std::vector<std::string>& user_context_policy);
 // The policy without words that mean nothing.
 std::vector<std::string> known_user_context_policy(std::vector<std::string> policy);
 

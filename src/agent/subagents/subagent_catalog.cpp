@@ -42,6 +42,8 @@ SubagentSpec read_plain_agent(const fs::path& path, const std::string& text) {
       .source = canonical_text(path),
       .web = file.flag({"web", "enable_web"}) == true};
   if (const auto* tools = file.list("tools")) spec.tools = *tools;
+  const auto* policy = file.list("user_context_policy");
+  spec.wants_instructions = policy && wants_instructions(*policy);
   spec.readonly = file.flag({"readonly"}).value_or(!names_writing_tool(spec.tools));
   if (spec.system_prompt.empty()) {
     spec.system_prompt =
@@ -69,7 +71,8 @@ SubagentSpec spec_of(const CustomAgentDetail& agent) {
           .source = agent.path,
           .readonly = agent.readonly,
           .web = web != agent.other_texts.end() && parse_bool_text(web->second) == true,
-          .tools = agent.tools};
+          .tools = agent.tools,
+          .wants_instructions = wants_instructions(agent.user_context_policy)};
 }
 
 }  // namespace
@@ -174,7 +177,8 @@ std::map<std::string, SubagentSpec> load_subagent_catalog(
   return catalog;
 }
 
-std::vector<std::shared_ptr<const KernelTool>> subagent_tools(const SubagentSpec& spec) {
+std::vector<std::shared_ptr<const KernelTool>> subagent_tools(const SubagentSpec& spec,
+                                                              const ToolCatalog& helped) {
   using Tools = std::vector<std::shared_ptr<const KernelTool>>;
   Tools tools;
   // Those that the agent's file names are given in any case.
@@ -191,6 +195,16 @@ std::vector<std::shared_ptr<const KernelTool>> subagent_tools(const SubagentSpec
       spec.web);
   if (!spec.readonly) {
     add({edit_tool(), write_tool(), delete_tool(), exec_command_tool()}, is_usual);
+  }
+  for (const std::string& name : spec.tools) {
+    const auto tool = helped.share(name);
+    // Who helps has nobody to help him, and can't ask the user.
+    const bool is_for_one =
+        tool && (tool->name().starts_with("Agent") || is_same_tool(name, "AskUserQuestion"));
+    const bool is_known =
+        std::ranges::any_of(tools, [&](const auto& it) { return is_same_tool(it->name(), name); });
+    const bool may_write = is_builtin_tool(name) && !may_run_anywhere(effect_of(name));
+    if (tool && !is_for_one && !is_known && !(spec.readonly && may_write)) tools.push_back(tool);
   }
   return tools;
 }

@@ -9,7 +9,7 @@
 #include <string>
 #include <vector>
 
-#include "agent/tool.h"
+#include "agent/turn/tool_catalog.h"
 
 namespace brask {
 
@@ -23,6 +23,7 @@ struct SubagentSpec {
   bool readonly = false;
   bool web = false;
   std::vector<std::string> tools = {};  // the usual ones when there are none
+  bool wants_instructions = false;      // of the project, which those who write get in any case
 };
 
 std::vector<SubagentSpec> builtin_subagent_specs();
@@ -32,7 +33,8 @@ std::vector<SubagentSpec> builtin_subagent_specs();
 std::map<std::string, SubagentSpec> load_subagent_catalog(
     const std::optional<std::filesystem::path>& workspace);
 
-// What such an agent works with.
-std::vector<std::shared_ptr<const KernelTool>> subagent_tools(const SubagentSpec& spec);
+// What such an agent works with. Its file may also name tools that the agent has whom it helps.
+std::vector<std::shared_ptr<const KernelTool>> subagent_tools(
+    const SubagentSpec& spec, const ToolCatalog& helped = ToolCatalog());
 
 }  // namespace brask

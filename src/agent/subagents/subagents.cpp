@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "agent/subagents/child_agents.h"
+#include "agent/tool_effects.h"
 #include "agent/tools/tool_arguments.h"
 #include "base/containers/add_once.h"
 #include "base/crypto/random.h"
@@ -128,6 +129,9 @@ class AgentSpawnTool final : public SubagentTool {
                  .parent_call = context.call_id,
                  .parent_agent = context.agent,
                  .limits = children_->limits,
+                 .tools = subagent_tools(found->second, children_->helped_tools
+                                                            ? children_->helped_tools->catalog()
+                                                            : ToolCatalog()),
                  .config = context.config};
     if (arguments["background"].boolean() == true) {
       const std::string session = job.session_id;
@@ -325,7 +329,8 @@ class SubagentExtension final : public KernelExtension {
   }
   void before_turn(BeforeTurnCtx& turn) override {
     turn.extra_context.push_back(news());
-    children_->limits = turn.helper_limits;
+    children_->limits = limits_of(turn);
+    children_->helped_tools = turn.all_tools;
     children_->catalog = load_subagent_catalog(workspace_);
     std::erase_if(children_->catalog, [&](const auto& entry) {
       const auto is_it = [&](const auto& name) { return equal_ignoring_case(name, entry.first); };
@@ -335,6 +340,23 @@ class SubagentExtension final : public KernelExtension {
   }
 
  private:
+  // Where the mode only reads, the user is asked about the tools of servers.
+  static HelperLimits limits_of(const BeforeTurnCtx& turn) {
+    if (!turn.only_reads) return turn.helper_limits;
+    struct AsksAboutServers final : KernelExtension {
+      std::string_view id() const override { return "brask.asks_about_servers"; }
+      ToolCallDecision before_tool_call(std::string_view tool, std::string_view,
+                                        const Json&) override {
+        return {.needs_user = !is_builtin_tool(tool)};
+      }
+    };
+    return [of_turn = turn.helper_limits] {
+      auto all = of_turn ? of_turn() : std::vector<std::shared_ptr<KernelExtension>>();
+      all.push_back(std::make_shared<AsksAboutServers>());
+      return all;
+    };
+  }
+
   const SubagentHost host_;
   std::optional<std::filesystem::path> workspace_;
   SharedChildren children_;

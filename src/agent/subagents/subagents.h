@@ -33,6 +33,8 @@ struct SubagentHost {
       [](const std::string&) { return std::nullopt; };
   // How many agents may help one session at once.
   std::function<std::uint64_t()> most_at_once = [] { return 4; };
+  // Tells an agent what the project wants of those who work there; nobody may.
+  std::function<std::shared_ptr<KernelExtension>()> instructions = [] { return nullptr; };
   // Gives who is told of everything that the agent does; nobody may be.
   std::function<std::shared_ptr<EventSinkPort>(const SubagentStart&)> watch =
       [](const SubagentStart&) { return nullptr; };

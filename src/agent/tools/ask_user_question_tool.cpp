@@ -12,7 +12,7 @@ std::vector<UserQuestionOption> read_options(const Json& options) {
   std::vector<UserQuestionOption> read;
   if (!options.array()) return read;
   for (const Json& option : *options.array()) {
-    const auto label = trimmed_text(option["label"]);
+    const auto label = trimmed_text(option.text() ? option : option["label"]);
     if (!label) continue;
     read.push_back({*label, std::optional<std::string>(option["description"].text())});
   }

@@ -73,12 +73,14 @@ struct ResearchNotebook {
   RollingDraft draft;
   std::vector<EvidenceCard> evidence;
   std::vector<std::string> exported_reports;
+  std::vector<std::string> earlier_titles;
 
   static void fields(auto& f, auto& it) {
     f("title", it.title, required);
     f("draft", it.draft, required);
     f("evidence", it.evidence, required);
     f("exported_reports", it.exported_reports, required);
+    f("earlier_titles", it.earlier_titles, omit_if(it.earlier_titles.empty()));
   }
 
   // Whether anybody has looked for what speaks against the thesis.

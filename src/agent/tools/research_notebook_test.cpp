@@ -56,6 +56,24 @@ TEST_F(ResearchNotebookTest, LeadsAResearchToItsReport) {
             "invalid tool arguments: Unknown ResearchNotebook action `Status`");
 }
 
+// A title is a name only, until there is a report.
+TEST_F(ResearchNotebookTest, BeginsAnewForTheNextQuestion) {
+  const auto note = [&](const std::string& title, const std::string& claim) {
+    const ToolOutput output =
+        run(*research_notebook_tool(),
+            write_json({{"action", "add_evidence"},
+                        {"title", title},
+                        {"cards", JsonArray{{{"claim", claim}, {"source_url", "u"}}}}}));
+    return (*output.structured)["total"];
+  };
+  note("Pumps", "They work");
+  EXPECT_EQ(note("Heat pumps", "They are quiet"), 2);
+  run(*research_notebook_tool(), R"({"action":"export_report","title":"Heat pumps, a summary"})");
+  EXPECT_EQ(note("heat pumps", "They are green"), 3);
+  EXPECT_EQ(note("Cat food", "Cats eat it"), 1);
+  EXPECT_EQ(note("Food for cats", "It smells"), 2);
+}
+
 TEST_F(ResearchNotebookTest, SetsABrokenNotebookAside) {
   workspace.write_file("session/research_notebook.json", R"({"title":"Years of work")");
   call("fold_draft");

@@ -34,7 +34,19 @@ std::vector<std::string> string_list(const Json& value) {
 }
 
 void take_title(ResearchNotebook& notebook, const Json& arguments) {
-  if (std::string title = text_of(arguments["title"]); !title.empty()) notebook.title = title;
+  const std::string title = text_of(arguments["title"]);
+  if (title.empty() || title == notebook.title) return;
+  if (!notebook.title.empty()) add_once(notebook.earlier_titles, notebook.title);
+  notebook.title = title;
+}
+
+// Once there is a report, what comes under a new title belongs to another question. Before that a
+// title is a name, which models word differently.
+void begin_anew(ResearchNotebook& notebook, const Json& arguments) {
+  const std::string title = text_of(arguments["title"]);
+  if (notebook.exported_reports.empty() || title.empty()) return;
+  const auto is_it = [&](const std::string& known) { return equal_ignoring_case(known, title); };
+  if (!is_it(notebook.title) && std::ranges::none_of(notebook.earlier_titles, is_it)) notebook = {};
 }
 
 ToolOutput fold_draft(ResearchNotebook& notebook, const Json& arguments) {
@@ -300,6 +312,7 @@ class ResearchNotebookTool final : public KernelTool {
     };
     const auto change = [&](const auto& work) {
       return notebook.change([&](ResearchNotebook& now) {
+        if (action != "export_report") begin_anew(now, arguments);
         take_title(now, arguments);
         return work(now);
       });
@@ -308,11 +321,11 @@ class ResearchNotebookTool final : public KernelTool {
       if (action == "status") return look(show_status);
       if (action == "list_evidence") return look(list_evidence);
       if (action == "comparison_table") return look(compare);
-      if (action == "fold_draft") {
-        return change([&](ResearchNotebook& now) { return fold_draft(now, arguments); });
-      }
-      if (action == "add_evidence") {
-        return change([&](ResearchNotebook& now) { return add_evidence(now, arguments); });
+      const bool is_draft = action == "fold_draft";
+      if (is_draft || action == "add_evidence") {
+        return change([&](ResearchNotebook& now) {
+          return is_draft ? fold_draft(now, arguments) : add_evidence(now, arguments);
+        });
       }
       if (action == "export_report") {
         return change(

@@ -43,7 +43,7 @@ TEST(AskUserQuestionTool, AsksAndAnswers) {
   ])");
   EXPECT_EQ(user.asked, R"(call: [{"multiSelect":false,"options":[],"question":"Q"},)"
                         R"({"multiSelect":true,"options":[{"description":" keep ","label":"A"},)"
-                        R"({"label":"C"}],"question":"R"}])");
+                        R"({"label":"B"},{"label":"C"}],"question":"R"}])");
   EXPECT_EQ(output.text, "{\n  \"q\": [\n    \"A\",\n    1\n  ]\n}");
   EXPECT_EQ(write_json(*output.structured), R"({"answers":{"q":["A",1]},"cancelled":false})");
 

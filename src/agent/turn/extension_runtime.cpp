@@ -1,9 +1,16 @@
 #include "agent/turn/extension_runtime.h"
 
 #include <algorithm>
+#include <map>
 #include <ranges>
 
 namespace brask {
+
+namespace {
+
+constexpr const char* kState = "state";
+
+}  // namespace
 
 void ExtensionRuntime::mount(Group group, const Extensions& extensions,
                              const ExtensionMountCtx& session, ToolSet& tools) {
@@ -12,7 +19,10 @@ void ExtensionRuntime::mount(Group group, const Extensions& extensions,
     for (const auto& extension : extensions) {
       ExtensionMountCtx place = session;
       extension->on_mount(place);
-      mounted_.push_back({group, extension, ToolSet::new_scope(), std::move(place.prompts)});
+      mounted_.push_back({.group = group,
+                          .extension = extension,
+                          .tools = ToolSet::new_scope(),
+                          .prompts = std::move(place.prompts)});
       if (!place.tools.empty()) tools.offer(mounted_.back().tools, place.tools);
     }
   } catch (...) {
@@ -47,6 +57,41 @@ std::string ExtensionRuntime::extend(std::string prompt) const {
     }
   }
   return prompt;
+}
+
+void ExtensionRuntime::restore(const SessionTree& history) {
+  static const Json kNone = JsonObject();
+  std::map<std::string_view, const Json*> states;
+  // Extensions keep other notes there as well.
+  const auto state_in = [](const SessionEntry& entry) {
+    const auto* note = entry.kind.as<ExtensionState>();
+    const Json* state = note ? note->payload.find(kState) : nullptr;
+    return std::pair(state ? std::string_view(note->extension_id) : std::string_view(), state);
+  };
+  for (const auto& entry : history.entries()) {
+    if (const auto [id, state] = state_in(*entry); state) states[id] = &kNone;
+  }
+  if (states.empty()) return;
+  for (const SessionEntry* entry : history.active_branch()) {
+    if (const auto [id, state] = state_in(*entry); state) states[id] = state;
+  }
+  for (Mounted& it : mounted_) {
+    const auto found = states.find(it.extension->id());
+    if (found == states.end()) continue;
+    it.kept = *found->second;
+    it.extension->restore(it.kept);
+  }
+}
+
+std::vector<ExtensionState> ExtensionRuntime::new_states() {
+  std::vector<ExtensionState> states;
+  for (Mounted& it : mounted_) {
+    Json state = it.extension->state();
+    if (state == it.kept) continue;
+    it.kept = state;
+    states.push_back({std::string(it.extension->id()), {{kState, std::move(state)}}});
+  }
+  return states;
 }
 
 void ExtensionRuntime::before_turn(BeforeTurnCtx& turn, ToolSet& tools) const {
@@ -109,16 +154,22 @@ void ExtensionRuntime::after_tool_execution(std::string_view tool, std::string_v
 }
 
 SettlementDecision ExtensionRuntime::after_turn(const AfterTurnContext& turn) const {
+  SettlementDecision all;
   for (const Mounted& it : mounted_) {
     auto decision = it.extension->after_turn(turn);
     if (decision.kind != SettlementDecision::Kind::accept) return decision;
+    if (!decision.text.empty()) all.text += (all.text.empty() ? "" : "\n") + decision.text;
   }
   for (const Mounted& it : mounted_) {
     if (auto reason = it.extension->validate_settlement()) {
       return {SettlementDecision::Kind::reject, *std::move(reason)};
     }
   }
-  return {};
+  return all;
+}
+
+void ExtensionRuntime::on_steering(const std::string& text) const {
+  for (const Mounted& it : mounted_) it.extension->on_steering(text);
 }
 
 void ExtensionRuntime::on_turn_end(const WireItems& items) const {

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "agent/history/session_tree.h"
 #include "agent/turn/kernel_extension.h"
 
 namespace brask {
@@ -24,6 +25,11 @@ class ExtensionRuntime {
   // The system prompt with what the extensions add.
   std::string extend(std::string system_prompt) const;
 
+  // Gives the extensions the states that the conversation has of them.
+  void restore(const SessionTree& history);
+  // Their states that differ from those that the history has.
+  std::vector<ExtensionState> new_states();
+
   // Stops with the first that aborts the turn.
   void before_turn(BeforeTurnCtx& turn, ToolSet& tools) const;
   // Whether any has changed the items.
@@ -37,6 +43,7 @@ class ExtensionRuntime {
                             bool may_have_changed_files, const ToolOutput& output) const;
   // Stops with the first that doesn't accept the end.
   SettlementDecision after_turn(const AfterTurnContext& turn) const;
+  void on_steering(const std::string& text) const;
   void on_turn_end(const WireItems& items) const;
   void on_branch_switch(std::string_view leaf) const;
 
@@ -46,6 +53,7 @@ class ExtensionRuntime {
     std::shared_ptr<KernelExtension> extension;
     ToolSet::Scope tools;
     std::vector<std::string> prompts;
+    Json kept = JsonObject();  // its state, as the history has it
   };
   std::vector<Mounted> mounted_;
 };

@@ -17,9 +17,14 @@ DualInputQueue::Inputs all_of(std::deque<QueuedInput>& inputs) {
 std::optional<std::string> DualInputQueue::try_push_steering(std::string text,
                                                              std::vector<Json> images,
                                                              std::string id) {
-  const auto state = state_.lock();
-  if (!state->open) return std::nullopt;
-  state->steering.push_back({id, std::move(text), std::move(images)});
+  CancelToken waited;
+  {
+    const auto state = state_.lock();
+    if (!state->open) return std::nullopt;
+    state->steering.push_back({id, std::move(text), std::move(images)});
+    waited = state->until_steering;
+  }
+  waited.cancel();
   return id;
 }
 
@@ -65,6 +70,18 @@ DualInputQueue::Inputs DualInputQueue::drain_steering() {
   std::deque<QueuedInput> taken;
   state_.lock()->steering.swap(taken);
   return all_of(taken);
+}
+
+CancelToken DualInputQueue::until_steering() {
+  const CancelToken token = CancelToken::current().child();
+  bool is_there = false;
+  {
+    const auto state = state_.lock();
+    state->until_steering = token;
+    is_there = !state->steering.empty();
+  }
+  if (is_there) token.cancel();
+  return token;
 }
 
 DualInputQueue::Inputs DualInputQueue::close_steering(bool keep) {

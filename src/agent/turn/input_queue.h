@@ -20,6 +20,8 @@ struct TurnInput {
   std::vector<Json> images = {};
   std::string turn_id = {};   // made up when blank
   bool is_follow_up = false;  // it has waited behind another turn
+  bool is_news = false;       // these two are as BeforeTurnCtx has them
+  bool is_awaited = false;
 };
 
 struct QueuedInput {
@@ -51,6 +53,8 @@ class DualInputQueue {
 
   void open_steering() { state_.lock()->open = true; }
   Inputs drain_steering();
+  // A child of the current token, which is cancelled as soon as there is steering.
+  CancelToken until_steering();
   // The turn is over. What it didn't get to becomes the next follow-ups, if it may, or is dropped
   // and given back.
   Inputs close_steering(bool keep);
@@ -66,6 +70,7 @@ class DualInputQueue {
     bool open = false;
     std::uint64_t epoch = 0;
     CancelToken token;
+    CancelToken until_steering;
   };
   Guarded<State> state_;
 };

@@ -54,10 +54,16 @@ struct BeforeTurnCtx {
   const std::string& turn_id;
   const std::string& mode_id;
   const std::string& input;  // what the user says
+  // Nobody has said it: something has ended for which the agent waited.
+  bool is_news = false;
+  // A program waits for the end of the turn, and nobody may read what the agent says.
+  bool is_awaited = false;
   std::uint64_t turn_number = 0;
   bool only_reads = false;                    // so the mode has promised
+  bool wants_instructions = true;             // as AgentMode has it
   std::span<const std::string> helpers = {};  // the only agents that may help, if any are named
   HelperLimits helper_limits = {};            // may be missing
+  const ToolSet* all_tools = nullptr;         // of the session, as long as the turn runs
   // Whether a text still stands in the conversation as the model reads it, which may have been
   // summed up since, or gone back. May be missing.
   std::function<bool(std::string_view)> holds = {};
@@ -92,6 +98,13 @@ struct ToolCallDecision {
   bool needs_user = false;                       // who decides, even where everything is allowed
 };
 
+// What came of a call that an extension has made.
+struct OwnToolCall {
+  ToolOutput output;
+  bool is_refused = false;  // nobody has allowed it, so it never ran
+  bool is_left = false;     // the user has said something meanwhile, which goes first
+};
+
 // The model has said its last word.
 struct AfterTurnContext {
   const std::string& turn_id;
@@ -100,15 +113,15 @@ struct AfterTurnContext {
   const ToolCatalog& tools;
 
   // Runs a tool as if the model had called it: hooks, permissions and events are the same. The
-  // model doesn't see the result.
-  std::function<ToolOutput(const ExtractedToolCall&)> run_tool;
+  // model doesn't see the result. What the user says to the turn meanwhile ends it.
+  std::function<OwnToolCall(const ExtractedToolCall&)> run_tool;
   // Keeps something in the history of the session, which nobody else reads.
   std::function<void(std::string_view extension, Json state)> keep;
 };
 
 struct SettlementDecision {
   enum class Kind {
-    accept,
+    accept,  // the user reads the text below the answer, if there is one
     go_on,   // the model reads the text, and works on
     reject,  // the turn is aborted for that reason
   };
@@ -129,7 +142,17 @@ class KernelExtension {
   virtual void on_mount(ExtensionMountCtx&) {}
   virtual void on_unmount() {}
 
+  // What the extension has to know again wherever the conversation goes on: after a restart, in
+  // another process, when the user has gone back. The history keeps it after each round, if it has
+  // changed.
+  virtual Json state() const { return JsonObject(); }
+  // A turn is about to begin, and the conversation has this state, which is empty before the first.
+  // Not called as long as the history has none at all.
+  virtual void restore(const Json& /*state*/) {}
+
   virtual void before_turn(BeforeTurnCtx&) {}
+  // The user has said something to the running turn.
+  virtual void on_steering(const std::string& /*text*/) {}
   virtual void transform_context(TransformContextCtx&) {}
   // What has happened beside the turn since, and the model is to read before it goes on. Nothing is
   // told twice.

@@ -25,6 +25,13 @@ namespace {
 constexpr std::uint64_t kMostRounds = 128;
 constexpr std::size_t kMostImages = 20;
 constexpr int kMostFutileRounds = 10;
+constexpr std::string_view kLastRound =
+    "[harness] This is your last round: no tool runs any more. Answer now with all that you have "
+    "found, and name what is still open.";
+
+std::uint64_t most_rounds(const EngineSettings& config) {
+  return config.max_turns.value_or(kMostRounds);
+}
 
 SessionTree open_history(const std::filesystem::path& directory, const AgentMode& mode,
                          const KernelPorts& ports) {
@@ -49,6 +56,21 @@ FileLock wait_for_turn(const std::filesystem::path& directory) {
   return FileLock::acquire(turn_lock(directory));
 }
 
+class LateGuard final : public KernelExtension {
+ public:
+  explicit LateGuard(LateLimit limit) : limit_(std::move(limit)) {}
+
+  std::string_view id() const override { return "brask.late_guard"; }
+  ToolCallDecision before_tool_call(std::string_view tool, std::string_view call,
+                                    const Json& arguments) override {
+    const auto limit = *limit_->lock();
+    return limit ? limit->before_tool_call(tool, call, arguments) : ToolCallDecision();
+  }
+
+ private:
+  const LateLimit limit_;
+};
+
 }  // namespace
 
 std::optional<FileLock> KernelSession::try_lock(const std::filesystem::path& directory) {
@@ -68,6 +90,8 @@ KernelSession::KernelSession(std::filesystem::path directory, std::string sessio
       noted_mode_(mode.id),
       noted_model_(core_.config.provider, core_.config.model) {
   core_.meta = load_counters(core_.directory, core_.id, core_.tree);
+  core_.extensions.mount(ToolSet::new_scope(), {std::make_shared<LateGuard>(late_limit_)}, place(),
+                         core_.tools);
   if (!mode.on_its_own) {
     core_.extensions.mount(host_scope_, host_extensions_, place(), core_.tools);
   }
@@ -179,6 +203,7 @@ void KernelSession::begin(SessionTurn& turn) {
   note_choices();
   note_left_inputs(turn);
   kernel::TurnStarted started{turn.id, 0, turn.is_compaction, turn.follow_up};
+  core_.extensions.restore(core_.tree);
   const auto place =
       core_.ports.turns ? core_.ports.turns->begin(started, core_.tree) : std::nullopt;
   started.turn = turn.number = core_.meta.turn = place.value_or(core_.meta.turn) + 1;
@@ -252,14 +277,23 @@ std::optional<TurnOutcome> KernelSession::hear(const SessionTurn& turn, const Tu
       return text_of_item(item).find(text) != std::string::npos;
     });
   };
+  const auto helper_limits = [of_mode = mode_.helper_limits, late = late_limit_] {
+    auto all = of_mode ? of_mode() : ExtensionRuntime::Extensions();
+    all.insert(all.begin(), std::make_shared<LateGuard>(late));
+    return all;
+  };
   BeforeTurnCtx start{.session_id = core_.id,
                       .turn_id = turn.id,
                       .mode_id = mode_.id,
                       .input = input.text,
+                      .is_news = input.is_news,
+                      .is_awaited = input.is_awaited,
                       .turn_number = turn.number,
                       .only_reads = mode_.only_reads,
+                      .wants_instructions = mode_.wants_instructions,
                       .helpers = mode_.helpers,
-                      .helper_limits = mode_.helper_limits,
+                      .helper_limits = helper_limits,
+                      .all_tools = &core_.tools,
                       .holds = holds};
   const auto keep = [&] {
     const CancelShield shield;
@@ -293,6 +327,10 @@ TurnOutcome KernelSession::run_rounds(const SessionTurn& turn, const TurnInput& 
     throw_if_cancelled();
     if (round > 1) hear_news(turn);
     if (auto limit = reached_limit(turn, round)) return *std::move(limit);
+    // Whoever has asked a helper gets nothing but its last words.
+    const bool is_last_word =
+        core_.config.is_subagent && round > 1 && round == most_rounds(core_.config);
+    if (is_last_word) append_feedback(turn, "[harness]", std::string(kLastRound));
     ReplyDigest reply;
     try {
       reply = ask_model(turn, round);
@@ -317,7 +355,12 @@ TurnOutcome KernelSession::run_rounds(const SessionTurn& turn, const TurnInput& 
       core_.append_item(turn, std::move(item), display_hint("assistant", reply.text),
                         "model response");
     }
+    if (is_last_word && !reply.calls.empty()) {
+      if (is_blank(reply.text)) continue;
+      return {TerminalStatus::stopped_max_turns, std::move(reply.text)};
+    }
     const auto seen = run_tools(turn, reply.calls);
+    keep_states(turn);
     throw_if_cancelled();
     const bool is_futile =
         !reply.calls.empty() && std::ranges::none_of(seen, &BatchObservation::reached_tool);
@@ -331,8 +374,15 @@ TurnOutcome KernelSession::run_rounds(const SessionTurn& turn, const TurnInput& 
                   futile_rounds));
     } else if (reply.calls.empty()) {
       auto end = settle(turn, round, reply.text);
+      if (inject_steering(turn)) {
+        tracker = {};
+        continue;
+      }
       using enum SettlementDecision::Kind;
-      if (end.kind == accept) return {TerminalStatus::completed, std::move(reply.text)};
+      if (end.kind == accept) {
+        if (!end.text.empty()) add_to_answer(reply.text, end.text);
+        return {TerminalStatus::completed, std::move(reply.text)};
+      }
       if (end.kind == reject) return {TerminalStatus::aborted, std::move(end.text)};
       append_feedback(turn, "[verify-feedback]", end.text);
       tracker = {};
@@ -362,15 +412,23 @@ bool KernelSession::goes_on_without_images(const SessionTurn& turn, const TurnIn
   return false;
 }
 
+// Below what the model has said, for the user.
+void KernelSession::add_to_answer(std::string& answer, const std::string& note) const {
+  const std::string text = (answer.empty() ? "" : "\n\n") + note;
+  emit(StreamEvent{.kind = StreamEvent::Kind::text, .text = text});
+  emit(StreamEvent{.kind = StreamEvent::Kind::item_finished});
+  answer += text;
+}
+
 std::optional<TurnOutcome> KernelSession::reached_limit(const SessionTurn& turn,
                                                         std::uint64_t round) const {
   const EngineSettings& config = core_.config;
   const SessionMeta& meta = core_.meta;
-  const std::uint64_t most_rounds = config.max_turns.value_or(kMostRounds);
-  if (round > most_rounds) {
-    emit(kernel::RoundsUsedUp{turn.id, most_rounds});
+  const std::uint64_t most = most_rounds(config);
+  if (round > most) {
+    emit(kernel::RoundsUsedUp{turn.id, most});
     return TurnOutcome{TerminalStatus::stopped_max_turns,
-                       "reached max rounds (" + std::to_string(most_rounds) + ")"};
+                       "reached max rounds (" + std::to_string(most) + ")"};
   }
   const std::uint64_t tokens = meta.all_tokens() - turn.tokens_before;
   if (config.max_turn_tokens && tokens >= *config.max_turn_tokens) {
@@ -465,16 +523,19 @@ std::vector<BatchObservation> KernelSession::run_tools(
 SettlementDecision KernelSession::settle(const SessionTurn& turn, std::uint64_t round,
                                          const std::string& reply) {
   const auto run_tool = [&](const ExtractedToolCall& call) {
-    ToolOutput output;
+    OwnToolCall made;
+    const UseToken use(queue_->until_steering());
     run_tool_calls({call}, scope(turn), [&](const ExtractedToolCall&, ToolResult result) {
-      output = result.output;
+      const ToolOutput& output = made.output = result.output;
       if (!result.finished) return;
+      made.is_refused = result.finished->how == kernel::ToolFinished::How::rejected;
       if (is_failure(output)) result.finished->how = kernel::ToolFinished::How::failed;
       result.finished->text = output.text;
       result.finished->result = output.structured;
       emit(*std::move(result.finished));
     });
-    return output;
+    made.is_left = CancelToken::current().cancelled();
+    return made;
   };
   const auto keep = [&](std::string_view extension, Json state) {
     core_.tree.append(ExtensionState{std::string(extension), std::move(state)}, turn.id);
@@ -531,6 +592,7 @@ bool KernelSession::inject_steering(const SessionTurn& turn) {
 
 void KernelSession::steer(const SessionTurn& turn, const QueuedInput& input) {
   append_input(turn, input.text, input.images, "steering");
+  core_.extensions.on_steering(input.text);
   accepted_.remove(input.id);
   emit(kernel::SteeringInjected{input.id, input.text});
 }
@@ -551,6 +613,14 @@ void KernelSession::close_steering(const SessionTurn& turn, TerminalStatus statu
   }
 }
 
+// What extensions have to know again.
+void KernelSession::keep_states(const SessionTurn& turn) {
+  const CancelShield shield;
+  for (ExtensionState& state : core_.extensions.new_states()) {
+    core_.tree.append(std::move(state), turn.id);
+  }
+}
+
 void KernelSession::end_turn(const SessionTurn& turn, const TurnOutcome& outcome, bool has_begun) {
   const CancelShield shield;
   // Where another process has deleted the session nothing must come back.
@@ -558,6 +628,11 @@ void KernelSession::end_turn(const SessionTurn& turn, const TurnOutcome& outcome
   if (has_begun) {
     if (!turn.is_compaction) {
       close_steering(turn, is_there ? outcome.status : TerminalStatus::cancelled);
+    }
+    try {
+      if (is_there) keep_states(turn);
+    } catch (const std::exception& error) {
+      emit(kernel::Notice{std::string("Failed to keep the state of extensions: ") + error.what()});
     }
     core_.meta.status = to_word(outcome.status);
     core_.meta.finish_summary = outcome.text;

@@ -17,6 +17,10 @@
 
 namespace brask {
 
+// What the user forbids while a turn runs already: asked about each call from then on, also about
+// those of agents that help. For any thread; null when there is nothing.
+using LateLimit = std::shared_ptr<Guarded<std::shared_ptr<KernelExtension>>>;
+
 // What makes an agent this kind of agent.
 struct AgentMode {
   std::string id;
@@ -28,6 +32,7 @@ struct AgentMode {
   bool on_its_own = false;
   bool is_compacted = false;              // all the same, when the context is full
   bool only_reads = false;                // it leaves the user's files as they are
+  bool wants_instructions = true;         // those that the project has for agents
   std::vector<std::string> helpers = {};  // the only agents that may help it, if any are named
   HelperLimits helper_limits = {};        // may be missing
   // What the mode was made from: the settings that its tools and extensions follow, and the user's
@@ -69,6 +74,7 @@ class KernelSession {
   const std::shared_ptr<DualInputQueue>& queue() const { return queue_; }
   // Where an input waits for its turn. For any thread.
   AcceptedInputs& accepted() { return accepted_; }
+  const LateLimit& late_limit() const { return late_limit_; }
   const std::string& id() const { return core_.id; }
   const EngineSettings& config() const { return core_.config; }
   const AgentMode& mode() const { return mode_; }
@@ -120,6 +126,7 @@ class KernelSession {
   std::vector<BatchObservation> run_tools(const SessionTurn& turn,
                                           const std::vector<ExtractedToolCall>& calls);
   SettlementDecision settle(const SessionTurn& turn, std::uint64_t round, const std::string& reply);
+  void add_to_answer(std::string& answer, const std::string& note) const;
   void append_feedback(const SessionTurn& turn, const std::string& tag, const std::string& text);
   void append_input(const SessionTurn& turn, const std::string& text,
                     const std::vector<Json>& images, const std::string& what,
@@ -128,6 +135,7 @@ class KernelSession {
   bool inject_steering(const SessionTurn& turn);
   void steer(const SessionTurn& turn, const QueuedInput& input);
   void close_steering(const SessionTurn& turn, TerminalStatus status);
+  void keep_states(const SessionTurn& turn);
   void end_turn(const SessionTurn& turn, const TurnOutcome& outcome, bool has_begun);
   void start_checkpoint(const SessionTurn& turn);
   void finish_checkpoint(const SessionTurn& turn);
@@ -140,6 +148,7 @@ class KernelSession {
   Compaction compaction_{core_};
   const std::shared_ptr<DualInputQueue> queue_ = std::make_shared<DualInputQueue>();
   AcceptedInputs accepted_;
+  const LateLimit late_limit_ = std::make_shared<LateLimit::element_type>();
   AgentMode mode_;
   const ExtensionRuntime::Extensions host_extensions_;  // mounted unless the mode wants none
   ToolSet::Scope mode_scope_ = ToolSet::new_scope();

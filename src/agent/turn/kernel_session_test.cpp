@@ -683,6 +683,81 @@ TEST_F(KernelSessionTest, LetsExtensionsHaveTheirSay) {
   EXPECT_THAT(history(), testing::HasSubstr(R"("from_preset":"standard","to_preset":"plan")"));
 }
 
+// Who goes back finds what was true then, and who opens the session again what is true now.
+TEST_F(KernelSessionTest, GivesExtensionsTheStateThatTheConversationHas) {
+  struct Counter : KernelExtension {
+    std::string seen;
+    std::string_view id() const override { return "counter"; }
+    Json state() const override { return seen.empty() ? JsonObject() : JsonObject{{"seen", seen}}; }
+    void restore(const Json& state) override { seen = state["seen"].text().value_or(""); }
+    void before_turn(BeforeTurnCtx& turn) override { seen += turn.input; }
+  };
+  auto counter = std::make_shared<Counter>();
+  extensions = {counter};
+  std::string leaf;
+  {
+    auto session = open();
+    leaf = session.history().active_leaf();
+    for (const char* input : {"a", "b"}) run(session, input);
+    EXPECT_EQ(counter->seen, "ab");
+  }
+  extensions = {counter = std::make_shared<Counter>()};
+  auto session = open();
+  run(session, "c");
+  EXPECT_EQ(counter->seen, "abc");
+  session.switch_branch(leaf, "");
+  run(session, "d");
+  EXPECT_EQ(counter->seen, "d");
+}
+
+// What an extension runs by itself may take an hour.
+TEST_F(KernelSessionTest, LeavesWhatExtensionsRunWhenTheUserSaysSomething) {
+  struct Checker : KernelExtension {
+    std::vector<std::string> heard;
+    std::string_view id() const override { return "checker"; }
+    void on_steering(const std::string& text) override { heard.push_back(text); }
+    SettlementDecision after_turn(const AfterTurnContext& turn) override {
+      const auto made = turn.run_tool({.id = "c", .name = "Check", .arguments = "{}"});
+      heard.emplace_back(made.is_left ? "left" : made.output.text);
+      return {.text = "[checked]"};
+    }
+  };
+  const auto checker = std::make_shared<Checker>();
+  extensions = {checker};
+  std::shared_ptr<DualInputQueue> queue;
+  bool is_first = true;
+  tool("Check", [&]() -> std::string {
+    if (!std::exchange(is_first, false)) return "good";
+    queue->try_push_steering("no, wait");
+    sleep_for(std::chrono::minutes(1));
+    return "never";
+  });
+  auto session = open();
+  queue = session.queue();
+  EXPECT_EQ(run(session, "go").text, "done\n\n[checked]");
+  EXPECT_THAT(checker->heard, ElementsAre("left", "no, wait", "good"));
+  EXPECT_THAT(conversation(),
+              ElementsAre("system prompt", "user go", "assistant done", "user no, wait"));
+}
+
+TEST_F(KernelSessionTest, HasAHelperSayWhatItKnowsInItsLastRound) {
+  int reads = 0;
+  tool("Read", [&] { return std::to_string(++reads); });
+  config.is_subagent = true;
+  config.max_turns = 3;
+  auto session = open();
+  for (int round = 0; round < 2; ++round) answer(calls({{"Read", "{}"}}));
+  Json disobeys = calls({{"Read", "{}"}});
+  disobeys.set("content", "It is in a.c");
+  answer(disobeys);
+  const TurnOutcome outcome = run(session, "Where is it?");
+  EXPECT_EQ(outcome.text, "It is in a.c");
+  EXPECT_EQ(outcome.status, TerminalStatus::stopped_max_turns);
+  EXPECT_EQ(reads, 2);
+  EXPECT_THAT(conversation().back(), testing::HasSubstr("This is your last round"));
+  EXPECT_TRUE(requests.lock()->back().find("tools"));  // some services need them for the history
+}
+
 // Nobody keeps the sessions of helpers, for example: these count by themselves.
 TEST_F(KernelSessionTest, HasTheNumberOfATurnFromWhoeverKeepsTheChat) {
   struct Keeper : TurnsPort {

@@ -175,10 +175,7 @@ ReplyDigest KernelSession::send_as_is(const SessionTurn& turn, std::uint64_t rou
       wire_format(core_.config.provider).digest(reply, core_.config.keep_reasoning_items);
   // The model hears itself why a call of a tool wasn't run.
   if (const std::string note = note_on_end(reply); !note.empty() && digest.calls.empty()) {
-    const std::string text = (digest.text.empty() ? "" : "\n\n") + note;
-    emit(StreamEvent{.kind = StreamEvent::Kind::text, .text = text});
-    emit(StreamEvent{.kind = StreamEvent::Kind::item_finished});
-    digest.text += text;
+    add_to_answer(digest.text, note);
   }
   emit(StreamEvent{.kind = StreamEvent::Kind::completed});
   core_.count(turn, reply);

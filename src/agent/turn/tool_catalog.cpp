@@ -254,10 +254,12 @@ std::map<std::string, std::string> ToolCatalog::deferred() const {
   return all;
 }
 
-const KernelTool* ToolCatalog::find(std::string_view name) const {
+ToolCatalog::Tool ToolCatalog::share(std::string_view name) const {
   const auto found = std::ranges::find(entries_, name, &Entry::name);
-  return found == entries_.end() ? nullptr : found->tool.get();
+  return found == entries_.end() ? nullptr : found->tool;
 }
+
+const KernelTool* ToolCatalog::find(std::string_view name) const { return share(name).get(); }
 
 ToolOutput ToolCatalog::look_up(const Json& arguments) const {
   JsonArray found;

@@ -27,6 +27,8 @@ class ToolCatalog {
 
   // Null when there is none. Deferred tools are found as well.
   const KernelTool* find(std::string_view name) const;
+  // The same, for who needs the tool for longer.
+  Tool share(std::string_view name) const;
 
   // What the model is told with every request, in this order: {"type", "name", "description",
   // "parameters"}.

@@ -251,8 +251,10 @@ ReadableHtml extract_readable_html(std::string_view page, const std::string& url
   readable.figures = std::move(figures.list);
 
   const std::string text = markdown_of(region, url);
-  readable.js_only = page.size() > 1200 && count_characters(text) < 180 &&
-                     to_lower(page).find("<script") != std::string::npos;
+  // A small page may say little; "Loading…" is nothing.
+  const std::size_t least = page.size() > 1200 ? 180 : 20;
+  readable.js_only =
+      count_characters(text) < least && to_lower(page).find("<script") != std::string::npos;
 
   std::string all;
   if (readable.title && !text.starts_with("# " + *readable.title))

@@ -63,6 +63,10 @@ TEST(ReadableHtml, KeepsTheContentOfAPage) {
   EXPECT_THAT(extract_readable_html(form, "https://a").markdown, HasSubstr("xxx"));
   const std::string shell = "<body><script>" + std::string(1200, 'x') + "</script></body>";
   EXPECT_TRUE(extract_readable_html(shell, "https://a").js_only);
+  const std::string small =
+      "<title>Shop</title><body><noscript>Enable JavaScript</noscript><div></div><script src=a.js>"
+      "</script></body>";
+  EXPECT_TRUE(extract_readable_html(small, "https://a").js_only);
   EXPECT_EQ(decode_page("caf\xE9", "text/html; charset=ISO-8859-1"), "café");
   EXPECT_EQ(decode_page("<meta charset=\"gbk\">\xB2\xE8", ""), "<meta charset=\"gbk\">茶");
 }

@@ -11,6 +11,8 @@ class SessionStore;
 
 // What the metadata of such a prompt say of its origin.
 inline constexpr std::string_view kDeliveryOrigin = "brask-super-agent-delivery";
+// The same of one that tells of the end of a background job.
+inline constexpr std::string_view kJobOrigin = "brask_bg_job";
 // What the user sees in place of a text that is meant for the assistant.
 inline constexpr std::string_view kDeliveryLabel = "「协作交付」";
 

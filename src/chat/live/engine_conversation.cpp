@@ -25,8 +25,9 @@ class EngineConversation : public Conversation {
     if (is_external_session(id_, metadata) || prompt.agent_type.value_or("").starts_with("acp:")) {
       throw Failure("ACP session '" + id_ + "' cannot be dispatched to built-in brask-kernel");
     }
-    const bool is_delivery =
-        prompt.metadata && (*prompt.metadata)["origin"].text() == kDeliveryOrigin;
+    const std::string origin(prompt.metadata ? (*prompt.metadata)["origin"].text().value_or("")
+                                             : "");
+    const bool is_delivery = origin == kDeliveryOrigin;
     if (is_delivery) {
       if (!prompt.scope.workspace_id) throw Failure("Missing Chief workspace");
       require_delivery_target(store_, id_, *prompt.scope.workspace_id);
@@ -59,6 +60,7 @@ class EngineConversation : public Conversation {
                           .metadata = std::move(told),
                           .permission = prompt.permission,
                           .is_alone = prompt.is_alone,
+                          .is_news = is_delivery || origin == kJobOrigin,
                           .result = std::move(prompt.result)},
                          events_);
   }

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <system_error>
 
+#include "agent/modes/read_only_guard.h"
+#include "agent/tool_effects.h"
 #include "base/async/wait.h"
 #include "base/crypto/random.h"
 #include "base/json/record_code.h"
@@ -33,6 +35,7 @@ LiveSession::LiveSession(std::unique_ptr<KernelSession> kernel,
                          std::shared_ptr<DaemonEventBridge> bridge, std::function<void()> idle)
     : queue_(kernel->queue()),
       accepted_(kernel->accepted()),
+      late_limit_(kernel->late_limit()),
       kernel_(std::move(kernel)),
       bridge_(std::move(bridge)),
       idle_(std::move(idle)) {
@@ -54,6 +57,22 @@ void LiveSession::note_state(const KernelSession& kernel) {
   compactions_.lock()->swap(compactions);
 }
 
+void LiveSession::keep_to(const AgentMode& mode) {
+  // A turn that began in another mode asks nobody about the tools of servers.
+  struct Limit final : KernelExtension {
+    const std::shared_ptr<KernelExtension> guard;
+    explicit Limit(const std::string& mode) : guard(read_only_guard(mode)) {}
+    std::string_view id() const override { return guard->id(); }
+    ToolCallDecision before_tool_call(std::string_view tool, std::string_view call,
+                                      const Json& arguments) override {
+      auto decision = guard->before_tool_call(tool, call, arguments);
+      decision.needs_user = !is_builtin_tool(tool);
+      return decision;
+    }
+  };
+  *late_limit_->lock() = mode.only_reads ? std::make_shared<Limit>(mode.id) : nullptr;
+}
+
 void LiveSession::end() {
   queue_->cancel();
   std::deque<Waiting> dropped;
@@ -66,6 +85,7 @@ void LiveSession::submit(Turn turn) {
   const CancelShield shield;  // the turn outlives the request that brings it
   std::string id = turn.input.turn_id;
   const bool is_behind_others = turn.is_behind_others;
+  auto limit = turn.mode.only_reads ? read_only_guard(turn.mode.id) : nullptr;
   accepted_.add(turn.input);
   const auto report = std::make_shared<TurnReport>(std::move(turn.result));
   auto run = [this, turn = std::move(turn),
@@ -81,6 +101,7 @@ void LiveSession::submit(Turn turn) {
   };
   Task<> finished;
   const auto state = state_.lock();
+  if (!state->working) *late_limit_->lock() = std::move(limit);  // for who still helps
   if (is_behind_others) state->behind_others = id;
   enqueue(*state, {std::move(id), std::move(run), report}, finished);
 }

@@ -56,6 +56,10 @@ class LiveSession {
   // session does anything.
   bool while_idle(const std::function<void(KernelSession&)>& work);
 
+  // The user has chosen that mode. The running turn keeps its own, but if the new one only reads,
+  // neither the turn nor who helps there writes any more.
+  void keep_to(const AgentMode& mode);
+
   // The turn that runs or, if there is none, waits first.
   std::optional<std::string> active_turn() const;
   bool owns_turn(const std::string& turn_id) const;
@@ -102,6 +106,7 @@ class LiveSession {
 
   const std::shared_ptr<DualInputQueue> queue_;
   AcceptedInputs& accepted_;
+  const LateLimit late_limit_;
   FairGuarded<std::unique_ptr<KernelSession>> kernel_;  // used by the worker, or between its turns
   const std::shared_ptr<DaemonEventBridge> bridge_;
   const std::function<void()> idle_;

@@ -88,7 +88,7 @@ KernelSessionSummary LiveSessions::switch_mode(const std::string& session_id,
                                                const std::string& mode) {
   const auto alone = opening_.lock(session_id);
   const auto session = find_open(session_id);
-  modes_->choose(session_id, {}, mode, place_of(session_id, {}));
+  session->keep_to(modes_->choose(session_id, {}, mode, place_of(session_id, {})));
   session->while_idle(
       [&](KernelSession& kernel) { kernel.set_mode(agent_mode(mode, kernel.config())); });
   KernelSessionSummary summary = session->summary();

@@ -77,6 +77,7 @@ struct NewTurn {
   TurnMetadata metadata = {};
   std::optional<DaemonPermissionMode> permission = {};  // as ConversationPrompt has it
   bool is_alone = false;                                // the same
+  bool is_news = false;                                 // as BeforeTurnCtx has it
   std::shared_ptr<WatchedTurn> result = {};             // is set when the turn is over
 };
 

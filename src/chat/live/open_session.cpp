@@ -125,7 +125,11 @@ std::string LiveSessions::start_turn(const OpenSessionRequest& request, NewTurn 
     const bool is_behind_others =
         entry.session->is_idle() &&
         !KernelSession::try_lock(store_.engine_sessions() / request.session_id);
-    entry.session->submit({.input = {std::move(turn.input.text), std::move(turn.input.images), id},
+    entry.session->submit({.input = {.text = std::move(turn.input.text),
+                                     .images = std::move(turn.input.images),
+                                     .turn_id = id,
+                                     .is_news = turn.is_news,
+                                     .is_awaited = turn.result != nullptr},
                            .metadata = std::move(turn.metadata),
                            .mode = std::move(ready.mode),
                            .config = std::move(ready.config),

@@ -31,13 +31,14 @@ AgentMode SessionModes::for_turn(const std::string& session_id, const SessionSco
   return mode;
 }
 
-void SessionModes::choose(const std::string& session_id, const SessionScope& scope,
-                          const std::string& mode, const WorkingDirectory& workdir) {
+AgentMode SessionModes::choose(const std::string& session_id, const SessionScope& scope,
+                               const std::string& mode, const WorkingDirectory& workdir) {
   EngineSettings place;
   place.workdir = workdir;
-  const AgentMode chosen = agent_mode(mode, place);
+  AgentMode chosen = agent_mode(mode, place);
   known_.lock()->insert_or_assign(session_id, mode);
   store(session_id, scope, store_.find_metadata(session_id, scope), chosen);
+  return chosen;
 }
 
 void SessionModes::store(const std::string& session_id, const SessionScope& scope,

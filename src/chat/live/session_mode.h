@@ -33,10 +33,10 @@ class SessionModes {
                      const std::optional<SessionMetadata>& session, const TurnModeWish& wish,
                      const EngineSettings& config);
 
-  // The user's choice for a session that works in that directory. Throws UnknownMode, and changes
-  // nothing then.
-  void choose(const std::string& session_id, const SessionScope& scope, const std::string& mode,
-              const WorkingDirectory& workdir);
+  // The user's choice for a session that works in that directory: gives what that mode is anywhere.
+  // Throws UnknownMode, and changes nothing then.
+  AgentMode choose(const std::string& session_id, const SessionScope& scope,
+                   const std::string& mode, const WorkingDirectory& workdir);
 
   // Lets turns go on in a mode where nobody has chosen any.
   void propose(const std::string& session_id, const std::string& mode) {

@@ -23,6 +23,8 @@ struct ErrandJobs {
   };
   // Ends all jobs of an errand. Nobody is woken.
   std::function<void(const std::string& errand)> stop = [](const auto&) {};
+  // Has no job wake that session any more.
+  std::function<void(const std::string& session)> let_go = [](const auto&) {};
 };
 
 // What whoever waits for an errand hears of it meanwhile, in the same task.
@@ -50,6 +52,8 @@ class Errands {
   std::optional<std::string> question_in(const std::string& session_id) const {
     return find_question_(session_id);
   }
+  // The user has stopped the session, which does nothing by itself until he speaks.
+  void leave_to_user(const std::string& session_id) const { jobs_.let_go(session_id); }
   // Fewer background jobs are expected than before.
   void look_again();
 

@@ -512,7 +512,7 @@ bool TurnQueue::cancel(std::string_view id) {
 
 TurnQueue::Retracted TurnQueue::cancel_job(std::string_view session_id, std::string_view job) {
   const auto tells = [&](const BraskTurnQueuePrompt& it) {
-    return it.session_id == session_id && it.status == "pending" && it.origin == "brask_bg_job" &&
+    return it.session_id == session_id && it.status == "pending" && it.origin == kJobOrigin &&
            std::ranges::find(it.bg_job_ids, job) != it.bg_job_ids.end();
   };
   if (std::ranges::none_of(file_.get()->prompts, tells)) return {};

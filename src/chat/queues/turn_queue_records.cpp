@@ -15,7 +15,6 @@ template struct RecordCode<BraskTurnQueueFile>;
 namespace {
 
 constexpr std::ptrdiff_t kMostTerminal = 200;
-constexpr std::string_view kJobNote = "brask_bg_job";
 
 // The first paragraph of a note, which says what has ended.
 std::string header_of(std::string_view note) {
@@ -126,10 +125,10 @@ BraskTurnQueuePrompt* BraskTurnQueueFile::next(std::string_view session_id,
 
 std::string BraskTurnQueueFile::insert(BraskTurnQueuePrompt prompt) {
   if (prompt.is_delivery() && find(prompt.id)) return prompt.id;
-  if (prompt.origin == kJobNote && prompt.mode == "queue") {
+  if (prompt.origin == kJobOrigin && prompt.mode == "queue") {
     for (BraskTurnQueuePrompt& other : prompts) {
       if (other.session_id != prompt.session_id || other.status != "pending" ||
-          other.origin != kJobNote || other.errand != prompt.errand) {
+          other.origin != kJobOrigin || other.errand != prompt.errand) {
         continue;
       }
       merge(other, prompt);

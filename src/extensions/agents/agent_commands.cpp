@@ -99,7 +99,9 @@ void check_review(const std::string& label, const CustomAgentDetail& agent) {
 
 // What the call has of tools, review, rights, model and context.
 void take_choices(const Call& call, const Family& family, CustomAgentDetail& agent) {
-  if (auto tools = texts_in(call.value("tools")); !tools.empty()) agent.tools = std::move(tools);
+  if (auto tools = texts_in(call.value("tools")); !tools.empty()) {
+    choose_tools(agent, std::move(tools));
+  }
   agent.review = call.value("review").boolean().value_or(agent.review);
   agent.readonly = agent.review || call.value("readonly").boolean().value_or(agent.readonly);
   if (family.only_helpers) return;

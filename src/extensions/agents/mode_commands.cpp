@@ -4,6 +4,7 @@
 #include "base/text/fill_in.h"
 #include "extensions/agents/agent_commands.h"
 #include "extensions/agents/subagent_list.h"
+#include "extensions/agents/subagent_switches.h"
 #include "extensions/mode_word.h"
 #include "settings/config/key_path.h"
 
@@ -79,20 +80,13 @@ Json to_json(const std::vector<std::string>& texts) {
   return JsonArray(texts.begin(), texts.end());
 }
 
-std::vector<std::string> without(std::vector<std::string> tools,
-                                 const std::vector<std::string>& others) {
-  std::erase_if(tools, [&](const std::string& tool) { return lists_tool(others, tool); });
-  return tools;
-}
-
 // A profile as the application shows it. What it doesn't show stays in the settings.
 Json profile_view(const std::string& id, const Json* stored) {
   static const Json none;
   const Json& profile = stored ? *stored : none;
   const std::vector<std::string> usual = default_tools_for_kind("mode");
-  const Json& ticked = profile["enabled_tools"];
-  const std::vector<std::string> enabled =
-      without(ticked.array() ? texts_in(ticked) : usual, texts_in(profile["removed_tools"]));
+  const std::vector<std::string> enabled = tools_without(
+      tools_without(usual, unticked_tools(profile)), texts_in(profile["removed_tools"]));
   const auto list = [&](const char* name) {
     const Json* value = profile.find(name);
     return value ? *value : Json(JsonArray());
@@ -124,7 +118,9 @@ Json set_profile(const Call& call, ConfigStore& settings) {
       mode_settings_path(id),
       [&](const Json* now) {
         Json profile = *config;
-        if (!now || !now->object() || !profile.object()) return profile;
+        if (!profile.object()) return profile;
+        profile.set(kOfferedTools, to_json(default_tools_for_kind("mode")));
+        if (!now || !now->object()) return profile;
         // Who saves what he was shown doesn't mean to allow what else is switched off.
         const Json shown = profile_view(id, nullptr);
         for (const auto& [name, value] : *now->object()) {
@@ -133,7 +129,7 @@ Json set_profile(const Call& call, ConfigStore& settings) {
         if (const auto removed = texts_in(std::as_const(profile)["removed_tools"]);
             !removed.empty()) {
           const auto ticked = texts_in(std::as_const(profile)["enabled_tools"]);
-          profile.set("removed_tools", to_json(without(removed, ticked)));
+          profile.set("removed_tools", to_json(tools_without(removed, ticked)));
         }
         return profile;
       },

@@ -43,17 +43,22 @@ class SubagentSwitches final : public KernelExtension {
 
 }  // namespace
 
+std::vector<std::string> unticked_tools(const Json& profile) {
+  if (!profile["enabled_tools"].array()) return {};
+  const auto ticked = texts_in(profile["enabled_tools"]);
+  if (const Json& offered = profile[kOfferedTools]; offered.array()) {
+    return tools_without(texts_in(offered), ticked);
+  }
+  const auto former = formerly_offered_tools();
+  const bool is_former = tools_without(ticked, former).empty();
+  return tools_without(is_former ? former : default_tools_for_kind("mode"), ticked);
+}
+
 std::map<std::string, std::vector<std::string>> switched_off_tools(const AgentProfiles& profiles) {
   std::map<std::string, std::vector<std::string>> off;
   for (const auto& [id, profile] : profiles) {
-    std::vector<std::string> tools = profile.removed_tools;
-    const Json* const ticked = profile.others.find("enabled_tools");
-    if (ticked && ticked->array()) {
-      // All others were never offered to be ticked.
-      for (const std::string& tool : default_tools_for_kind("mode")) {
-        if (!lists_tool(texts_in(*ticked), tool)) tools.push_back(tool);
-      }
-    }
+    std::vector<std::string> tools = unticked_tools(profile.others);
+    tools.insert(tools.end(), profile.removed_tools.begin(), profile.removed_tools.end());
     const std::string mode = id == mode_word("standard") ? "standard" : id;
     if (!tools.empty()) off.emplace(mode, std::move(tools));
   }

@@ -31,7 +31,8 @@ BackgroundJobs::BackgroundJobs(const std::filesystem::path& directory, SessionSt
     : store_(directory), errands_(errands), wake_ups_(sessions, errands), events_(events) {
   errands_.connect(
       {.expected = [this](const std::string& errand) { return wake_ups_.expected_for(errand); },
-       .stop = [this](const std::string& errand) { stop_all_of(errand); }});
+       .stop = [this](const std::string& errand) { stop_all_of(errand); },
+       .let_go = [this](const std::string& session) { let_go(session); }});
 }
 
 DaemonBackgroundJobView BackgroundJobs::start(const NewJob& wanted) {
@@ -225,6 +226,7 @@ void BackgroundJobs::run(const LiveJob& job, Child child, JobLog log) {
     if (auto line = state->lines.last_filled()) view.last_output_line = std::move(line);
     ended.last_lines = state->lines.last_complete(kToldLines);
     ended.stopped_by_user = state->stopped_by_user;
+    view.is_untold = view.waits_for_user;
     if (status == Status::cancelled && !state->stopped_by_user && state->cut_off) {
       view.cut_off = state->cut_off;
       view.is_untold = true;
@@ -359,7 +361,7 @@ void BackgroundJobs::catch_up() {
     // Workers hear of theirs when somebody has them go on.
     const bool is_theirs = !job->errand.empty() && !job->errand.starts_with("brask-");
     if (!job->is_untold || job->dismissed || !job->wake_on_complete || is_theirs ||
-        is_blank(job->on_complete_prompt.value_or(""))) {
+        job->waits_for_user || is_blank(job->on_complete_prompt.value_or(""))) {
       continue;
     }
     if (note_told(job->id, [&](const EndedJob& it) { return wake_ups_.tell_late(it); })) {
@@ -368,19 +370,58 @@ void BackgroundJobs::catch_up() {
   }
 }
 
-std::string BackgroundJobs::tell_cut_off(const std::string& session) {
-  std::string told;
-  for (const JobStore::Record& job : store_.all()) {
-    if (job->session_id != session || !job->is_untold) continue;
+void BackgroundJobs::let_go(const std::string& session) {
+  const auto note = [](DaemonBackgroundJobView& view) {
+    view.waits_for_user = true;
+    view.is_untold = !view.is_running();
+  };
+  for (const std::string& id : wake_ups_.expected_by(session)) {
+    wake_ups_.forget(id);
+    errands_.queue().cancel_job(session, id);
+    if (const auto job = find_live(id)) {
+      note(job->state.lock()->view);
+      save(*job);
+    } else if (const auto alone = store_.try_lock(id)) {
+      const auto stored = store_.find(id);
+      if (!stored) continue;
+      DaemonBackgroundJobView view = *stored;
+      note(view);
+      store_.save(view);
+    }
+  }
+}
+
+std::string BackgroundJobs::tell_news(const std::string& session) {
+  std::string cut_off, others;
+  for (const JobStore::Record& job : all()) {
+    if (job->session_id != session) continue;
+    const std::string name = fill_in("- {} ({}): ", job->title, job->id);
+    if (job->waits_for_user && job->is_running()) others += name + "still runs\n";
+    if (!job->is_untold) continue;
     note_told(job->id, [&](const EndedJob& it) {
-      told += fill_in("- {} ({}): {}\n", it.view.title, it.view.id, it.view.cut_off.value_or(""));
+      const DaemonBackgroundJobView& view = it.view;
+      if (view.cut_off) {
+        cut_off += name + *view.cut_off + "\n";
+      } else {
+        const auto code = view.exit_code ? std::to_string(*view.exit_code) : "unknown";
+        others += name + fill_in("{} (exit code: {})\n", to_word(view.status), code);
+      }
       return true;
     });
   }
-  return told.empty() ? ""
-                      : "These background jobs were cut off before they had finished. Nothing may "
-                        "assume that they completed; start them again where they are needed.\n" +
-                            told;
+  if (!cut_off.empty()) {
+    cut_off =
+        "These background jobs were cut off before they had finished. Nothing may assume that they "
+        "completed; start them again where they are needed.\n" +
+        cut_off;
+  }
+  if (!others.empty()) {
+    others =
+        "The user has stopped this conversation while it waited for these background jobs. They "
+        "don't wake it, and what was planned for their end is only done if he still wants it.\n" +
+        others;
+  }
+  return cut_off + others;
 }
 
 void BackgroundJobs::close() {

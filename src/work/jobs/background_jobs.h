@@ -71,9 +71,11 @@ class BackgroundJobs {
   // Wakes the sessions whose jobs were cut off with an earlier process, and that wanted to go on
   // then. Each once.
   void catch_up();
-  // Says which jobs of a session were cut off, and that it doesn't know of. Empty when it knows
-  // all.
-  std::string tell_cut_off(const std::string& session);
+  // The user has stopped the session: no job wakes it any more. They run on.
+  void let_go(const std::string& session);
+  // Says what the session doesn't know yet of its jobs: which were cut off, and which had to leave
+  // it alone. Empty when it knows all.
+  std::string tell_news(const std::string& session);
 
   // How many jobs this process runs, and whether that is one of them.
   std::size_t running() const { return live_.lock()->size(); }

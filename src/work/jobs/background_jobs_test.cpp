@@ -85,7 +85,8 @@ TEST_F(BackgroundJobsTest, RunsACommandAndWakesItsSessionOnce) {
   EXPECT_THAT(notes(), ElementsAre(testing::AllOf(
                            HasSubstr("[Brask Background Job Failed]\n"),
                            HasSubstr("(exit code: 3, duration: "), HasSubstr("\nthree\n"),
-                           HasSubstr("Follow-up instruction:\nLook at it\n"))));
+                           HasSubstr("For its success this was planned"),
+                           HasSubstr("\n> Look at it\n"), Not(HasSubstr("carry out")))));
   EXPECT_THAT(jobs.active_wake_jobs(session), ElementsAre(begun.id));
 
   // The session has looked by itself.
@@ -191,6 +192,28 @@ TEST_F(BackgroundJobsTest, WakesOneWhoseSessionNobodyHasRecorded) {
   EXPECT_THAT(queue.list("bare").at(0).content, HasSubstr("\nbuilt\n"));
   EXPECT_EQ(failure_of([&] { start_job(jobs, {files.path()}, arguments); }),
             "Session not found: current (pass the active Brask sessionId)");
+}
+
+TEST_F(BackgroundJobsTest, LeavesASessionAloneThatTheUserHasStopped) {
+  NewJob wanted = job("while [ ! -e go ]; do sleep 0.01; done");
+  wanted.on_complete_prompt = "Remove the old files";
+  const auto begun = jobs.start(wanted);
+  errands.leave_to_user(session);
+  EXPECT_THAT(jobs.active_wake_jobs(session), IsEmpty());
+  EXPECT_THAT(jobs.tell_news(session), HasSubstr("still runs"));
+  replace_file(files / "go", "");
+  ASSERT_TRUE(comes_true([&] { return jobs.running() == 0; }));
+  // One whose end was about to be told.
+  end_of(jobs.start(job("true")).id);
+  ASSERT_TRUE(comes_true([&] { return !notes().empty() && jobs.running() == 0; }));
+  errands.leave_to_user(session);
+  jobs.catch_up();
+  EXPECT_THAT(notes(), IsEmpty());
+  const std::string told = jobs.tell_news(session);
+  EXPECT_THAT(told, HasSubstr(begun.id + "): completed (exit code: 0)"));
+  EXPECT_THAT(told, Not(HasSubstr("Remove the old files")));
+  EXPECT_EQ(std::ranges::count(told, '\n'), 3);
+  EXPECT_EQ(jobs.tell_news(session), "");
 }
 
 TEST_F(BackgroundJobsTest, LeavesNoInstructionOutWhenTwoShareATurn) {

@@ -42,7 +42,9 @@ struct DaemonBackgroundJobView {
   std::string errand;      // that has begun it, if any has
   // Why it was cut off, when that has nothing to do with it: "Brask was closed".
   std::optional<std::string> cut_off;
-  bool is_untold = false;  // its session doesn't know of that yet
+  // The user has stopped the session that waited for the job: its end is told with his next words.
+  bool waits_for_user = false;
+  bool is_untold = false;  // its session doesn't know yet how it has ended
 
   bool is_running() const { return status == BackgroundJobStatus::running; }
 
@@ -70,6 +72,7 @@ struct DaemonBackgroundJobView {
     f("dismissed", it.dismissed, required);
     f("errand", it.errand, omit_if(it.errand.empty()));
     f("cutOff", it.cut_off);
+    f("waitsForUser", it.waits_for_user, omit_if(!it.waits_for_user));
     f("untold", it.is_untold, omit_if(!it.is_untold));
   }
 };

@@ -135,7 +135,7 @@ class JobToolsExtension final : public KernelExtension {
 
   void before_turn(BeforeTurnCtx& turn) override {
     if (!workspace_) return;
-    if (std::string told = jobs_.tell_cut_off(session_); !told.empty()) {
+    if (std::string told = jobs_.tell_news(session_); !told.empty()) {
       turn.extra_context.push_back(std::move(told));
     }
     if (only_reads_ == turn.only_reads) return;

@@ -5,6 +5,7 @@
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/filled.h"
+#include "base/text/lines.h"
 #include "sessions/records/session_id.h"
 
 namespace brask {
@@ -46,7 +47,15 @@ std::string build_header(const EndedJob& job) {
 
 std::string build_instruction(const EndedJob& job) {
   const auto instruction = filled(job.view.on_complete_prompt);
-  return instruction ? "\nFollow-up instruction:\n" + *instruction + "\n" : "";
+  if (!instruction) return "";
+  if (job.view.status == Status::completed) {
+    return "\nFollow-up instruction:\n" + *instruction + "\n";
+  }
+  std::string text =
+      "\nThe job has not succeeded. For its success this was planned, which may not be done now "
+      "without looking first whether it still makes sense:\n";
+  for (const std::string_view line : split_lines(*instruction)) text += fill_in("> {}\n", line);
+  return text;
 }
 
 }  // namespace
@@ -58,10 +67,14 @@ std::string build_wake_prompt(const EndedJob& job) {
     for (const std::string& line : job.last_lines) text += line + "\n";
     text += "```\n";
   }
+  const char* then = job.view.status == Status::completed
+                         ? "carry out the follow-up instruction if any"
+                         : "do nothing that relies on its success";
   return text + build_instruction(job) +
-         "\nHandle this background job completion naturally for the user (report the outcome "
-         "concisely, and carry out the follow-up instruction if any). Do not echo the bracketed "
-         "header verbatim.";
+         fill_in(
+             "\nHandle this background job completion naturally for the user (report the "
+             "outcome concisely, and {}). Do not echo the bracketed header verbatim.",
+             then);
 }
 
 std::string build_wake_summary(const EndedJob& job) {
@@ -178,7 +191,7 @@ bool JobWakeUps::deliver(const EndedJob& job, const std::string& late_id) {
                               .content = build_wake_prompt(job) + notice,
                               .mode = "queue",
                               .created_at = job_time(),
-                              .origin = "brask_bg_job",
+                              .origin = std::string(kJobOrigin),
                               .composer_draft = Json{{"value", build_wake_summary(job)},
                                                      {"contexts", JsonArray()},
                                                      {"pendingLargePastes", JsonObject()}},

@@ -95,7 +95,7 @@ void ChiefRuns::run_delegation(const ledger::ClaimedDelegation& claimed, Live& l
 
   if (mandate.resumed_from) {
     prompt.input.text +=
-        tell_interruption(project.value_or(""), "HEAD", jobs_.tell_cut_off(session.id));
+        tell_interruption(project.value_or(""), "HEAD", jobs_.tell_news(session.id));
   }
   store_.change(
       ledger::bind_delegation, id,

@@ -124,9 +124,8 @@ void ChiefRuns::run_worker(const ClaimedWorker& claimed, Live& live,
       prompt.scope.workspace_path = place ? place : lead ? filled(lead->root_path) : std::nullopt;
     }
     if (const auto& before = run.mandate.resumed_from) {
-      prompt.input.text +=
-          tell_interruption(prompt.scope.workspace_path.value_or(""), std::nullopt,
-                            jobs_.tell_cut_off(WorkerRunRecord::session_of(*before)));
+      prompt.input.text += tell_interruption(prompt.scope.workspace_path.value_or(""), std::nullopt,
+                                             jobs_.tell_news(WorkerRunRecord::session_of(*before)));
     }
     if (wish) {
       prompt.input = {*wish};

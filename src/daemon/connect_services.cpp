@@ -170,7 +170,7 @@ void look_for_machines(Services& services) {
   for (Duration rest = kFirst;; sleep_for(rest)) {
     std::set<std::string> missed;
     for (const auto& [machine, session] : services.turn_queue.out_of_reach()) {
-      missed.insert(machine);
+      if (!services.ssh.is_refused(machine)) missed.insert(machine);
     }
     rest = missed.empty() || missed != before ? kFirst : std::min(2 * rest, kLongest);
     TaskGroup<> looks;

@@ -238,6 +238,7 @@ bool SshConnections::enter(const std::string& id, const std::optional<Active>& l
 }
 
 void SshConnections::tell_answered(const std::string& id) const {
+  state_.lock()->refused.erase(id);
   if (const auto tell = *answered_.lock()) tell(id);
 }
 
@@ -286,6 +287,7 @@ SshConnections::Active SshConnections::connected(const std::string& id) const {
       break;
     } catch (const Failure& reason) {
       log_warning("ssh", "Connection '" + id + "' doesn't answer: " + reason.what());
+      if (is_refusal(reason.what())) state_.lock()->refused.insert(id);
       if (target.sign_in && is_refusal(reason.what())) {
         target.sign_in->give_up();
         saved_.drop_password(id);

@@ -390,6 +390,20 @@ TEST_F(SshTest, ConnectsAgainAsLongAsTheUserWants) {
   EXPECT_TRUE(later.connect(config()).success);
 }
 
+// Whoever tries again by himself would have the user locked out there.
+TEST_F(SshTest, KnowsThatItsMachineRefusesTheUser) {
+  const std::string carrier = connections.target("c1").read("", "echo $PPID");
+  const std::string key = read_file(files / "user.pub").value();
+  replace_file(files / "user.pub", "# nobody\n");
+  ::kill(static_cast<pid_t>(std::stol(carrier)), SIGKILL);
+  connections.doubt("c1");
+  EXPECT_EQ(failure_of([&] { connections.target("c1"); }), "SSH connection 'c1' is not connected");
+  EXPECT_TRUE(connections.is_refused("c1"));
+  replace_file(files / "user.pub", key);
+  EXPECT_TRUE(connections.connect(config()).success);
+  EXPECT_FALSE(connections.is_refused("c1"));
+}
+
 TEST_F(SshTest, AShortScriptWaitsForNoLongOnes) {
   const CommandTarget there = connections.target("c1");
   std::vector<Task<Output>> busy;

@@ -169,8 +169,12 @@ void look_for_machines(Services& services) {
   std::set<std::string> before;
   for (Duration rest = kFirst;; sleep_for(rest)) {
     std::set<std::string> missed;
-    for (const auto& [machine, session] : services.turn_queue.out_of_reach()) {
-      if (!services.ssh.is_refused(machine)) missed.insert(machine);
+    try {
+      for (const auto& [machine, session] : services.turn_queue.out_of_reach()) {
+        if (!services.ssh.is_refused(machine)) missed.insert(machine);
+      }
+    } catch (const Failure& failure) {  // the next look may be luckier
+      log_debug("chat", [&] { return std::string("Nobody knows what waits: ") + failure.what(); });
     }
     rest = missed.empty() || missed != before ? kFirst : std::min(2 * rest, kLongest);
     TaskGroup<> looks;

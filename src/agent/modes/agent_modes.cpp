@@ -39,10 +39,11 @@ using Tools = std::vector<ToolSet::Tool>;
 using Extensions = ExtensionRuntime::Extensions;
 
 // Those of modes that only read: what all have, around what is their own.
-Tools reading_tools(Tools own) {
-  own.insert(own.begin(), {read_tool(), ls_tool(), file_stats_tool(), glob_tool(), grep_tool()});
-  own.insert(own.end(), {todo_write_tool(), ask_user_question_tool()});
-  return own;
+Tools reading_tools_and(Tools own) {
+  Tools tools = reading_tools();
+  std::ranges::move(own, std::back_inserter(tools));
+  tools.insert(tools.end(), {todo_write_tool(), ask_user_question_tool()});
+  return tools;
 }
 
 std::string user_name() {
@@ -84,8 +85,8 @@ constexpr Mode kModes[] = {
      .prompt = kPlanPrompt,
      .tools =
          [](const EngineSettings&) {
-           return reading_tools({web_search_tool(false), web_fetch_tool(false), read_pdf_tool(),
-                                 inspect_image_tool()});
+           return reading_tools_and({web_search_tool(false), web_fetch_tool(false), read_pdf_tool(),
+                                     inspect_image_tool()});
          },
      .extensions =
          [] {
@@ -100,9 +101,9 @@ constexpr Mode kModes[] = {
      .prompt = kResearchPrompt,
      .tools =
          [](const EngineSettings&) {
-           return reading_tools({web_search_tool(false), web_fetch_tool(false),
-                                 read_pdf_tool(false), inspect_image_tool(false),
-                                 research_notebook_tool()});
+           return reading_tools_and({web_search_tool(false), web_fetch_tool(false),
+                                     read_pdf_tool(false), inspect_image_tool(false),
+                                     research_notebook_tool()});
          },
      .extensions = [] { return Extensions{read_only_guard("research")}; }},
     {.id = "review",
@@ -114,7 +115,7 @@ constexpr Mode kModes[] = {
      .prompt = kReviewPrompt,
      .tools =
          [](const EngineSettings&) {
-           Tools tools = reading_tools({read_pdf_tool(), inspect_image_tool()});
+           Tools tools = reading_tools_and({read_pdf_tool(), inspect_image_tool()});
            tools.insert(tools.begin(), {git_inspect_tool(), save_review_verdict_tool()});
            return tools;
          },

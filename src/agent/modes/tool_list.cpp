@@ -1,5 +1,7 @@
 #include "agent/modes/tool_list.h"
 
+#include <algorithm>
+
 #include "agent/tool_effects.h"
 #include "agent/tools/builtin_tools.h"
 #include "agent/web/web_tools.h"
@@ -8,24 +10,13 @@
 namespace brask {
 
 std::vector<std::shared_ptr<const KernelTool>> all_builtin_tools() {
-  return {read_tool(),
-          read_files_tool(),
-          edit_tool(),
-          write_tool(),
-          delete_tool(),
-          ls_tool(),
-          file_stats_tool(),
-          glob_tool(),
-          grep_tool(),
-          exec_command_tool(),
-          bash_tool("user", "shell"),
-          ask_user_question_tool(),
-          todo_write_tool(),
-          web_search_tool(),
-          web_fetch_tool(),
-          read_pdf_tool(),
-          inspect_image_tool(),
-          research_notebook_tool()};
+  auto tools = standard_tools();
+  tools.insert(tools.begin() + 1, read_files_tool());
+  const auto shell = std::ranges::find(tools, "ExecCommand", &KernelTool::name);
+  tools.insert(shell + 1, bash_tool("user", "shell"));
+  tools.insert(tools.end(), {web_search_tool(), web_fetch_tool(), read_pdf_tool(),
+                             inspect_image_tool(), research_notebook_tool()});
+  return tools;
 }
 
 bool is_read_only_tool(const KernelTool& tool) { return is_shown_as_reading(tool.name()); }

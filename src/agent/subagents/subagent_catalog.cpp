@@ -188,7 +188,7 @@ std::vector<std::shared_ptr<const KernelTool>> subagent_tools(const SubagentSpec
     }
   };
   const bool is_usual = spec.tools.empty();
-  add({read_tool(), glob_tool(), grep_tool(), ls_tool(), file_stats_tool()}, is_usual);
+  add(reading_tools(), is_usual);
   add({read_files_tool()}, false);
   add({web_search_tool(false), web_fetch_tool(false), read_pdf_tool(false),
        inspect_image_tool(false)},

@@ -25,6 +25,9 @@ std::shared_ptr<const KernelTool> todo_write_tool();
 std::shared_ptr<const KernelTool> read_files_tool(bool deferred = false);
 std::shared_ptr<const KernelTool> research_notebook_tool(bool deferred = false);
 
+// Those that look at the files of a workspace. Every agent has them, in rooms and as a helper, too.
+std::vector<std::shared_ptr<const KernelTool>> reading_tools();
+
 // The tools of the standard mode, in the order in which the model is told of them.
 std::vector<std::shared_ptr<const KernelTool>> standard_tools();
 

@@ -1,6 +1,5 @@
 #include "rooms/mentions/readonly_turn.h"
 
-#include <array>
 
 #include "agent/tools/builtin_tools.h"
 #include "agent/turn/call_trace.h"
@@ -78,9 +77,11 @@ class ReadOnlyGuard final : public KernelExtension {
  public:
   std::string_view id() const override { return "brask.collab_readonly_guard"; }
   ToolCallDecision before_tool_call(std::string_view tool, std::string_view, const Json&) override {
-    constexpr std::array<std::string_view, 6> kAllowed{"Read", "Ls",   "FileStats",
-                                                       "Glob", "Grep", "memory_search"};
-    if (std::ranges::find(kAllowed, tool) != kAllowed.end()) return {};
+    static const auto kAllowed = reading_tools();
+    if (tool == "memory_search" ||
+        std::ranges::find(kAllowed, tool, &KernelTool::name) != kAllowed.end()) {
+      return {};
+    }
     return {.blocked =
                 "tool `" + std::string(tool) + "` is not in the Collab Room L1 ReadOnly allowlist"};
   }
@@ -187,7 +188,7 @@ std::string ReadonlyTurns::run(const ReadonlyTurn& turn) const {
   const auto project = std::make_shared<SharedProject>(turn.project, turn.rules);
   std::optional<std::filesystem::path> remembered;
   if (!turn.project.empty()) {
-    for (const auto& tool : {read_tool(), ls_tool(), file_stats_tool(), glob_tool(), grep_tool()}) {
+    for (const auto& tool : reading_tools()) {
       mode.tools.push_back(std::make_shared<ProjectTool>(tool));
     }
     if (turn.allow_project_memory_read) remembered = turn.project;

@@ -89,6 +89,14 @@ TEST_F(ExecCommandTest, ShowsWhatTheCommandWroteAndHowItEnded) {
   }
 }
 
+TEST_F(ExecCommandTest, ReadsMessagesInTheEncodingOfTheUser) {
+  ExecRequest greeting = request("printf '\\304\\372\\272\\303'");
+  for (const char* locale : {"zh_CN.GB18030", "zh_CN.GB18030@pinyin"}) {
+    greeting.env["LANG"] = locale;
+    EXPECT_THAT(run(greeting).output, StartsWith("您好")) << locale;
+  }
+}
+
 TEST_F(ExecCommandTest, KeepsTheOutputForItsOwnerAndCutsWhatTheModelSees) {
   ExecRequest wanted = request("head -c 5000000 /dev/zero | tr '\\0' x");
   const ExecResult large = run(wanted);

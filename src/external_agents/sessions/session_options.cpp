@@ -186,6 +186,10 @@ bool is_thought_control(const AcpSessionConfigOption& option) {
   return id == "thinking" || id == "reasoningeffort" || id == "thoughtlevel";
 }
 
+bool is_mode_control(const AcpSessionConfigOption& option) {
+  return equal_ignoring_case(option.id, "mode") || option.category == "mode";
+}
+
 std::optional<std::string> confirmed_thought(const AcpSessionOptions& options) {
   for (const AcpSessionConfigOption& option : options.config_options) {
     const auto current = option.current.text();

@@ -172,10 +172,11 @@ TEST_F(ExternalSessionsTest, EndsNoChatThatItsAgentRefuses) {
 
 // Agents begin each session that they open with their own defaults.
 TEST_F(ExternalSessionsTest, WorksInTheModeThatTheUserHasChosen) {
-  const auto choose = [&](const char* mode) {
-    const auto agent = sessions->agent(session, "stub", scope, true);
-    agent->talk.lock()->choose_option(sessions->place_of(session, scope), "mode", mode, {});
+  const auto choose_in = [&](ExternalSessions& window, const char* mode) {
+    const auto agent = window.agent(session, "stub", scope, true);
+    agent->talk.lock()->choose_option(window.place_of(session, scope), "mode", mode, {});
   };
+  const auto choose = [&](const char* mode) { choose_in(*sessions, mode); };
   const auto mode = [&] {
     const auto now = sessions->agent(session, "stub", scope, true)->options().get();
     return std::ranges::find(now->config_options, "mode", &AcpSessionConfigOption::id)->current;
@@ -205,6 +206,10 @@ TEST_F(ExternalSessionsTest, WorksInTheModeThatTheUserHasChosen) {
     EXPECT_THAT(ask("say four"), StartsWith("completed"));
     EXPECT_EQ(mode(), Json("code"));
   }
+  ExternalSessions other(parts());
+  choose_in(other, "ask");
+  EXPECT_THAT(ask("say five"), StartsWith("completed"));
+  EXPECT_EQ(mode(), Json("ask"));
 }
 
 TEST_F(ExternalSessionsTest, BeginsWithWhatTheUserWantsOrNotAtAll) {

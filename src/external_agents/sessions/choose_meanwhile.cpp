@@ -21,15 +21,21 @@ AcpSessionOptions AgentSession::choose_model(const AgentPlace& place, const std:
 AcpSessionOptions AgentSession::choose_option(const AgentPlace& place, const std::string& option,
                                               const Json& value,
                                               const std::optional<std::string>& expected_model) {
-  const auto shows = [&](const std::optional<AcpSessionOptions>& now) {
-    if (!now) return false;
-    const auto& all = now->config_options;
+  const auto find = [&](const AcpSessionOptions& now) -> const AcpSessionConfigOption* {
+    const auto& all = now.config_options;
     const auto found = std::ranges::find(all, option, &AcpSessionConfigOption::id);
-    return found != all.end() && found->current == value;
+    return found == all.end() ? nullptr : &*found;
   };
-  return choose({option, value}, expected_model, shows, [&](AgentTalk& mine) {
+  const auto shows = [&](const std::optional<AcpSessionOptions>& now) {
+    const AcpSessionConfigOption* it = now ? find(*now) : nullptr;
+    return it && it->current == value;
+  };
+  AcpSessionOptions now = choose({option, value}, expected_model, shows, [&](AgentTalk& mine) {
     return mine.choose_option(place, option, value, expected_model);
   });
+  const AcpSessionConfigOption* chosen = find(now);
+  if (is_antigravity() && chosen && is_mode_control(*chosen)) is_on_auto_ = value == "auto";
+  return now;
 }
 
 AcpSessionOptions AgentSession::choose(const Choice& choice,

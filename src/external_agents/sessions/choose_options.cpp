@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <chrono>
 
-#include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "external_agents/sessions/agent_session.h"
 
@@ -191,8 +190,6 @@ AcpSessionOptions AgentTalk::choose_option(const AgentPlace& place, const std::s
   const bool thinks = shown != now.config_options.end() && is_thought_control(*shown);
   if (!thinks) {
     take_options(set_option(option, value, "session/set_config_option"));
-    const bool is_mode = shown != now.config_options.end() && is_mode_control(*shown);
-    if (chat_.is_antigravity() && is_mode) chat_.is_on_auto_ = value == "auto";
     if (refused_mode_ && refused_mode_->option == option) refused_mode_.reset();
     const AcpSessionOptions published = publish();
     save_options(place.scope, published, false);

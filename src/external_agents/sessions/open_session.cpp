@@ -223,7 +223,10 @@ void AgentTalk::open(const AgentPlace& place, Purpose purpose) {
                              !AgentFields(*metadata).binding().session_id;
     const bool has_moved =
         directory_without_slashes(directory_) != directory_without_slashes(place.at.root.text);
-    if (!has_moved && !begins_anew) return bind(place.scope, purpose);
+    if (!has_moved && !begins_anew) {
+      if (metadata && purpose == Purpose::turn) follow_modes(*metadata);
+      return bind(place.scope, purpose);
+    }
     end(begins_anew ? "history_changed" : "directory_changed");
   }
   Attempt attempt(*this);
@@ -265,13 +268,27 @@ AgentTalk::Stored AgentTalk::read_stored(const SessionScope& scope) {
     stored.model = had.model_id;
     stored.thought = had.thought_level;
   }
+  stored.offer = stored_options(*metadata);
+  if (stored.offer) kept_modes_ = modes_in(*stored.offer);
+  return stored;
+}
+
+std::optional<AcpSessionOptions> AgentTalk::stored_options(const SessionMetadata& session) const {
   try {
-    stored.offer = fields.options();
+    return AgentFields(session).options();
   } catch (const JsonError& error) {
     log_warning(kLog,
                 fill_in("Nobody knows what the agent of {} offered: {}", chat_.id, error.what()));
+    return std::nullopt;
   }
-  return stored;
+}
+
+// The user may have chosen another in another window, whose agent isn't this one.
+void AgentTalk::follow_modes(const SessionMetadata& session) {
+  const auto stored = stored_options(session);
+  if (!stored || modes_in(*stored) == kept_modes_) return;
+  kept_modes_ = modes_in(*stored);
+  work_as_before(*stored, true);
 }
 
 // Opens the session that the agent had for the chat. False when it has none any more, or no way to

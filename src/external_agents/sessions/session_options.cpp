@@ -187,7 +187,16 @@ bool is_thought_control(const AcpSessionConfigOption& option) {
 }
 
 bool is_mode_control(const AcpSessionConfigOption& option) {
-  return equal_ignoring_case(option.id, "mode") || option.category == "mode";
+  return equal_ignoring_case(option.id, "mode") || option.category == "mode" ||
+         option.id == "permission_policy";  // of Corvale
+}
+
+std::map<std::string, Json> modes_in(const AcpSessionOptions& options) {
+  std::map<std::string, Json> modes;
+  for (const AcpSessionConfigOption& option : options.config_options) {
+    if (is_mode_control(option)) modes.emplace(option.id, option.current);
+  }
+  return modes;
 }
 
 std::optional<std::string> confirmed_thought(const AcpSessionOptions& options) {

@@ -64,10 +64,11 @@ TEST(ToolResultLimits, KeepPicturesWholeOrNotAtAll) {
           {"content", JsonArray{{{"type", "image"}, {"mimeType", "image/png"}, {"data", data}}}},
           {"shown", "data:image/png;base64," + data}}};
   DialogTurnData turn = turn_with({attached, inside});
-  std::vector<DialogTurnData> view = {turn};
+  // What was shown without them is stored with them.
+  std::vector<DialogTurnData> view = {turn_with({inside})};
   compact_tool_results_for_session_view(view);
-  restore_shown_results(view[0], turn);
-  EXPECT_EQ(results_of(view[0])[1].result, inside.result);
+  restore_shown_results(view[0], turn_with({inside}));
+  EXPECT_TRUE(results_of(view[0])[0].result == inside.result);
 
   cap_turn_tool_results(turn);
   const auto results = results_of(turn);

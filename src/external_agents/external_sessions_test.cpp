@@ -318,6 +318,20 @@ TEST_F(ExternalSessionsTest, KeepsFewAgentsThatNobodySpeaksWith) {
   EXPECT_THAT(running, ElementsAre("a", "b", "e"));
 }
 
+// On another machine that may take minutes.
+TEST_F(ExternalSessionsTest, StopsAnAgentThatIsBeingStarted) {
+  Watched<bool> is_starting;
+  before_launch = [&] {
+    is_starting.set(true);
+    sleep_for(std::chrono::hours(1));
+  };
+  const auto turn = begin("early", "say never");
+  wait_for(is_starting.until(true));
+  sessions->stop_agents("stub", "test");
+  EXPECT_THAT(end(turn), HasSubstr("stopped before it had started"));
+  EXPECT_EQ(ask("say there"), "completed: there");
+}
+
 TEST_F(ExternalSessionsTest, LeavesNoAgentBehind) {
   options = {"--deaf"};
   std::vector<pid_t> agents;

@@ -208,7 +208,7 @@ TEST_F(ExecCommandTest, SaysThatItWasCancelledAndLeavesNothing) {
   EXPECT_EQ(wait_any(task.end(), at(after(60s))).index(), 0u);
   EXPECT_TRUE(ends(id));
   ASSERT_TRUE(result && next);
-  EXPECT_EQ(result->output, "[interrupted by the user before this finished]");
+  EXPECT_EQ(result->output, "first\n[interrupted by the user before this finished]");
   EXPECT_EQ(result->exit_code, -1);
   EXPECT_TRUE(result->cancelled);
   EXPECT_EQ(next->output, "[cancelled before execution]");

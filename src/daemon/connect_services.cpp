@@ -6,6 +6,7 @@
 #include "changes/checkpoints/checkpoint_port.h"
 #include "changes/review/change_recorder.h"
 #include "changes/worktrees/worktree_commands.h"
+#include "chat/continuity/handoff.h"
 #include "chat/events/event_bridge.h"
 #include "chat/live/apply_settings.h"
 #include "chat/live/subagent_host.h"
@@ -103,6 +104,7 @@ void connect_conversations(Services& services) {
     chats.answers_again(connection);
   });
   parts.extensions.push_back(project_instructions);
+  parts.extensions.push_back([&store = services.sessions] { return handoff_extension(store); });
   parts.extensions.push_back([&memory = services.memory] { return memory_extension(memory); });
   parts.extensions.push_back([&] { return skills_extension(services.config, services.places); });
   parts.extensions.push_back([&config = services.config] { return subagent_switches(config); });

@@ -1,14 +1,18 @@
 #include "daemon/external_agents.h"
 
 #include "base/async/fair_guarded.h"
+#include "base/log/log.h"
 #include "changes/checkpoints/capture.h"
 #include "changes/checkpoints/checkpoint_port.h"
 #include "changes/checkpoints/file_lists.h"
 #include "changes/review/change_recorder.h"
+#include "chat/continuity/handoff.h"
 #include "chat/live/binding_rules.h"
 #include "chat/live/permission_modes.h"
+#include "external_agents/corvale/session_config.h"
 #include "external_agents/external_conversation.h"
 #include "external_agents/external_session_commands.h"
+#include "external_agents/sessions/custom_fields.h"
 #include "external_agents/workspace_agent.h"
 #include "orchestration/agent_injection.h"
 
@@ -62,6 +66,15 @@ std::shared_ptr<FileMutationPort> changes(Services& services, const WorkPlace& p
       .events = services.events,
       .before_turn = [known = std::make_shared<TurnBeginnings>(services.checkpoints)](
                          const auto& tool, const auto& file) { return known->find(tool, file); }});
+}
+
+// Removes what Corvale has kept of chats that are gone: all sessions that it ever had for them.
+void erase_sessions(const std::filesystem::path& sessions, const auto& is_gone) try {
+  for (const StoredSession& session : stored_sessions(sessions)) {
+    if (is_gone(session)) delete_stored_session(session.directory);
+  }
+} catch (const std::system_error& error) {  // the next start goes on with it
+  log_warning("corvale", error.what());
 }
 
 AgentRules rules(Services& services, const std::string& session, const AgentPlace& place) {
@@ -162,8 +175,13 @@ ExternalAgentServices::ExternalAgentServices(Services& all)
            },
            .context = {[this, &all](const SessionMetadata& session, const AgentPlace& place,
                                     const AgentPrompt& prompt) {
-             return session_context(all.workspaces, all.memory, session, place, prompt, duties);
-           }}}),
+                         return session_context(all.workspaces, all.memory, session, place, prompt,
+                                                duties);
+                       },
+                       [&all](const SessionMetadata& session, const AgentPlace& place,
+                              const auto&) {
+                         return handoff_for(all.sessions, session.session_id, place.scope);
+                       }}}),
       models(clients, sessions, all.models, logins,
              all.roots.user_data_dir / "acp_model_catalog_cache.json"),
       requirements(all.roots.user_data_dir / "ssh_acp_capabilities.json") {
@@ -171,7 +189,19 @@ ExternalAgentServices::ExternalAgentServices(Services& all)
   all.sessions.add_turn_liveness([this](const std::string& session, const std::string& turn) {
     return sessions.active_turn(session) == turn;
   });
-  all.sessions.add_closer([this](const std::string& session) { return sessions.close(session); });
+  all.sessions.add_closer([this](const std::string& chat) -> std::shared_ptr<void> {
+    auto closed = sessions.close(chat);
+    const auto record = services.sessions.find_metadata(chat);
+    if (record && AgentFields(*record).client_id() != "corvale") return closed;
+    // Old sessions don't say whose they are. The record names the last.
+    const auto last = record ? AgentFields(*record).binding().session_id : std::nullopt;
+    return {nullptr, [this, chat, last, closed](void*) {
+              if (!services.sessions.was_deleted(chat)) return;
+              erase_sessions(corvale.sessions, [&](const StoredSession& it) {
+                return it.chat ? it.chat == chat : it.directory.filename() == last;
+              });
+            }};
+  });
 }
 
 // Some agents start programs of their own, which find our tools by their environment.
@@ -192,8 +222,18 @@ void ExternalAgentServices::connect(Router& router, Lifecycle& lifecycle) {
   add_account_commands(
       router, {clients, agy_accounts, agy_sign_in, agy_usage, sessions, services.workspaces});
   add_client_commands(router, {clients, sessions, models, requirements, services.ssh});
-  lifecycle.later.push_back(
-      {"The external agents", [this] { caretaker = spawn([this] { sessions.tend_agents(); }); }});
+  lifecycle.later.push_back({"The external agents", [this] {
+                               caretaker = spawn([this] {
+                                 agy_accounts.remove_unfinished();
+                                 // A crash may have come between a chat's deletion and this.
+                                 erase_sessions(corvale.sessions, [&](const StoredSession& it) {
+                                   const std::string chat = it.chat.value_or("");
+                                   return !chat.empty() && services.sessions.was_deleted(chat) &&
+                                          !services.sessions.find_metadata(chat);
+                                 });
+                                 sessions.tend_agents();
+                               });
+                             }});
   lifecycle.stop.push_back({"The external agents", [this] {
                               caretaker = {};
                               sessions.end();

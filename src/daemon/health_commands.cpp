@@ -62,9 +62,9 @@ struct Counts {
       persisted_sessions += count_sessions(directory, "metadata.json");
     }
     kernel_sessions = count_sessions(services.sessions.engine_sessions(), "session.jsonl");
-    active_workers = std::ranges::count_if(work.workers.list({}), [](const WorkerSummaryView& it) {
-      return !it.is_over() && it.status != "interrupted";
-    });
+    active_workers = std::ranges::count_if(
+        work.workers.list({.all = false}),
+        [](const WorkerSummaryView& it) { return it.status != "interrupted"; });
   }
 };
 

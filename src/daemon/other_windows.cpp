@@ -136,7 +136,8 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
         "get_session_interaction_mailbox", "get_pending_permission_requests",
         "list_pending_permission_requests",
         // The agent at work tells at its end what it was set to.
-        "set_acp_session_model", "set_acp_session_config_option"}) {
+        "set_acp_session_model", "set_acp_session_config_option", "get_acp_session_options",
+        "get_acp_session_commands", "get_acp_available_commands"}) {
     others.share(router, name, runs_turn);
   }
   // A chat without a turn may wait for a background job, which then leaves it alone.

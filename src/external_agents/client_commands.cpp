@@ -21,7 +21,8 @@ std::string prompt_tool(const std::string& client_id) {
 }
 
 // How lists show an agent, of which so many run. What it's started with may hold keys.
-Json client_info(const std::string& id, const AcpClientConfig& config, std::int64_t running) {
+Json client_info(const std::string& id, const AcpClientConfig& config, std::int64_t running,
+                 const std::optional<std::string>& fate) {
   return {{"id", id},
           {"name", config.name.value_or(id)},
           {"command", config.command},
@@ -30,7 +31,7 @@ Json client_info(const std::string& id, const AcpClientConfig& config, std::int6
           {"readonly", config.readonly},
           {"subagent", to_json(config.subagent)},
           {"permissionMode", to_word(config.permission_mode)},
-          {"status", running > 0 ? "running" : "configured"},
+          {"status", running > 0 ? "running" : fate.value_or("configured")},
           {"toolName", prompt_tool(id)},
           {"sessionCount", running}};
 }
@@ -92,7 +93,8 @@ Json list_clients(const AgentCatalog& agents) {
   const auto running = agents.sessions.agents();
   for (const auto& [id, config] : agents.clients.all()) {
     const auto is_one = [&](const auto& it) { return it->client_id == id && it->is_running(); };
-    list.push_back(client_info(id, config, std::ranges::count_if(running, is_one)));
+    list.push_back(
+        client_info(id, config, std::ranges::count_if(running, is_one), agents.sessions.fate(id)));
   }
   return list;
 }

@@ -252,7 +252,7 @@ AcpSessionOptions options(ExternalSessions& sessions, SessionStore& store, const
   talk->open_to_choose(sessions.place_of(request.chat.session_id, scope));
   const bool changed = talk->take_updates();
   const AcpSessionOptions now = talk->publish();
-  if (changed) talk->save_options(scope, now, false);
+  if (changed && talk->is_bound()) talk->save_options(scope, now, false);
   return now;
 }
 
@@ -299,17 +299,16 @@ void add_external_session_commands(Router& router, ExternalSessions& sessions, S
     const auto request = call.read<DaemonSetAcpSessionModelRequest>();
     const SessionScope scope = SessionScope::of(call);
     const auto agent = sessions.agent(request.chat.session_id, request.chat.client_id, scope, true);
-    return to_json(
-        agent->talk.lock()->choose_model(sessions.place_of(request.chat.session_id, scope),
-                                         request.model_id, request.expected_model_id));
+    return to_json(agent->choose_model(sessions.place_of(request.chat.session_id, scope),
+                                       request.model_id, request.expected_model_id));
   });
   router.add("set_acp_session_config_option", kTellsAgent, [&](Call& call) {
     const auto request = call.read<DaemonSetAcpSessionConfigOptionRequest>();
     const SessionScope scope = SessionScope::of(call);
     const auto agent = sessions.agent(request.chat.session_id, request.chat.client_id, scope, true);
-    return to_json(agent->talk.lock()->choose_option(
-        sessions.place_of(request.chat.session_id, scope), request.config_id, request.value.json(),
-        request.expected_model_id));
+    return to_json(agent->choose_option(sessions.place_of(request.chat.session_id, scope),
+                                        request.config_id, request.value.json(),
+                                        request.expected_model_id));
   });
 }
 

@@ -7,6 +7,7 @@
 #include "base/crypto/random.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
+#include "base/text/sanitize_identifier.h"
 #include "base/text/trim.h"
 #include "external_agents/external_chat.h"
 #include "sessions/records/session_id.h"
@@ -17,11 +18,18 @@ namespace {
 
 constexpr const char* kLog = "acp";
 
+[[noreturn]] void throw_other_client() {
+  throw AgentFailure(AgentFault::validation,
+                     "ACP session engine changed before applying session options");
+}
+
 // Side by side, so that it takes no longer for many.
 void stop_all(const std::vector<std::shared_ptr<AgentSession>>& agents, std::string_view reason) {
   TaskGroup<> stopping;
   for (const auto& agent : agents) {
-    if (agent->is_running()) stopping.spawn([&agent, reason] { agent->stop(reason); });
+    if (agent->is_running() || agent->is_starting()) {
+      stopping.spawn([&agent, reason] { agent->stop(reason); });
+    }
   }
   while (!stopping.empty()) wait_for(stopping.next()).join();
 }
@@ -33,7 +41,15 @@ ExternalSessions::ExternalSessions(ExternalParts parts)
       host_(std::make_shared<const AgentHost>(
           AgentHost{.store = parts_.store,
                     .setup = parts_.agents,
-                    .started = [this](const std::string& session) { started_.send(session); },
+                    .started =
+                        [this](const std::string& session, const std::string& client) {
+                          fates_.lock()->erase(client);
+                          started_.send(session);
+                        },
+                    .fallen =
+                        [this](const std::string& client, bool failed) {
+                          fates_.lock()->insert_or_assign(client, failed ? "failed" : "stopped");
+                        },
                     .permit =
                         [this](const std::string& session, const std::string& client,
                                const acp::PermissionRequest& request) {
@@ -73,16 +89,24 @@ std::shared_ptr<ExternalSessions::Chat> ExternalSessions::find(
   return found == chats->end() ? nullptr : found->second;
 }
 
+void ExternalSessions::check_client(const std::optional<SessionMetadata>& session,
+                                    const std::string& client_id) const {
+  if (session && AgentFields(*session).client_id() != client_id) throw_other_client();
+}
+
 std::shared_ptr<ExternalSessions::Chat> ExternalSessions::chat(const std::string& session_id,
                                                                const std::string& client_id) {
+  validate_session_id(session_id);
+  std::shared_ptr<Chat> other;  // of somebody who has only looked; ends when the table is unlocked
   const auto chats = chats_.lock();
   auto& chat = (*chats)[session_id];
+  if (chat && chat->agent->client_id != client_id) {
+    if (chat->turn.get()) throw_other_client();
+    other = std::move(chat);
+    chat = nullptr;
+  }
   if (!chat) {
     chat = std::make_shared<Chat>(std::make_shared<AgentSession>(session_id, client_id, host_));
-  }
-  if (chat->agent->client_id != client_id) {
-    throw AgentFailure(AgentFault::validation,
-                       "ACP session engine changed before applying session options");
   }
   return chat;
 }
@@ -109,10 +133,7 @@ std::shared_ptr<AgentSession> ExternalSessions::agent(const std::string& session
   if (metadata ? !parts_.store.belongs_to(*metadata, scope) : has_to_exist) {
     throw AgentFailure(AgentFault::validation, "ACP session not found in the selected workspace");
   }
-  if (metadata && AgentFields(*metadata).client_id() != client_id) {
-    throw AgentFailure(AgentFault::validation,
-                       "ACP session engine changed before applying session options");
-  }
+  check_client(metadata, client_id);
   // An agent may use the daemon's tools as soon as it runs.
   parts_.restore_permissions(session_id, scope);
   return chat(session_id, client_id)->agent;
@@ -124,7 +145,8 @@ SessionMetadata ExternalSessions::create(NewAgentSession wanted) {
 
 SessionMetadata ExternalSessions::create(NewAgentSession wanted, const EventBus& events) {
   const std::string& client = wanted.client_id;
-  const std::string id = wanted.id ? *wanted.id : "acp_" + client + "_" + new_uuid();
+  const std::string id =
+      wanted.id ? *wanted.id : "acp_" + sanitize_identifier(client) + "_" + new_uuid();
   validate_session_id(id);
   const auto alone = gates_.lock(id);
   if (parts_.store.find_metadata(id, wanted.scope)) {
@@ -182,6 +204,7 @@ SessionMetadata ExternalSessions::create_with_agent(const NewAgentSession& wante
 }
 
 std::optional<FileLock> ExternalSessions::try_lock(const std::string& session_id) const {
+  validate_session_id(session_id);
   const auto directory = parts_.store.engine_sessions() / session_id;
   std::filesystem::create_directories(directory / ".state");
   return KernelSession::try_lock(directory);
@@ -216,6 +239,12 @@ std::shared_ptr<void> ExternalSessions::close(const std::string& session_id) {
     }
     return std::make_shared<KeyedMutex<std::string>::Held>(std::move(alone));
   }
+}
+
+std::optional<std::string> ExternalSessions::fate(const std::string& client_id) const {
+  const auto fates = fates_.lock();
+  const auto found = fates->find(client_id);
+  return found == fates->end() ? std::nullopt : std::optional(found->second);
 }
 
 std::vector<std::shared_ptr<AgentSession>> ExternalSessions::agents() const {

@@ -162,6 +162,10 @@ class ExternalSessions {
   std::optional<std::filesystem::path> root_of(const std::string& session_id,
                                                const SessionScope& scope) const;
 
+  // What has become of a client's agents: "failed" or "stopped" when the last one has ended by
+  // itself, and none was started since.
+  std::optional<std::string> fate(const std::string& client_id) const;
+
   PermissionRequests& questions() { return questions_; }
   // Whether the user lets the session's agent look at things, and do no more.
   bool may_only_read(const std::string& session_id) const;
@@ -184,6 +188,10 @@ class ExternalSessions {
 
   SessionMetadata create(NewAgentSession wanted, const EventBus& events);
   std::shared_ptr<Chat> find(const std::string& session_id) const;
+  // Throws AgentFailure unless the session is the client's, or nobody's yet.
+  void check_client(const std::optional<SessionMetadata>& session,
+                    const std::string& client_id) const;
+  // For a client that was checked.
   std::shared_ptr<Chat> chat(const std::string& session_id, const std::string& client_id);
   // Nothing while another process runs a turn there.
   std::optional<FileLock> try_lock(const std::string& session_id) const;
@@ -216,6 +224,7 @@ class ExternalSessions {
   const ExternalParts parts_;
   PermissionRequests questions_;
   Channel<std::string> started_;  // names sessions whose agent has been started
+  Guarded<std::map<std::string, std::string>> fates_;  // by client
   const std::shared_ptr<const AgentHost> host_;
   KeyedMutex<std::string> gates_;  // held while a turn of the session begins or ends
   Guarded<std::map<std::string, std::shared_ptr<Chat>>> chats_;

@@ -99,6 +99,119 @@ TEST_F(ExternalSessionsTest, GoesOnWithEveryAgentThatHasRested) {
   }
 }
 
+TEST_F(ExternalSessionsTest, KeepsTheSessionOfAChatThatOthersLookAt) {
+  ExternalSessions other(parts());
+  const auto look = [&](ExternalSessions& window) {
+    const auto seen = window.agent("chat", "stub", scope, true);
+    seen->talk.lock()->open_to_choose(window.place_of("chat", scope));
+  };
+  look(*sessions);
+  fs::remove_all(files / "agent");  // nothing was said, so other agents can't load it
+  fs::create_directories(files / "agent");
+  look(other);
+  EXPECT_EQ(ask("say The word is plum"), "completed: The word is plum");
+  look(other);
+  start();
+  EXPECT_EQ(ask("history"), "completed: say The word is plum");
+  // The other window has one of its own, and learns that the chat goes on elsewhere.
+  EXPECT_EQ(end(begin(other, "there", "history")), "completed: say The word is plum | history");
+}
+
+TEST_F(ExternalSessionsTest, BelongsToWhomItsRecordNames) {
+  const auto look = [&](const char* client) {
+    sessions->agent("new", client, scope, false)
+        ->talk.lock()
+        ->open_to_choose(sessions->place_of("new", scope));
+  };
+  look("other");
+  sessions->create({.client_id = "stub", .scope = scope, .id = "new"});
+  EXPECT_THROW(look("other"), AgentFailure);
+  session = "new";
+  client = "other";
+  EXPECT_THROW(ask("say one"), AgentFailure);
+  client = "stub";
+  EXPECT_EQ(ask("say one"), "completed: one");
+  const std::string id = sessions->create({.client_id = "team/robin", .scope = scope}).session_id;
+  EXPECT_EQ(AgentFields(store->find_metadata(id, scope).value()).client_id(), "team/robin");
+}
+
+TEST_F(ExternalSessionsTest, TouchesNothingForAnIdThatIsAPath) {
+  for (const fs::path& path : {files / "elsewhere", fs::path("../../up")}) {
+    session = path;
+    EXPECT_THROW(ask("say one"), Failure);
+    EXPECT_FALSE(fs::exists(store->engine_sessions() / path));
+  }
+}
+
+// Its agent has forgotten the session, or won't open it.
+TEST_F(ExternalSessionsTest, EndsNoChatThatItsAgentRefuses) {
+  struct Case {
+    const char* words;
+    bool first, second;  // whether that message gets through
+  };
+  for (const Case& it :
+       {Case{"No conversation found with session ID 401", true, true},
+        Case{"unknown session", true, true},
+        Case{"ENOENT: no such file or directory, open '/x/sessions/1.jsonl'", true, true},
+        Case{"Unexpected end of JSON input", false, true},
+        Case{"Session not found. Please log in", false, false},
+        Case{"You've hit your limit", false, false}}) {
+    SCOPED_TRACE(it.words);
+    session = "chat" + std::to_string(turns);
+    sessions->create({.client_id = "stub", .scope = scope, .id = session});
+    EXPECT_EQ(ask("say one"), "completed: one");
+    options = {"--lost", it.words};
+    sessions->stop_agents({}, "test");
+    const std::string first = ask("context");
+    const std::string second = ask("say on");
+    EXPECT_THAT(first, StartsWith(it.first ? "completed: <brask_prior_conversation" : "failed"));
+    EXPECT_THAT(second, StartsWith(it.second ? "completed" : "failed"));
+    options = {};
+  }
+}
+
+// Agents begin each session that they open with their own defaults.
+TEST_F(ExternalSessionsTest, WorksInTheModeThatTheUserHasChosen) {
+  const auto choose_in = [&](ExternalSessions& window, const char* mode) {
+    const auto agent = window.agent(session, "stub", scope, true);
+    agent->talk.lock()->choose_option(window.place_of(session, scope), "mode", mode, {});
+  };
+  const auto choose = [&](const char* mode) { choose_in(*sessions, mode); };
+  const auto mode = [&] {
+    const auto now = sessions->agent(session, "stub", scope, true)->options().get();
+    return std::ranges::find(now->config_options, "mode", &AcpSessionConfigOption::id)->current;
+  };
+  for (const std::vector<std::string>& kind :
+       {std::vector<std::string>{"--modes"},
+        {"--modes", "--curt"},
+        {"--modes", "--without", "load", "--without", "resume"}}) {
+    options = kind;
+    session = "chat" + std::to_string(turns);
+    SCOPED_TRACE(session);
+    sessions->create({.client_id = "stub", .scope = scope, .id = session});
+    choose("ask");
+    EXPECT_EQ(ask("say one"), "completed: one");
+    sessions->stop_agents({}, "test");
+    EXPECT_THAT(ask("say two"), StartsWith("completed"));
+    EXPECT_EQ(mode(), Json("ask"));
+
+    sessions->stop_agents({}, "test");
+    options.insert(options.end(), {"--refuse", "session/set_config_option"});
+    for (int tries = 0; tries < 2; ++tries) {
+      EXPECT_THAT(ask("say three"), HasSubstr("refuses the mode \"ask\""));
+    }
+    options = kind;
+    sessions->stop_agents({}, "test");
+    choose("code");
+    EXPECT_THAT(ask("say four"), StartsWith("completed"));
+    EXPECT_EQ(mode(), Json("code"));
+  }
+  ExternalSessions other(parts());
+  choose_in(other, "ask");
+  EXPECT_THAT(ask("say five"), StartsWith("completed"));
+  EXPECT_EQ(mode(), Json("ask"));
+}
+
 TEST_F(ExternalSessionsTest, BeginsWithWhatTheUserWantsOrNotAtAll) {
   session = "wish";
   sessions->create({.client_id = "stub",
@@ -203,6 +316,20 @@ TEST_F(ExternalSessionsTest, KeepsFewAgentsThatNobodySpeaksWith) {
     if (agent->is_running()) running.push_back(agent->id);
   }
   EXPECT_THAT(running, ElementsAre("a", "b", "e"));
+}
+
+// On another machine that may take minutes.
+TEST_F(ExternalSessionsTest, StopsAnAgentThatIsBeingStarted) {
+  Watched<bool> is_starting;
+  before_launch = [&] {
+    is_starting.set(true);
+    sleep_for(std::chrono::hours(1));
+  };
+  const auto turn = begin("early", "say never");
+  wait_for(is_starting.until(true));
+  sessions->stop_agents("stub", "test");
+  EXPECT_THAT(end(turn), HasSubstr("stopped before it had started"));
+  EXPECT_EQ(ask("say there"), "completed: there");
 }
 
 TEST_F(ExternalSessionsTest, LeavesNoAgentBehind) {

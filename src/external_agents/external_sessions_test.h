@@ -93,6 +93,7 @@ class ExternalSessionsTest : public testing::Test {
   }
 
   AgentTransport launch() {
+    if (before_launch) std::exchange(before_launch, nullptr)();
     std::vector<std::string> all{STAND_INS "/agent/agent.py", "--sessions", files / "agent",
                                  "--diary", files / "diary"};
     all.insert(all.end(), options.begin(), options.end());
@@ -168,6 +169,7 @@ class ExternalSessionsTest : public testing::Test {
   UserQuestions questions;
   TokenUsage usage{StorageRoots::from_user_root(files.path())};
   const std::shared_ptr<RecordedChanges> changes = std::make_shared<RecordedChanges>();
+  std::function<void()> before_launch;   // called once
   std::function<void()> before_prompt;   // called once, when the agent's session is open
   std::function<void()> before_sending;  // once, before a prompt that has to tell what was said
   std::vector<std::string> options;

@@ -29,6 +29,7 @@ bool ExternalSessions::start(const std::string& session_id, const std::string& c
     throw AgentFailure(AgentFault::validation, "ACP session, turn and client ids are required");
   }
   const auto alone = gates_.lock(session_id);
+  check_client(parts_.store.find_metadata(session_id, scope), client_id);
   const std::shared_ptr<Chat> chat = this->chat(session_id, client_id);
   const auto running = chat->turn.get();
   if (running && running->id != prompt.turn_id) throw AgentBusy();

@@ -152,13 +152,16 @@ TEST_F(ExternalTurnsTest, LetsAntigravityAskTheUser) {
 
 TEST_F(ExternalTurnsTest, GoesOnAfterEitherSideHasDied) {
   EXPECT_EQ(ask("say one"), "completed: one");
-  EXPECT_THAT(ask("say two\ndie"), HasSubstr("Operation outcome is unknown"));
+  EXPECT_THAT(ask("say two\ndie"), testing::AllOf(HasSubstr("Operation outcome is unknown"),
+                                                  HasSubstr("exit status: 3")));
+  EXPECT_EQ(sessions->fate("stub"), "failed");
   EXPECT_EQ(history().back(), "say two\ndie > error: two");
   EXPECT_TRUE(AgentFields(metadata()).binding().restore_required);
   forget_diary();
   EXPECT_EQ(ask("history"), "completed: say one | say two\ndie");
   EXPECT_THAT(asked_of_agent(), HasSubstr("session/load"));
   EXPECT_FALSE(AgentFields(metadata()).binding().restore_required);
+  EXPECT_EQ(sessions->fate("stub"), std::nullopt);
 
   const auto lost = begin("last", "say three\nsleep 60");
   wait_until_asked("session/prompt\nsession/prompt");
@@ -287,6 +290,25 @@ TEST_F(ExternalTurnsTest, HearsTheAgentOutWhenNothingCanBeStored) {
   EXPECT_EQ(ask("say three"), "completed: three");
   EXPECT_THAT(history(), ElementsAre(HasSubstr("completed: one"), HasSubstr("completed: two"),
                                      HasSubstr("completed: three")));
+}
+
+TEST_F(ExternalTurnsTest, LetsTheUserChooseWhileTheAgentWorks) {
+  options = {"--modes"};
+  const auto turn = begin("long", "sleep 600");
+  wait_until_asked("session/prompt");
+  const auto agent = sessions->agent("chat", "stub", scope, true);
+  const AgentPlace place = sessions->place_of("chat", scope);
+  EXPECT_EQ(agent->choose_model(place, "vendor/big", "small").current_model_id, "vendor/big");
+  agent->choose_option(place, "mode", "ask", {});
+  EXPECT_EQ(sessions->active_turn("chat"), "long");
+  sessions->cancel("chat", "long");
+  EXPECT_EQ(end(turn), "cancelled: ");
+
+  EXPECT_EQ(ask("say on"), "completed: on");
+  const auto now = agent->options().get();
+  EXPECT_EQ(now->current_model_id, "vendor/big");
+  const auto& all = now->config_options;
+  EXPECT_EQ(std::ranges::find(all, "mode", &AcpSessionConfigOption::id)->current, Json("ask"));
 }
 
 TEST_F(ExternalTurnsTest, SpeaksToARunningTurn) {

@@ -1,7 +1,7 @@
-#include "base/files/replace_file.h"
 #include "base/text/filled.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "chat/continuity/handoff.h"
 #include "orchestration/tool_families.h"
 #include "orchestration/workspace_scope.h"
 #include "workspaces/catalog/chat_agent.h"
@@ -34,10 +34,7 @@ Json new_chat(SessionStore& sessions, const EventBus& events, const ToolCaller& 
       events);
   Json answer{{"sessionId", made.session_id}};
   if (const auto handoff = arguments["handoff"].text()) {
-    const auto directory = sessions.find_directory(made.session_id, scope);
-    if (!directory) throw Failure("The new chat is gone");
-    const auto file = *directory / made.session_id / "handoff.md";
-    replace_file(file, *handoff, {.mode = kOwnerOnly});
+    const auto file = leave_handoff(sessions, made.session_id, scope, std::string(*handoff));
     answer.set("handoffPath", to_utf8(file.native()));
     answer.set("summary", *handoff);
   }

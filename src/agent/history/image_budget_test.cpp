@@ -154,14 +154,14 @@ TEST(EnforceImageBudget, LeavesOutTheOlderHalfWhenThereIsNoRoom) {
   }
 }
 
-// Services take requests only up to a size.
-TEST(EnforceImageBudget, SendsNoMoreThanTheyTake) {
+// Each request carries them all.
+TEST(EnforceImageBudget, KeepsRequestsSmall) {
   WireItems items;
   for (int at = 0; at < 3; ++at) {
     const std::string data = "data:image/png;base64," + std::string(6'000'000, 'A');
     items.push_back({{"content", JsonArray{{{"type", "input_image"}, {"image_url", data}}}}});
   }
-  EXPECT_EQ(enforce_image_budget(items, {}, "", {}), 1u);
+  EXPECT_EQ(enforce_image_budget(items, {}, "", {}), 2u);
 }
 
 }  // namespace

@@ -57,7 +57,7 @@ bool Compaction::run(const SessionTurn& turn, CompactionTrigger trigger,
   session_.emit(
       kernel::CompactionStarted{receipt.id, trigger, tokens_before, receipt.context_window});
   try {
-    if (!end) throw Failure("Not enough compressible history");
+    if (!end) throw Failure(std::string(kTooShort));
     replace_by_summary(turn, context, *end, {.tokens_before = tokens_before, .receipt = receipt});
     // Where even the summary is too long, another one in every round would help nobody.
     if (session_.meta.last_context_tokens >= effective_threshold(config)) {

@@ -14,6 +14,8 @@ namespace brask {
 inline constexpr std::string_view kNotSmaller =
     "Summary would not reduce context; original history preserved";
 
+inline constexpr std::string_view kTooShort = "Not enough compressible history";
+
 class Compaction {
  public:
   explicit Compaction(SessionCore& session) : session_(session) {}

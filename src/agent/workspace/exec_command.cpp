@@ -116,6 +116,7 @@ void keep_small(Descriptor output, pid_t session) try {
 }
 
 std::string last_line(const ExecResult& result, End end, const ExecRequest& request, int decimals) {
+  if (result.cancelled) return std::string(kInterrupted);
   if (end == End::too_late) {
     return "[killed after " + std::to_string(request.timeout_secs) + "s timeout]";
   }
@@ -173,13 +174,9 @@ ExecResult run_to_end(Command command, bool is_here, const ExecRequest& request)
   }
   result.elapsed_secs = std::chrono::duration<double>(Clock::now() - start).count();
   if (is_here && (result.cancelled || end != End::by_itself)) kill_writers_to(file.get());
-  if (result.cancelled) {
-    result.exit_code = -1;
-    result.output = kInterrupted;
-    return result;
-  }
   result.timed_out = end == End::too_late;
   if (end != End::by_itself) result.exit_code = is_here ? -9 : -1;
+  if (result.cancelled) result.exit_code = -1;
   if (end == End::too_much && ::ftruncate(file.get(), kMostOutput) != 0) fail();
 
   const std::string shown_path = to_utf8(place.path.string());

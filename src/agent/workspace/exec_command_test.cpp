@@ -89,6 +89,14 @@ TEST_F(ExecCommandTest, ShowsWhatTheCommandWroteAndHowItEnded) {
   }
 }
 
+TEST_F(ExecCommandTest, ReadsMessagesInTheEncodingOfTheUser) {
+  ExecRequest greeting = request("printf '\\304\\372\\272\\303'");
+  for (const char* locale : {"zh_CN.GB18030", "zh_CN.GB18030@pinyin"}) {
+    greeting.env["LANG"] = locale;
+    EXPECT_THAT(run(greeting).output, StartsWith("您好")) << locale;
+  }
+}
+
 TEST_F(ExecCommandTest, KeepsTheOutputForItsOwnerAndCutsWhatTheModelSees) {
   ExecRequest wanted = request("head -c 5000000 /dev/zero | tr '\\0' x");
   const ExecResult large = run(wanted);
@@ -200,7 +208,7 @@ TEST_F(ExecCommandTest, SaysThatItWasCancelledAndLeavesNothing) {
   EXPECT_EQ(wait_any(task.end(), at(after(60s))).index(), 0u);
   EXPECT_TRUE(ends(id));
   ASSERT_TRUE(result && next);
-  EXPECT_EQ(result->output, "[interrupted by the user before this finished]");
+  EXPECT_EQ(result->output, "first\n[interrupted by the user before this finished]");
   EXPECT_EQ(result->exit_code, -1);
   EXPECT_TRUE(result->cancelled);
   EXPECT_EQ(next->output, "[cancelled before execution]");

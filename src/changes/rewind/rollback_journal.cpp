@@ -24,6 +24,9 @@
 #include "base/log/log.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
+#include "base/text/percent_decoded.h"
+#include "base/text/percent_encoded.h"
+#include "base/text/utf8.h"
 #include "sessions/records/session_id.h"
 #include "sessions/store/metadata_files.h"
 #include "sessions/store/session_write_lock.h"
@@ -31,6 +34,24 @@
 namespace brask {
 
 namespace fs = std::filesystem;
+
+// A path as the journal has it: whatever isn't UTF-8 stands there as "file:///home/J%F6rg".
+struct NotedPath : fs::path {
+  NotedPath(fs::path path = {}) : fs::path(std::move(path)) {}
+};
+
+template <>
+struct JsonForm<NotedPath> {
+  static NotedPath read(JsonInput& in) {
+    const fs::path path = JsonForm<fs::path>::read(in);
+    constexpr std::string_view kUrl = "file://";
+    if (!path.native().starts_with(kUrl)) return path;
+    return fs::path(percent_decoded(std::string_view(path.native()).substr(kUrl.size())));
+  }
+  static void write(JsonOutput& out, const NotedPath& path) {
+    out.text(is_utf8(path.native()) ? path.native() : file_url(path));
+  }
+};
 
 // While it is named ".pending" nothing has happened for good; ".done" says that all has. The
 // switch of the engine's history decides as well, since a crash may come right behind it.
@@ -44,7 +65,7 @@ struct RollbackJournal {
   struct File {
     static constexpr bool array_only = true;
 
-    fs::path path;
+    NotedPath path;
     bool existed = false;
 
     static void fields(auto& f, auto& it) {
@@ -54,12 +75,12 @@ struct RollbackJournal {
   };
 
   std::string id = new_uuid();
-  fs::path session_dir;
+  NotedPath session_dir;
   std::string session_id;
   std::vector<File> files;
   std::optional<std::string> leaf;
   std::optional<std::string> left_leaf;  // where the history was before
-  fs::path workspace;
+  NotedPath workspace;
 
   static void fields(auto& f, auto& it) {
     f("id", it.id, required);

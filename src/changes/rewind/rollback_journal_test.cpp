@@ -82,7 +82,7 @@ class Rollback : public testing::Test {
   const TemporaryDirectory directory;
   const StorageRoots roots = StorageRoots::from_user_root(directory / "data");
   const fs::path work = directory / "work";
-  const fs::path session = directory / "sessions/s";
+  const fs::path session = directory / "J\xf6rg/s";  // a home whose name isn't UTF-8
   const RollbackJournals journals{roots};
   std::string leaf;
   std::map<std::string, std::string> before;

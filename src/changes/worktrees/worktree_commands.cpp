@@ -103,6 +103,18 @@ Json bind_session(const Call& call, const std::string& root, ManagedWorktrees& w
   return answer;
 }
 
+void look_up_sessions(WorktreeSummary& worktree, SessionStore& store) {
+  for (WorktreeSession& it : worktree.sessions) {
+    const auto session = store.find_metadata(it.session_id);
+    if (!session) continue;
+    it.name = session->session_name;
+    it.archived = session->status == SessionStatus::archived;
+    if (!session->last_turn || session->last_turn->status != TurnStatus::inprogress) continue;
+    it.status = "running";
+    ++worktree.running_session_count;
+  }
+}
+
 }  // namespace
 
 void announce_worktrees(const EventBus& events, const std::string& root) {
@@ -127,8 +139,10 @@ void add_worktree_commands(Router& router, ManagedWorktrees& worktrees, SessionS
       return {{"worktree", to_json(changed)}};
     });
   };
-  add("worktree_list", [](const Call&, const std::string& root, ManagedWorktrees& all) {
-    return to_json(all.list(root));
+  add("worktree_list", [&sessions](const Call&, const std::string& root, ManagedWorktrees& all) {
+    auto worktrees = all.list(root);
+    for (WorktreeSummary& worktree : worktrees) look_up_sessions(worktree, sessions);
+    return to_json(worktrees);
   });
   router.add("worktree_list_projects", [&](Call&) { return to_json(worktrees.projects()); });
   router.add("worktree_status", [&](Call& call) {

@@ -66,14 +66,15 @@ struct WorktreeRegistry {
 struct WorktreeSession {
   std::optional<std::string> workspace_id;
   std::string session_id;
-  // The application knows these better.
+  // The list knows these.
+  std::string name = {};
   std::string status = "idle";
   bool archived = false;
 
   static void fields(auto& f, auto& it) {
     f("workspaceId", it.workspace_id);
     f("sessionId", it.session_id);
-    f("sessionName", it.session_id);
+    f("sessionName", it.name.empty() ? it.session_id : it.name);
     f("status", it.status);
     f("archived", it.archived);
   }

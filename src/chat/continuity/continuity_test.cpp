@@ -8,6 +8,7 @@
 #include "base/rpc/answer_of.h"
 #include "chat/continuity/control_conversation.h"
 #include "chat/continuity/goals.h"
+#include "chat/continuity/handoff.h"
 #include "chat/continuity/project_permissions.h"
 #include "chat/continuity/trajectory.h"
 #include "sessions/store/session_store.h"
@@ -49,6 +50,29 @@ TEST_F(Continuity, AGoalKeepsItsIdentityUntilItIsCleared) {
   EXPECT_EQ(result("get_session_thread_goal", s + "}")["goal"], again);
   EXPECT_EQ(answer("clear_session_thread_goal", s + "}"), "null");
   EXPECT_EQ(answer("get_session_thread_goal", s + "}"), R"({"goal":null})");
+}
+
+TEST_F(Continuity, AHandoffGoesWithTheFirstMessageOnly) {
+  const WorkspaceStore workspaces(StorageRoots::from_user_root(files.path()));
+  SessionStore store(workspaces);
+  const SessionScope scope{.workspace_path = "/project"};
+  for (const char* id : {"handed", "plain"}) {
+    store.create_session(scope, {.session_id = id}, events);
+  }
+  leave_handoff(store, "handed", scope, "Go on with the invoices");
+  const auto told = [&](const std::string& session, bool has_begun) {
+    const std::string turn, mode, input;
+    BeforeTurnCtx start{.session_id = session,
+                        .turn_id = turn,
+                        .mode_id = mode,
+                        .input = input,
+                        .holds = [&](std::string_view) { return has_begun; }};
+    handoff_extension(store)->before_turn(start);
+    return start.extra_context.empty() ? "" : start.extra_context[0];
+  };
+  EXPECT_THAT(told("handed", false), HasSubstr("not the user's.\n\nGo on with the invoices\n"));
+  EXPECT_EQ(told("handed", true), "");
+  EXPECT_EQ(told("plain", false), "");
 }
 
 TEST_F(Continuity, TheControlConversationIsReplacedByWhoKnowsIt) {

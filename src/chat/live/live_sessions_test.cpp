@@ -222,6 +222,17 @@ TEST_F(LiveSessionsTest, CanBeHeldAsSoonAsTheTurnOfAnotherWindowHasEnded) {
   EXPECT_TRUE(conversation->hold());
 }
 
+// In memory a long one takes hundreds of megabytes.
+TEST_F(LiveSessionsTest, FewerStayOpenWhereTheyAreLong) {
+  for (const char* id : {"a", "b", "c", "d"}) {
+    sessions.open_session({.session_id = id}, events);
+    std::filesystem::resize_file(store.engine_sessions() / id / "session.jsonl", 10 << 20);
+  }
+  std::string open;
+  for (const char* id : {"a", "b", "c", "d"}) open += sessions.is_open(id) ? id : "-";
+  EXPECT_EQ(open, "--cd");
+}
+
 // Another window deletes it as well, while a third still opens it.
 TEST_F(LiveSessionsTest, CanBeDeletedWhateverElseHappens) {
   const OpenSessionRequest request{.session_id = "s"};

@@ -12,10 +12,14 @@ void tell_question(const EventBus& events, const PendingUserQuestion& question) 
                         {"tool_id", id},
                         {"callId", question.call_id},
                         {"questions", question.questions}};
-  for (const char* name : {"agentic://user-question-required",
-                           "backend-event-toolawaitinguserinput", "brask://kernel-user-question"}) {
-    events.emit(name, payload);
-  }
+  events.emit("agentic://user-question-required", payload);
+  events.emit("brask://kernel-user-question", payload);
+  Json waiting = payload;  // in the form that events of the tools have, too
+  waiting.set("type", "ToolAwaitingUserInput");
+  waiting.set(
+      "value",
+      {{"tool_id", id}, {"session_id", question.session_id}, {"questions", question.questions}});
+  events.emit("backend-event-toolawaitinguserinput", std::move(waiting));
 }
 
 UserQuestionResponse DaemonUserInputPort::ask_user(const std::string& call_id,

@@ -2,6 +2,7 @@
 
 #include "agent/subagents/custom_agent.h"
 #include "agent/subagents/subagent_catalog.h"
+#include "agent/tools/builtin_tools.h"
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
 #include "extensions/agents/agent_commands.h"
@@ -13,7 +14,10 @@ namespace brask {
 namespace {
 
 namespace fs = std::filesystem;
+using testing::AllOf;
+using testing::Contains;
 using testing::HasSubstr;
+using testing::Not;
 
 class AgentsTest : public ExtensionsTest {
  protected:
@@ -147,12 +151,22 @@ TEST_F(AgentsTest, AreSeenByThoseThatTheyAreFor) {
   profile.set("enabled_tools", profile["default_tools"]);
   call("set_agent_profile_config", {{"agentId", "Standard"}, {"config", profile}});
   EXPECT_THAT(off(), testing::IsEmpty());
+
+  // Who has chosen among fewer tools has said nothing about the others.
+  settings_.set("ai.agent_profiles.Standard", {{"enabled_tools", JsonArray{"Read", "Grep"}}},
+                events_);
+  EXPECT_THAT(off(), AllOf(Contains("Write"), Not(Contains("AskUserQuestion"))));
+  profile = call("get_agent_profile_config", {{"agentId", "Standard"}});
+  EXPECT_THAT(write_json(profile["enabled_tools"]), HasSubstr("AskUserQuestion"));
+  profile.set("enabled_tools", JsonArray{"Read", "Grep"});
+  call("set_agent_profile_config", {{"agentId", "Standard"}, {"config", profile}});
+  EXPECT_THAT(off(), AllOf(Contains("Write"), Contains("AskUserQuestion")));
 }
 
 TEST(SubagentTools, AreThoseThatItsFileNames) {
-  const auto names = [](const SubagentSpec& spec) {
+  const auto names = [](const SubagentSpec& spec, const ToolCatalog& helped = ToolCatalog()) {
     std::string names;
-    for (const auto& tool : subagent_tools(spec)) {
+    for (const auto& tool : subagent_tools(spec, helped)) {
       names += tool->name() + (tool->is_deferred() ? " (to look up) " : " ");
     }
     return names;
@@ -162,6 +176,10 @@ TEST(SubagentTools, AreThoseThatItsFileNames) {
             "Read Glob Grep Ls FileStats WebSearch WebFetch ReadPdf InspectImage ");
   EXPECT_EQ(names({.readonly = true, .tools = {"LS", "Write", "WebFetch"}}), "Ls WebFetch ");
   EXPECT_EQ(names({.readonly = false, .tools = {"Write"}}), "Write ");
+  // Others come from whom it helps.
+  const ToolCatalog helped({research_notebook_tool(), todo_write_tool(), write_tool()});
+  EXPECT_EQ(names({.readonly = true, .tools = {"Read", "ResearchNotebook", "Write"}}, helped),
+            "Read ResearchNotebook ");
 }
 
 }  // namespace

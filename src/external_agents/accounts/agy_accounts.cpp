@@ -11,6 +11,7 @@
 #include "base/files/json_file.h"
 #include "base/files/read_file.h"
 #include "base/json/record_code.h"
+#include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -218,6 +219,31 @@ void AgyAccounts::change(const std::function<void(AccountRegistry&)>& change) co
     vault_.set(kEntry, write_record(registry));
   } catch (const std::exception&) {
     fail(kNoStore);
+  }
+}
+
+void AgyAccounts::remove_unfinished() const {
+  std::error_code error;
+  if (!fs::is_directory(root_ / "homes", error)) return;
+  try {
+    const FileLock alone = lease();
+    const AccountRegistry registry = load();
+    // Accounts that were set aside may be read again some day.
+    for (const auto& file : fs::directory_iterator(root_)) {
+      if (file.path().filename().string().find(".unreadable-") != std::string::npos) return;
+    }
+    for (const auto& home : fs::directory_iterator(root_ / "homes")) {
+      const fs::path name = home.path().filename();
+      // By its name, since the whole directory may have moved.
+      const bool is_named = std::ranges::any_of(registry.accounts, [&](const SavedAccount& it) {
+        return it.id == name || fs::path(it.gemini_dir).filename() == name;
+      });
+      if (!is_named) fs::remove_all(home);
+    }
+  } catch (const AgyFailure&) {
+    // Somebody signs in, or the accounts can't be read: whoever needs them hears of it.
+  } catch (const std::system_error& failure) {
+    log_warning("acp", failure.what());
   }
 }
 

@@ -81,6 +81,10 @@ class AgyAccounts {
   // For a new login: files that nobody can read are set aside, and the accounts begin anew.
   void begin_anew_if_unreadable() const;
 
+  // Removes the homes of ours that no account has: a process has died between a login and its
+  // saving. Does nothing while somebody signs in, or when nobody knows all accounts.
+  void remove_unfinished() const;
+
   // Whoever changes the accounts, or signs in, is alone with them.
   FileLock lease() const;
 

@@ -116,6 +116,24 @@ TEST_F(AgyAccountsTest, SignsInAndOut) {
   EXPECT_THROW(accounts.switch_to(client, ann.id), AgyFailure);
   EXPECT_EQ(sign_in.cancel(flow).phase, SignInPhase::cancelled);
   EXPECT_EQ(homes(), 1u);
+  // But what the user has put there meanwhile is his.
+  for (const char* place : {"mine", "new"}) {
+    const std::string own = sign_in.start(client, files / place).id;
+    std::ofstream(files / place / "notes.txt") << "mine";
+    sign_in.cancel(own);
+    EXPECT_TRUE(fs::remove(files / place / "notes.txt"));
+    EXPECT_TRUE(fs::is_empty(files / place));
+  }
+  // A process has died before it could save the account.
+  fs::create_directories(files / "accounts/homes/lost/antigravity-cli");
+  {
+    const FileLock alone = accounts.lease();
+    accounts.remove_unfinished();
+    EXPECT_EQ(homes(), 2u);
+  }
+  accounts.remove_unfinished();
+  EXPECT_EQ(homes(), 1u);
+  EXPECT_TRUE(fs::exists(AgyAccounts::token_file(ann.gemini_dir)));
 
   // The same person gets the new login for the account that is there, another one a new account.
   client.env["NAME"] = "ANN";

@@ -117,7 +117,8 @@ struct AgySignIn::Running {
   const AcpClientConfig client;
   std::optional<FileLock> alone;  // until it has ended
   SavedAccount account;
-  bool made_home = false;
+  bool made_home = false;  // else it was there, and empty
+  bool owns_home = false;  // else the user has chosen it, and may put files of his there
   std::optional<Child> agent;
   Watched<SignInFlow> flow;
   Guarded<std::string> callback;
@@ -155,10 +156,11 @@ SignInFlow AgySignIn::start(const AcpClientConfig& client, const std::optional<s
   SavedAccount& account = running->account;
   account.id = new_uuid();
   std::error_code error;
+  running->owns_home = !home;
   running->made_home = !home || !fs::exists(*home, error);
   account.gemini_dir = accounts_.prepare_home(client, home, account.id);
   const auto undo = [&] {
-    if (running->made_home) fs::remove_all(account.gemini_dir, error);
+    if (running->made_home) fs::remove(account.gemini_dir, error);
   };
   try {
     accounts_.begin_anew_if_unreadable();
@@ -307,13 +309,8 @@ void AgySignIn::run(Running& running) const {
     std::error_code error;
     running.agent.reset();
     if (keeps_home) return;
-    if (running.made_home) {
-      fs::remove_all(home, error);
-    } else {  // what was empty before has to be so for another try
-      for (const auto& entry : fs::directory_iterator(home, error)) {
-        fs::remove_all(entry.path(), error);
-      }
-    }
+    fs::remove_all(running.owns_home ? home : AgyAccounts::token_file(home).parent_path(), error);
+    if (running.made_home) fs::remove(home, error);  // unless something else is there
   };
   try {
     end = watch();

@@ -65,9 +65,9 @@ AgentTransport AgentLauncher::start(const AgentLaunch& launch) const {
   use_profile(launch, *config);
   const bool is_here = launch.place.connection.empty();
   if (is_here && id == "corvale") {
-    return corvale_in_process(corvale_, [only_reads = only_reads_, chat = launch.session_id] {
-      return only_reads(chat);
-    });
+    return corvale_in_process(
+        corvale_, [only_reads = only_reads_, chat = launch.session_id] { return only_reads(chat); },
+        launch.session_id);
   }
   AgentTransport agent = is_here ? start_here(launch, *config) : start_there(launch, *config);
   agent.is_antigravity = is_antigravity(id, config->command);

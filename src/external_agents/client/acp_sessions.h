@@ -348,10 +348,14 @@ struct ListSessionsRequest {
 struct ListedSession {
   std::string session_id;
   std::string cwd;
+  std::optional<std::string> title = {};
+  std::optional<std::string> updated_at = {};
 
   static void fields(auto& f, auto& it) {
     f("sessionId", it.session_id, required);
     f("cwd", it.cwd, required);
+    f("title", it.title);
+    f("updatedAt", it.updated_at);
   }
 };
 struct ListSessionsResponse {

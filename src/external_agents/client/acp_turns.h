@@ -144,6 +144,14 @@ struct OptionsUpdate {
   static void fields(auto& f, auto& it) { f("configOptions", it.options, required); }
 };
 
+// For agents whose models are no option.
+struct ModelUpdate {
+  static constexpr std::string_view tag = "current_model_update";
+  std::string model;
+
+  static void fields(auto& f, auto& it) { f("currentModelId", it.model, required); }
+};
+
 struct SessionInfoUpdate {
   static constexpr std::string_view tag = "session_info_update";
   std::optional<std::string> title = {};
@@ -164,9 +172,9 @@ struct UsageUpdate {
   }
 };
 
-struct Update
-    : Tagged<"sessionUpdate", UserChunk, MessageChunk, ThoughtChunk, ToolCall, ToolCallUpdate, Plan,
-             CommandsUpdate, ModeUpdate, OptionsUpdate, SessionInfoUpdate, UsageUpdate> {
+struct Update : Tagged<"sessionUpdate", UserChunk, MessageChunk, ThoughtChunk, ToolCall,
+                       ToolCallUpdate, Plan, CommandsUpdate, ModeUpdate, OptionsUpdate, ModelUpdate,
+                       SessionInfoUpdate, UsageUpdate> {
   using Tagged::Tagged;
 };
 

@@ -76,6 +76,7 @@ void AgentConnection::attend() {
     peer_.close_output();
   } else {
     wait_any(listener.end(), at(after(kLastWords)));
+    note_fall();
   }
   if (program_) {
     try {
@@ -99,6 +100,19 @@ void AgentConnection::attend() {
   }
   for (const auto& [session, updates] : last) updates->close();
   stopped_.set(true);
+}
+
+void AgentConnection::note_fall() {
+  std::optional<ExitStatus> status;
+  if (program_ && wait_any(program_->end(), at(after(kLastWords))).index() == 0) {
+    status = program_->wait();
+  }
+  const std::string how = status ? status->describe() : "it has closed its connection";
+  const std::string said = last_words();
+  log_warning("acp", fill_in("The agent '{}' has ended by itself: {}{}", client_id_, how,
+                             said.empty() ? "" : ". It said:\n" + said));
+  *fall_.lock() = how;
+  if (handlers_.fallen) handlers_.fallen(!status || !status->success());
 }
 
 void AgentConnection::read_errors() {

@@ -21,6 +21,7 @@
 #include "base/rpc/json_rpc_peer.h"
 #include "external_agents/client/acp_sessions.h"
 #include "external_agents/client/acp_tools.h"
+#include "external_agents/client/acp_turns.h"
 #include "external_agents/client/agent_failure.h"
 #include "external_agents/client/agent_work.h"
 #include "external_agents/client/stderr_tail.h"
@@ -84,6 +85,8 @@ class AgentConnection {
     std::function<acp::PermissionResponse(const acp::PermissionRequest&)> permit;
     // Answers all else that the agent asks; missing, we know no method.
     std::function<Json(const std::string& method, const Json& params)> answer = nullptr;
+    // Hears it once when the agent ends and nobody has asked for that; `failed` unless it meant to.
+    std::function<void(bool failed)> fallen = nullptr;
   };
 
   AgentConnection(std::string client_id, AgentTransport transport, Handlers handlers);
@@ -118,6 +121,10 @@ class AgentConnection {
   // more.
   std::shared_ptr<SessionUpdates> hear(const std::string& session_id);
   void forget(const std::string& session_id);
+  // Whoever hears the session gets the update, as if the agent had told it.
+  void note_update(const acp::SessionUpdate& update) {
+    take_notice("session/update", to_json(update));
+  }
 
   // The source of the connection's end: gives the reason, and stays ready.
   auto ended() const { return peer_.ended(); }
@@ -136,11 +143,18 @@ class AgentConnection {
   // What to say of an agent that takes longer than `limit` for a step of its start.
   AgentFailure startup_timeout(Duration limit, std::string_view phase) const;
 
+  // How the agent has ended by itself, for people; empty when it was asked to. Waits for its end.
+  std::string fall() const {
+    wait_for(stopped_.until(true));
+    return *fall_.lock();
+  }
+
   // The last lines that the agent's program has told people.
   std::string last_words() const { return tail_.text(); }
 
  private:
   void attend();
+  void note_fall();
   void read_errors();
   void take_notice(const std::string& method, const JsonRpcPeer::Params& params);
   Json answer(const std::string& method, const JsonRpcPeer::Params& params) const;
@@ -158,6 +172,7 @@ class AgentConnection {
     std::optional<std::vector<Json>> early;
   };
   Guarded<Listeners> listeners_;
+  Guarded<std::string> fall_;
   Watched<bool> stopping_;
   Watched<bool> stopped_;
   std::optional<Child> program_;

@@ -1,10 +1,14 @@
 #include "external_agents/corvale/corvale_server.h"
 
+#include <algorithm>
+#include <chrono>
+#include <functional>
 #include <map>
 
 #include "base/crypto/random.h"
 #include "base/text/fill_in.h"
 #include "base/text/without_slashes.h"
+#include "base/time/rfc3339.h"
 #include "external_agents/corvale/session_config.h"
 
 namespace brask {
@@ -34,9 +38,10 @@ class CorvaleServer {
 
  public:
   CorvaleServer(const CorvaleHost& host, Descriptor input, Descriptor output,
-                std::function<bool()> judges_all)
+                std::function<bool()> judges_all, std::string chat)
       : host_(host),
         judges_all_(std::move(judges_all)),
+        chat_(std::move(chat)),
         peer_(std::move(input), std::move(output),
               {.answer = [this](const std::string& method,
                                 const Params& params) { return answer(method, params); },
@@ -122,11 +127,13 @@ class CorvaleServer {
     const auto request = from_json<acp::OpenRequest>(params);
     const std::string id = request.session_id.value_or("");
     check_id(id);
-    return to_json(open(id, request));
+    const acp::OpenResponse response = open(id, request);
+    if (chat_.empty()) need(id)->talk.lock()->tell_again();
+    return to_json(response);
   }
 
   acp::OpenResponse open(const std::string& id, const acp::OpenRequest& request) {
-    const CorvaleClient client{peer_, id, judges_all_};
+    const CorvaleClient client{peer_, id, judges_all_, chat_};
     const auto session = std::make_shared<CorvaleSession>(host_, client, request.cwd,
                                                           read_mcp_servers(request.mcp_servers));
     Session replaced;  // goes when the table is unlocked
@@ -140,18 +147,32 @@ class CorvaleServer {
     return {.models = talk->models(), .config_options = talk->options()};
   }
 
+  // Those that are open, and for clients who don't keep their own all others of such clients.
   Json list_sessions(const Json& params) {
     const auto wanted = from_json<acp::ListSessionsRequest>(params).cwd;
-    acp::ListSessionsResponse response;
+    const auto is_wanted = [&](const std::string& workdir) {
+      return !wanted || directory_without_slashes(*wanted) == directory_without_slashes(workdir);
+    };
+    std::vector<acp::ListedSession> listed;
+    for (const StoredSession& it :
+         chat_.empty() ? stored_sessions(host_.sessions) : std::vector<StoredSession>()) {
+      if (it.chat != "" || it.title.empty() || !is_wanted(it.workdir)) continue;
+      std::error_code error;
+      const auto changed = std::filesystem::last_write_time(it.directory / "session.jsonl", error);
+      if (error) continue;
+      const auto when = std::chrono::time_point_cast<std::chrono::milliseconds>(
+          std::chrono::file_clock::to_sys(changed));
+      listed.push_back(
+          {it.directory.filename(), it.workdir, it.title, to_rfc3339_milliseconds(when)});
+    }
+    std::ranges::sort(listed, std::greater(), &acp::ListedSession::updated_at);
     const auto all = sessions_.lock();
     for (const auto& [id, session] : *all) {
-      if (wanted &&
-          directory_without_slashes(*wanted) != directory_without_slashes(session->workdir)) {
-        continue;
-      }
-      response.sessions.push_back({id, session->workdir});
+      const bool is_listed =
+          std::ranges::find(listed, id, &acp::ListedSession::session_id) != listed.end();
+      if (!is_listed && is_wanted(session->workdir)) listed.push_back({id, session->workdir});
     }
-    return to_json(response);
+    return to_json(acp::ListSessionsResponse{std::move(listed)});
   }
 
   Json prompt(const Json& params) {
@@ -190,12 +211,12 @@ class CorvaleServer {
 
   Json set_option(const Json& params) {
     const auto request = from_json<acp::SetConfigOptionRequest>(params);
-    return to_json(
-        acp::SetConfigOptionResponse{need(request.session_id)->talk.lock()->set_option(request)});
+    return to_json(acp::SetConfigOptionResponse{need(request.session_id)->set_option(request)});
   }
 
   const CorvaleHost& host_;
   const std::function<bool()> judges_all_;
+  const std::string chat_;
   Guarded<std::map<std::string, Session>> sessions_;
   JsonRpcPeer peer_;  // goes first, with all that is being answered
 };
@@ -203,22 +224,23 @@ class CorvaleServer {
 }  // namespace
 
 void serve_corvale(const CorvaleHost& host, Descriptor input, Descriptor output,
-                   std::function<bool()> judges_all) {
-  CorvaleServer(host, std::move(input), std::move(output), std::move(judges_all)).wait();
+                   std::function<bool()> judges_all, const std::string& chat) {
+  CorvaleServer(host, std::move(input), std::move(output), std::move(judges_all), chat).wait();
 }
 
-AgentTransport corvale_in_process(const CorvaleHost& host, std::function<bool()> judges_all) {
+AgentTransport corvale_in_process(const CorvaleHost& host, std::function<bool()> judges_all,
+                                  const std::string& chat) {
   Pipe to_agent = make_pipe();
   Pipe from_agent = make_pipe();
   // It serves the client, and not only the request that has made it.
   const CancelShield shield;
   return {.input = std::move(from_agent.read),
           .output = std::move(to_agent.write),
-          .server =
-              spawn([&host, input = std::move(to_agent.read), output = std::move(from_agent.write),
-                     judges_all = std::move(judges_all)]() mutable {
-                serve_corvale(host, std::move(input), std::move(output), std::move(judges_all));
-              })};
+          .server = spawn([&host, input = std::move(to_agent.read),
+                           output = std::move(from_agent.write), judges_all = std::move(judges_all),
+                           chat]() mutable {
+            serve_corvale(host, std::move(input), std::move(output), std::move(judges_all), chat);
+          })};
 }
 
 }  // namespace brask

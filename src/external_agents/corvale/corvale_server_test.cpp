@@ -9,6 +9,7 @@
 
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
+#include "external_agents/corvale/session_config.h"
 #include "models/engine_settings.h"
 #include "models/wire/test_model.h"
 
@@ -37,10 +38,12 @@ std::string told(const Json& params) {
   const auto text = [](const acp::ContentBlock& block) {
     return block.as<acp::TextContent>()->text;
   };
+  if (const auto* it = update.as<acp::UserChunk>()) return "hears " + text(it->content);
   if (const auto* it = update.as<acp::MessageChunk>()) return "says " + text(it->content);
   if (const auto* it = update.as<acp::ThoughtChunk>()) return "thinks " + text(it->content);
   if (const auto* it = update.as<acp::ToolCall>()) {
-    return "calls " + std::string((*it->raw_input)["command"].text().value());
+    return "calls " + std::string((*it->raw_input)["command"].text().value()) +
+           (it->status == acp::ToolStatus::completed ? ", completed" : "");
   }
   if (const auto* it = update.as<acp::ToolCallUpdate>())
     return "" + std::string(to_word(*it->status));
@@ -135,6 +138,27 @@ TEST_F(CorvaleServerTest, AsksBeforeItChangesAnything) {
   EXPECT_THAT(first, HasSubstr("Renew it"));
 }
 
+TEST_F(CorvaleServerTest, KeepsNothingOfADeletedChat) {
+  const TestModel model(std::vector(4, TestModel::says({"Noted"})));
+  use(model);
+  std::vector<std::string> kept;
+  for (const char* chat : {"", "gone", "gone", "other"}) {  // a chat has several after going back
+    AgentConnection agent("corvale", corvale_in_process(host, {}, chat), {});
+    agent.initialize(60s);
+    const std::string session = *agent.new_session({.cwd = workdir}, 60s).answer.session_id;
+    say(agent, session, "My password is HORSE99");
+    if (std::string_view(chat) != "gone") kept.push_back(session);
+  }
+  for (const StoredSession& it : stored_sessions(host.sessions)) {
+    if (it.chat == "gone") delete_stored_session(it.directory);
+  }
+  std::vector<std::string> left;
+  for (const auto& session : std::filesystem::directory_iterator(host.sessions)) {
+    left.push_back(session.path().filename());
+  }
+  EXPECT_THAT(left, testing::UnorderedElementsAreArray(kept));
+}
+
 TEST_F(CorvaleServerTest, ObeysTheHooksOfTheUser) {
   const TestModel model({runs("touch never"), TestModel::says({"I may not"})});
   use(model);
@@ -161,6 +185,8 @@ TEST_F(CorvaleServerTest, TellsHooksHowEachTurnHasEnded) {
   });
   AgentConnection agent = connect();
   const std::string session = *agent.new_session({.cwd = workdir}, 60s).answer.session_id;
+  // There is nothing to sum up yet, and that is no turn.
+  EXPECT_EQ(say(agent, session, "/compact"), acp::StopReason::end_turn);
   EXPECT_EQ(say(agent, session, "Hello"), acp::StopReason::end_turn);
   EXPECT_THROW(say(agent, session, "Again"), JsonRpcError);
   const std::string of_session = R"("session":")" + session + R"(")";
@@ -265,6 +291,65 @@ TEST_F(CorvaleServerTest, GoesOnWithWhatHasBecomeOfItsTranscript) {
   say(agent, session, "/CONTEXT");
   EXPECT_THAT(heard(*updates).back(), HasSubstr("- Model edits adopted: 1"));
   for (const char* id : {"", "..", "a/b"}) EXPECT_THROW(load(id), JsonRpcError) << id;
+}
+
+TEST_F(CorvaleServerTest, ShowsAnotherDayWhatWasSaid) {
+  const TestModel model({runs("cat here"), TestModel::says({"It's empty"})});
+  use(model);
+  std::ofstream(files / "work/here") << "";
+  decide = allow;
+  std::string session;
+  {
+    AgentConnection agent = connect();
+    agent.new_session({.cwd = workdir}, 60s);  // nothing is said there
+    session = *agent.new_session({.cwd = workdir}, 60s).answer.session_id;
+    say(agent, session, "What is in it?\nLook.");
+    AgentConnection application("corvale", corvale_in_process(host, {}, "chat"), {.permit = {}});
+    say(application, *application.new_session({.cwd = workdir}, 60s).answer.session_id, "Secret");
+  }
+  AgentConnection agent = connect();
+  const Json listed = agent.request("session/list", {{"cwd", workdir}}, 60s)["sessions"];
+  ASSERT_EQ(listed.array()->size(), 1u) << write_json(listed);
+  EXPECT_EQ(listed.array()->front()["sessionId"], session);
+  EXPECT_EQ(listed.array()->front()["title"], "What is in it?");
+  EXPECT_TRUE(agent.request("session/list", {{"cwd", "/"}}, 60s)["sessions"].array()->empty());
+
+  const auto updates = agent.hear(session);
+  agent.request("session/load", to_json(acp::OpenRequest{session, workdir}), 60s);
+  EXPECT_THAT(heard(*updates), ElementsAre("hears What is in it?\nLook.",
+                                           "calls cat here, completed", "says It's empty"));
+}
+
+TEST_F(CorvaleServerTest, FollowsACorrectedAddress) {
+  const TestModel before({TestModel::says({"Old"})}), after({TestModel::says({"New"})});
+  use(before);
+  AgentConnection agent = connect();
+  const auto opened = agent.new_session({.cwd = workdir}, 60s);
+  say(agent, *opened.answer.session_id, "One");
+  use(after);
+  say(agent, *opened.answer.session_id, "Two");
+  EXPECT_THAT(heard(*opened.updates), ElementsAre("says Old", "says New"));
+}
+
+TEST_F(CorvaleServerTest, ObeysANewPolicyInTheMiddleOfATurn) {
+  const TestModel model({runs("touch a"), runs("touch b"), TestModel::says({"Done"})});
+  use(model);
+  AgentConnection agent = connect();
+  const std::string session = *agent.new_session({.cwd = workdir}, 60s).answer.session_id;
+  const auto policy = [&](const char* value) {
+    return write_json(agent.request(
+        "session/set_config_option",
+        to_json(acp::SetConfigOptionRequest{session, "permission_policy", value}), 60s));
+  };
+  decide = [&](const acp::PermissionRequest& request) {
+    EXPECT_THAT(policy("auto_approve"), HasSubstr(R"("currentValue":"auto_approve")"));
+    return allow(request);
+  };
+  say(agent, session, "Make them");
+  EXPECT_THAT(*asked.lock(), ElementsAre("touch a"));
+  EXPECT_TRUE(std::filesystem::exists(files / "work/b"));
+  EXPECT_THAT(read_file(host.sessions / session / "config.json").value(),
+              HasSubstr("auto_approve"));
 }
 
 TEST_F(CorvaleServerTest, NotesWhatThePromptCacheHasLost) {

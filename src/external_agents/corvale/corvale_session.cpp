@@ -22,7 +22,9 @@
 #include "extensions/project_instructions.h"
 #include "external_agents/corvale/session_config.h"
 #include "external_agents/corvale/shell_approval.h"
+#include "external_agents/corvale/told_history.h"
 #include "models/engine_settings.h"
+#include "sessions/store/engine_turns.h"
 #include "settings/config/global_config.h"
 
 namespace brask {
@@ -64,6 +66,27 @@ bool is_built_in(const std::string& prompt, EngineSettings config,
   return false;
 }
 
+// Judges each command by the policy that the client wants at that moment.
+class LatestPolicy final : public PermissionPort {
+ public:
+  LatestPolicy(ShellApproval judge, std::shared_ptr<Guarded<MidTurnChanges>> changes)
+      : judge_(std::move(judge)), changes_(std::move(changes)) {}
+
+  ApprovalDecision authorize(const PermissionRequest& request) override {
+    PermissionRequest now = request;
+    now.policy = changes_->lock()->config.permission_policy;
+    return judge_.authorize(now);
+  }
+  FileTest kept_files(std::string_view tool, const std::string& directory,
+                      const std::string& agent) const override {
+    return judge_.kept_files(tool, directory, agent);
+  }
+
+ private:
+  ShellApproval judge_;
+  const std::shared_ptr<Guarded<MidTurnChanges>> changes_;
+};
+
 }  // namespace
 
 CorvaleTalk::CorvaleTalk(const CorvaleHost& host, CorvaleClient client, std::string workdir,
@@ -72,12 +95,14 @@ CorvaleTalk::CorvaleTalk(const CorvaleHost& host, CorvaleClient client, std::str
       client_(std::move(client)),
       workdir_(std::move(workdir)),
       directory_(host.sessions / client_.session_id),
-      log_(directory_) {
+      log_(directory_),
+      changes_(std::make_shared<Guarded<MidTurnChanges>>()) {
   const bool is_new = !std::filesystem::exists(directory_);
   if (is_new) config_ = first_config(std::nullopt);  // leaves nothing behind when there is no model
   make_directory(directory_);
   const FileLock alone = lock_alone();
   if (!is_new) config_ = first_config(load_session_config(directory_));
+  note_session_chat(config_, client_.chat);
   save_session_config(directory_, config_);
   if (!servers.empty()) {
     try {
@@ -87,6 +112,7 @@ CorvaleTalk::CorvaleTalk(const CorvaleHost& host, CorvaleClient client, std::str
     }
   }
 
+  changes_->lock()->config = config_;
   const auto workspace = std::make_shared<LocalWorkspacePort>(workdir_);
   const auto rules = [&settings = host_.settings] {
     return settings.config()->permission_rules.of(kMode);
@@ -94,7 +120,8 @@ CorvaleTalk::CorvaleTalk(const CorvaleHost& host, CorvaleClient client, std::str
   kernel_ = std::make_unique<KernelSession>(
       directory_, client_.session_id, mode(), engine_settings(),
       KernelPorts{.workspace = workspace,
-                  .permissions = std::make_shared<ShellApproval>(client_, workspace, rules),
+                  .permissions = std::make_shared<LatestPolicy>(
+                      ShellApproval(client_, workspace, rules), changes_),
                   .events = std::make_shared<CorvaleUpdates>(client_, workdir_, log_),
                   .tool_seconds = [&settings = host_.settings] {
                     return settings.config()->ai.tool_execution_timeout_secs;
@@ -187,18 +214,17 @@ void CorvaleTalk::apply() {
   kernel_->set_mode(mode());
 }
 
-// The user may have got another key since, or another way to the network.
+// The user may have corrected the model's entry since: its address, with the key for it, or the way
+// to the network.
 void CorvaleTalk::refresh_access() {
-  const auto model = host_.models.resolve_model(session_model_id(config_));
+  const auto model = find_session_model(config_, host_.models);
   if (!model) return;
-  // A key for another service isn't for the one that the session speaks with.
-  if (model->api_key &&
-      address_that_counts(model->request_url, model->api_base) == config_.address()) {
-    config_.api_key = model->api_key;
-  }
-  config_.proxy_url = model->proxy_url;
-  config_.proxy_username = model->proxy_username;
-  config_.proxy_password = model->proxy_password;
+  if (model->provider != config_.provider) return choose_model(*model);
+  const auto effort = config_.reasoning_effort;
+  const auto window = config_.context_window;
+  model->apply_to(config_);
+  config_.reasoning_effort = effort;
+  if (!config_.context_window) config_.context_window = window;
 }
 
 acp::ModelState CorvaleTalk::models() const { return session_models(config_, host_.models); }
@@ -218,7 +244,25 @@ void CorvaleTalk::choose_model(const ResolvedModelConfig& model) {
   client_.tell(acp::OptionsUpdate{session_options(config_, host_.models)});
 }
 
+void CorvaleTalk::take_changes() {
+  const auto wishes = std::exchange(changes_->lock()->wishes, {});
+  if (wishes.empty()) return;
+  for (const acp::SetConfigOptionRequest& wish : wishes) {
+    try {
+      set_session_option(wish, host_.models, config_);
+    } catch (const JsonRpcError& error) {  // the session may have another model by now
+      log_warning("corvale", error.what());
+    }
+  }
+  save_session_config(directory_, config_);
+}
+
+void CorvaleTalk::tell_again() const {
+  tell_history(client_, ended_engine_turns(kernel_->history(), directory_, client_.session_id));
+}
+
 std::vector<acp::ConfigOption> CorvaleTalk::set_option(const acp::SetConfigOptionRequest& wish) {
+  take_changes();
   set_session_option(wish, host_.models, config_);
   save_session_config(directory_, config_);
   return session_options(config_, host_.models);
@@ -231,8 +275,11 @@ acp::PromptResponse CorvaleTalk::prompt(PromptContent said, std::uint64_t epoch)
     return {};
   }
   const FileLock lock = lock_alone();
+  take_changes();
   refresh_access();
   apply();
+  changes_->lock()->config = config_;
+  const std::shared_ptr<void> at_end(nullptr, [this](void*) { take_changes(); });
   return command == CorvaleCommand::compact ? compact(epoch) : run_turn(std::move(said), epoch);
 }
 
@@ -244,12 +291,13 @@ acp::PromptResponse CorvaleTalk::run_turn(PromptContent said, std::uint64_t epoc
     run_hooks(hooks, HookEvent::on_session_start, workdir_, {{"session", client_.session_id}});
   }
   log_.journal("user", {{"text", said.text}, {"images", said.images.size()}});
+  if (note_session_title(config_, said.text)) save_session_config(directory_, config_);
   said.text = news_for_model() + said.text;
   const TurnOutcome outcome = kernel_->run({std::move(said.text), std::move(said.images)}, epoch);
   run_hooks(hooks, HookEvent::post_turn, workdir_,
             {{"session", client_.session_id},
              {"status", label_of(outcome.status)},
-             {"turn", kernel_->counters().turn}});
+             {"turn", turns().turn}});
   const auto answer = [&](acp::StopReason reason) {
     return metered_response(reason, before, kernel_->counters(), config_.model);
   };
@@ -274,8 +322,11 @@ acp::PromptResponse CorvaleTalk::compact(std::uint64_t epoch) {
   const SessionMeta before = kernel_->counters();
   const std::size_t compactions = kernel_->history().compactions().size();
   const TurnOutcome outcome = kernel_->compact("", epoch);
+  note_compaction_turns(config_, kernel_->counters().turn - before.turn);
+  save_session_config(directory_, config_);
   if (outcome.status == TerminalStatus::cancelled) return {acp::StopReason::cancelled};
-  if (outcome.status != TerminalStatus::completed && outcome.text != kNotSmaller) {
+  if (outcome.status != TerminalStatus::completed && outcome.text != kNotSmaller &&
+      outcome.text != kTooShort) {
     throw internal_error(outcome.text);
   }
   const auto all = kernel_->history().compactions();
@@ -287,6 +338,14 @@ acp::PromptResponse CorvaleTalk::compact(std::uint64_t epoch) {
   return metered_response(acp::StopReason::end_turn, before, kernel_->counters(), config_.model);
 }
 
+// What is counted, with the user's own turns only: the engine also numbers those that he had summed
+// up.
+SessionMeta CorvaleTalk::turns() const {
+  SessionMeta meta = kernel_->counters();
+  meta.turn -= std::min(meta.turn, compaction_turns(config_));
+  return meta;
+}
+
 std::string CorvaleTalk::status() const {
   const auto proxy = public_url(config_.proxy_url.value_or(""));
   return fill_in(
@@ -296,7 +355,7 @@ std::string CorvaleTalk::status() const {
       proxy ? fill_in("\n- Proxy: `{}`", *proxy) : "", detect_shell(config_.shell_executable).label,
       transcript_path(directory_).native(),
       kernel_->history().active_context(config_.provider).items.size(),
-      status_line(kernel_->counters(), config_.context_window));
+      status_line(turns(), config_.context_window));
 }
 
 std::string CorvaleTalk::context() const {
@@ -334,6 +393,19 @@ std::string CorvaleTalk::environment() const {
       "Editable transcript: {}\n</environment>",
       system_name(), shell.label, shell.program, workdir_, directory_.native(),
       transcript_path(directory_).native());
+}
+
+std::vector<acp::ConfigOption> CorvaleSession::set_option(const acp::SetConfigOptionRequest& wish) {
+  if (const auto mine = talk.try_lock()) return (*mine)->set_option(wish);
+  std::vector<acp::ConfigOption> options;
+  {
+    const auto changes = changes_->lock();
+    set_session_option(wish, models_, changes->config);
+    changes->wishes.push_back(wish);
+    options = session_options(changes->config, models_);
+  }
+  if (const auto mine = talk.try_lock()) (*mine)->take_changes();  // the turn has just ended
+  return options;
 }
 
 bool CorvaleSession::steer(PromptContent said) {

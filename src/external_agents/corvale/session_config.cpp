@@ -3,12 +3,15 @@
 #include <algorithm>
 
 #include "agent/history/context_size.h"
+#include "agent/turn/session_meta.h"
 #include "base/files/atomic_write_json.h"
 #include "base/files/json_file.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
+#include "base/text/numbers.h"
+#include "base/text/shortened.h"
 #include "base/text/trim.h"
 #include "models/engine_settings.h"
 
@@ -17,6 +20,9 @@ namespace brask {
 namespace {
 
 constexpr std::string_view kModelId = "acp_catalog_model_id";
+constexpr std::string_view kChat = "chat_id";
+constexpr std::string_view kTitle = "title";
+constexpr std::string_view kCompactionTurns = "compaction_turns";
 constexpr std::string_view kThinking = "thinking";
 constexpr std::string_view kOff = "off";
 constexpr std::string_view kPolicy = "permission_policy";
@@ -105,6 +111,51 @@ void save_session_config(const std::filesystem::path& session, EngineSettings co
   } catch (const Failure& failure) {
     log_warning("corvale", failure.what());
   }
+}
+
+void note_session_chat(EngineSettings& config, const std::string& chat) {
+  const auto [known, is_new] = config.metadata.try_emplace(std::string(kChat), chat);
+  if (!is_new && !chat.empty()) known->second = chat;
+}
+
+bool note_session_title(EngineSettings& config, const std::string& first_words) {
+  constexpr std::size_t kLongest = 80;
+  std::string title = excerpt(first_words.substr(0, first_words.find('\n')), kLongest);
+  if (title.empty()) title = "…";
+  return config.metadata.try_emplace(std::string(kTitle), std::move(title)).second;
+}
+
+std::uint64_t compaction_turns(const EngineSettings& config) {
+  return parse_number<std::uint64_t>(config.metadata_value(std::string(kCompactionTurns)))
+      .value_or(0);
+}
+
+void note_compaction_turns(EngineSettings& config, std::uint64_t more) {
+  config.metadata[std::string(kCompactionTurns)] = std::to_string(compaction_turns(config) + more);
+}
+
+std::vector<StoredSession> stored_sessions(const std::filesystem::path& sessions) {
+  std::vector<StoredSession> all;
+  std::error_code none;
+  for (const auto& session : std::filesystem::directory_iterator(sessions, none)) {
+    StoredSession& stored = all.emplace_back(StoredSession{.directory = session});
+    try {
+      const auto config = read_json_file<EngineSettings>(config_file(session));
+      if (!config) continue;
+      stored.workdir = config->workdir.text;
+      const auto chat = config->metadata.find(std::string(kChat));
+      if (chat != config->metadata.end()) stored.chat = chat->second;
+      stored.title = config->metadata_value(std::string(kTitle));
+    } catch (const Failure& failure) {
+      log_warning("corvale", failure.what());
+    }
+  }
+  return all;
+}
+
+void delete_stored_session(const std::filesystem::path& session) {
+  delete_engine_session(session);
+  std::filesystem::remove_all(session);
 }
 
 std::string session_model_id(const EngineSettings& config) {

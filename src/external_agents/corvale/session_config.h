@@ -1,8 +1,10 @@
 // What a Corvale session works with: the file it is kept in, and what a client may choose of it.
 #pragma once
 
+#include <cstdint>
 #include <filesystem>
 #include <optional>
+#include <string>
 #include <vector>
 
 #include "base/rpc/json_rpc.h"
@@ -21,6 +23,27 @@ JsonRpcError internal_error(const std::string& why);
 // comes back. What can't be saved holds as long as the session is open.
 std::optional<EngineSettings> load_session_config(const std::filesystem::path& session);
 void save_session_config(const std::filesystem::path& session, EngineSettings config);
+
+// Notes the chat of the application that a session belongs to; blank for one of another client.
+void note_session_chat(EngineSettings& config, const std::string& chat);
+
+// Notes how a session began, for lists. False when that is known.
+bool note_session_title(EngineSettings& config, const std::string& first_words);
+
+// How many turns were no more than a wish to sum up what was said.
+std::uint64_t compaction_turns(const EngineSettings& config);
+void note_compaction_turns(EngineSettings& config, std::uint64_t more);
+
+struct StoredSession {
+  std::filesystem::path directory;
+  std::string workdir = {};
+  std::optional<std::string> chat = {};  // as it was noted; nobody knows it of old sessions
+  std::string title = {};                // empty as long as nothing was said
+};
+// All that are in a CorvaleHost's directory.
+std::vector<StoredSession> stored_sessions(const std::filesystem::path& sessions);
+// With all that was said there. Throws std::system_error.
+void delete_stored_session(const std::filesystem::path& session);
 
 // The model of the catalogue that a session works with.
 std::string session_model_id(const EngineSettings& config);

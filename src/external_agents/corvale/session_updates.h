@@ -22,6 +22,9 @@ struct CorvaleClient {
   // Whether the client wants to judge each command now, though the session's own policy would let
   // it run. Empty for one that never does.
   std::function<bool()> judges_all = {};
+  // The chat of the application that the session belongs to; empty for other clients, who hear
+  // again what was said in a session that they open.
+  std::string chat = {};
 
   void tell(acp::Update update) const;
   // As the agent's own words. Nothing is sent for an empty text.

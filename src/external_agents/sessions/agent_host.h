@@ -58,7 +58,9 @@ struct AgentHost {
   SessionStore& store;
   AgentSetup setup;
   // Hears of each session whose agent has been started.
-  std::function<void(const std::string& session_id)> started;
+  std::function<void(const std::string& session_id, const std::string& client_id)> started;
+  // Hears of agents that have ended by themselves, as AgentConnection::Handlers have it.
+  std::function<void(const std::string& client_id, bool failed)> fallen;
   std::function<acp::PermissionResponse(const std::string& session_id, const std::string& client_id,
                                         const acp::PermissionRequest&)>
       permit;

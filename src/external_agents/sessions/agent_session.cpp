@@ -25,6 +25,7 @@ AgentLaunch AgentSession::launch(const WorkPlace& place) const {
 }
 
 void AgentSession::stop(std::string_view reason) {
+  if (const auto launching = *launching_.lock()) launching->cancel();
   const Line line = *line_.lock();
   if (!line.is_open()) return;
   log(LogLevel::info, "acp",

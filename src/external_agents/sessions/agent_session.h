@@ -37,6 +37,13 @@ class AgentSession {
   // that one, this agent finds its session again before it goes on.
   void expect_turn(const std::string& turn_id, const std::string& previous);
 
+  // As the talk has it. While a turn runs, the agent is asked at once, and does it when it likes.
+  AcpSessionOptions choose_model(const AgentPlace& place, const std::string& model,
+                                 const std::optional<std::string>& expected_model);
+  AcpSessionOptions choose_option(const AgentPlace& place, const std::string& option,
+                                  const Json& value,
+                                  const std::optional<std::string>& expected_model);
+
   // Says something to the turn that runs there: `ask` sends the request, if the turn still takes
   // it. Nothing when it doesn't, or the agent can't be spoken to.
   using Steer = std::function<std::optional<JsonRpcPeer::Request>(
@@ -50,7 +57,7 @@ class AgentSession {
   // Asks the agent to stop what it does there, if there is one. Gives its connection, which may
   // have no other owner any more: let it go where one may wait.
   std::shared_ptr<AgentConnection> notify_cancel();
-  // Ends the agent. What the session offered stays known.
+  // Ends the agent, also one that is just being started. What the session offered stays known.
   void stop(std::string_view reason);
   // The same, when it has been idle since then. Nothing, and false, while somebody speaks with it
   // or it has work in the background.
@@ -62,6 +69,7 @@ class AgentSession {
   void release();
 
   bool is_running() const;
+  bool is_starting() const { return launching_.lock()->has_value(); }
   // Whether the agent runs with the account that it would be started with now.
   bool is_up_to_date() const;
   // Which account the agent works with, as long as it runs.
@@ -78,6 +86,20 @@ class AgentSession {
  private:
   friend class AgentTalk;
 
+  // What the user has chosen.
+  struct Choice {
+    std::string option;  // empty for a model that no option stands for
+    Json value;
+
+    // The agent's answer, as if it had told by itself what has changed.
+    acp::Update told(const Json& answer) const;
+  };
+  using Shows = std::function<bool(const std::optional<AcpSessionOptions>&)>;
+  using Ask = std::function<AcpSessionOptions(AgentTalk&)>;
+  // `ask` is for when no turn runs. `shows` whether the session's options have it.
+  AcpSessionOptions choose(const Choice& choice, const std::optional<std::string>& expected_model,
+                           const Shows& shows, const Ask& ask);
+
   AgentLaunch launch(const WorkPlace& place) const;
   void note_last_turn(const SessionMetadata& session);
 
@@ -92,15 +114,17 @@ class AgentSession {
   };
   Guarded<Known> known_;
   Watched<std::optional<AcpSessionOptions>> options_;
-  // The connection of the talk, for those who can't wait until it's theirs.
+  // The talk's own, and for those who can't wait until that is theirs.
   struct Line {
     std::shared_ptr<AgentConnection> connection;
     std::string remote_id;
     bool is_here = false;
 
     bool is_open() const { return connection && connection->is_open(); }
+    JsonRpcPeer::Request start(const Choice& choice) const;
   };
   Guarded<Line> line_;
+  Guarded<std::optional<CancelToken>> launching_;  // while the agent is being started
 };
 
 }  // namespace brask

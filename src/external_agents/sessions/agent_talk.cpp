@@ -16,19 +16,39 @@ void AgentTalk::learn_wishes(const AgentPlace& place) {
   chat_.prefer(host_->setup.workspace_wishes(place.scope));
 }
 
+// That may take minutes on another machine, so whoever stops the agent ends it, too.
+AgentTransport AgentTalk::launch(const AgentLaunch& wanted) {
+  const CancelToken outer = CancelToken::current();
+  const CancelToken token = outer.child();
+  *chat_.launching_.lock() = token;
+  const std::shared_ptr<void> until_then(nullptr, [&](void*) { chat_.launching_.lock()->reset(); });
+  try {
+    const UseToken use(token);
+    AgentTransport transport = host_->setup.launch(wanted);
+    throw_if_cancelled();
+    return transport;
+  } catch (const Cancelled&) {
+    if (outer.cancelled()) throw;
+    throw AgentFailure(AgentFault::cancelled, "The agent was stopped before it had started");
+  }
+}
+
 void AgentTalk::connect(const AgentPlace& place) {
-  if (connection_ && connection_->is_open()) return;
+  if (chat_.is_running()) return;
   detach();
   learn_wishes(place);
   const AgentLaunch started = chat_.launch(place.at);
-  AgentTransport transport = host_->setup.launch(started);
+  AgentTransport transport = launch(started);
   chat_.is_antigravity_ = transport.is_antigravity;
   chat_.is_on_auto_ = false;
   AgentConnection::Handlers handlers{
-      .permit = [host = host_, session = chat_.id,
-                 client = chat_.client_id](const acp::PermissionRequest& request) {
-        return host->permit(session, client, request);
-      }};
+      .permit =
+          [host = host_, session = chat_.id,
+           client = chat_.client_id](const acp::PermissionRequest& request) {
+            return host->permit(session, client, request);
+          },
+      .fallen = [host = host_,
+                 client = chat_.client_id](bool failed) { host->fallen(client, failed); }};
   acp::ClientCapabilities ours;
   if (chat_.is_antigravity()) {
     ours.elicitation = Json{{"form", JsonObject()}};
@@ -38,24 +58,24 @@ void AgentTalk::connect(const AgentPlace& place) {
       throw JsonRpcError(JsonRpcError::kNoSuchMethod, "Method not found");
     };
   }
-  connection_ =
+  auto made =
       std::make_shared<AgentConnection>(chat_.client_id, std::move(transport), std::move(handlers));
-  *chat_.line_.lock() = {.connection = connection_, .is_here = place.at.connection.empty()};
+  *chat_.line_.lock() = {.connection = std::move(made), .is_here = place.at.connection.empty()};
   constexpr auto kPatience = std::chrono::seconds(60);
-  other_options_ = host_->setup.greet(started, connection_->initialize(kPatience, ours));
+  other_options_ = host_->setup.greet(started, connection().initialize(kPatience, ours));
   sign_in_as_machine();
   chat_.touch();
-  host_->started(chat_.id);
+  host_->started(chat_.id, chat_.client_id);
 }
 
 // The agent, if there is one, has no session for us any more. What it offered stays known.
 void AgentTalk::detach() {
   updates_ = nullptr;
-  remote_id_.clear();
   refused_wish_.reset();
+  refused_mode_.reset();
   directory_.clear();
-  *chat_.line_.lock() = {};
-  connection_ = nullptr;
+  // It may have no other owner, and then it ends here.
+  const AgentSession::Line last = std::exchange(*chat_.line_.lock(), {});
 }
 
 void AgentTalk::end(std::string_view reason) {
@@ -71,6 +91,8 @@ void AgentTalk::apply(const acp::Update& update) {
     commands_ = available_commands(commands->commands);
   } else if (const auto* options = update.as<acp::OptionsUpdate>()) {
     take_options(options->options);
+  } else if (const auto* model = update.as<acp::ModelUpdate>()) {
+    if (models_) models_->current = model->model;
   } else {
     return;
   }
@@ -86,6 +108,14 @@ void AgentTalk::take_options(std::vector<acp::ConfigOption> options) {
   if (std::ranges::find(known, *model, &acp::ModelInfo::id) != known.end()) {
     models_->current = *model;
   }
+}
+
+AgentConnection& AgentTalk::connection() const { return *chat_.line_.lock()->connection; }
+std::string AgentTalk::remote_id() const { return chat_.line_.lock()->remote_id; }
+
+bool AgentTalk::is_resting() const {
+  const auto connection = chat_.line_.lock()->connection;
+  return connection && !connection->work().any();
 }
 
 bool AgentTalk::take_updates() {
@@ -124,7 +154,7 @@ AcpSessionOptions AgentTalk::publish() {
   AcpSessionOptions it = offered();
   it.available_commands = commands_;
   it.selection_unconfirmed = selection_unconfirmed_;
-  it.agent_disconnected = remote_id_.empty();
+  it.agent_disconnected = !is_open();
   chat_.options_.set(it);
   return it;
 }
@@ -138,7 +168,14 @@ void AgentTalk::save_options(const SessionScope& scope, const AcpSessionOptions&
     if (options.current_model_id) session.model_name = *options.current_model_id;
     change_custom(session, [&](JsonObject& custom) {
       if (confirmed) custom.erase(kSelectionUnconfirmed);
-      custom.set("acpSessionOptions", to_json(options));
+      AcpSessionOptions kept = options;
+      for (AcpSessionConfigOption& option : kept.config_options) {
+        if (refused_mode_ && option.id == refused_mode_->option) {
+          option.current = refused_mode_->value;
+        }
+      }
+      custom.set("acpSessionOptions", to_json(kept));
+      kept_modes_ = modes_in(kept);
     });
     const auto preferred = chat_.overrides_.lock();
     if (options.current_model_id) preferred->model_id = options.current_model_id;
@@ -151,11 +188,11 @@ void AgentTalk::save_options(const SessionScope& scope, const AcpSessionOptions&
 }
 
 void AgentTalk::require_open() const {
-  if (remote_id_.empty()) throw protocol_failure("The agent has ended before it was asked");
+  if (!is_open()) throw protocol_failure("The agent has ended before it was asked");
 }
 
 void AgentTalk::require_restore(const SessionScope& scope) {
-  const std::string remote = remote_id_;
+  const std::string remote = remote_id();
   end("unconfirmed_prompt");
   if (remote.empty()) return;
   change_custom(host_->store, chat_.id, scope,
@@ -163,7 +200,7 @@ void AgentTalk::require_restore(const SessionScope& scope) {
 }
 
 void AgentTalk::end_after_cancel() {
-  const acp::AgentCapabilities& can = connection_->agent().capabilities;
+  const acp::AgentCapabilities& can = connection().agent().capabilities;
   if (can.load_session || can.session.resume) end("prompt_cancelled");
 }
 

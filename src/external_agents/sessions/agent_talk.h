@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -34,19 +35,23 @@ class AgentTalk {
   // Starts the agent and opens its session, unless both are there. A conversation that the agent
   // knows goes on; for one that it has lost it gets a new session, and the next prompt has to tell
   // it what was said. Throws AgentFailure, also when the agent refuses the model or the level of
-  // thinking that the chat was to begin with. When opening is cancelled, the agent is stopped:
-  // nobody knows what it has done.
+  // thinking that the chat was to begin with, or the mode in which it has worked. When opening is
+  // cancelled, the agent is stopped: nobody knows what it has done. For a turn: the session becomes
+  // the chat's.
   void open(const AgentPlace& place);
-  // The same for those who want to know what there is instead: a refused wish is no failure yet.
+  // The same for those who want to know what there is instead: a refused wish is no failure yet,
+  // and the session that the chat has stays its own, whatever becomes of it here.
   void open_to_choose(const AgentPlace& place);
   // Throws AgentFailure when the agent has gone since its session was opened, as take_updates() may
   // have found out.
   void require_open() const;
 
   // For an open session.
-  AgentConnection& connection() { return *connection_; }
+  AgentConnection& connection() const;
   SessionUpdates& updates() { return *updates_; }
-  const std::string& remote_id() const { return remote_id_; }
+  std::string remote_id() const;
+  // Whether that session is the one that the chat's record names.
+  bool is_bound() const { return opened_.is_bound; }
 
   // Takes in what the agent has told since the last time. True if it was anything.
   bool take_updates();
@@ -72,7 +77,7 @@ class AgentTalk {
   void save_options(const SessionScope& scope, const AcpSessionOptions& options, bool confirmed);
 
   // Whether the agent is there, and has nothing to do in the background.
-  bool is_resting() const { return connection_ && !connection_->work().any(); }
+  bool is_resting() const;
   // Ends the agent. What the session offered stays known.
   void end(std::string_view reason);
   // Ends the agent, and has the next opening find that session of its again, since a turn may go on
@@ -85,25 +90,32 @@ class AgentTalk {
  private:
   // Ways to a session of the agent.
   enum class Way { create, load, resume };
+  enum class Purpose { turn, look };
   struct Stored;
-  struct Corrections;
   class Attempt;
 
   void learn_wishes(const AgentPlace& place);
   void follow_account(const AgentPlace& place);
+  AgentTransport launch(const AgentLaunch& wanted);
   void connect(const AgentPlace& place);
   void sign_in_as_machine();
-  void open_remote(const AgentPlace& place);
+  void open(const AgentPlace& place, Purpose purpose);
+  Stored read_stored(const SessionScope& scope);
+  std::optional<AcpSessionOptions> stored_options(const SessionMetadata& session) const;
+  void follow_modes(const SessionMetadata& session);
+  bool find_again(const Stored& stored, const AgentPlace& place, Purpose purpose);
+  void begin_anew(const Stored& stored, const AgentPlace& place);
+  [[noreturn]] void throw_ended(const JsonRpcEnded& end) const;
   acp::OpenResponse ask_for_session(Way way, const Stored& stored, const AgentPlace& place);
   void set_up(Way way, const Stored& stored, const AgentPlace& place, acp::OpenResponse answer);
-  Corrections begin_with_preferences(const Stored& stored);
-  void begin_with_model(const Stored& stored, Corrections& corrections);
-  void begin_with_thought(const Stored& stored, const std::string& level, Corrections& corrections);
-  void choose_again(const Stored& stored, Corrections& corrections);
-  void choose_unheard(const Stored& stored, Corrections& corrections);
+  void begin_with_preferences(const Stored& stored);
+  void begin_with_model(const Stored& stored);
+  void begin_with_thought(const Stored& stored, const std::string& level);
+  void choose_again(const Stored& stored);
+  void choose_unheard(const Stored& stored);
+  void work_as_before(const AcpSessionOptions& before, bool is_heard);
   void replace_refused_wish(const SessionScope& scope);
-  void record_binding(Way way, const Stored& stored, const Corrections& corrections,
-                      const SessionScope& scope);
+  void bind(const SessionScope& scope, Purpose purpose);
   void detach();
 
   void take_options(std::vector<acp::ConfigOption> options);
@@ -122,12 +134,24 @@ class AgentTalk {
   static bool has_models(const AcpSessionOptions& options);
   const char* agent_name() const;
 
-  AgentSession& chat_;
+  // Whether the agent has a session for us.
+  bool is_open() const { return !remote_id().empty(); }
+
+  AgentSession& chat_;  // has the connection, which only the talk replaces
   const std::shared_ptr<const AgentHost> host_;
-  std::shared_ptr<AgentConnection> connection_;
   std::shared_ptr<SessionUpdates> updates_;
-  std::string remote_id_;  // empty when the agent has no session open
-  std::string directory_;  // that it works in
+  std::string directory_;  // that the agent works in
+  // What the chat's record is to say of the session that is open.
+  struct Opened {
+    Way way = Way::create;
+    bool is_bound = false;          // the record says it
+    std::string last_failure = {};  // of another way
+    bool seed = false;              // the agent has to be told what was said
+    // What turned out not to be possible any more.
+    std::optional<std::string> other_model = {};
+    bool no_thought = false;
+  };
+  Opened opened_;
   std::optional<acp::ModelState> models_;
   std::vector<acp::ConfigOption> config_options_;
   std::vector<AcpAvailableCommand> commands_;
@@ -135,6 +159,14 @@ class AgentTalk {
   JsonObject other_options_;
   bool selection_unconfirmed_ = false;
   std::optional<AgentFailure> refused_wish_;  // of the user, for the session that is open
+  // The agent doesn't work as the user wants it to, until he has chosen another mode.
+  struct RefusedMode {
+    std::string option;
+    Json value;
+    AgentFailure why;
+  };
+  std::optional<RefusedMode> refused_mode_;
+  std::map<std::string, Json> kept_modes_;  // as this talk has stored or read them last
   SessionReplay replay_;
 };
 

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <chrono>
 
-#include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "external_agents/sessions/agent_session.h"
 
@@ -38,11 +37,11 @@ void AgentTalk::require_model(const std::optional<std::string>& expected) const 
 
 std::vector<acp::ConfigOption> AgentTalk::set_option(const std::string& option, const Json& value,
                                                      std::string_view what) {
-  if (remote_id_.empty()) throw not_open();
-  acp::SetConfigOptionRequest request{remote_id_, option, value};
+  if (!is_open()) throw not_open();
+  acp::SetConfigOptionRequest request{remote_id(), option, value};
   if (value.boolean()) request.type = "boolean";
   try {
-    auto answer = connection_->start("session/set_config_option", to_json(request));
+    auto answer = connection().start("session/set_config_option", to_json(request));
     auto won = wait_any(answer, at(after(kPatience)));
     if (won.index() == 1) {
       throw AgentFailure(AgentFault::timeout,
@@ -70,12 +69,12 @@ void AgentTalk::require_offered(const std::string& model) const {
 
 void AgentTalk::apply_model(const std::string& model) {
   require_offered(model);
-  if (remote_id_.empty()) throw not_open();
+  if (!is_open()) throw not_open();
   const auto option = session_options(std::nullopt, config_options_).model_config_id;
   bool may_have_changed = false;
   if (models_ && !offered().model_config_id) {
     try {
-      connection_->request("session/set_model", to_json(acp::SetModelRequest{remote_id_, model}),
+      connection().request("session/set_model", to_json(acp::SetModelRequest{remote_id(), model}),
                            kPatience);
       models_->current = model;
       return;
@@ -151,7 +150,7 @@ void AgentTalk::select(const SessionScope& scope, const std::function<void()>& a
 }
 
 AcpSessionOptions AgentTalk::confirm_selection(const SessionScope& scope) {
-  if (remote_id_.empty()) {
+  if (!is_open()) {
     throw AgentFailure(AgentFault::service, "ACP session disconnected during selection");
   }
   replace_refused_wish(scope);
@@ -181,7 +180,7 @@ AcpSessionOptions AgentTalk::choose_option(const AgentPlace& place, const std::s
                                            const std::optional<std::string>& expected_model) {
   open_to_choose(place);
   take_updates();
-  if (remote_id_.empty()) throw not_open();
+  if (!is_open()) throw not_open();
   const AcpSessionOptions now = offered();
   if (std::ranges::find(config_options_, option, &acp::ConfigOption::id) == config_options_.end()) {
     throw AgentFailure(AgentFault::not_found, "ACP session config option not found: " + option);
@@ -191,9 +190,7 @@ AcpSessionOptions AgentTalk::choose_option(const AgentPlace& place, const std::s
   const bool thinks = shown != now.config_options.end() && is_thought_control(*shown);
   if (!thinks) {
     take_options(set_option(option, value, "session/set_config_option"));
-    const bool is_mode = equal_ignoring_case(option, "mode") ||
-                         (shown != now.config_options.end() && shown->category == "mode");
-    if (chat_.is_antigravity() && is_mode) chat_.is_on_auto_ = value == "auto";
+    if (refused_mode_ && refused_mode_->option == option) refused_mode_.reset();
     const AcpSessionOptions published = publish();
     save_options(place.scope, published, false);
     return published;

@@ -35,6 +35,8 @@ struct RemoteBinding {
 inline constexpr const char* kSeedPending = "acpSeedHistoryContextPending";
 inline constexpr const char* kNothingSent = "acpNothingSent";  // since the session was made
 inline constexpr const char* kHistoryGap = "acpHistoryGap";
+// The agent has refused its session at the last message, for no reason that would pass.
+inline constexpr const char* kSessionRefused = "acpSessionRefused";
 inline constexpr const char* kSelectionUnconfirmed = "acpSelectionUnconfirmed";
 inline constexpr const char* kPendingTurn = "acpPendingTurn";
 inline constexpr const char* kRuntimeFromTurn = "acpRuntimeFromTurn";

@@ -5,10 +5,12 @@
 
 #include "base/log/log.h"
 #include "base/text/ascii.h"
+#include "base/text/contains_any.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "base/text/without_slashes.h"
 #include "external_agents/sessions/agent_session.h"
+#include "models/ai_error.h"
 
 namespace brask {
 
@@ -41,22 +43,57 @@ const AcpSessionConfigOption* control_of(std::string_view level, const AcpSessio
   return found == options.config_options.end() ? nullptr : &*found;
 }
 
-// How an agent has refused to open a session.
+// How an agent has refused to open a session that it had.
 struct Refusal {
-  bool lost = false;              // it knows no such session any more
-  bool other_way_may_do = false;  // it can't do what was asked, or not in this way
-  bool is_loading = false;        // it is at it already
+  bool lost = false;      // it knows no such session any more
+  bool may_pass = false;  // it has the session, but no login, or nothing left to work with
 
-  Refusal(const JsonRpcError& error, bool resuming) {
-    const std::string text =
-        to_lower(error.what()) + '\n' + (error.data ? to_lower(write_json(*error.data)) : "");
-    const auto says = [&](std::string_view words) { return text.find(words) != text.npos; };
-    lost = error.code == acp::kResourceNotFound || says("session not found");
-    other_way_may_do = error.code == JsonRpcError::kNoSuchMethod ||
-                       error.code == acp::kResourceNotFound ||
-                       (resuming && (error.code == JsonRpcError::kInternal ||
-                                     says("session/load") || says("failed to read session")));
-    is_loading = says("already being loaded");
+  Refusal(const JsonRpcError& error, std::string_view session) {
+    std::string text = error.what();
+    if (error.data) text += '\n' + write_json(*error.data);
+    text = to_lower(without(session, std::move(text)));
+    const ErrorCategory category = classify_ai_error(text);
+    constexpr ErrorCategory kPassing[] = {ErrorCategory::auth, ErrorCategory::rate_limit,
+                                          ErrorCategory::provider_quota,
+                                          ErrorCategory::provider_billing};
+    may_pass = std::ranges::find(kPassing, category) != std::end(kPassing) ||
+               contains_any(text, {"log in", "login", "logged in", "sign in", "signed in",
+                                   "api key", "credential", "quota", "usage limit",
+                                   "hit your limit", "already being loaded", "already running"});
+    lost = error.code == acp::kResourceNotFound || (!may_pass && says_lost(error, text));
+  }
+
+ private:
+  // An id may hold anything, such as the number of an error.
+  static std::string without(std::string_view id, std::string text) {
+    for (std::size_t at; !id.empty() && (at = text.find(id)) != text.npos;)
+      text.erase(at, id.size());
+    return text;
+  }
+  static bool says_lost(const JsonRpcError& error, std::string_view text) {
+    return error.code != JsonRpcError::kNoSuchMethod &&
+           contains_any(text, {"session", "conversation", "thread"}) &&
+           contains_any(text, {"not found",
+                               "no such",
+                               "not exist",
+                               "n't exist",
+                               "no longer exist",
+                               "not find",
+                               "n't find",
+                               "unable to find",
+                               "not known",
+                               "is unknown",
+                               "unknown session",
+                               "unknown conversation",
+                               "unknown thread",
+                               "no session",
+                               "no conversation",
+                               "no thread",
+                               "is missing",
+                               "missing session",
+                               "missing conversation",
+                               "session missing",
+                               "conversation missing"});
   }
 };
 
@@ -64,13 +101,11 @@ struct Refusal {
 
 // What is written down of the session.
 struct AgentTalk::Stored {
-  bool exists = false;
-  RemoteBinding binding;
+  RemoteBinding binding = {};
   bool has_history = false;
   bool has_gap = false;
   bool wants_repair = false;
-  std::string last_failure = {};  // of an earlier way
-  bool seed = false;              // a new session has to be told what was said
+  bool was_refused = false;  // at the last message, for no reason that would pass
 
   // Preferences are what the session had, and no wish of the user: something else will do.
   bool is_restored = false;
@@ -79,12 +114,6 @@ struct AgentTalk::Stored {
   std::optional<std::string> model = {};
   std::optional<std::string> thought = {};
   std::optional<AcpSessionOptions> offer = {};  // among which that was chosen
-};
-
-// What turned out not to be possible any more, to be stored as it is now.
-struct AgentTalk::Corrections {
-  std::optional<std::string> model;
-  bool no_thought = false;
 };
 
 // Ends an agent that hasn't come to the end of something: it's in no state that anybody knows.
@@ -124,7 +153,7 @@ void AgentTalk::follow_account(const AgentPlace& place) {
     custom.set("acpAntigravityAccountId", *account);
     custom.set("acpRemoteSessionId", nullptr);
     custom.set("acpLastResumeError", nullptr);
-    for (const char* flag : {"acpRestoreRequired", kHistoryGap, kRepairAttempt}) {
+    for (const char* flag : {"acpRestoreRequired", kHistoryGap, kRepairAttempt, kSessionRefused}) {
       custom.erase(flag);
     }
     if (wanted.overrides.model_id) custom.set("acpDefaultModelId", *wanted.overrides.model_id);
@@ -143,8 +172,8 @@ void AgentTalk::follow_account(const AgentPlace& place) {
 // That account has no login that the agent would find by itself.
 void AgentTalk::sign_in_as_machine() {
   constexpr const char* kMethod = "agent-platform";
-  if (connection_->account() != "adc") return;
-  const auto& methods = connection_->agent().auth_methods;
+  if (connection().account() != "adc") return;
+  const auto& methods = connection().agent().auth_methods;
   if (std::ranges::find(methods, kMethod, &acp::AuthMethod::id) == methods.end()) {
     throw AgentFailure(AgentFault::configuration,
                        "Antigravity does not support Agent Platform authentication. Upgrade agy or "
@@ -158,7 +187,7 @@ void AgentTalk::sign_in_as_machine() {
         "account.");
   };
   try {
-    connection_->request("authenticate", {{"methodId", kMethod}}, kPatience);
+    connection().request("authenticate", {{"methodId", kMethod}}, kPatience);
   } catch (const JsonRpcError&) {
     fail();
   } catch (const JsonRpcEnded&) {
@@ -175,142 +204,180 @@ void AgentTalk::start(const AgentPlace& place) {
 }
 
 void AgentTalk::open(const AgentPlace& place) {
-  if (refused_wish_) end("wish_refused");  // the agent may offer it by now
-  open_to_choose(place);
+  if (refused_wish_ || refused_mode_) end("wish_refused");  // the agent may offer it by now
+  open(place, Purpose::turn);
   if (refused_wish_) throw AgentFailure(*refused_wish_);
+  if (refused_mode_) throw AgentFailure(refused_mode_->why);
 }
 
-void AgentTalk::open_to_choose(const AgentPlace& place) {
+void AgentTalk::open_to_choose(const AgentPlace& place) { open(place, Purpose::look); }
+
+void AgentTalk::open(const AgentPlace& place, Purpose purpose) {
   chat_.touch();
   follow_account(place);
-  if (!remote_id_.empty() && chat_.known_.lock()->is_outdated) end("continued_elsewhere");
-  if (!remote_id_.empty() && connection_->is_open()) {
+  if (is_open() && chat_.known_.lock()->is_outdated) end("continued_elsewhere");
+  if (is_open() && connection().is_open()) {
     const auto metadata = host_->store.find_metadata(chat_.id, place.scope);
     // Turns have been taken back that this agent remembers.
     const bool begins_anew = metadata && AgentFields(*metadata).is(kSeedPending) &&
                              !AgentFields(*metadata).binding().session_id;
     const bool has_moved =
         directory_without_slashes(directory_) != directory_without_slashes(place.at.root.text);
-    if (!has_moved && !begins_anew) return;
+    if (!has_moved && !begins_anew) {
+      if (metadata && purpose == Purpose::turn) follow_modes(*metadata);
+      return bind(place.scope, purpose);
+    }
     end(begins_anew ? "history_changed" : "directory_changed");
   }
   Attempt attempt(*this);
   connect(place);
-  open_remote(place);
+  const Stored stored = read_stored(place.scope);
+  opened_ = {};
+  if (!stored.binding.session_id || !find_again(stored, place, purpose)) begin_anew(stored, place);
+  bind(place.scope, purpose);
+  const AcpSessionOptions now = publish();
+  if (chat_.runs_here() && !now.available_models.empty()) {
+    host_->setup.keep_models(chat_.client_id, chat_.account(), now.available_models);
+  }
+  if (opened_.is_bound) save_options(place.scope, now, false);
   attempt.done = true;
 }
 
-void AgentTalk::open_remote(const AgentPlace& place) {
+AgentTalk::Stored AgentTalk::read_stored(const SessionScope& scope) {
   Stored stored;
-  if (const auto metadata = host_->store.find_metadata(chat_.id, place.scope)) {
-    const AgentFields fields(*metadata);
-    chat_.note_last_turn(*metadata);
-    stored.exists = true;
-    stored.binding = fields.binding();
-    stored.has_history = fields.has_history();
-    stored.has_gap = fields.has_history_gap();
-    stored.wants_repair = stored.has_gap && !fields.repair_was_tried();
-    const bool was_open = !metadata->custom("acpSessionOptions").is_null();
-    stored.is_restored = stored.has_history || was_open || fields.is(kSeedPending);
-    selection_unconfirmed_ |= fields.is(kSelectionUnconfirmed);
-    if (was_open && !selection_unconfirmed_) {
-      const AcpSessionLaunchOverrides had = fields.launch_overrides();
-      stored.model = had.model_id;
-      stored.thought = had.thought_level;
-      try {
-        stored.offer = fields.options();
-      } catch (const JsonError& error) {
-        log_warning(
-            kLog, fill_in("Nobody knows what the agent of {} offered: {}", chat_.id, error.what()));
-      }
-    }
-  }
-  const bool reattach = stored.binding.restore_required;
-  if (reattach && !stored.binding.session_id) {
+  const auto metadata = host_->store.find_metadata(chat_.id, scope);
+  if (!metadata) return stored;
+  const AgentFields fields(*metadata);
+  chat_.note_last_turn(*metadata);
+  stored.binding = fields.binding();
+  if (stored.binding.restore_required && !stored.binding.session_id) {
     throw AgentFailure(AgentFault::session,
                        "The saved ACP conversation has no original agent session ID. Its local "
                        "history is available, but the agent cannot reattach to it.");
   }
+  stored.has_history = fields.has_history();
+  stored.has_gap = fields.has_history_gap();
+  stored.wants_repair = stored.has_gap && !fields.repair_was_tried();
+  stored.was_refused = fields.is(kSessionRefused);
+  const bool was_open = !metadata->custom("acpSessionOptions").is_null();
+  stored.is_restored = stored.has_history || was_open || fields.is(kSeedPending);
+  selection_unconfirmed_ |= fields.is(kSelectionUnconfirmed);
+  if (!was_open) return stored;
+  if (!selection_unconfirmed_) {
+    const AcpSessionLaunchOverrides had = fields.launch_overrides();
+    stored.model = had.model_id;
+    stored.thought = had.thought_level;
+  }
+  stored.offer = stored_options(*metadata);
+  if (stored.offer) kept_modes_ = modes_in(*stored.offer);
+  return stored;
+}
 
+std::optional<AcpSessionOptions> AgentTalk::stored_options(const SessionMetadata& session) const {
+  try {
+    return AgentFields(session).options();
+  } catch (const JsonError& error) {
+    log_warning(kLog,
+                fill_in("Nobody knows what the agent of {} offered: {}", chat_.id, error.what()));
+    return std::nullopt;
+  }
+}
+
+// The user may have chosen another in another window, whose agent isn't this one.
+void AgentTalk::follow_modes(const SessionMetadata& session) {
+  const auto stored = stored_options(session);
+  if (!stored || modes_in(*stored) == kept_modes_) return;
+  kept_modes_ = modes_in(*stored);
+  work_as_before(*stored, true);
+}
+
+// Opens the session that the agent had for the chat. False when it has none any more, or no way to
+// it: what it has forgotten nobody can bring back.
+bool AgentTalk::find_again(const Stored& stored, const AgentPlace& place, Purpose purpose) {
+  const acp::AgentCapabilities& can = connection().agent().capabilities;
+  const bool reattach = stored.binding.restore_required;
   std::vector<Way> ways;
-  const acp::AgentCapabilities& can = connection_->agent().capabilities;
-  if (!stored.binding.session_id) {
-    ways.push_back(Way::create);
-    // The agent died before it had a session: whatever was said then, it has never heard.
-    stored.seed = stored.has_gap && stored.has_history;
-  } else {
-    if (can.load_session) ways.push_back(Way::load);
-    // This doesn't tell what is missing here, but is faster.
-    const bool resume = can.session.resume && !reattach;
-    if (resume) ways.insert(stored.wants_repair ? ways.end() : ways.begin(), Way::resume);
+  if (can.load_session) ways.push_back(Way::load);
+  // This doesn't tell what is missing here, but is faster.
+  const bool resume = can.session.resume && !reattach;
+  if (resume) ways.insert(stored.wants_repair ? ways.end() : ways.begin(), Way::resume);
+  if (ways.empty() && reattach) {
+    throw AgentFailure(AgentFault::session,
+                       "The previous ACP turn has an unknown outcome, and this agent does not "
+                       "support loading its saved session. Your local history is available here. "
+                       "Start a new chat to continue with this agent.");
   }
-  if (ways.empty()) {
-    if (reattach) {
-      throw AgentFailure(AgentFault::session,
-                         "The previous ACP turn has an unknown outcome, and this agent does not "
-                         "support loading its saved session. Your local history is available here. "
-                         "Start a new chat to continue with this agent.");
-    }
-    // Its conversation has ended with its process.
-    ways.push_back(Way::create);
-    stored.seed = stored.has_history;
-  }
-
-  int retries = 0;
-  for (std::size_t at = 0;; ++at) {
-    const Way way = ways[at];
+  for (const Way way : ways) {
+    const bool is_last = way == ways.back();
+    const char* name = way == Way::load ? "load" : "resume";
     try {
-      acp::OpenResponse answer = ask_for_session(way, stored, place);
-      try {
-        return set_up(way, stored, place, std::move(answer));
-      } catch (const AgentFailure&) {
-        // Right after its start such an agent may not know its models yet.
-        constexpr int kMostRetries = 2;
-        const bool knows_none = !remote_id_.empty() && prefers_options() && !has_models(offered());
-        if (way != Way::create || !knows_none || retries == kMostRetries) throw;
-        log_warning(kLog, fill_in("Antigravity started a session without models, retrying creation "
-                                  "({}/{}): client_id={}",
-                                  ++retries, kMostRetries, chat_.client_id));
-      }
-      connection_->forget(std::exchange(remote_id_, ""));
-      sleep_for(std::chrono::seconds(1));
-      ways.push_back(Way::create);
+      set_up(way, stored, place, ask_for_session(way, stored, place));
+      return true;
     } catch (const JsonRpcError& error) {
       const AgentFailure failure = protocol_failure(error);
-      const Refusal refusal(error, way == Way::resume);
-      if (chat_.is_antigravity() && refusal.is_loading) throw failure;
-      const bool is_last = at + 1 == ways.size();
-      if (way == Way::create || !(refusal.lost || (refusal.other_way_may_do && !is_last))) {
-        if (!reattach) throw failure;
-        throw AgentFailure(AgentFault::session,
-                           fill_in("Could not restore the original ACP session. Retry this chat to "
-                                   "load its history, or start a new chat to continue separately. "
-                                   "Reason: {}",
-                                   failure.what()));
+      const Refusal refusal(error, *stored.binding.session_id);
+      if (!refusal.lost && (is_last || refusal.may_pass)) {
+        if (reattach) {
+          throw AgentFailure(
+              AgentFault::session,
+              fill_in("Could not restore the original ACP session. Retry this chat to load its "
+                      "history, or start a new chat to continue separately. Reason: {}",
+                      failure.what()));
+        }
+        // A second time the agent won't mean it otherwise, and the chat has to go on.
+        if (refusal.may_pass || !stored.was_refused) {
+          if (!refusal.may_pass && purpose == Purpose::turn) {
+            change_custom(host_->store, chat_.id, place.scope,
+                          [](JsonObject& custom) { custom.set(kSessionRefused, true); });
+          }
+          throw failure;
+        }
       }
-      log_warning(kLog,
-                  fill_in("ACP session {} failed, falling back: client_id={} error={}",
-                          way == Way::load ? "load" : "resume", chat_.client_id, failure.what()));
-      stored.last_failure = failure.what();
-      if (is_last) {
-        // What the agent has forgotten nobody can bring back: it is told what is stored here.
-        ways.push_back(Way::create);
-        stored.seed = stored.has_history;
-        stored.is_restored = true;
-      }
+      log_warning(kLog, fill_in("ACP session {} failed, falling back: client_id={} error={}", name,
+                                chat_.client_id, failure.what()));
+      opened_.last_failure = failure.what();
     } catch (const AgentHangs& failure) {
-      if (at + 1 == ways.size()) throw;
-      log_warning(kLog,
-                  fill_in("ACP session {} hangs, falling back: client_id={} error={}",
-                          way == Way::load ? "load" : "resume", chat_.client_id, failure.what()));
-      stored.last_failure = failure.what();
+      if (is_last) throw;
+      log_warning(kLog, fill_in("ACP session {} hangs, falling back: client_id={} error={}", name,
+                                chat_.client_id, failure.what()));
+      opened_.last_failure = failure.what();
       end("startup_timeout");
       connect(place);
     } catch (const JsonRpcEnded& end) {
-      const std::string said = connection_->last_words();
-      throw protocol_failure(end.what() + (said.empty() ? "" : ". It said:\n" + said));
+      throw_ended(end);
     }
   }
+  return false;
+}
+
+void AgentTalk::begin_anew(const Stored& stored, const AgentPlace& place) {
+  constexpr int kMostRetries = 2;
+  // What was said when the agent died before it had a session, it has never heard.
+  opened_.seed = stored.has_history && (stored.binding.session_id || stored.has_gap);
+  for (int retries = 0;; ++retries) {
+    try {
+      return set_up(Way::create, stored, place, ask_for_session(Way::create, stored, place));
+    } catch (const JsonRpcError& error) {
+      throw protocol_failure(error);
+    } catch (const JsonRpcEnded& end) {
+      throw_ended(end);
+    } catch (const AgentFailure&) {
+      // Right after its start such an agent may not know its models yet.
+      const bool knows_none = is_open() && prefers_options() && !has_models(offered());
+      if (!knows_none || retries == kMostRetries) throw;
+      log_warning(kLog, fill_in("Antigravity started a session without models, retrying creation "
+                                "({}/{}): client_id={}",
+                                retries + 1, kMostRetries, chat_.client_id));
+    }
+    const std::string empty = std::exchange(chat_.line_.lock()->remote_id, "");
+    connection().forget(empty);
+    sleep_for(std::chrono::seconds(1));
+  }
+}
+
+void AgentTalk::throw_ended(const JsonRpcEnded& end) const {
+  const std::string said = connection().last_words();
+  throw protocol_failure(end.what() + (said.empty() ? "" : ". It said:\n" + said));
 }
 
 acp::OpenResponse AgentTalk::ask_for_session(Way way, const Stored& stored,
@@ -319,25 +386,25 @@ acp::OpenResponse AgentTalk::ask_for_session(Way way, const Stored& stored,
   acp::OpenRequest request{
       .cwd = place.at.root.text,
       .mcp_servers = usable_servers(host_->setup.mcp_servers(chat_.launch(place.at)),
-                                    connection_->agent().capabilities.mcp)};
+                                    connection().agent().capabilities.mcp)};
   if (way == Way::create) {
-    auto opened = connection_->new_session(request, kPatience);
+    auto opened = connection().new_session(request, kPatience);
     updates_ = std::move(opened.updates);
     for (Json& params : opened.before) replay_.take(std::move(params), false);
     return std::move(opened.answer);
   }
   request.session_id = stored.binding.session_id;
-  updates_ = connection_->hear(*request.session_id);
+  updates_ = connection().hear(*request.session_id);
   const char* method = way == Way::load ? "session/load" : "session/resume";
   const auto limit = way == Way::load ? kPatienceToLoad : kPatience;
   const Deadline last = after(limit);
-  auto answer = connection_->start(method, to_json(request));
+  auto answer = connection().start(method, to_json(request));
   for (;;) {
     // All that it tells of the conversation comes before its answer.
     const Deadline silent = std::min(last, after(kPatience));
     auto won = wait_any(at(silent), *updates_, AnswerAfterUpdates{answer, *updates_});
     if (won.index() == 0) {
-      throw AgentHangs(connection_->startup_timeout(silent == last ? limit : kPatience, method));
+      throw AgentHangs(connection().startup_timeout(silent == last ? limit : kPatience, method));
     }
     if (won.index() == 1) {
       auto& params = std::get<1>(won);
@@ -345,7 +412,7 @@ acp::OpenResponse AgentTalk::ask_for_session(Way way, const Stored& stored,
       replay_.take(*std::move(params), stored.wants_repair);
       continue;
     }
-    connection_->work().forget();
+    connection().work().forget();
     const Json& said = std::get<2>(won);
     auto opened = from_json<acp::OpenResponse>(said.is_null() ? Json(JsonObject()) : said);
     opened.session_id = request.session_id;
@@ -356,13 +423,14 @@ acp::OpenResponse AgentTalk::ask_for_session(Way way, const Stored& stored,
 void AgentTalk::set_up(Way way, const Stored& stored, const AgentPlace& place,
                        acp::OpenResponse answer) {
   refused_wish_.reset();
+  refused_mode_.reset();
   if (!answer.models && answer.config_options.empty()) {  // what it told before may be wrong by now
     models_.reset();
     config_options_.clear();
   }
-  remote_id_ = *answer.session_id;
+  opened_.way = way;
   directory_ = place.at.root.text;
-  chat_.line_.lock()->remote_id = remote_id_;
+  chat_.line_.lock()->remote_id = *answer.session_id;
   const auto take_answer = [&] {
     models_ = std::move(answer.models);
     if (chat_.is_antigravity() || !answer.config_options.empty()) {
@@ -386,18 +454,19 @@ void AgentTalk::set_up(Way way, const Stored& stored, const AgentPlace& place,
       }
       Wake wake() const { return updates.wake(); }
     };
-    wait_any(Arrival{*updates_}, connection_->ended(), at(after(kMoment)));
+    wait_any(Arrival{*updates_}, connection().ended(), at(after(kMoment)));
   }
   take_updates();
 
-  Corrections corrections;
+  const bool is_heard = way == Way::create || models_ || !config_options_.empty();
   if (way == Way::create) {
-    corrections = begin_with_preferences(stored);
-  } else if (models_ || !config_options_.empty()) {
-    choose_again(stored, corrections);
+    begin_with_preferences(stored);
+  } else if (is_heard) {
+    choose_again(stored);
   } else {
-    choose_unheard(stored, corrections);
+    choose_unheard(stored);
   }
+  if (stored.offer) work_as_before(*stored.offer, is_heard);
   if (prefers_options() && !has_models(offered())) {
     throw AgentFailure(
         AgentFault::service,
@@ -411,16 +480,10 @@ void AgentTalk::set_up(Way way, const Stored& stored, const AgentPlace& place,
                   [](JsonObject& custom) { custom.erase(kSelectionUnconfirmed); });
     selection_unconfirmed_ = false;
   }
-  if (stored.exists && !refused_wish_) record_binding(way, stored, corrections, place.scope);
-  const AcpSessionOptions now = publish();
-  if (chat_.runs_here() && !now.available_models.empty()) {
-    host_->setup.keep_models(chat_.client_id, chat_.account(), now.available_models);
-  }
-  save_options(place.scope, now, false);
 }
 
 // Some agents load a session with their defaults.
-void AgentTalk::choose_again(const Stored& stored, Corrections& corrections) {
+void AgentTalk::choose_again(const Stored& stored) {
   const AcpSessionOptions now = offered();
   const auto& known = now.available_models;
   if (stored.model && now.current_model_id != stored.model &&
@@ -437,40 +500,71 @@ void AgentTalk::choose_again(const Stored& stored, Corrections& corrections) {
   const AcpSessionOptions chosen = offered();
   if (stored.thought && confirmed_thought(chosen) != stored.thought &&
       control_of(*stored.thought, chosen)) {
-    begin_with_thought(stored, *stored.thought, corrections);
+    begin_with_thought(stored, *stored.thought);
   }
 }
 
 // Others don't say what can be chosen there.
-void AgentTalk::choose_unheard(const Stored& stored, Corrections& corrections) {
+void AgentTalk::choose_unheard(const Stored& stored) {
   if (!stored.offer) return;
   ToldOptions told = told_before(*stored.offer);
   models_ = std::move(told.models);
   config_options_ = std::move(told.options);
-  choose_again(stored, corrections);
+  choose_again(stored);
   const auto model = offered().current_model_id;
   if (!model || !is_blank(*model)) return;
   models_.reset();  // it doesn't take that any more
   config_options_.clear();
 }
 
+// All that isn't about models, above all whether the agent asks before it writes. One that hasn't
+// said how it works is told in any case.
+void AgentTalk::work_as_before(const AcpSessionOptions& before, bool is_heard) {
+  for (const AcpSessionConfigOption& option : before.config_options) {
+    if (option.id == before.model_config_id || is_thought_control(option)) continue;
+    const auto now = [&]() -> std::optional<Json> {
+      const auto found = std::ranges::find(config_options_, option.id, &acp::ConfigOption::id);
+      return found == config_options_.end() ? std::nullopt : std::optional(found->current);
+    };
+    if (option.current.is_null() || (is_heard && (!now() || now() == option.current))) continue;
+    try {
+      take_options(set_option(option.id, option.current, "session/set_config_option"));
+      take_updates();
+      if (now() != option.current) {
+        throw AgentFailure(AgentFault::service, "The agent did not confirm it");
+      }
+    } catch (const AgentFailure& failure) {
+      const std::string value = write_json(option.current);
+      log_warning(kLog, fill_in("The agent of '{}' no longer takes {} for '{}': {}", chat_.id,
+                                value, option.id, failure.what()));
+      if (!is_mode_control(option)) continue;
+      refused_mode_.emplace(
+          RefusedMode{option.id, option.current,
+                      AgentFailure(AgentFault::validation,
+                                   fill_in("The agent refuses the mode {} in which this chat "
+                                           "worked. Choose a mode to go on. Reason: {}",
+                                           value, failure.what()))});
+    }
+  }
+}
+
 // Something else takes the place of what the agent has refused, so the session is the chat's now.
 void AgentTalk::replace_refused_wish(const SessionScope& scope) {
   if (!refused_wish_) return;
-  record_binding(Way::create, {}, {}, scope);
   refused_wish_.reset();
+  opened_ = {.way = opened_.way};
+  bind(scope, Purpose::look);
 }
 
 bool AgentTalk::has_models(const AcpSessionOptions& options) {
   return !options.available_models.empty() || !is_blank(options.current_model_id.value_or(""));
 }
 
-AgentTalk::Corrections AgentTalk::begin_with_preferences(const Stored& stored) {
-  Corrections corrections;
-  begin_with_model(stored, corrections);
+void AgentTalk::begin_with_preferences(const Stored& stored) {
+  begin_with_model(stored);
   const AcpSessionLaunchOverrides wanted = *chat_.overrides_.lock();
-  if (wanted.thought_level) begin_with_thought(stored, *wanted.thought_level, corrections);
-  if (!wanted.fast_mode) return corrections;
+  if (wanted.thought_level) begin_with_thought(stored, *wanted.thought_level);
+  if (!wanted.fast_mode) return;
   if (const auto choice = fast_mode_choice(config_options_, *wanted.fast_mode)) {
     try {
       take_options(set_option(choice->id, choice->value, "initial fast-mode"));
@@ -481,10 +575,9 @@ AgentTalk::Corrections AgentTalk::begin_with_preferences(const Stored& stored) {
                   *wanted.fast_mode ? "true" : "false", choice->id, chat_.id, failure.what()));
     }
   }
-  return corrections;
 }
 
-void AgentTalk::begin_with_model(const Stored& stored, Corrections& corrections) {
+void AgentTalk::begin_with_model(const Stored& stored) {
   const AcpSessionLaunchOverrides wanted = *chat_.overrides_.lock();
   const auto model =
       wanted.model_id ? wanted.model_id : host_->setup.default_model(chat_.client_id);
@@ -493,7 +586,7 @@ void AgentTalk::begin_with_model(const Stored& stored, Corrections& corrections)
       compatible_model(offered().available_models, *model, wanted.thought_level);
   const auto keep = [&](const std::optional<std::string>& now) {
     if (wanted.model_id) chat_.overrides_.lock()->model_id = now;
-    corrections.model = now;
+    opened_.other_model = now;
   };
   if (chosen != *model) keep(chosen);
   try {
@@ -515,8 +608,7 @@ void AgentTalk::begin_with_model(const Stored& stored, Corrections& corrections)
   }
 }
 
-void AgentTalk::begin_with_thought(const Stored& stored, const std::string& level,
-                                   Corrections& corrections) {
+void AgentTalk::begin_with_thought(const Stored& stored, const std::string& level) {
   try {
     const AcpSessionOptions now = offered();
     const AcpSessionConfigOption* option = control_of(level, now);
@@ -535,32 +627,47 @@ void AgentTalk::begin_with_thought(const Stored& stored, const std::string& leve
                         "in session '{}'; clearing preset: {}",
                         level, chat_.id, failure.what()));
     chat_.overrides_.lock()->thought_level.reset();
-    corrections.no_thought = true;
+    opened_.no_thought = true;
   }
 }
 
-void AgentTalk::record_binding(Way way, const Stored& stored, const Corrections& corrections,
-                               const SessionScope& scope) {
+// The session that is open becomes the chat's. Who only looks gives one to a chat that has none,
+// and never puts it in the place of another: that would cost the agent its memory.
+void AgentTalk::bind(const SessionScope& scope, Purpose purpose) {
   constexpr std::array kWays{"new", "load", "resume"};
-  change_custom(host_->store, chat_.id, scope, [&](JsonObject& custom) {
-    custom.set("provider", "acp");
-    bind_remote_session(custom, remote_id_, false);
-    custom.set("acpResumeStrategy", kWays[static_cast<std::size_t>(way)]);
-    custom.set("acpLastResumeError",
-               stored.last_failure.empty() ? Json() : Json(stored.last_failure));
-    if (const auto account = connection_->account()) {
-      custom.set("acpAntigravityAccountId", *account);
-    }
-    if (way == Way::create && stored.seed) {
-      custom.set(kSeedPending, true);
-      custom.erase(kHistoryGap);
-    }
-    if (corrections.model) custom.set("acpDefaultModelId", *corrections.model);
-    if (corrections.no_thought) {
-      custom.erase("acpDefaultReasoningPreset");
-      custom.erase("acpThoughtLevel");
-    }
+  if (refused_wish_) return;
+  const std::string remote = remote_id();
+  const auto is_due = [&](const SessionMetadata& session) {
+    const auto stored = AgentFields(session).binding().session_id;
+    return stored == remote ? !opened_.is_bound : purpose == Purpose::turn || !stored;
+  };
+  const auto metadata = host_->store.find_metadata(chat_.id, scope);
+  if (!metadata || !is_due(*metadata)) return;
+  host_->store.change_session(chat_.id, scope, [&](SessionMetadata& session) {
+    if (!is_due(session)) return false;
+    change_custom(session, [&](JsonObject& custom) {
+      custom.set("provider", "acp");
+      bind_remote_session(custom, remote, false);
+      custom.set("acpResumeStrategy", kWays[static_cast<std::size_t>(opened_.way)]);
+      custom.set("acpLastResumeError",
+                 opened_.last_failure.empty() ? Json() : Json(opened_.last_failure));
+      custom.erase(kSessionRefused);
+      if (const auto account = connection().account()) {
+        custom.set("acpAntigravityAccountId", *account);
+      }
+      if (opened_.seed) {
+        custom.set(kSeedPending, true);
+        custom.erase(kHistoryGap);
+      }
+      if (opened_.other_model) custom.set("acpDefaultModelId", *opened_.other_model);
+      if (opened_.no_thought) {
+        custom.erase("acpDefaultReasoningPreset");
+        custom.erase("acpThoughtLevel");
+      }
+    });
+    return true;
   });
+  opened_ = {.way = opened_.way, .is_bound = true};
 }
 
 }  // namespace brask

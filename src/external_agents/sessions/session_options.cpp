@@ -186,6 +186,19 @@ bool is_thought_control(const AcpSessionConfigOption& option) {
   return id == "thinking" || id == "reasoningeffort" || id == "thoughtlevel";
 }
 
+bool is_mode_control(const AcpSessionConfigOption& option) {
+  return equal_ignoring_case(option.id, "mode") || option.category == "mode" ||
+         option.id == "permission_policy";  // of Corvale
+}
+
+std::map<std::string, Json> modes_in(const AcpSessionOptions& options) {
+  std::map<std::string, Json> modes;
+  for (const AcpSessionConfigOption& option : options.config_options) {
+    if (is_mode_control(option)) modes.emplace(option.id, option.current);
+  }
+  return modes;
+}
+
 std::optional<std::string> confirmed_thought(const AcpSessionOptions& options) {
   for (const AcpSessionConfigOption& option : options.config_options) {
     const auto current = option.current.text();

@@ -4,6 +4,7 @@
 
 #include <array>
 #include <cstdint>
+#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -141,6 +142,9 @@ std::vector<AcpAvailableCommand> available_commands(
 
 // Whether the option says how hard the model thinks.
 bool is_thought_control(const AcpSessionConfigOption& option);
+// Whether the option says how the agent works, such as whether it asks before it writes.
+bool is_mode_control(const AcpSessionConfigOption& option);
+std::map<std::string, Json> modes_in(const AcpSessionOptions& options);
 // The level that the agent works with; nothing when it has no such option.
 std::optional<std::string> confirmed_thought(const AcpSessionOptions& options);
 

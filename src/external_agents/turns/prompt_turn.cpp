@@ -88,7 +88,7 @@ bool PromptTurn::run() {
     if (running.cancelled().get()) return false;
     throw_prompt_failure(error, session.client_id);
   } catch (const JsonRpcEnded&) {
-    lose(agent, "The ACP connection closed before the agent confirmed the turn outcome.");
+    lose_connection(agent);
   }
 }
 
@@ -127,6 +127,12 @@ void PromptTurn::lose(AgentTalk& agent, const std::string& why) {
   throw AgentFailure(AgentFault::unknown_outcome, why);
 }
 
+void PromptTurn::lose_connection(AgentTalk& agent) {
+  const std::string fall = agent.connection().fall();
+  lose(agent, "The ACP connection closed before the agent confirmed the turn outcome." +
+                  (fall.empty() ? "" : " The agent has ended by itself: " + fall + "."));
+}
+
 acp::PromptResponse PromptTurn::hear(AgentTalk& agent, JsonRpcPeer::Request& request,
                                      Deadline deadline) {
   constexpr auto kPatienceWhenStopped = std::chrono::seconds(5);
@@ -162,7 +168,7 @@ acp::PromptResponse PromptTurn::hear(AgentTalk& agent, JsonRpcPeer::Request& req
         }
         // An agent may answer and go, while we still store what it has said.
         if (const auto response = request.try_take()) return read(*response);
-        lose(agent, "The ACP connection closed before the agent confirmed the turn outcome.");
+        lose_connection(agent);
       case 3:
         std::get<3>(won).value()(stream);
         next_progress = progress();
@@ -202,7 +208,8 @@ void PromptTurn::keep_news(AgentTalk& agent, const acp::Update& update) {
   if (update.as<acp::UsageUpdate>()) {
     if (Clock::now() < next_usage) return;
     next_usage = after(kOften);
-  } else if (!update.as<acp::CommandsUpdate>() && !update.as<acp::OptionsUpdate>()) {
+  } else if (!update.as<acp::CommandsUpdate>() && !update.as<acp::OptionsUpdate>() &&
+             !update.as<acp::ModelUpdate>()) {
     return;
   }
   save_options(agent);

@@ -54,6 +54,7 @@ struct PromptTurn {
   void keep_news(AgentTalk& agent, const acp::Update& update);
   void refuse_missing_model();
   void hear_rest(AgentTalk& agent);
+  [[noreturn]] void lose_connection(AgentTalk& agent);
   [[noreturn]] void lose(AgentTalk& agent, const std::string& why);
 };
 

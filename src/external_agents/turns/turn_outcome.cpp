@@ -6,6 +6,7 @@
 #include <span>
 
 #include "base/text/ascii.h"
+#include "base/text/contains_any.h"
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -80,11 +81,60 @@ constexpr std::array<std::string_view, 8> kMarkedNoAccess{
     "authentication failed", "invalid api key",   "invalid_api_key", "account suspended",
     "account disabled",      "not authenticated", "login required",  "plan model not specified"};
 
+// Those about the user's own limit are no part of an answer, whatever comes behind them.
+constexpr std::array<std::string_view, 4> kOwnLimit{"exceeded your current quota",
+                                                    "exceeded your usage limit", "hit your limit",
+                                                    "credit balance is too low"};
+// With these a complaint goes on; the last are names of what "http 401" and the others mean.
+constexpr std::array<std::string_view, 8> kGoingOn{"for",          "from",
+                                                   "to",           "provided",
+                                                   "unauthorized", "payment required",
+                                                   "forbidden",    "too many requests"};
+
+bool is_letter_or_digit(char c) {
+  const char lower = to_lower(c);
+  return (lower >= 'a' && lower <= 'z') || (c >= '0' && c <= '9');
+}
+
+// Whether a complaint may go on like that behind its phrase. An answer may use the same words, as
+// in "Login required pages now redirect to /login."
+bool may_follow(std::string_view rest) {
+  constexpr std::string_view kQuotes = "\"'`";
+  constexpr std::string_view kOtherMarks[] = {"·",  "•",  "–",  "—",  "…",  "。", "，",
+                                              "、", "！", "：", "；", "（", "）"};
+  const std::string_view next = rest.substr(std::min(rest.find_first_not_of(" \t"), rest.size()));
+  const auto begins = [&](std::string_view word) {
+    return next.starts_with(word) &&
+           (next.size() == word.size() || !is_letter_or_digit(next[word.size()]));
+  };
+  if (next.empty()) return true;
+  const bool is_attached = next.size() == rest.size();
+  if (is_letter_or_digit(next[0])) return !is_attached && std::ranges::any_of(kGoingOn, begins);
+  if (static_cast<unsigned char>(next[0]) >= 0x80) {
+    return std::ranges::any_of(kOtherMarks, [&](auto mark) { return next.starts_with(mark); });
+  }
+  // "HTTP 403-like answers"
+  const bool is_joined = is_attached && next.size() > 1 && is_letter_or_digit(next[1]) &&
+                         (next[0] == '-' || next[0] == '_' || next[0] == '/');
+  return !is_joined && kQuotes.find(next[0]) == kQuotes.npos;
+}
+
+bool is_complaint(std::string_view phrase, std::string_view rest) {
+  return contains_any(phrase, kOwnLimit) || may_follow(rest);
+}
+
 bool begins(std::string_view text, Phrases phrases) {
-  return std::ranges::any_of(phrases, [&](auto phrase) { return text.starts_with(phrase); });
+  return std::ranges::any_of(phrases, [&](auto phrase) {
+    return text.starts_with(phrase) && is_complaint(phrase, text.substr(phrase.size()));
+  });
 }
 bool holds(std::string_view text, Phrases phrases) {
-  return std::ranges::any_of(phrases, [&](auto phrase) { return text.find(phrase) != text.npos; });
+  return std::ranges::any_of(phrases, [&](auto phrase) {
+    for (std::size_t at = 0; (at = text.find(phrase, at)) != text.npos; at += phrase.size()) {
+      if (is_complaint(phrase, text.substr(at + phrase.size()))) return true;
+    }
+    return false;
+  });
 }
 
 std::ptrdiff_t filled_lines(std::string_view text) {

@@ -59,12 +59,12 @@ TEST(TurnStream, KeepsALimitedAmountOfWhatToolsSay) {
 }
 
 // Some agents tell all that a tool gets again with each character that they add.
-TEST(TurnStream, CountsWhatCardsHoldAndNotHowOftenItIsTold) {
+TEST(TurnStream, TellsWhatACardHoldsAFewTimesASecond) {
   const EventBus events(1024);
   auto heard = events.subscribe();
   TurnStream stream({.turn_id = "turn", .session_id = "chat"}, "agent",
                     std::make_shared<SessionEventJournal>(), events, nullptr);
-  std::string text(std::size_t{1} << 20, 'a');
+  std::string text(1000, 'a');
   const auto tell = [&](acp::ToolStatus status) {
     stream.take(
         acp::ToolCallUpdate{.id = "call", .status = status, .raw_input = Json{{"cmd", text}}});

@@ -32,9 +32,9 @@ void begin_anew_with_external_agent(SessionMetadata& session, bool has_turns) {
       default_to("acpDefaultReasoningPreset", trimmed_text((*thought)["currentValue"]));
     }
   }
-  for (const char* name :
-       {"acpRemoteSessionId", "acpResumeStrategy", "acpLastResumeError", "acpPendingTurn",
-        "acpHistoryGap", "acpRestoreRequired", "acpHistoryRepairAttempt", "acpRuntimeFromTurn"}) {
+  for (const char* name : {"acpRemoteSessionId", "acpResumeStrategy", "acpLastResumeError",
+                           "acpPendingTurn", "acpHistoryGap", "acpRestoreRequired",
+                           "acpHistoryRepairAttempt", "acpRuntimeFromTurn", "acpSessionRefused"}) {
     custom.erase(name);
   }
   if (has_turns) {

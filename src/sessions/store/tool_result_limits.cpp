@@ -49,6 +49,44 @@ void for_each_text(Json& value, const Action& action) {
   }
 }
 
+// Half of a picture is none, so a note takes the place of one that is too large.
+constexpr std::string_view kNoPicture = "[A picture was here, too large to be kept]";
+
+bool is_picture(const Json& value, std::size_t least) {
+  if (const auto text = value.text())
+    return text->size() > least && text->starts_with("data:image/");
+  bool has_kind = false;
+  for (const char* name : {"mime_type", "mimeType", "media_type"}) {
+    has_kind |= value[name].text().value_or("").starts_with("image/");
+  }
+  for (const char* name : {"data_base64", "data", "data_url", "dataUrl", "url"}) {
+    const auto data = value[name].text().value_or("");
+    if (data.size() > least && (has_kind || data.starts_with("data:image/"))) return true;
+  }
+  return false;
+}
+
+void replace_pictures(Json& value, std::size_t least) {
+  if (is_picture(value, least)) {
+    value = value.text() ? Json(kNoPicture) : Json{{"type", "text"}, {"text", kNoPicture}};
+  } else if (JsonArray* items = value.array()) {
+    for (Json& item : *items) replace_pictures(item, least);
+  } else if (JsonObject* members = value.object()) {
+    for (auto& [name, member] : *members) replace_pictures(member, least);
+  }
+}
+
+void drop_pictures(ToolResultData& result, std::size_t least) {
+  replace_pictures(result.result, least);
+  Json* shown = result.others.find("imageAttachments");
+  JsonArray* attachments = shown ? shown->array() : nullptr;
+  if (!attachments) return;
+  const auto dropped =
+      std::erase_if(*attachments, [&](const Json& it) { return is_picture(it, least); });
+  const auto text = result.result.text();
+  if (dropped != 0 && text) result.result = std::string(*text) + "\n" + std::string(kNoPicture);
+}
+
 void truncate_strings(Json& value, std::size_t limit) {
   for_each_text(value, [&](Json& place, std::string_view text) {
     if (text.size() > limit) place = elide_middle(text, limit);
@@ -58,6 +96,7 @@ void truncate_strings(Json& value, std::size_t limit) {
 // Counts in characters, and takes what is left from the budget.
 void shorten_for_view(Json& value, std::size_t& budget) {
   constexpr std::size_t kMostOfText = 16 * 1024;
+  replace_pictures(value, std::min(budget, kMostOfText));
   for_each_text(value, [&](Json& place, std::string_view text) {
     const std::size_t most = std::min(budget, kMostOfText);
     std::size_t size = count_characters(text);
@@ -74,6 +113,7 @@ void shorten_for_view(Json& value, std::size_t& budget) {
 
 // Whether shorten_for_view() can have made the one of the other.
 bool is_view_of(const Json& shown, const Json& whole) {
+  if (is_picture(whole, 0) && (shown == kNoPicture || shown["text"] == kNoPicture)) return true;
   const auto text = shown.text();
   const auto whole_text = whole.text();
   if (text && whole_text) {
@@ -100,6 +140,7 @@ void shrink(ToolResultData& result, std::size_t size, std::size_t limit) {
     elide_middle(result.error, most);
   };
   const std::size_t most_of_text = std::min<std::size_t>(limit / 4, 12 * 1024);
+  drop_pictures(result, most_of_text);
   truncate_strings(result.result, most_of_text);
   for (auto& [name, member] : result.others) truncate_strings(member, most_of_text);
   shorten_texts(most_of_text);

@@ -53,6 +53,32 @@ TEST(ToolResultLimits, LeaveWhatFitsAndCutTheMiddleOutOfTheRest) {
   EXPECT_EQ(to_json(turn), once);
 }
 
+TEST(ToolResultLimits, KeepPicturesWholeOrNotAtAll) {
+  const std::string data(200 * kKiB, 'A');
+  const Json small = {{"mime_type", "image/png"}, {"data_base64", "AAAA"}};
+  const Json large = {{"mime_type", "image/png"}, {"data_base64", data}};
+  ToolResultData attached{.result = "Done"};
+  attached.others = {{"imageAttachments", JsonArray{large, small}}};
+  const ToolResultData inside{
+      .result = {
+          {"content", JsonArray{{{"type", "image"}, {"mimeType", "image/png"}, {"data", data}}}},
+          {"shown", "data:image/png;base64," + data}}};
+  DialogTurnData turn = turn_with({attached, inside});
+  // What was shown without them is stored with them.
+  std::vector<DialogTurnData> view = {turn_with({inside})};
+  compact_tool_results_for_session_view(view);
+  restore_shown_results(view[0], turn_with({inside}));
+  EXPECT_TRUE(results_of(view[0])[0].result == inside.result);
+
+  cap_turn_tool_results(turn);
+  const auto results = results_of(turn);
+  EXPECT_EQ(*results[0].others.find("imageAttachments"), JsonArray{small});
+  const std::string note = "[A picture was here, too large to be kept]";
+  EXPECT_EQ(results[0].result, "Done\n" + note);
+  EXPECT_EQ(results[1].result["content"], (JsonArray{{{"type", "text"}, {"text", note}}}));
+  EXPECT_EQ(results[1].result["shown"], note);
+}
+
 TEST(ToolResultLimits, KeepBothEndsOfAResultWithManyTexts) {
   ToolResultData many{.result = JsonArray(300, std::string(kKiB, 'b'))};
   many.others = {{"persistedTruncated", true}, {"originalBytes", 9'000'000}, {"more", "kept"}};

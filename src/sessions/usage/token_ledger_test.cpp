@@ -160,6 +160,37 @@ TEST_F(TokenLedgerTest, ForgetsASessionForGood) {
   EXPECT_THAT(attempts(ledger), ElementsAre("1", "2", ""));
 }
 
+// Pages of earlier days are kept in a short form as well, which is read much sooner.
+TEST_F(TokenLedgerTest, ReadsOldPagesAsTheyAreNow) {
+  const auto page = pages / "2025-03-01.00000000.json";
+  const auto all = [&] {
+    std::filesystem::last_write_time(page,
+                                     std::filesystem::file_time_type::clock::now() - hours(48));
+    std::vector<StoredTokenUsageRecord> records;
+    TokenLedger ledger(roots);
+    const auto known = ledger.records();
+    for (const UsageEntry* entry : known->all()) records.push_back(entry->record());
+    return records;
+  };
+  TokenLedger ledger(roots);
+  for (const char* id : {"1", "2", "3"}) {
+    auto record = attempt(id, "s" + std::string(id));
+    record.response_model = *id == '2' ? std::optional<std::string>("coder-2-mini") : std::nullopt;
+    record.cache_reported_input_tokens = static_cast<std::uint64_t>(*id - '1');
+    ledger.record(record);
+  }
+  const auto first = all();
+  ASSERT_EQ(first.size(), 3u);
+  const auto short_form = pages / ".short/2025-03-01.00000000";
+  ASSERT_TRUE(std::filesystem::exists(short_form));
+  EXPECT_EQ(all(), first);
+  // Damaged, and older than the page.
+  write(short_form, read_file(short_form).value().replace(200, 9, "unlikely!"));
+  EXPECT_EQ(all(), first);
+  ledger.record(attempt("4"));
+  EXPECT_EQ(all().size(), 4u);
+}
+
 TEST_F(TokenLedgerTest, ReadsOnlyFilesOfAKnownName) {
   const auto record = [](const char* id) {
     return R"([{"id": ")" + std::string(id) +

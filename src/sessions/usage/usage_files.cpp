@@ -14,6 +14,7 @@
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/numbers.h"
+#include "sessions/usage/short_pages.h"
 
 namespace brask {
 
@@ -70,6 +71,10 @@ std::optional<std::string> with_record(std::string page, const Json& record) {
 }  // namespace
 
 UsageFiles::Content UsageFiles::read(const fs::path& path, UsageOrigins& origins) {
+  const bool may_be_short = is_page(path.filename().native());
+  if (const auto known = may_be_short ? read_short_form(path) : std::nullopt) {
+    return {std::make_shared<const UsageBlock>(*known, origins), known->size()};
+  }
   Json content;
   const auto text = read_file(path);
   try {
@@ -98,8 +103,10 @@ UsageFiles::Content UsageFiles::read(const fs::path& path, UsageOrigins& origins
   }
   Content found{std::make_shared<const UsageBlock>(records, origins), {}};
   const JsonObject* page = content.object();
-  if (items && page && page->size() == 2 && content["version"] == 1)
+  if (items && page && page->size() == 2 && content["version"] == 1) {
     found.page_size = items->size();
+    if (may_be_short && malformed == 0) keep_short_form(path, records);
+  }
   return found;
 }
 

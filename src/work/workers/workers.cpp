@@ -1,6 +1,7 @@
 #include "work/workers/workers.h"
 
 #include <algorithm>
+#include <functional>
 #include <set>
 #include <tuple>
 #include <utility>
@@ -128,19 +129,22 @@ std::vector<WorkerSummaryView> Workers::list(const WorkerListFilter& filter) con
   } catch (const Failure& failure) {
     log_warning("workers", failure.what());  // these here are known all the same
   }
+  const auto is_meant = [&](const WorkerSummaryView& view) {
+    return (filter.all != false || !view.is_over()) &&
+           (!status || equal_ignoring_case(*status, view.status)) &&
+           (!item || view.item_id == item);
+  };
+  std::erase_if(found, std::not_fn(is_meant));
   std::set<std::string> ours;
+  // There may be thousands that are over, with all that they have reported.
   for (const auto all = workers_.lock(); const auto& [id, worker] : *all) {
-    found.push_back(worker.it.view);
+    if (is_meant(worker.it.view)) found.push_back(worker.it.view);
     ours.insert(id);
   }
   const auto stored = file_.get();
   for (const StoredWorker& other : stored->workers) {
-    if (!ours.contains(other.view.id)) found.push_back(other.view);
+    if (is_meant(other.view) && !ours.contains(other.view.id)) found.push_back(other.view);
   }
-  std::erase_if(found, [&](const WorkerSummaryView& view) {
-    return (filter.all == false && view.is_over()) ||
-           (status && !equal_ignoring_case(*status, view.status)) || (item && view.item_id != item);
-  });
   std::ranges::sort(found, {}, [](const auto& it) { return std::tie(it.started_at, it.id); });
   return found;
 }

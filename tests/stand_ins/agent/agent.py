@@ -3,11 +3,13 @@
 
   agent.py [--sessions FOLDER] [--without CAPABILITY]... [--mute METHOD]... [--refuse METHOD]...
            [--diary FILE] [--die] [--deaf] [--name NAME] [--modelless COUNT] [--only MODEL]
-           [--early] [--curt]
+           [--early] [--curt] [--modes] [--lost TEXT]
 
 Sessions stay in the folder, so that another process can load them. The first COUNT have no models,
 and the others all or only that MODEL. An agent that refuses session/set_model has an option for that.
 An early one tells its commands before it names the session, a curt one answers null where it may.
+One with modes has "code" and "ask", and begins every session that it opens with "code". One that
+says with a TEXT that it has lost a session opens none again.
 Each line of a prompt is a step:
 
   say TEXT            a piece of the answer           think TEXT      a piece of its thoughts
@@ -50,6 +52,8 @@ parser.add_argument("--die", action="store_true")
 parser.add_argument("--deaf", action="store_true")
 parser.add_argument("--early", action="store_true")
 parser.add_argument("--curt", action="store_true")
+parser.add_argument("--modes", action="store_true")
+parser.add_argument("--lost")
 options = parser.parse_args()
 
 out_lock = threading.Lock()
@@ -82,6 +86,7 @@ class Session:
         self.id, self.cwd = session_id, cwd
         self.file = options.sessions / f"{session_id}.json" if options.sessions else None
         self.turns, self.model, self.effort, self.fast = [], "small", "low", False
+        self.mode = "code"
         self.cancelled, self.steering, self.running = threading.Event(), queue.Queue(), False
         self.servers = []
 
@@ -120,7 +125,11 @@ class Session:
         models = [{"id": "model", "name": "Model", "category": "model", "type": "select",
                    "currentValue": self.model,
                    "options": [{"value": model, "name": model} for model in ("small", "vendor/big")]}]
-        return (models if "session/set_model" in options.refuse else []) + [
+        modes = [{"id": "mode", "name": "Mode", "category": "mode", "type": "select",
+                  "currentValue": self.mode,
+                  "options": [{"value": mode, "name": mode} for mode in ("code", "ask")]}]
+        return (models if "session/set_model" in options.refuse else []) + (
+            modes if options.modes else []) + [
             {"id": "effort", "name": "Effort", "category": "thought_level", "type": "select",
              "currentValue": self.effort,
              "options": [{"value": level, "name": level.title()} for level in levels]},
@@ -256,6 +265,8 @@ def find(params):
 
 def open_session(params, replay):
     session_id = params["sessionId"]
+    if options.lost:
+        raise Refusal(-32603, "Internal error", options.lost)
     session = Session(session_id, params["cwd"])
     if not session.file or not session.file.exists():
         raise Refusal(-32002, "Session not found")
@@ -301,7 +312,7 @@ def handle(method, params):
         return {}
     if method == "session/set_config_option":
         session = find(params)
-        members = {"model": "model", "effort": "effort", "fast_mode": "fast"}
+        members = {"model": "model", "effort": "effort", "fast_mode": "fast", "mode": "mode"}
         setattr(session, members[params["configId"]],
                 params["value"])
         return {"configOptions": session.options()}

@@ -1,6 +1,5 @@
 #include "rooms/mentions/readonly_turn.h"
 
-
 #include "agent/tools/builtin_tools.h"
 #include "agent/turn/call_trace.h"
 #include "agent/turn/kernel_session.h"

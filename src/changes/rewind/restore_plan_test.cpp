@@ -386,6 +386,22 @@ TEST_F(Restore, NamesWhatACommandHasChangedBesideAnotherChat) {
   EXPECT_TRUE(plan.changes.empty());
 }
 
+// The user's last save of this one is gone, and no checkpoint has ever seen it.
+TEST_F(Restore, NamesWhatACommandHasDeletedRightAfterItWasSaved) {
+  work.commit();
+  const auto then = capture("then");
+  sleep_for(std::chrono::milliseconds(20));
+  work.write("new", "by the user");
+  const std::uint64_t saved = change_time(work / "new");
+  const std::vector<TurnStep> steps = {
+      {.begun_at_ms = saved, .ended_at_ms = saved, .after = digest_at(work / "new")}};
+  fs::remove(work / "new");
+  sleep_for(std::chrono::milliseconds(20));
+  RetiredWork done = since(then);
+  done.others["new"] = steps;
+  EXPECT_THAT(unseen_changes(done), testing::ElementsAre("new"));
+}
+
 // Who pushes next would take them back for everybody.
 TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
   for (const char* name : {"price", "own"}) work.write(name, "old\n");

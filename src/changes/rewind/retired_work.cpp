@@ -547,6 +547,27 @@ std::map<std::string, RetiredFile> files_changed_by(const RetiredWork& work) {
   return Finder(work).find();
 }
 
+namespace {
+
+// Whether somebody else has written the file while such a tool ran, and it was gone before anything
+// could keep what he had written.
+bool was_never_kept(const RetiredWork& work, const std::string& path, const TurnStep& last) {
+  const auto ran = std::ranges::any_of(work.unseen, [&](const RetiredWork::Span& it) {
+    return it.begin <= last.end() + kClockTick && last.end() <= it.end + kClockTick;
+  });
+  if (!ran || last.after.empty()) return false;
+  const auto next =
+      std::ranges::upper_bound(work.moments, last.end(), {}, &CheckpointSnapshot::captured_at_ms);
+  if (next == work.moments.end() || !next->checkpoint_commit) return false;
+  return git_bytes(work.workspace, {"--literal-pathspecs", "ls-tree", "--name-only",
+                                    *next->checkpoint_commit, "--", path})
+             .empty() &&
+         std::ranges::count(next->omissions, path, &CheckpointOmission::path) == 0 &&
+         run_git(work.workspace, {"check-ignore", "-q", "--no-index", "--", path}).status.code == 1;
+}
+
+}  // namespace
+
 FilePaths unseen_changes(const RetiredWork& work) {
   FilePaths names;
   if (work.unseen.empty() || work.moments.empty()) return names;
@@ -565,6 +586,10 @@ FilePaths unseen_changes(const RetiredWork& work) {
   for (const CheckpointOmission& it : now.omissions) {
     const fs::path place = find_on_disk(work.workspace, it.path);
     if (!place.empty() && is_written_since(place, begin)) names.insert(it.path);
+  }
+  for (const auto& [path, steps] : work.others) {
+    const TurnStep& last = std::ranges::max(steps, {}, &TurnStep::begun_at_ms);
+    if (was_never_kept(work, path, last)) names.insert(path);
   }
   // Git tells nothing of files that the user has marked. "H {path}": small letters and "S" are such
   // marks.

@@ -5,6 +5,7 @@
 #include <csignal>
 
 #include "chat_fixture.h"
+#include "saved_turn.h"
 
 namespace brask {
 namespace {
@@ -134,6 +135,68 @@ TEST_F(ChatTest, ARequestCarriesExactlyTheChosenBranch) {
   EXPECT_EQ(say("f"), "a, About a, b, About b, f, ");
   go_to(after_d);
   EXPECT_EQ(say("g"), shortened.substr(0, shortened.size() - 3) + "g, ");
+}
+
+// Whoever stores its turns, and when; stopped, killed and taken back.
+TEST_F(ChatTest, EachMessageStandsInAChatOnceAndTheModelKnowsTheSame) {
+  const Json here = {{"sessionId", session}, {"workspacePath", workspace.string()}};
+  std::string known;  // to the model
+  const auto say = [&](const std::string& said, bool early = false, bool late = false) {
+    model.reply(text({"Yes"}));
+    const std::string turn = ask(said);
+    const Json place = daemon->event("agentic://dialog-turn-started")["turnIndex"];
+    const auto save = [&](const char* status) {
+      Json shown = saved_turn(session, turn, static_cast<int>(place.natural().value()), said);
+      shown.set("status", status);
+      daemon->result("save_session_turn",
+                     {{"turn_data", shown}, {"workspacePath", workspace.string()}});
+    };
+    if (early) save("inprogress");
+    daemon->event("agentic://dialog-turn-completed");
+    if (late) save("completed");
+    std::vector<std::string> lines;
+    while (lines.empty() || lines.back() != "user: " + said) lines = messages(model.request());
+    known.clear();
+    for (const std::string& line : lines) {
+      if (line.starts_with("user: ")) known += line.substr(6) + " ";
+    }
+  };
+  const auto shown = [&] {
+    std::string all;
+    const Json stored = daemon->result("load_session_turns", here);
+    for (const Json& turn : *stored.array()) {
+      all += std::string(turn["userMessage"]["content"].text().value_or("")) + " ";
+    }
+    return all;
+  };
+  say("never");
+  say("early", true);
+  say("late", false, true);
+  say("both", true, true);
+  daemon->call("start_dialog_turn", {{"sessionId", session},
+                                     {"turnId", "stopped"},
+                                     {"userInput", "stopped"},
+                                     {"workspacePath", workspace.string()}});
+  daemon->call("cancel_dialog_turn", {{"sessionId", session}, {"dialogTurnId", "stopped"}});
+  daemon->event("agentic://dialog-turn-cancelled");
+  model.reply(stall());
+  const std::string killed = ask("killed");
+  while (messages(model.request()).back() != "user: killed") {
+  }
+  ::kill(daemon->id(), SIGKILL);
+  daemon->wait();
+  start();
+  say("after", false, true);
+  EXPECT_EQ(shown(), "never early late both stopped killed after ");
+  EXPECT_EQ(known, shown());
+
+  Json back = here;
+  back.set("targetTurnId", killed);
+  back.set("workspaceScope", "conversation");
+  daemon->result("rewind_session_to_turn", back);
+  say("again", true, true);
+  EXPECT_EQ(shown(), "never early late both stopped again ");
+  EXPECT_EQ(known, shown());
 }
 
 TEST_F(ChatTest, GoesOnFromAnEarlierPointInAnotherMode) {

@@ -18,7 +18,8 @@ struct CaptureLimits {
   std::uint64_t tracked_file = 20 << 20;
   std::uint64_t all_files = 25 << 20;
   std::size_t files = 1000;
-  // What was written since then is taken all the same, links as links, as far as memory goes.
+  // What was written since then is taken all the same, links as links, as far as memory and the
+  // disk go.
   std::optional<std::uint64_t> all_since = {};
 };
 

@@ -44,8 +44,8 @@ acp::ToolCall told(const ToolItemData& item) {
 
 }  // namespace
 
-void tell_history(const CorvaleClient& client, const std::vector<DialogTurnData>& turns) {
-  for (const DialogTurnData& turn : turns) {
+void tell_history(const CorvaleClient& client, const std::vector<EngineTurn>& turns) {
+  for (const EngineTurn& turn : turns) {
     const std::string_view said = words_of_user(turn.user_message.content);
     if (!said.empty())
       client.tell(acp::UserChunk{acp::TextContent{std::string(said)}, turn.turn_id});

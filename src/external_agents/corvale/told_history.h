@@ -4,11 +4,11 @@
 #include <vector>
 
 #include "external_agents/corvale/session_updates.h"
-#include "sessions/records/dialog_turn.h"
+#include "sessions/store/engine_turns.h"
 
 namespace brask {
 
 // Without what the agent itself has told its model.
-void tell_history(const CorvaleClient& client, const std::vector<DialogTurnData>& turns);
+void tell_history(const CorvaleClient& client, const std::vector<EngineTurn>& turns);
 
 }  // namespace brask

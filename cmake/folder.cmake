@@ -6,7 +6,7 @@
 # picked up by themselves.
 #
 # A .html, .js, .css, .json or .md beside the code is compiled into the program: page.js becomes the
-# std::string_view page_js of the header "FOLDER/page.js.h".
+# std::string_view page_js of the header "FOLDER/page.js.h". A README.md is for people only.
 #
 # USES names other folders, LINKS outside libraries. CONCURRENT folders run
 # their tests under the thread sanitizer as well. Tests with SHARDS run in that many processes, side
@@ -35,6 +35,7 @@ function(folder name)
   list(FILTER sources EXCLUDE REGEX "(_test|_benchmark|/main)\\.cpp$")
 
   file(GLOB texts CONFIGURE_DEPENDS *.html *.js *.css *.json *.md)
+  list(FILTER texts EXCLUDE REGEX "/README\\.md$")
   foreach(text ${texts})
     embed(${text} header)
     list(APPEND sources ${header})

@@ -166,6 +166,7 @@ void AgentTalk::follow_modes(const SessionMetadata& session) {
   const auto stored = stored_options(session);
   if (!stored || modes_in(*stored) == kept_modes_) return;
   kept_modes_ = modes_in(*stored);
+  chat_.is_on_auto_ = false;  // unless he says so in this window
   work_as_before(*stored, true);
 }
 

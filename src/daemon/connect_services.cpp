@@ -171,25 +171,23 @@ void look_for_machines(Services& services) {
   std::set<std::string> before;
   for (Duration rest = kFirst;; sleep_for(rest)) {
     std::set<std::string> missed;
+    TaskGroup<> looks;
     try {
       for (const auto& [machine, session] : services.turn_queue.out_of_reach()) {
-        if (!services.ssh.is_refused(machine)) missed.insert(machine);
+        if (services.ssh.is_refused(machine) || !missed.insert(machine).second) continue;
+        looks.spawn([&services, machine] {
+          try {
+            services.ssh.connected(machine);
+            services.chats.answers_again(machine);
+          } catch (const Failure&) {
+            // The log has it.
+          }
+        });
       }
-    } catch (const Failure& failure) {  // the next look may be luckier
+    } catch (const std::exception& failure) {  // the next look may be luckier
       log_debug("chat", [&] { return std::string("Nobody knows what waits: ") + failure.what(); });
     }
     rest = missed.empty() || missed != before ? kFirst : std::min(2 * rest, kLongest);
-    TaskGroup<> looks;
-    for (const std::string& machine : missed) {
-      looks.spawn([&services, machine] {
-        try {
-          services.ssh.connected(machine);
-          services.chats.answers_again(machine);
-        } catch (const Failure&) {
-          // The log has it.
-        }
-      });
-    }
     while (!looks.empty()) wait_for(looks.next());
     before = std::move(missed);
   }

@@ -212,6 +212,24 @@ TEST_F(ExternalSessionsTest, WorksInTheModeThatTheUserHasChosen) {
   EXPECT_EQ(mode(), Json("ask"));
 }
 
+// Antigravity is allowed everything as long as the user has chosen that.
+TEST_F(ExternalSessionsTest, AsksAgainAfterAnotherModeWasChosenInAnotherWindow) {
+  is_antigravity = true;
+  options = {"--modes"};
+  const auto choose = [&](ExternalSessions& window, const char* mode) {
+    auto agent = window.agent("chat", "stub", scope, true);
+    agent->choose_option(window.place_of("chat", scope), "mode", mode, {});
+    return agent;
+  };
+  const auto agent = choose(*sessions, "auto");
+  EXPECT_EQ(ask("say one"), "completed: one");
+  EXPECT_TRUE(agent->is_on_auto());
+  ExternalSessions other(parts());
+  choose(other, "ask");
+  EXPECT_EQ(ask("say two"), "completed: two");
+  EXPECT_FALSE(agent->is_on_auto());
+}
+
 TEST_F(ExternalSessionsTest, BeginsWithWhatTheUserWantsOrNotAtAll) {
   session = "wish";
   sessions->create({.client_id = "stub",

@@ -53,16 +53,16 @@ Json write_definitions(const Call& call, const UserPlaces& places, const Project
     path = project_hooks_file(*project);
     check_is_in_project(path.parent_path(), *project);
   }
-  Json document;
+  JsonObject document;
   try {
-    document = read_json_file(path).value_or(Json());
+    document = read_json_file<JsonObject>(path).value_or(JsonObject());
   } catch (const MalformedJsonFile& fault) {
     // Somebody has written it by hand, and wants to mend it.
     set_aside(path, fault.what());
   }
-  if (!document.object()) document = JsonObject();
   document.set("hooks", *hooks);
-  atomic_write_json(path, document);
+  // A project may bring a link along, and what that names isn't to be copied here.
+  atomic_write_json(path, std::move(document), {.refuse_link = scope == "project"});
   tell_change(call, "update_definitions", {{"scope", scope}, {"path", canonical_text(path)}});
   return to_json(find_hooks(places, project).catalog);
 }

@@ -58,6 +58,12 @@ TEST_F(HooksTest, AreThereOnceTheUserHasWrittenThem) {
   replace_file(file, R"({"hooks": {}, "note": "mine"})");
   call("update_external_hook_definitions", {{"hooks", JsonObject()}});
   EXPECT_EQ(parse_json(*read_file(file))["note"], "mine");
+  // But a project may have a link to what holds keys.
+  const fs::path in_project = project_ / ".brask/hooks.json";
+  fs::remove(in_project);
+  fs::create_symlink(file, in_project);
+  call("update_external_hook_definitions", {{"scope", "project"}, {"hooks", JsonObject()}});
+  EXPECT_TRUE(fs::is_symlink(in_project));
 
   // What somebody has written by hand, with a mistake in it, is still there for him to mend.
   replace_file(file, R"({"hooks": {"Stop": [{"command": "mine"}],}})");

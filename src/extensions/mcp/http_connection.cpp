@@ -20,6 +20,7 @@ namespace {
 constexpr std::size_t kLargestBody = 64 * 1024 * 1024;
 constexpr std::size_t kMostQuestions = 32;  // of the server, at once
 constexpr auto kReplyTime = std::chrono::seconds(30);
+constexpr int kUnknownSession = 404;
 constexpr const char* kSessionOver = "The MCP server has ended the session";
 
 bool same_origin(const std::string& a, const std::string& b) {
@@ -138,7 +139,7 @@ class HttpConnection final : public McpConnection {
   // Whether the server doesn't know the session. Some say so with a status that may mean anything;
   // any other refusal of that kind is an error, and the session stays.
   static bool has_forgotten_session(const Answered& answered) {
-    if (answered.head.status == 404) return true;
+    if (answered.head.status == kUnknownSession) return true;
     if (answered.head.status != 400) return false;
     const std::string why = excerpt(answered.reply);
     if (to_lower(why).find("session") != why.npos) return true;
@@ -153,10 +154,8 @@ class HttpConnection final : public McpConnection {
     if (!session || !has_forgotten_session(answered)) return answered;
     begin_anew_after(*session);
     Answered again = post(message);
-    if (has_forgotten_session(again)) {
-      lose(kSessionOver);
-      throw failed(kSessionOver);
-    }
+    // It knows the new one: whatever else it refuses is up to the message.
+    if (again.head.status == kUnknownSession) lose(kSessionOver);
     return again;
   }
 

@@ -137,7 +137,8 @@ TEST(McpClient, BeginsANewSessionWhenItsOwnIsOver) {
       const bool greets = request.find("\"initialize\"") != request.npos;
       const bool is_known = request.find("Mcp-Session-Id: " + id + "\r") != request.npos;
       greetings += greets;
-      if (session == 0 || (greets ? request.find("Mcp-Session-Id") != request.npos : !is_known)) {
+      if (session == 0 || request.find("\"odd\"") != request.npos ||
+          (greets ? request.find("Mcp-Session-Id") != request.npos : !is_known)) {
         client.send(std::string("HTTP/1.1 ") + refusal.load());
         continue;
       }
@@ -166,6 +167,10 @@ TEST(McpClient, BeginsANewSessionWhenItsOwnIsOver) {
   session = 4;
   EXPECT_THAT(failure_of([&] { client.call("b"); }), testing::HasSubstr("400: What is b?!"));
   EXPECT_EQ(greetings, 3);
+  // It may speak of a session that is none of ours.
+  refusal = "400 Bad Request\r\nContent-Length: 14\r\n\r\nWhich session?";
+  EXPECT_THAT(failure_of([&] { client.call("odd"); }), testing::HasSubstr("400: Which session?"));
+  EXPECT_EQ(client.call("b")["session"].text(), "s4");
   EXPECT_EQ(lost, 0);
   refusal = "404 Not Found\r\nContent-Length: 0\r\n\r\n";
   session = 0;

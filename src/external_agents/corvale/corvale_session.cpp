@@ -279,7 +279,10 @@ acp::PromptResponse CorvaleTalk::prompt(PromptContent said, std::uint64_t epoch)
   refresh_access();
   apply();
   changes_->lock()->config = config_;
-  const std::shared_ptr<void> at_end(nullptr, [this](void*) { take_changes(); });
+  const std::shared_ptr<void> at_end(nullptr, [this](void*) {
+    const CancelShield shield;  // saving may have to wait for a moment
+    take_changes();
+  });
   return command == CorvaleCommand::compact ? compact(epoch) : run_turn(std::move(said), epoch);
 }
 

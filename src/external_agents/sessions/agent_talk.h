@@ -12,6 +12,7 @@
 
 #include "external_agents/client/acp_turns.h"
 #include "external_agents/sessions/agent_host.h"
+#include "external_agents/sessions/custom_fields.h"
 #include "external_agents/sessions/session_replay.h"
 
 namespace brask {
@@ -91,7 +92,22 @@ class AgentTalk {
   // Ways to a session of the agent.
   enum class Way { create, load, resume };
   enum class Purpose { turn, look };
-  struct Stored;
+  // What is written down of the session.
+  struct Stored {
+    RemoteBinding binding = {};
+    bool has_history = false;
+    bool has_gap = false;
+    bool wants_repair = false;
+    bool was_refused = false;  // at the last message, for no reason that would pass
+
+    // Preferences are what the session had, and no wish of the user: something else will do.
+    bool is_restored = false;
+
+    // What the agent has confirmed at last.
+    std::optional<std::string> model = {};
+    std::optional<std::string> thought = {};
+    std::optional<AcpSessionOptions> offer = {};  // among which that was chosen
+  };
   class Attempt;
 
   void learn_wishes(const AgentPlace& place);

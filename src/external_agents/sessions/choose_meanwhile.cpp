@@ -30,11 +30,16 @@ AcpSessionOptions AgentSession::choose_option(const AgentPlace& place, const std
     const AcpSessionConfigOption* it = now ? find(*now) : nullptr;
     return it && it->current == value;
   };
+  const auto is_mode = [&](const std::optional<AcpSessionOptions>& now) {
+    const AcpSessionConfigOption* it = now && is_antigravity() ? find(*now) : nullptr;
+    return it && is_mode_control(*it);
+  };
+  // The agent may do as the user likes only when its turn is over, but is asked about all from now.
+  if (value != "auto" && is_mode(options_.get())) is_on_auto_ = false;
   AcpSessionOptions now = choose({option, value}, expected_model, shows, [&](AgentTalk& mine) {
     return mine.choose_option(place, option, value, expected_model);
   });
-  const AcpSessionConfigOption* chosen = find(now);
-  if (is_antigravity() && chosen && is_mode_control(*chosen)) is_on_auto_ = value == "auto";
+  if (value == "auto" && is_mode(now)) is_on_auto_ = true;
   return now;
 }
 

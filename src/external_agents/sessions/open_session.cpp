@@ -34,15 +34,6 @@ std::vector<acp::McpServer> usable_servers(std::vector<acp::McpServer> servers,
   return servers;
 }
 
-// The control that has such a level of thinking; null when there is none.
-const AcpSessionConfigOption* control_of(std::string_view level, const AcpSessionOptions& options) {
-  const auto found =
-      std::ranges::find_if(options.config_options, [&](const AcpSessionConfigOption& option) {
-        return is_thought_control(option) && option.offers(level);
-      });
-  return found == options.config_options.end() ? nullptr : &*found;
-}
-
 // How an agent has refused to open a session that it had.
 struct Refusal {
   bool lost = false;      // it knows no such session any more
@@ -98,23 +89,6 @@ struct Refusal {
 };
 
 }  // namespace
-
-// What is written down of the session.
-struct AgentTalk::Stored {
-  RemoteBinding binding = {};
-  bool has_history = false;
-  bool has_gap = false;
-  bool wants_repair = false;
-  bool was_refused = false;  // at the last message, for no reason that would pass
-
-  // Preferences are what the session had, and no wish of the user: something else will do.
-  bool is_restored = false;
-
-  // What the agent has confirmed at last.
-  std::optional<std::string> model = {};
-  std::optional<std::string> thought = {};
-  std::optional<AcpSessionOptions> offer = {};  // among which that was chosen
-};
 
 // Ends an agent that hasn't come to the end of something: it's in no state that anybody knows.
 class AgentTalk::Attempt {
@@ -281,14 +255,6 @@ std::optional<AcpSessionOptions> AgentTalk::stored_options(const SessionMetadata
                 fill_in("Nobody knows what the agent of {} offered: {}", chat_.id, error.what()));
     return std::nullopt;
   }
-}
-
-// The user may have chosen another in another window, whose agent isn't this one.
-void AgentTalk::follow_modes(const SessionMetadata& session) {
-  const auto stored = stored_options(session);
-  if (!stored || modes_in(*stored) == kept_modes_) return;
-  kept_modes_ = modes_in(*stored);
-  work_as_before(*stored, true);
 }
 
 // Opens the session that the agent had for the chat. False when it has none any more, or no way to
@@ -482,72 +448,6 @@ void AgentTalk::set_up(Way way, const Stored& stored, const AgentPlace& place,
   }
 }
 
-// Some agents load a session with their defaults.
-void AgentTalk::choose_again(const Stored& stored) {
-  const AcpSessionOptions now = offered();
-  const auto& known = now.available_models;
-  if (stored.model && now.current_model_id != stored.model &&
-      std::ranges::find(known, *stored.model, &AcpSessionModelOption::id) != known.end()) {
-    try {
-      apply_model(*stored.model);
-      take_updates();
-    } catch (const AgentFailure& failure) {
-      log_warning(kLog, fill_in("The loaded ACP session '{}' keeps its agent's model instead of "
-                                "'{}': {}",
-                                chat_.id, *stored.model, failure.what()));
-    }
-  }
-  const AcpSessionOptions chosen = offered();
-  if (stored.thought && confirmed_thought(chosen) != stored.thought &&
-      control_of(*stored.thought, chosen)) {
-    begin_with_thought(stored, *stored.thought);
-  }
-}
-
-// Others don't say what can be chosen there.
-void AgentTalk::choose_unheard(const Stored& stored) {
-  if (!stored.offer) return;
-  ToldOptions told = told_before(*stored.offer);
-  models_ = std::move(told.models);
-  config_options_ = std::move(told.options);
-  choose_again(stored);
-  const auto model = offered().current_model_id;
-  if (!model || !is_blank(*model)) return;
-  models_.reset();  // it doesn't take that any more
-  config_options_.clear();
-}
-
-// All that isn't about models, above all whether the agent asks before it writes. One that hasn't
-// said how it works is told in any case.
-void AgentTalk::work_as_before(const AcpSessionOptions& before, bool is_heard) {
-  for (const AcpSessionConfigOption& option : before.config_options) {
-    if (option.id == before.model_config_id || is_thought_control(option)) continue;
-    const auto now = [&]() -> std::optional<Json> {
-      const auto found = std::ranges::find(config_options_, option.id, &acp::ConfigOption::id);
-      return found == config_options_.end() ? std::nullopt : std::optional(found->current);
-    };
-    if (option.current.is_null() || (is_heard && (!now() || now() == option.current))) continue;
-    try {
-      take_options(set_option(option.id, option.current, "session/set_config_option"));
-      take_updates();
-      if (now() != option.current) {
-        throw AgentFailure(AgentFault::service, "The agent did not confirm it");
-      }
-    } catch (const AgentFailure& failure) {
-      const std::string value = write_json(option.current);
-      log_warning(kLog, fill_in("The agent of '{}' no longer takes {} for '{}': {}", chat_.id,
-                                value, option.id, failure.what()));
-      if (!is_mode_control(option)) continue;
-      refused_mode_.emplace(
-          RefusedMode{option.id, option.current,
-                      AgentFailure(AgentFault::validation,
-                                   fill_in("The agent refuses the mode {} in which this chat "
-                                           "worked. Choose a mode to go on. Reason: {}",
-                                           value, failure.what()))});
-    }
-  }
-}
-
 // Something else takes the place of what the agent has refused, so the session is the chat's now.
 void AgentTalk::replace_refused_wish(const SessionScope& scope) {
   if (!refused_wish_) return;
@@ -558,77 +458,6 @@ void AgentTalk::replace_refused_wish(const SessionScope& scope) {
 
 bool AgentTalk::has_models(const AcpSessionOptions& options) {
   return !options.available_models.empty() || !is_blank(options.current_model_id.value_or(""));
-}
-
-void AgentTalk::begin_with_preferences(const Stored& stored) {
-  begin_with_model(stored);
-  const AcpSessionLaunchOverrides wanted = *chat_.overrides_.lock();
-  if (wanted.thought_level) begin_with_thought(stored, *wanted.thought_level);
-  if (!wanted.fast_mode) return;
-  if (const auto choice = fast_mode_choice(config_options_, *wanted.fast_mode)) {
-    try {
-      take_options(set_option(choice->id, choice->value, "initial fast-mode"));
-    } catch (const AgentFailure& failure) {
-      log_warning(
-          kLog,
-          fill_in("Failed to apply initial fast-mode ({}) on '{}' for session '{}': {}",
-                  *wanted.fast_mode ? "true" : "false", choice->id, chat_.id, failure.what()));
-    }
-  }
-}
-
-void AgentTalk::begin_with_model(const Stored& stored) {
-  const AcpSessionLaunchOverrides wanted = *chat_.overrides_.lock();
-  const auto model =
-      wanted.model_id ? wanted.model_id : host_->setup.default_model(chat_.client_id);
-  if (!model) return;
-  const std::string chosen =
-      compatible_model(offered().available_models, *model, wanted.thought_level);
-  const auto keep = [&](const std::optional<std::string>& now) {
-    if (wanted.model_id) chat_.overrides_.lock()->model_id = now;
-    opened_.other_model = now;
-  };
-  if (chosen != *model) keep(chosen);
-  try {
-    apply_model(chosen);
-    take_updates();
-    require_model(chosen);
-  } catch (const AgentFailure& failure) {
-    const std::optional<std::string> current = offered().current_model_id;
-    if (stored.is_restored && current) {
-      log_warning(kLog, fill_in("Preserved ACP model '{}' is not supported by active "
-                                "session/account '{}'; falling back to default model '{}': {}",
-                                chosen, chat_.id, *current, failure.what()));
-      return keep(current);
-    }
-    log_warning(kLog,
-                fill_in("Failed to apply default/override model '{}' for ACP session '{}': {}",
-                        chosen, chat_.id, failure.what()));
-    if (wanted.model_id) refused_wish_.emplace(failure);
-  }
-}
-
-void AgentTalk::begin_with_thought(const Stored& stored, const std::string& level) {
-  try {
-    const AcpSessionOptions now = offered();
-    const AcpSessionConfigOption* option = control_of(level, now);
-    if (!option) {
-      throw AgentFailure(AgentFault::validation,
-                         fill_in("ACP model does not advertise reasoning value '{}'", level));
-    }
-    confirm_thought(set_option(option->id, level, "initial thought level"), option->id, level);
-  } catch (const AgentFailure& failure) {
-    if (!stored.is_restored) {
-      if (!refused_wish_) refused_wish_.emplace(failure);
-      return;
-    }
-    log_warning(kLog,
-                fill_in("Preserved ACP reasoning preset '{}' is not supported by active model "
-                        "in session '{}'; clearing preset: {}",
-                        level, chat_.id, failure.what()));
-    chat_.overrides_.lock()->thought_level.reset();
-    opened_.no_thought = true;
-  }
 }
 
 // The session that is open becomes the chat's. Who only looks gives one to a chat that has none,

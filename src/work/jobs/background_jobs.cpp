@@ -372,8 +372,7 @@ void BackgroundJobs::catch_up() {
 
 void BackgroundJobs::let_go(const std::string& session) {
   const auto note = [](DaemonBackgroundJobView& view) {
-    view.waits_for_user = true;
-    view.is_untold = !view.is_running();
+    view.waits_for_user = view.is_untold = true;
   };
   for (const std::string& id : wake_ups_.expected_by(session)) {
     wake_ups_.forget(id);
@@ -395,9 +394,16 @@ std::string BackgroundJobs::tell_news(const std::string& session) {
   std::string cut_off, others;
   for (const JobStore::Record& job : all()) {
     if (job->session_id != session) continue;
-    const std::string name = fill_in("- {} ({}): ", job->title, job->id);
-    if (job->waits_for_user && job->is_running()) others += name + "still runs\n";
     if (!job->is_untold) continue;
+    const std::string name = fill_in("- {} ({}): ", job->title, job->id);
+    if (job->is_running()) {
+      others += name + "still runs\n";
+      if (const auto live = find_live(job->id)) {
+        const auto state = live->state.lock();
+        if (state->view.is_running()) state->view.is_untold = false;  // until its end
+      }
+      continue;
+    }
     note_told(job->id, [&](const EndedJob& it) {
       const DaemonBackgroundJobView& view = it.view;
       if (view.cut_off) {

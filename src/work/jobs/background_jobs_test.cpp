@@ -201,6 +201,7 @@ TEST_F(BackgroundJobsTest, LeavesASessionAloneThatTheUserHasStopped) {
   errands.leave_to_user(session);
   EXPECT_THAT(jobs.active_wake_jobs(session), IsEmpty());
   EXPECT_THAT(jobs.tell_news(session), HasSubstr("still runs"));
+  EXPECT_EQ(jobs.tell_news(session), "");
   replace_file(files / "go", "");
   ASSERT_TRUE(comes_true([&] { return jobs.running() == 0; }));
   // One whose end was about to be told.

@@ -44,7 +44,7 @@ struct DaemonBackgroundJobView {
   std::optional<std::string> cut_off;
   // The user has stopped the session that waited for the job: its end is told with his next words.
   bool waits_for_user = false;
-  bool is_untold = false;  // its session doesn't know yet how it has ended
+  bool is_untold = false;  // its session doesn't know yet how it goes, or has ended
 
   bool is_running() const { return status == BackgroundJobStatus::running; }
 

@@ -374,6 +374,7 @@ TurnOutcome KernelSession::run_rounds(const SessionTurn& turn, const TurnInput& 
                   futile_rounds));
     } else if (reply.calls.empty()) {
       auto end = settle(turn, round, reply.text);
+      throw_if_cancelled();  // what extensions run ends then as well, and they may object to that
       if (inject_steering(turn)) {
         tracker = {};
         continue;

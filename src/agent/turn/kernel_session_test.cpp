@@ -725,10 +725,10 @@ TEST_F(KernelSessionTest, LeavesWhatExtensionsRunWhenTheUserSaysSomething) {
   const auto checker = std::make_shared<Checker>();
   extensions = {checker};
   std::shared_ptr<DualInputQueue> queue;
-  bool is_first = true;
+  std::function<void()> user = [&] { queue->try_push_steering("no, wait"); };
   tool("Check", [&]() -> std::string {
-    if (!std::exchange(is_first, false)) return "good";
-    queue->try_push_steering("no, wait");
+    if (!user) return "good";
+    std::exchange(user, nullptr)();
     sleep_for(std::chrono::minutes(1));
     return "never";
   });
@@ -738,6 +738,9 @@ TEST_F(KernelSessionTest, LeavesWhatExtensionsRunWhenTheUserSaysSomething) {
   EXPECT_THAT(checker->heard, ElementsAre("left", "no, wait", "good"));
   EXPECT_THAT(conversation(),
               ElementsAre("system prompt", "user go", "assistant done", "user no, wait"));
+
+  user = [&] { queue->cancel(); };
+  EXPECT_EQ(run(session, "go").status, TerminalStatus::cancelled);
 }
 
 TEST_F(KernelSessionTest, HasAHelperSayWhatItKnowsInItsLastRound) {

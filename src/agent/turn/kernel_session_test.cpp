@@ -710,6 +710,23 @@ TEST_F(KernelSessionTest, GivesExtensionsTheStateThatTheConversationHas) {
   EXPECT_EQ(counter->seen, "d");
 }
 
+// A hook of the user may keep a turn from beginning.
+TEST_F(KernelSessionTest, TellsNewsInTheNextTurnThatTheModelReads) {
+  struct Helper : KernelExtension {
+    std::string found = "It is in a.c";
+    std::string_view id() const override { return "helper"; }
+    void before_turn(BeforeTurnCtx& turn) override {
+      if (turn.input == "refused") turn.abort_reason = "No";
+    }
+    std::string news() override { return std::exchange(found, ""); }
+  };
+  extensions = {std::make_shared<Helper>()};
+  auto session = open();
+  for (const char* input : {"refused", "go", "go on"}) run(session, input);
+  EXPECT_THAT(conversation(), ElementsAre("system prompt", testing::ContainsRegex("a.c\n+go"),
+                                          "assistant done", "user go on"));
+}
+
 // What an extension runs by itself may take an hour.
 TEST_F(KernelSessionTest, LeavesWhatExtensionsRunWhenTheUserSaysSomething) {
   struct Checker : KernelExtension {

@@ -7,8 +7,6 @@
 
 namespace brask {
 
-struct WireItem;
-
 WireItems common_from_chat(const WireItems& messages);
 WireItems common_from_anthropic(const WireItems& messages);
 WireItems common_from_gemini(const WireItems& contents);
@@ -37,9 +35,6 @@ CommonKind kind_of(const Json& item);
 
 // The arguments of a common call; an empty object for what is none.
 Json arguments_of(const Json& call);
-
-// What the user has said in that item. Nothing where the program speaks in his place.
-std::string said_text(const WireItem& item);
 
 // Stands for an image that only some services could fetch.
 inline constexpr std::string_view kImageLeftOut =

@@ -1,9 +1,7 @@
 #include "agent/history/convert_items.h"
 
 #include "agent/history/common_items.h"
-#include "agent/history/session_entry.h"
 #include "base/json/elements.h"
-#include "base/text/utf8.h"
 #include "models/wire/image_part.h"
 
 namespace brask {
@@ -85,15 +83,6 @@ WireItems convert_items(const WireItems& items, ProviderKind from, ProviderKind 
     default:
       return to_common();
   }
-}
-
-// Remarks of the program have another preview.
-std::string said_text(const WireItem& item) {
-  const auto& hint = item.display_hint;
-  if (!hint || hint->role != "user" || hint->tool_name || item.wire["role"] != "user") return "";
-  std::string text = text_of_item(item.wire);
-  const std::string preview = hint->preview.value_or("");
-  return preview.starts_with('[') || preview != first_characters(text, 120) ? "" : text;
 }
 
 }  // namespace brask

@@ -91,13 +91,14 @@ std::uint64_t enforce_image_budget(WireItems& items, const EngineSettings& confi
   const std::uint64_t room = available - std::min(available, taken);
 
   // The last ones that have room together. A few may take that of others: then the conversation is
-  // summed up sooner, but the model sees what the user talks of.
+  // summed up sooner, but the model sees what the user talks of. The very last may be of any size.
   std::size_t fitting = images.size();
   for (std::uint64_t cost = 0, bytes = 0; fitting > 0 && images.size() - fitting < kMost;) {
     cost += estimate_image_tokens(*images[fitting - 1], config.provider);
     bytes += bytes_of(*images[fitting - 1]);
     const bool are_few = images.size() - fitting < kFew && cost <= available / 4;
-    if ((cost > room && !are_few) || bytes > kMostBytes) break;
+    const bool is_last = fitting == images.size();
+    if ((cost > room && !are_few) || (bytes > kMostBytes && !is_last)) break;
     --fitting;
   }
   std::size_t first = left_out > images.size() ? 0 : left_out;  // the history may be another one

@@ -154,11 +154,11 @@ TEST(EnforceImageBudget, LeavesOutTheOlderHalfWhenThereIsNoRoom) {
   }
 }
 
-// Each request carries them all.
+// Each request carries them all. A large one is better than none.
 TEST(EnforceImageBudget, KeepsRequestsSmall) {
   WireItems items;
   for (int at = 0; at < 3; ++at) {
-    const std::string data = "data:image/png;base64," + std::string(6'000'000, 'A');
+    const std::string data = "data:image/png;base64," + std::string(9'000'000, 'A');
     items.push_back({{"content", JsonArray{{{"type", "input_image"}, {"image_url", data}}}}});
   }
   EXPECT_EQ(enforce_image_budget(items, {}, "", {}), 2u);

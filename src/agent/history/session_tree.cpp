@@ -4,14 +4,12 @@
 #include <set>
 #include <system_error>
 
-#include "agent/history/common_items.h"
 #include "agent/history/convert_items.h"
 #include "agent/history/summary_text.h"
 #include "agent/history/user_words.h"
 #include "base/log/log.h"
 #include "base/text/in_quotes.h"
 #include "base/text/trim.h"
-#include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
 #include "models/wire/wire_items.h"
 

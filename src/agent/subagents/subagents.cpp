@@ -328,7 +328,6 @@ class SubagentExtension final : public KernelExtension {
     return all;
   }
   void before_turn(BeforeTurnCtx& turn) override {
-    turn.extra_context.push_back(news());
     children_->limits = limits_of(turn);
     children_->helped_tools = turn.all_tools;
     children_->catalog = load_subagent_catalog(workspace_);

@@ -311,6 +311,7 @@ std::optional<TurnOutcome> KernelSession::hear(const SessionTurn& turn, const Tu
   if (start.abort_reason) {
     return TurnOutcome{TerminalStatus::aborted, *std::move(start.abort_reason)};
   }
+  start.extra_context.push_back(core_.extensions.news());
   start.extra_context.push_back(tell_tools(core_.tree, core_.tools, mode_.id));
   keep();
   return std::nullopt;
@@ -374,6 +375,7 @@ TurnOutcome KernelSession::run_rounds(const SessionTurn& turn, const TurnInput& 
                   futile_rounds));
     } else if (reply.calls.empty()) {
       auto end = settle(turn, round, reply.text);
+      throw_if_cancelled();  // what extensions run ends then as well, and they may object to that
       if (inject_steering(turn)) {
         tracker = {};
         continue;

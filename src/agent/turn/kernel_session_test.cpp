@@ -710,6 +710,23 @@ TEST_F(KernelSessionTest, GivesExtensionsTheStateThatTheConversationHas) {
   EXPECT_EQ(counter->seen, "d");
 }
 
+// A hook of the user may keep a turn from beginning.
+TEST_F(KernelSessionTest, TellsNewsInTheNextTurnThatTheModelReads) {
+  struct Helper : KernelExtension {
+    std::string found = "It is in a.c";
+    std::string_view id() const override { return "helper"; }
+    void before_turn(BeforeTurnCtx& turn) override {
+      if (turn.input == "refused") turn.abort_reason = "No";
+    }
+    std::string news() override { return std::exchange(found, ""); }
+  };
+  extensions = {std::make_shared<Helper>()};
+  auto session = open();
+  for (const char* input : {"refused", "go", "go on"}) run(session, input);
+  EXPECT_THAT(conversation(), ElementsAre("system prompt", testing::ContainsRegex("a.c\n+go"),
+                                          "assistant done", "user go on"));
+}
+
 // What an extension runs by itself may take an hour.
 TEST_F(KernelSessionTest, LeavesWhatExtensionsRunWhenTheUserSaysSomething) {
   struct Checker : KernelExtension {
@@ -725,10 +742,10 @@ TEST_F(KernelSessionTest, LeavesWhatExtensionsRunWhenTheUserSaysSomething) {
   const auto checker = std::make_shared<Checker>();
   extensions = {checker};
   std::shared_ptr<DualInputQueue> queue;
-  bool is_first = true;
+  std::function<void()> user = [&] { queue->try_push_steering("no, wait"); };
   tool("Check", [&]() -> std::string {
-    if (!std::exchange(is_first, false)) return "good";
-    queue->try_push_steering("no, wait");
+    if (!user) return "good";
+    std::exchange(user, nullptr)();
     sleep_for(std::chrono::minutes(1));
     return "never";
   });
@@ -738,6 +755,9 @@ TEST_F(KernelSessionTest, LeavesWhatExtensionsRunWhenTheUserSaysSomething) {
   EXPECT_THAT(checker->heard, ElementsAre("left", "no, wait", "good"));
   EXPECT_THAT(conversation(),
               ElementsAre("system prompt", "user go", "assistant done", "user no, wait"));
+
+  user = [&] { queue->cancel(); };
+  EXPECT_EQ(run(session, "go").status, TerminalStatus::cancelled);
 }
 
 TEST_F(KernelSessionTest, HasAHelperSayWhatItKnowsInItsLastRound) {

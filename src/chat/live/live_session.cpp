@@ -70,6 +70,8 @@ void LiveSession::keep_to(const AgentMode& mode) {
       return decision;
     }
   };
+  const auto state = state_.lock();
+  ++state->modes_chosen;
   *late_limit_->lock() = mode.only_reads ? std::make_shared<Limit>(mode.id) : nullptr;
 }
 
@@ -88,8 +90,13 @@ void LiveSession::submit(Turn turn) {
   auto limit = turn.mode.only_reads ? read_only_guard(turn.mode.id) : nullptr;
   accepted_.add(turn.input);
   const auto report = std::make_shared<TurnReport>(std::move(turn.result));
-  auto run = [this, turn = std::move(turn),
+  auto run = [this, turn = std::move(turn), limit = std::move(limit),
+              modes_chosen = state_.lock()->modes_chosen,
               epoch = queue_->cancel_epoch()](KernelSession& kernel) mutable {
+    // Binds who still helps in an earlier turn. What the user has chosen since binds them all.
+    if (const auto state = state_.lock(); state->modes_chosen == modes_chosen) {
+      *late_limit_->lock() = std::move(limit);
+    }
     bridge_->expect(turn.input.turn_id, std::move(turn.metadata));
     kernel.set_config(std::move(turn.config));
     try {
@@ -101,7 +108,6 @@ void LiveSession::submit(Turn turn) {
   };
   Task<> finished;
   const auto state = state_.lock();
-  if (!state->working) *late_limit_->lock() = std::move(limit);  // for who still helps
   if (is_behind_others) state->behind_others = id;
   enqueue(*state, {std::move(id), std::move(run), report}, finished);
 }

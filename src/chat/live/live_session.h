@@ -92,6 +92,7 @@ class LiveSession {
     CancelToken running_token;
     std::uint64_t ended_before = 0;  // turns, when that one was about to begin
     std::string behind_others;       // the latest turn that had to wait for one of another process
+    std::uint64_t modes_chosen = 0;  // how often keep_to() was called
     bool working = false;
     Task<> worker;
   };

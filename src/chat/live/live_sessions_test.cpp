@@ -204,6 +204,34 @@ TEST_F(LiveSessionsTest, KnowsThatATurnWaitsForOneInAnotherWindow) {
   EXPECT_FALSE(sessions.is_waiting("s", "second"));
 }
 
+// As when a plan is carried out at once. What the user forbids meanwhile holds all the same.
+TEST_F(LiveSessionsTest, ATurnMayDoWhatItsOwnModeAllows) {
+  struct Probe : KernelExtension {
+    std::function<void(BeforeTurnCtx&)> look;
+    explicit Probe(std::function<void(BeforeTurnCtx&)> look) : look(std::move(look)) {}
+    std::string_view id() const override { return "probe"; }
+    void before_turn(BeforeTurnCtx& turn) override { look(turn); }
+  };
+  std::string barred;
+  const auto look = [&](BeforeTurnCtx& turn) {
+    for (const auto& limit : turn.helper_limits()) {
+      if (limit->before_tool_call("Write", "c", {}).blocked) barred += turn.turn_id + " ";
+    }
+    turn.abort_reason = "Seen";
+    if (!turn.turn_id.starts_with("plan")) return;
+    sessions.start_turn({.session_id = turn.session_id, .agent_type = "autopilot"},
+                        {.id = "do " + turn.session_id, .input = {"Do it"}}, events);
+    if (turn.session_id == "b") sessions.switch_mode("b", "review");
+  };
+  parts.extensions.push_back([&] { return std::make_shared<Probe>(look); });
+  for (const char* id : {"a", "b"}) {
+    sessions.start_turn({.session_id = id, .agent_type = "plan"},
+                        {.id = "plan " + std::string(id), .input = {"Plan it"}}, events);
+    wait_for(sessions.idle());
+  }
+  EXPECT_EQ(barred, "plan a plan b do b ");
+}
+
 // Who goes back there right after a turn needn't know that the other window still tidies up.
 TEST_F(LiveSessionsTest, CanBeHeldAsSoonAsTheTurnOfAnotherWindowHasEnded) {
   sessions.open_session({.session_id = "s"}, events);

@@ -5,6 +5,7 @@
 #include "agent/history/common_items.h"
 #include "agent/history/convert_items.h"
 #include "agent/history/session_tree.h"
+#include "agent/history/user_words.h"
 #include "agent/turn/kernel_session.h"
 #include "base/files/replace_file.h"
 #include "base/json/elements.h"
@@ -55,7 +56,7 @@ class TurnReader {
     turns_.back().end_time = entry.timestamp_ms;
     const DisplayHint hint = item->display_hint.value_or(DisplayHint());
     // What follows in the same turn are remarks of the program, or what was said meanwhile.
-    if (std::string said = has_said_ ? said_text(*item) : ""; !said.empty()) add_words(said);
+    if (const auto words = has_said_ ? words_of_user(*item) : std::nullopt) add_words(words->text);
     for (const Json& part :
          convert_items({item->wire}, item->provider, ProviderKind::openai_responses)) {
       take(part, entry, hint);
@@ -82,7 +83,7 @@ class TurnReader {
   // A model that edits its conversation says all that was said before once more.
   void add_words(const std::string& said) {
     EngineTurn& turn = turns_.back();
-    if (mode_ == "corvale" || said == turn.user_message.content) return;
+    if (said.empty() || mode_ == "corvale" || said == turn.user_message.content) return;
     turn.said_later += "\n\n" + said;
     turn.user_message.content += "\n\n" + said;
   }

@@ -147,13 +147,15 @@ TEST_F(EngineTurns, HaveAllThatTheUserSaidWhileTheyRan) {
       shown.user_message.content = "Compare them";
       if (is_shown) store.begin_turn(shown, tree, {}, events);
       hold_turn(provider, id);
-      for (const std::string text : {"[harness] Go on", "Quickly"}) {
+      for (const auto& [text, preview] :
+           {std::pair("[harness] Go on", "[harness]"), {"[Hint] Quickly", "[Hint] Quickly"}}) {
         say(provider, id,
             wire_format(provider).user_message({{{"type", "input_text"}, {"text", text}}}), "user",
-            text.starts_with('[') ? "[harness]" : text);
+            preview);
       }
       end(id);
-      expected.push_back(is_shown ? "Compare them\n\nQuickly" : "Compare a and b\n\nQuickly");
+      expected.push_back(std::string(is_shown ? "Compare them" : "Compare a and b") +
+                         "\n\n[Hint] Quickly");
     }
   }
   std::vector<std::string> said;

@@ -8,6 +8,7 @@
 #include <string>
 #include <string_view>
 #include <type_traits>
+#include <typeinfo>
 
 #include "base/files/read_file.h"
 #include "base/files/replace_file.h"
@@ -51,8 +52,8 @@ void take(std::string_view& bytes, auto& value) {
   }
 }
 
-// Which state of the page it is, and the names of the members: what another version has written
-// isn't taken for ours.
+// Which state of the page it is, and the names and types of the members: what another version has
+// written isn't taken for ours.
 std::string heading(const fs::path& page) {
   struct stat status;
   if (::stat(page.c_str(), &status) != 0) return {};
@@ -61,9 +62,12 @@ std::string heading(const fs::path& page) {
   put(bytes, status.st_mtim.tv_sec);
   put(bytes, status.st_mtim.tv_nsec);
   put(bytes, status.st_ino);
-  const auto name = [&](const char* text, const auto&...) { bytes.append(text).append(" "); };
+  const auto member = [&](const char* name, const auto& value, const auto&...) {
+    bytes += name;
+    put(bytes, typeid(value).hash_code());
+  };
   const StoredTokenUsageRecord record;
-  StoredTokenUsageRecord::fields(name, record);
+  StoredTokenUsageRecord::fields(member, record);
   return bytes;
 }
 

@@ -15,8 +15,10 @@ inline std::filesystem::path forgotten_mark(const std::filesystem::path& global,
                                             const std::filesystem::path& root) {
   constexpr std::size_t kDigits = 16;
   if (root == global) return global / kForgotten;
-  const std::string real = std::filesystem::weakly_canonical(root).string();
-  return global / (std::string(kForgotten) + "-" + sha256_hex(real, kDigits));
+  std::error_code error;
+  const auto real = std::filesystem::weakly_canonical(root, error);
+  const std::string name = error ? root.string() : real.string();
+  return global / (std::string(kForgotten) + "-" + sha256_hex(name, kDigits));
 }
 
 }  // namespace brask

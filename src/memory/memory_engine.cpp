@@ -267,8 +267,10 @@ bool MemoryView::forget(const std::string& id) const {
   if (scope != MemoryScope::session && scope != MemoryScope::room) {
     write_memory_file(forgotten_mark(engine_.global_, *roots_.of(scope)), "");
   }
-  return files().forget(id);
+  return drop(id);
 }
+
+bool MemoryView::drop(const std::string& id) const { return files().forget(id); }
 
 MemoryWorkbenchSnapshot MemoryView::list(std::optional<MemoryScope> scope,
                                          bool include_superseded) const {

@@ -40,7 +40,10 @@ class MemoryView {
   // Goes to the project, else to the assistant, else to the global scope, unless it names one.
   MemoryEntry remember(MemoryRememberRequest request) const;
   MemoryEntry update(const std::string& id, const MemoryEntryPatch& patch) const;
+  // What was said until now isn't read for facts any more: one of them might bring the entry back.
   bool forget(const std::string& id) const;
+  // For an entry that comes from no conversation.
+  bool drop(const std::string& id) const;
 
   // What the user manages: nothing of single sessions.
   MemoryWorkbenchSnapshot list(std::optional<MemoryScope> scope, bool include_superseded) const;

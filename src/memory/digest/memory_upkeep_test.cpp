@@ -60,6 +60,7 @@ TEST(MemoryUpkeep, LearnsFromAConversationOnceItHasComeToRest) {
   auto& worktree = update.catalog.workspaces["w0"] = {.id = "w0", .root_path = linked};
   worktree.worktree = Json{{"isMain", false}, {"mainWorkspaceId", "w1"}};
   update.commit();
+  std::filesystem::create_symlink(".brask", linked / ".brask");  // a repository may bring that
   const SessionScope scope{.workspace_path = workspace};
   sessions.save_turn(turn(0, "We never deploy on Mondays", "Understood."), scope, events);
 
@@ -100,7 +101,8 @@ TEST(MemoryUpkeep, LearnsFromAConversationOnceItHasComeToRest) {
   rest();
   upkeep.run_once(events);
   for (const auto& entry : std::filesystem::recursive_directory_iterator(directory.path())) {
-    std::string text = entry.is_regular_file() ? read_file(entry.path()).value_or("") : "";
+    const bool is_file = !entry.is_symlink() && entry.is_regular_file();
+    std::string text = is_file ? read_file(entry.path()).value_or("") : "";
     const std::size_t status = text.find("\"cancelled\"");
     if (status == text.npos || text.find("And on Sundays?") == text.npos) continue;
     replace_file(entry.path(), text.replace(status, 11, "\"completed\""));

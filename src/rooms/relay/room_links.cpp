@@ -91,14 +91,14 @@ std::shared_ptr<RoomLinks::Link> RoomLinks::begin(const std::string& room_id,
 
 void RoomLinks::keep(const std::string& room_id) {
   if (!peers_.is_in_charge() || has(room_id)) return;
-  bool was_left = false, has_to_tell = false;
+  bool was_left = false;
   const std::vector<std::string> urls = peers_.rooms.read(room_id, [&](RoomJournal& room) {
     const RoomMetaRecord meta = room.meta();
     was_left = meta.status == RoomLifecycleStatus::left;
-    has_to_tell = !pending_broadcasts(room).empty();
-    return meta.relay_urls;
+    const bool has_told_all = was_left && pending_broadcasts(room).empty();
+    return has_told_all ? std::vector<std::string>() : meta.relay_urls;
   });
-  if (urls.empty() || (was_left && !has_to_tell)) return;
+  if (urls.empty()) return;
   const auto turn = changing_.lock();
   if (has(room_id)) return;
   const auto link = begin(room_id, urls.front());

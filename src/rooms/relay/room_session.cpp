@@ -174,7 +174,7 @@ RoomSession::End RoomSession::run(RoomWishes& wishes) {
         if (next.index() == 1) {
           confirm();
         } else if (!std::get<0>(next)) {
-          break;
+          return End::again_later;  // nobody knows what the relay has received
         }
       }
       socket_.close();

@@ -1,5 +1,8 @@
 #include "rooms/store/column_seal.h"
 
+#include <algorithm>
+#include <array>
+
 #include "base/crypto/device_keys.h"
 #include "base/crypto/encoding.h"
 #include "base/crypto/seal.h"
@@ -15,9 +18,21 @@ namespace {
 
 constexpr std::string_view kMark = "sealed:1:";
 
+// Rooms of older versions have their secrets in the clear.
+bool is_sealed(const std::filesystem::path& room) {
+  return std::ranges::any_of(
+      std::array{"journal.sqlite3", "journal.sqlite3-wal"}, [&](const char* file) {
+        return read_file(room / file).value_or("").find(kMark) != std::string::npos;
+      });
+}
+
 Secret read_key(const std::filesystem::path& directory) {
   constexpr const char* kName = "journal_seal.key";
-  std::string key = read_or_make(directory, kName, [] { return std::string(new_device_secret()); });
+  const auto is_needed = [&](const std::string& room) {
+    return is_sealed(directory / "rooms" / room);
+  };
+  std::string key = read_or_make(
+      directory, kName, [] { return std::string(new_device_secret()); }, is_needed);
   if (key.size() != kSealKeySize) {
     throw Failure("The key in " + (directory / kName).string() + " is damaged");
   }
@@ -49,19 +64,22 @@ std::vector<std::string> room_ids(const std::filesystem::path& directory) {
 }
 
 std::string read_or_make(const std::filesystem::path& directory, const std::string& name,
-                         const std::function<std::string()>& make) {
+                         const std::function<std::string()>& make,
+                         const std::function<bool(const std::string& room)>& is_needed) {
   const auto path = directory / name;
   if (auto content = content_of(path)) return *std::move(content);
-  if (!room_ids(directory).empty()) {
+  std::filesystem::create_directories(directory);
+  // Another process may make it just now, and a room with it.
+  const auto lock = lock_directory(directory);
+  if (auto content = content_of(path)) return *std::move(content);
+  if (std::ranges::any_of(room_ids(directory), is_needed)) {
     throw RoomError(RoomError::Kind::invalid_state,
                     path.string() +
                         " is missing or empty, and no room can be opened without it. Restore it "
                         "from a backup: the rooms come back with it. To begin anew without them, "
                         "move the directory 'rooms' beside it away");
   }
-  std::filesystem::create_directories(directory);
-  const auto lock = lock_directory(directory);
-  if (lock && !content_of(path)) std::filesystem::remove(path);
+  if (lock) std::filesystem::remove(path);
   create_file(path, make(), kOwnerOnly);
   auto content = content_of(path);
   if (!content) throw Failure("Can't keep " + path.string());

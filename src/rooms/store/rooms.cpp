@@ -13,9 +13,10 @@ IdentityKeyPair read_identity(const std::filesystem::path& directory) {
     throw RoomError(RoomError::Kind::invalid_state,
                     what + " (refusing to overwrite): " + error.what());
   };
-  const std::string text = read_or_make(directory, "identity.json", [] {
-    return write_record_pretty(IdentityKeyPair::generate().to_serialized_seeds());
-  });
+  const std::string text = read_or_make(
+      directory, "identity.json",
+      [] { return write_record_pretty(IdentityKeyPair::generate().to_serialized_seeds()); },
+      [](const std::string&) { return true; });
   try {
     return IdentityKeyPair::from_seed_hex(parse_record<IdentityKeySeeds>(text));
   } catch (const JsonError& error) {

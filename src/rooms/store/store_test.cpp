@@ -3,6 +3,7 @@
 
 #include <fstream>
 
+#include "base/crypto/encoding.h"
 #include "base/failure_of.h"
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
@@ -91,8 +92,9 @@ TEST_F(StoreTest, WantsBackWhatItsRoomsCannotDoWithout) {
 }
 
 TEST_F(StoreTest, OpensWhatOlderVersionsHaveStored) {
-  rooms->in(id, [](RoomJournal& room) {
+  rooms->in(id, [&](RoomJournal& room) {
     room.database.run("UPDATE room_meta SET routing_key_b64u = 'in the clear'");
+    room.database.run("UPDATE epoch_keys SET key_b64u = ?1", to_base64url(key));
     for (const char* column :
          {"mention_jobs DROP COLUMN claim", "mention_jobs DROP COLUMN lease_until",
           "room_meta DROP COLUMN relay_generation", "room_meta DROP COLUMN routing_generation",
@@ -103,7 +105,12 @@ TEST_F(StoreTest, OpensWhatOlderVersionsHaveStored) {
       room.database.run("ALTER TABLE " + std::string(column));
     }
   });
+  // They had no key for what they stored.
+  rooms.reset();
+  Database(files / "collab/rooms" / id / "journal.sqlite3").run("VACUUM");
+  std::filesystem::remove(files / "collab/journal_seal.key");
   open();
+  EXPECT_EQ(rooms->in(id, [](RoomJournal& room) { return room.epoch_key(1); }), key);
   const RoomMetaRecord meta = rooms->in(id, [](RoomJournal& room) { return room.meta(); });
   EXPECT_EQ(meta.name, "Garden");
   EXPECT_EQ(meta.routing_key_b64u, "in the clear");

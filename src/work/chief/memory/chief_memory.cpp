@@ -274,7 +274,7 @@ void ChiefMemory::forget_handoff(const std::string& assistant_root, const std::s
   const MemoryView memories = memories_.view(memories_.roots_for({.assistant = assistant_root}));
   const MemorySnapshot snapshot = memories.snapshot(MemoryScope::assistant);
   for (const LocatedEntry* const it : entries_of(snapshot)) {
-    if (it->entry.source == source_of(worker_id)) memories.forget(it->entry.id);
+    if (it->entry.source == source_of(worker_id)) memories.drop(it->entry.id);
   }
 }
 

@@ -6,6 +6,7 @@
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/net/test_server.h"
+#include "memory/forgotten_mark.h"
 #include "work/chief/memory/profile_edits.h"
 
 namespace brask {
@@ -152,14 +153,21 @@ TEST(ChiefMemory, ForgetsWhatAnAssistantForgets) {
   EXPECT_EQ(found("4711"), 0U);
   EXPECT_EQ(found("Tea at"), 1U);
 
-  // His largest pieces of work are remembered as well.
-  test.chief.remember_handoff(*ann.root,
-                              {.worker_id = "w",
-                               .engine = "e",
-                               .summary = std::string(9000, 'x'),
-                               .files_changed = std::vector<std::string>(500, "file")},
-                              std::nullopt);
+  // His largest pieces of work are remembered as well, and only as they are now. That's no reason
+  // to pass over what is said to him.
+  const auto mark =
+      forgotten_mark(memory.roots().global, memory.roots().of(MemoryScope::assistant).value());
+  EXPECT_TRUE(std::filesystem::remove(mark));
+  for (int time = 0; time < 2; ++time) {
+    test.chief.remember_handoff(*ann.root,
+                                {.worker_id = "w",
+                                 .engine = "e",
+                                 .summary = std::string(9000, 'x'),
+                                 .files_changed = std::vector<std::string>(500, "file")},
+                                std::nullopt);
+  }
   EXPECT_EQ(memory.list(MemoryScope::assistant, false).entries.size(), 2U);
+  EXPECT_FALSE(std::filesystem::exists(mark));
 }
 
 TEST(ChiefMemory, CountsWhatAssistantsHaveDone) {

@@ -171,9 +171,9 @@ TEST(SubagentTools, AreThoseThatItsFileNames) {
     }
     return names;
   };
-  EXPECT_EQ(names({.readonly = true}), "Read Glob Grep Ls FileStats ");
+  EXPECT_EQ(names({.readonly = true}), "Read Ls FileStats Glob Grep ");
   EXPECT_EQ(names({.readonly = true, .web = true}),
-            "Read Glob Grep Ls FileStats WebSearch WebFetch ReadPdf InspectImage ");
+            "Read Ls FileStats Glob Grep WebSearch WebFetch ReadPdf InspectImage ");
   EXPECT_EQ(names({.readonly = true, .tools = {"LS", "Write", "WebFetch"}}), "Ls WebFetch ");
   EXPECT_EQ(names({.readonly = false, .tools = {"Write"}}), "Write ");
   // Others come from whom it helps.

@@ -19,11 +19,12 @@ std::optional<FileLock> lock_tree(const std::filesystem::path& inside, FileLockM
   const auto place = std::filesystem::weakly_canonical(inside, error);
   const auto git = error ? std::nullopt : git_directories(place);
   if (!git) return std::nullopt;
-  // A directory that every repository has, and that nobody else locks.
-  Descriptor objects(::open((git->shared / "objects").c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-  if (!objects) return std::nullopt;
+  // What every working tree has, git never replaces, and nobody else locks.
+  const auto locked = git->is_first() ? git->shared / "objects" : git->own / "commondir";
+  Descriptor opened(::open(locked.c_str(), O_RDONLY | O_CLOEXEC));
+  if (!opened) return std::nullopt;
   try {
-    auto lock = within(kPatience, [&] { return FileLock::acquire(std::move(objects), mode); });
+    auto lock = within(kPatience, [&] { return FileLock::acquire(std::move(opened), mode); });
     if (lock) return lock;
   } catch (const std::system_error&) {
     return std::nullopt;  // not every file system has such locks

@@ -9,9 +9,9 @@
 
 namespace brask {
 
-// Whoever saves shares the lock with others who do so; a checkout is alone with the files. All
-// working trees of a repository have one lock. Throws Failure with `refusal` when others keep it
-// for too long. Nothing where no repository is, or none that can be locked.
+// Whoever saves shares the lock with others who do so; a checkout is alone with the files of its
+// working tree. Throws Failure with `refusal` when others keep the lock for too long. Nothing where
+// no repository is, or none that can be locked.
 [[nodiscard]] std::optional<FileLock> lock_tree(const std::filesystem::path& inside,
                                                 FileLockMode mode, const char* refusal);
 

@@ -91,17 +91,17 @@ std::optional<fs::path> find_tool(std::string_view name) {
 Command tool(std::string program, std::vector<std::string> arguments) {
   static FairGuarded<std::string> known;
   Command command{.program = std::move(program), .arguments = std::move(arguments)};
-  const auto path = known.lock();
-  if (path->empty()) {
+  const auto whole = known.lock();
+  std::string path = *whole;
+  if (path.empty()) {
+    const bool has_shell = !of_login_shell().empty();
     Directories directories;
     add_new(directories, split_search_path(own_search_path()));
     add_new(directories, tool_directories());
-    const std::string all = join_search_path(directories);
-    if (!all.empty()) command.environment["PATH"] = all;
-    if (!of_login_shell().empty()) *path = all;
-    return command;
+    path = join_search_path(directories);
+    if (has_shell) *whole = path;
   }
-  command.environment["PATH"] = *path;
+  if (!path.empty()) command.environment["PATH"] = path;
   return command;
 }
 

@@ -197,6 +197,9 @@ TEST_F(GitCommandsTest, TakeABranchBeforeATagOfItsName) {
   EXPECT_EQ(paths_in(call("git_get_changed_files", {{"source", old}, {"target", "main"}})), "a ");
   call("git_create_branch", {{"branch", "side"}, {"startPoint", "main"}});
   EXPECT_EQ(repository_.git({"rev-parse", "HEAD"}), ours);
+  // But for one that a careless fetch has made.
+  repository_.git({"update-ref", "refs/heads/HEAD", old});
+  EXPECT_EQ(call("git_resolve_revision", {{"revision", "HEAD~1"}}), theirs);
 }
 
 // The status has one entry for them. With the old name staged the next commit deletes the file.
@@ -382,8 +385,11 @@ TEST_F(GitCommandsTest, ChangeTheIndexAsTheRequestsCame) {
 TEST_F(GitCommandsTest, ReplaceNoFilesWhileSomebodySavesOne) {
   repository_.commit();
   repository_.git({"branch", "other"});
+  repository_.git({"worktree", "add", "-q", files_ / "tree"});
+  // In another working tree nobody is in the way.
+  const auto elsewhere = lock_tree(files_ / "tree", FileLockMode::exclusive, "");
   auto saving = lock_tree(repository_ / "a", FileLockMode::shared, "");
-  ASSERT_TRUE(saving);
+  ASSERT_TRUE(elsewhere && saving);
   auto checkout = spawn([&] { return call("git_checkout_branch", {{"branch", "other"}}); });
   sleep_for(std::chrono::milliseconds(300));
   EXPECT_EQ(repository_.git({"branch", "--show-current"}), "main");

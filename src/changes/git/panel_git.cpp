@@ -55,6 +55,8 @@ Failure PanelGit::refusal(const char* failure, const Output& output) const {
 }
 
 std::string PanelGit::branch_first(const std::string& revision) const {
+  // Some repositories have a branch of that name by accident, and nobody means it.
+  if (revision.substr(0, revision.find_first_of("~^@")) == "HEAD") return revision;
   const std::string branch = "refs/heads/" + revision;
   const Output found =
       run({"rev-parse", "--verify", "--quiet", "--end-of-options", branch + "^{commit}"});

@@ -26,6 +26,11 @@ std::vector<ReviewFiles::Damaged> ReviewFiles::read() {
       return false;
     }
   };
+  const auto stamp = json_file_stamp(index_path());
+  if (stamp != stamp_) {
+    // The index may not have these any more.
+    for (const std::string& id : std::exchange(old_sessions_, {})) index.sessions.erase(id);
+  }
   std::map<fs::path, Known> gone = edits_;
   std::error_code error;
   for (fs::directory_iterator it(directory_ / "edits", error), end; !error && it != end;
@@ -46,13 +51,11 @@ std::vector<ReviewFiles::Damaged> ReviewFiles::read() {
     index.sessions.erase(known.session_id);
     edits_.erase(path);
   }
-  const auto stamp = json_file_stamp(index_path());
   if (stamp != stamp_) {
     ReviewIndex now;
     stamp_ = read_whole(index_path(), now) ? stamp : std::nullopt;
     auto in_index = std::exchange(now.sessions, std::move(index.sessions));
     index = std::move(now);
-    old_sessions_.clear();
     for (auto& [id, session] : in_index) {
       if (fs::exists(edits_path(directory_, id))) continue;
       index.sessions.insert_or_assign(id, std::move(session));

@@ -391,6 +391,13 @@ TEST_F(OldReviewTest, GoesOnWithItsRecords) {
   EXPECT_EQ(later.content("a"), "none");
 }
 
+TEST_F(OldReviewTest, ForgetsWhatAnotherDaemonHasForgotten) {
+  Daemon other(files.path());
+  EXPECT_EQ(other.call("get_snapshot_sessions"), R"(["s"])");
+  daemon.call("delete_snapshot_session");
+  EXPECT_EQ(other.call("get_snapshot_sessions"), "[]");
+}
+
 // Contents included: nobody could tell any more what they belong to.
 TEST_F(OldReviewTest, SetsDamagedRecordsAside) {
   std::ofstream(directory / "index.json") << "{";

@@ -66,8 +66,15 @@ class Planner {
     keep_what_links_name();
     make_room();
     keep_what_has_moved();
-    // Where something has moved away its old place has to have it again.
     for (auto& [path, change] : changes_) change.may_stay = true;
+    // What makes room for others has to go: behind a link they would land elsewhere.
+    for (const auto& [path, change] : changes_) {
+      for (std::size_t end = path.find('/'); end != path.npos; end = path.find('/', end + 1)) {
+        const auto above = changes_.find(path.substr(0, end));
+        if (above != changes_.end()) above->second.may_stay = false;
+      }
+    }
+    // Where something has moved away its old place has to have it again.
     for (const auto& [path, file] : files_) {
       for (const std::string& old : file.moved_from) {
         const auto change = changes_.find(old);

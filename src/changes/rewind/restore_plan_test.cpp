@@ -386,6 +386,25 @@ TEST_F(Restore, NamesWhatACommandHasChangedBesideAnotherChat) {
   EXPECT_TRUE(plan.changes.empty());
 }
 
+// The user has just changed a link that was to make room for a folder.
+TEST_F(Restore, WritesNothingBehindALinkThatStays) {
+  work.write("folder/a", "1");
+  work.commit();
+  const auto then = capture("then");
+  const TemporaryDirectory elsewhere;
+  const auto link_to = [&](const fs::path& target) {
+    fs::remove_all(work / "folder");
+    fs::create_directory_symlink(target, work / "folder");
+  };
+  sleep_for(std::chrono::milliseconds(20));
+  link_to(data.path());
+  limits.all_since = then.captured_at_ms;
+  const RestorePlan plan = plan_restore(since(then));
+  link_to(elsewhere.path());
+  EXPECT_THROW(apply(plan), Failure);
+  EXPECT_TRUE(fs::is_empty(elsewhere.path()));
+}
+
 // The user's last save of this one is gone, and no checkpoint has ever seen it.
 TEST_F(Restore, NamesWhatACommandHasDeletedRightAfterItWasSaved) {
   work.commit();

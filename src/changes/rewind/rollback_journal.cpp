@@ -222,12 +222,13 @@ std::map<std::size_t, std::string> read_notes(const fs::path& file) {
   return written;
 }
 
-// The file stays as somebody has left it, even if he has just replaced it once more.
+// The file stays as somebody has left it, even if he has just replaced it once more. A folder that
+// he has made anew lacks what the old one has.
 void give_back(const fs::path& aside, const fs::path& path) {
   try {
     rename_to_new(aside, path);
   } catch (const std::system_error& error) {
-    if (error.code() != std::errc::file_exists) {
+    if (error.code() != std::errc::file_exists || is_folder(aside)) {
       throw failure("restore", path, error.code().value());
     }
     remove_aside(aside);

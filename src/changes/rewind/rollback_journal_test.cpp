@@ -114,7 +114,6 @@ TEST_F(Rollback, ChangesNothingWhenOneFileIsNotWhatItWas) {
   EXPECT_NE(history().active_leaf(), leaf);
 }
 
-// The process dies before each step in turn.
 TEST_F(Rollback, PassesOverWhatIsSavedMeanwhile) {
   RollbackPlan busy = plan();
   busy.files[3].is_expected = [&](const fs::path&) {
@@ -137,6 +136,7 @@ TEST_F(Rollback, PassesOverWhatIsSavedMeanwhile) {
   EXPECT_TRUE(fs::is_empty(roots.user_root / "rollback-transactions"));
 }
 
+// The process dies before each step in turn.
 TEST_F(Rollback, IsSettledAfterACrash) {
   for (std::size_t step = 0; step < plan().files.size(); ++step) {
     const pid_t child = ::fork();

@@ -1,6 +1,7 @@
 #include "changes/worktrees/worktree_commands.h"
 
 #include "base/json/first_member.h"
+#include "base/log/log.h"
 #include "changes/worktrees/project_git.h"
 #include "sessions/records/session_id.h"
 
@@ -105,7 +106,12 @@ Json bind_session(const Call& call, const std::string& root, ManagedWorktrees& w
 
 void look_up_sessions(WorktreeSummary& worktree, SessionStore& store) {
   for (WorktreeSession& it : worktree.sessions) {
-    const auto session = store.find_metadata(it.session_id);
+    std::optional<SessionMetadata> session;
+    try {
+      session = store.find_metadata(it.session_id);
+    } catch (const Failure& failure) {  // the working trees are listed all the same
+      log_debug("worktrees", [&] { return failure.what(); });
+    }
     if (!session) continue;
     it.name = session->session_name;
     it.archived = session->status == SessionStatus::archived;
@@ -133,11 +139,14 @@ void add_worktree_commands(Router& router, ManagedWorktrees& worktrees, SessionS
   };
   // These change one worktree and show what has become of it.
   const auto add_change = [&](const char* name, auto change) {
-    add(name, [change](const Call& call, const std::string& root, ManagedWorktrees& all) -> Json {
-      const WorktreeSummary changed = change(call, root, all);
-      announce(call, root);
-      return {{"worktree", to_json(changed)}};
-    });
+    add(name,
+        [&sessions, change](const Call& call, const std::string& root,
+                            ManagedWorktrees& all) -> Json {
+          WorktreeSummary changed = change(call, root, all);
+          look_up_sessions(changed, sessions);
+          announce(call, root);
+          return {{"worktree", to_json(changed)}};
+        });
   };
   add("worktree_list", [&sessions](const Call&, const std::string& root, ManagedWorktrees& all) {
     auto worktrees = all.list(root);

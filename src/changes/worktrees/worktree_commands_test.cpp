@@ -102,6 +102,28 @@ TEST_F(WorktreeCommandsTest, AnswerARequestOnce) {
               testing::StartsWith("invalid_base_ref: Cannot resolve base ref '--all': "));
 }
 
+// Some chats are stored elsewhere, or not at all.
+TEST_F(WorktreeCommandsTest, TellWhichChatsWorkThere) {
+  repository_.commit();
+  sessions_.create_session({.workspace_path = repository_.path()},
+                           {.session_id = "s", .session_name = "Fix it"}, events_);
+  const Json bound = call("worktree_bind_session", {{"sessionId", "s"}});
+  call("worktree_bind_session", {{"sessionId", "elsewhere/s"}});
+  std::set<std::string> names;
+  const Json all = call("worktree_list");
+  ASSERT_TRUE(all.array()) << write_json(all);
+  for (const Json& worktree : *all.array()) {
+    for (const Json& it : *worktree["sessions"].array()) {
+      names.emplace(*it["sessionName"].text());
+    }
+  }
+  EXPECT_EQ(names, (std::set<std::string>{"Fix it", "elsewhere/s"}));
+  const Json changed =
+      call("worktree_create_branch",
+           {{"worktreeId", bound["executionTarget"]["worktreeId"]}, {"branch", "b"}});
+  EXPECT_EQ(changed["worktree"]["sessions"].array()->front()["sessionName"], "Fix it");
+}
+
 // Neither changes nor commits are lost unasked.
 TEST_F(WorktreeCommandsTest, KeepWhatIsNowhereElse) {
   repository_.write("a", "1");

@@ -117,10 +117,11 @@ TEST_F(ModesTest, ChangeWhileHelpersAreAtWork) {
   ask("Where are they?");
   for (int helper = 0; helper < 2; ++helper) model.go_on();
   EXPECT_EQ(final_text(), "Both are here.");
-  std::string brought;
-  while (brought.find("Brought ") == brought.npos) brought = told();
-  EXPECT_THAT(brought, HasSubstr("Brought tea"));
-  EXPECT_THAT(brought, HasSubstr("Brought milk"));
+  std::string brought;  // with the user's words by who is back before them, else by waiting
+  while (brought.find("Brought tea") == brought.npos ||
+         brought.find("Brought milk") == brought.npos) {
+    brought += told();
+  }
 
   const std::string root = std::filesystem::canonical(workspace);
   EXPECT_EQ(daemon->result("get_session_files",

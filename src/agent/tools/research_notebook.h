@@ -74,6 +74,7 @@ struct ResearchNotebook {
   std::vector<EvidenceCard> evidence;
   std::vector<std::string> exported_reports;
   std::vector<std::string> earlier_titles;
+  std::vector<ResearchNotebook> set_aside;  // of other questions in the session
 
   static void fields(auto& f, auto& it) {
     f("title", it.title, required);
@@ -81,7 +82,10 @@ struct ResearchNotebook {
     f("evidence", it.evidence, required);
     f("exported_reports", it.exported_reports, required);
     f("earlier_titles", it.earlier_titles, omit_if(it.earlier_titles.empty()));
+    f("set_aside", it.set_aside, omit_if(it.set_aside.empty()));
   }
+
+  std::string shown_title() const { return title.empty() ? "untitled" : title; }
 
   // Whether anybody has looked for what speaks against the thesis.
   bool is_counter_checked() const;

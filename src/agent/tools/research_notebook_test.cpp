@@ -56,8 +56,8 @@ TEST_F(ResearchNotebookTest, LeadsAResearchToItsReport) {
             "invalid tool arguments: Unknown ResearchNotebook action `Status`");
 }
 
-// A title is a name only, until there is a report.
-TEST_F(ResearchNotebookTest, BeginsAnewForTheNextQuestion) {
+// A title is a name only, until there is a report. Then the notebook stays under its names.
+TEST_F(ResearchNotebookTest, HasANotebookForEachQuestion) {
   const auto note = [&](const std::string& title, const std::string& claim) {
     const ToolOutput output =
         run(*research_notebook_tool(),
@@ -72,6 +72,12 @@ TEST_F(ResearchNotebookTest, BeginsAnewForTheNextQuestion) {
   EXPECT_EQ(note("heat pumps", "They are green"), 3);
   EXPECT_EQ(note("Cat food", "Cats eat it"), 1);
   EXPECT_EQ(note("Food for cats", "It smells"), 2);
+  EXPECT_THAT(call("list_evidence", R"(,"title":"Pumps")"), HasSubstr("They are green"));
+  EXPECT_THAT(call("status"), HasSubstr("`Food for cats`"));
+  EXPECT_EQ(note("Heat Pumps", "They are cheap"), 4);
+  EXPECT_THAT(call("export_report", R"(,"title":"Cat food")"), HasSubstr(" 2 evidence cards)"));
+  EXPECT_THAT(call("fold_draft", R"(,"title":"Cats and food")"),
+              HasSubstr("`Cat food` with its 2 evidence cards is set aside"));
 }
 
 TEST_F(ResearchNotebookTest, SetsABrokenNotebookAside) {

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <limits>
+#include <utility>
 
 #include "agent/tools/builtin_tools.h"
 #include "agent/tools/file_mutation.h"
@@ -40,13 +41,28 @@ void take_title(ResearchNotebook& notebook, const Json& arguments) {
   notebook.title = title;
 }
 
-// Once there is a report, what comes under a new title belongs to another question. Before that a
-// title is a name, which models word differently.
-void begin_anew(ResearchNotebook& notebook, const Json& arguments) {
+// Turns to the notebook that has the title. Once there is a report, what comes under a new title
+// belongs to another question, if it `begins` anything. Before that a title is a name, which models
+// word differently. Says so when it has begun a new notebook.
+std::string turn_to_title(ResearchNotebook& notebook, const Json& arguments, bool begins) {
   const std::string title = text_of(arguments["title"]);
-  if (notebook.exported_reports.empty() || title.empty()) return;
-  const auto is_it = [&](const std::string& known) { return equal_ignoring_case(known, title); };
-  if (!is_it(notebook.title) && std::ranges::none_of(notebook.earlier_titles, is_it)) notebook = {};
+  const auto has_title = [&](const ResearchNotebook& it) {
+    const auto is_it = [&](const std::string& known) { return equal_ignoring_case(known, title); };
+    return is_it(it.shown_title()) || std::ranges::any_of(it.earlier_titles, is_it);
+  };
+  if (title.empty() || has_title(notebook)) return "";
+  auto others = std::exchange(notebook.set_aside, {});
+  std::string news;
+  if (const auto known = std::ranges::find_if(others, has_title); known != others.end()) {
+    std::swap(notebook, *known);
+  } else if (begins && !notebook.exported_reports.empty()) {
+    news = "\nThis notebook is new. `" + notebook.shown_title() + "` with its " +
+           std::to_string(notebook.evidence.size()) +
+           " evidence cards is set aside; give that title to go on with it.";
+    others.push_back(std::exchange(notebook, {}));
+  }
+  notebook.set_aside = std::move(others);
+  return news;
 }
 
 ToolOutput fold_draft(ResearchNotebook& notebook, const Json& arguments) {
@@ -208,13 +224,14 @@ ToolOutput export_report(ResearchNotebook& notebook, const Json& arguments,
 
 ToolOutput show_status(const ResearchNotebook& notebook) {
   const RollingDraft& draft = notebook.draft;
-  return {.text = "ResearchNotebook `" + (notebook.title.empty() ? "untitled" : notebook.title) +
-                  "`: round " + std::to_string(draft.iteration) + "/" +
-                  std::to_string(draft.rounds()) + ", " + std::to_string(notebook.evidence.size()) +
-                  " evidence cards, " + std::to_string(draft.counter_checks_done) +
-                  " counter-checks, " + std::to_string(notebook.exported_reports.size()) +
-                  " exported reports.",
-          .structured = to_json(notebook)};
+  ResearchNotebook shown = notebook;
+  shown.set_aside.clear();
+  return {.text = "ResearchNotebook `" + notebook.shown_title() + "`: round " +
+                  std::to_string(draft.iteration) + "/" + std::to_string(draft.rounds()) + ", " +
+                  std::to_string(notebook.evidence.size()) + " evidence cards, " +
+                  std::to_string(draft.counter_checks_done) + " counter-checks, " +
+                  std::to_string(notebook.exported_reports.size()) + " exported reports.",
+          .structured = to_json(shown)};
 }
 
 class ResearchNotebookTool final : public KernelTool {
@@ -307,14 +324,17 @@ class ResearchNotebookTool final : public KernelTool {
     Notebook notebook(context.session_directory / "research_notebook.json");
     const auto look = [&](const auto& show) {
       ResearchNotebook now = *notebook.get();
+      turn_to_title(now, arguments, false);
       take_title(now, arguments);
       return show(now);
     };
     const auto change = [&](const auto& work) {
       return notebook.change([&](ResearchNotebook& now) {
-        if (action != "export_report") begin_anew(now, arguments);
+        const std::string news = turn_to_title(now, arguments, action != "export_report");
         take_title(now, arguments);
-        return work(now);
+        ToolOutput output = work(now);
+        output.text += news;
+        return output;
       });
     };
     try {

@@ -54,6 +54,7 @@ std::vector<ReviewFiles::Damaged> ReviewFiles::read() {
   if (stamp != stamp_) {
     ReviewIndex now;
     stamp_ = read_whole(index_path(), now) ? stamp : std::nullopt;
+    place_ = place_in(now);
     auto in_index = std::exchange(now.sessions, std::move(index.sessions));
     index = std::move(now);
     for (auto& [id, session] : in_index) {
@@ -66,7 +67,7 @@ std::vector<ReviewFiles::Damaged> ReviewFiles::read() {
 }
 
 void ReviewFiles::save(std::set<std::string> sessions, bool with_index) {
-  with_index |= !old_sessions_.empty();
+  with_index |= !old_sessions_.empty() || place_ != place_in(index);
   sessions.insert(old_sessions_.begin(), old_sessions_.end());
   for (const std::string& id : sessions) {
     const fs::path path = edits_path(directory_, id);
@@ -88,6 +89,7 @@ void ReviewFiles::save(std::set<std::string> sessions, bool with_index) {
                          .baselines = index.baselines};
   atomic_write_serialized(index_path(), write_record_pretty(rest), {kOwnerOnly});
   stamp_ = json_file_stamp(index_path());
+  place_ = place_in(index);
   old_sessions_.clear();
 }
 

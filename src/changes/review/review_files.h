@@ -7,6 +7,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <tuple>
 #include <vector>
 
 #include "base/files/json_file.h"
@@ -29,8 +30,9 @@ class ReviewFiles {
   // Reads what has changed since the last time. Gives what is damaged, which counts as missing.
   // Throws Failure.
   std::vector<Damaged> read();
-  // Writes the edits of these sessions, or removes their files, and writes the rest if `with_index`
-  // or if there is none. Throws Failure.
+  // Writes the edits of these sessions, or removes their files, and writes the rest if
+  // `with_index`, if there is none, or if more is known by now of where the workspace is. Throws
+  // Failure.
   void save(std::set<std::string> sessions, bool with_index);
 
   // Whoever changes it saves that.
@@ -42,10 +44,17 @@ class ReviewFiles {
     std::string session_id;
   };
 
+  // Where the workspace is: its id, path and connection.
+  using Place = std::tuple<std::string, std::string, std::optional<std::string>>;
+  static Place place_in(const ReviewIndex& index) {
+    return {index.workspace_id, index.workspace_path, index.connection_id};
+  }
+
   std::filesystem::path index_path() const { return directory_ / "index.json"; }
 
   const std::filesystem::path directory_;
   std::optional<JsonFileStamp> stamp_;  // of the index
+  Place place_;                         // as the index has it on disk
   std::map<std::filesystem::path, Known> edits_;
   // Those whose edits still stand in "index.json", as earlier versions had them.
   std::set<std::string> old_sessions_;

@@ -45,7 +45,9 @@ std::set<std::string_view> named_contents(const ReviewIndex& index) {
 
 }  // namespace
 
-std::string ReviewScope::key() const { return readable_key(workspace_id); }
+std::string ReviewScope::key() const {
+  return directory_name.empty() ? readable_key(workspace_id) : directory_name;
+}
 
 std::string review_id_of_path(const std::string& path) {
   if (is_blank(path)) return "";
@@ -150,14 +152,13 @@ void ReviewStore::forget(const std::string& session_id) {
       // say nothing of this one, and are long.
       fs::remove(TurnSteps::path(entry->path(), session_id), ignored);
       const bool has_edits = fs::exists(ReviewFiles::edits_path(entry->path(), session_id));
-      const auto text = read_json_text(entry->path() / "index.json");
-      if (!text || (!has_edits && text->find('"' + session_id + '"') == text->npos)) continue;
-      const auto index = parse_record<ReviewIndex>(*text);
-      if (!has_edits && !index.sessions.contains(session_id)) continue;
-      const ReviewScope scope{.workspace_id = index.workspace_id,
-                              .workspace_path = index.workspace_path};
-      if (directory_of(scope) != entry->path()) continue;
-      OpenReview review = open(scope);
+      if (!has_edits) {
+        const auto text = read_json_text(entry->path() / "index.json");
+        if (!text || text->find('"' + session_id + '"') == text->npos) continue;
+        if (!parse_record<ReviewIndex>(*text).sessions.contains(session_id)) continue;
+      }
+      // The index may be lost that says whose these are.
+      OpenReview review = open({.directory_name = entry->path().filename()});
       const SessionEdits gone = review.edit(session_id);
       review.forget(session_id);
       review.save();

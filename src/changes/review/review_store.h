@@ -32,7 +32,9 @@ struct ReviewScope {
   std::string workspace_path;                     // may be unknown
   bool is_remote = false;                         // on another machine
   std::optional<std::string> connection_id = {};  // to that machine, when it's known
-  // The name of the directory that has its records.
+  // The name of the directory that has its records, which follows from the id unless that isn't
+  // known.
+  std::string directory_name = {};
   std::string key() const;
 };
 

@@ -369,6 +369,37 @@ TEST_F(ReviewTest, LosesNoMoreThanADamagedFileHeld) {
   EXPECT_EQ(daemon.content("a"), "1");
 }
 
+// Only the index says whose records these are.
+TEST_F(ReviewTest, ForgetsADeletedChatAlsoWhenTheIndexIsLost) {
+  const fs::path directory = daemon.reviews.directory_of({.workspace_id = "w"});
+  for (const bool is_gone : {true, false}) {
+    SCOPED_TRACE(is_gone);
+    daemon.change("a", "secret");
+    daemon.change("b", "shown", 1, "other");
+    if (is_gone) fs::remove(directory / "index.json");
+    if (!is_gone) std::ofstream(directory / "index.json") << "{";
+    Daemon(files.path()).reviews.forget("s");
+    EXPECT_FALSE(fs::exists(ReviewFiles::edits_path(directory, "s")));
+    std::set<std::string> kept;
+    for (const auto& blob : fs::directory_iterator(directory / "blobs")) {
+      kept.insert(read_file(blob.path()).value());
+    }
+    EXPECT_THAT(kept, testing::ElementsAre("shown"));
+    EXPECT_EQ(daemon.call("get_snapshot_sessions"), R"(["other"])");
+    fs::remove(daemon.root / "a");
+  }
+}
+
+TEST_F(ReviewTest, NotesWhereAWorkspaceIsAsSoonAsSomebodyKnows) {
+  for (const char* path : {"", "/far/away"}) {
+    OpenReview review = daemon.reviews.open({.workspace_id = "far", .workspace_path = path});
+    review.edit("s");
+    review.save();
+  }
+  EXPECT_EQ(Daemon(files.path()).reviews.open({.workspace_id = "far"}).index().workspace_path,
+            "/far/away");
+}
+
 // Earlier versions had all edits in one file.
 class OldReviewTest : public ReviewTest {
  protected:

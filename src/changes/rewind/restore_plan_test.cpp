@@ -222,6 +222,40 @@ TEST_F(Restore, NamesWhatHasChangedUnseen) {
   EXPECT_EQ(unseen_changes(done), (FilePaths{"back\\slash", "inner", "marked"}));
 }
 
+// The edits alone can be taken out of a file that the user has changed since, and what a command
+// did to it before them would stay.
+TEST_F(Restore, NamesWhatACommandHasChangedBeforeTheEdits) {
+  work.write("f", "1\n2\n3\n4\n5\n");
+  work.commit();
+  const auto then = capture("then");
+  const auto pause = [] { sleep_for(std::chrono::milliseconds(4 * kClockTick)); };
+  const TemporaryDirectory blobs;
+  const auto write = [&](const std::string& name, const std::string& text) {
+    pause();
+    work.write("f", text);
+    fs::copy_file(work / "f", blobs / name);
+    return KeptState{.digest = digest_of(look(work / "f")), .blob = blobs / name};
+  };
+  const KeptState before = write("before", "command\n1\n2\n3\n4\n5\n");
+  const std::uint64_t found_at = change_time(work / "f");
+  const KeptState after = write("after", "command\n1\n2\n3\n4\nedit\n");
+  const std::uint64_t edited_at = change_time(work / "f");
+  write("present", "command\n1\n2\nuser\n3\n4\nedit\n");
+
+  RetiredWork done = since(then);
+  done.unseen = {{then.captured_at_ms, found_at, true}};
+  done.edits["f"] = {{.begun_at_ms = edited_at,
+                      .ended_at_ms = edited_at,
+                      .found_at_ms = found_at,
+                      .before = before.digest,
+                      .after = after.digest}};
+  done.kept["f"] = {{before, after}};
+  const RestorePlan plan = plan_restore(done);
+  EXPECT_TRUE(plan.changes.empty());
+  EXPECT_EQ(plan.left, FilePaths{"f"});
+  EXPECT_TRUE(plan.refusals.contains("f"));
+}
+
 TEST_F(Restore, RefusesToWriteBehindLinks) {
   work.write("inside/file", "one");
   work.commit();
@@ -363,26 +397,37 @@ TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
   }
 }
 
-// Both of these hold what another chat has written, and one also what a command has added to it.
+// All of these hold what another chat has written, and two also what a command has done to them,
+// before or after it.
 TEST_F(Restore, NamesWhatACommandHasChangedBesideAnotherChat) {
-  for (const char* name : {"edited", "shared"}) work.write(name, "one\n");
+  for (const char* name : {"edited", "edited_after", "shared"}) work.write(name, "one\n");
   work.commit();
   const auto then = capture("then");
   std::map<std::string, std::vector<TurnStep>> others;
-  for (const std::string name : {"edited", "shared"}) {
-    work.write(name, "two\n");
+  const auto edit = [&](const std::string& name, const std::string& text) {
+    const std::uint64_t found_at = change_time(work / name);
+    work.write(name, text);
     const auto now = change_time(work / name) + kClockTick;
     others[name].push_back({.begun_at_ms = now,
                             .ended_at_ms = now,
+                            .found_at_ms = found_at,
                             .before = "one",
                             .after = digest_of(look(work / name))});
-  }
-  sleep_for(std::chrono::milliseconds(20));
+  };
+  const auto pause = [] { sleep_for(std::chrono::milliseconds(20)); };
+  edit("edited", "two\n");
+  edit("shared", "two\n");
+  pause();
   work.write("shared", "two\nthree\n");
+  work.write("edited_after", "three\n");
+  const std::uint64_t command_end = change_time(work / "edited_after");
+  pause();
+  edit("edited_after", "three\ntwo\n");
   RetiredWork done = since(then);
+  done.unseen.front().end = command_end;
   done.others = others;
   const RestorePlan plan = plan_restore(done);
-  EXPECT_THAT(plan.left, testing::ElementsAre("shared"));
+  EXPECT_THAT(plan.left, testing::ElementsAre("edited_after", "shared"));
   EXPECT_TRUE(plan.changes.empty());
 }
 

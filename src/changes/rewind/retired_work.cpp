@@ -208,7 +208,8 @@ class Finder {
     }
     for (const auto& [path, change] : differences(at, next)) {
       const auto changed = changed_at(path, next);
-      if (is_on_others_record(path, time(at), time(next))) {
+      const bool has_others = is_on_others_record(path, time(at), time(next));
+      if (has_others) {
         if (!is_changed_beside(path, at, next)) continue;
         shared_.insert(path);
       } else if (ran_beside(path, changed.value_or(time(at)), changed.value_or(time(next)))) {
@@ -226,7 +227,8 @@ class Finder {
                                       });
       const bool is_lost = (change.is_gone && !is_there_itself(work_.workspace, path)) || !changed;
       const bool ran = is_lost ? ran_unseen(time(at), time(next)) : ran_unseen(*changed, *changed);
-      if (ran || is_in_moved_folder) {
+      // The last change may be that of the others.
+      if (ran || has_others || is_in_moved_folder) {
         unseen_[path].emplace_back(at, next);
         if (!old_places.empty()) moved_.try_emplace(path, at, std::move(old_places));
       } else if (is_untold && !work_.edits.contains(path)) {
@@ -290,6 +292,8 @@ class Finder {
         file.found = nullptr;
       }
     }
+    // What a command has done before the first edit isn't among the edits.
+    file.is_changed_unseen |= !file.found;
     // Whatever these edits have left, or found at first, is nobody else's.
     std::set<std::string> known = {first.before};
     const TurnStep* last = nullptr;

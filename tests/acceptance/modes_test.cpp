@@ -224,22 +224,37 @@ TEST_F(ModesTest, OfferNoToolThatNobodyKnows) {
 // As after a switch to another branch. Who has chosen a mode that only reads gets no other by that.
 TEST_F(ModesTest, LeaveTheirChatUsableWhenTheyAreGone) {
   std::filesystem::create_directories(workspace / ".brask/presets");
-  for (const char* reads : {"false", "true"}) {
-    write(".brask/presets/mine.json",
-          R"({"id":"mine","name":"Mine","readonly":)" + std::string(reads) + "}");
-    switch_to("mine");
-    std::filesystem::remove(workspace / ".brask/presets/mine.json");
+  const auto write_without_mode = [&](const char* name) {
     start();
-    model.reply(tool_call(reads, "Write", {{"path", reads}, {"content", "x"}}));
+    model.reply(tool_call(name, "Write", {{"path", name}, {"content", "x"}}));
     model.reply(text({"Done"}));
     daemon->result("start_dialog_turn", {{"sessionId", session},
                                          {"agentType", "Standard"},
                                          {"userInput", "Write"},
                                          {"workspacePath", workspace.string()}});
     EXPECT_EQ(final_text(), "Done");
+  };
+  for (const char* reads : {"false", "true"}) {
+    write(".brask/presets/mine.json",
+          R"({"id":"mine","name":"Mine","readonly":)" + std::string(reads) + "}");
+    switch_to("mine");
+    std::filesystem::remove(workspace / ".brask/presets/mine.json");
+    write_without_mode(reads);
   }
   EXPECT_TRUE(std::filesystem::exists(workspace / "false"));
   EXPECT_FALSE(std::filesystem::exists(workspace / "true"));
+
+  daemon->result("create_custom_agent", {{"kind", "mode"},
+                                         {"id", "reader"},
+                                         {"name", "Reader"},
+                                         {"description", "Looks"},
+                                         {"prompt", "Look."},
+                                         {"tools", JsonArray{"Read"}}});
+  switch_to("reader");
+  daemon->result("delete_custom_agent", {{"agentId", "reader"}});
+  write_without_mode("by reader");
+  EXPECT_FALSE(std::filesystem::exists(workspace / "by reader"));
+
   const Json refused = daemon->answer(
       daemon->call("update_session_mode", {{"sessionId", session}, {"modeId", "mine"}}));
   EXPECT_THAT(*refused["error"]["message"].text(), HasSubstr("unknown harness preset: mine"));

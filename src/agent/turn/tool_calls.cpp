@@ -124,7 +124,8 @@ class ToolCall {
       const auto name = *tool["name"].text();
       names += fill_in("\n- {}: {}", name, scope_.tools.find(name)->short_description());
     }
-    return names.empty() ? "" : ". Tools that were called so are now:" + names;
+    if (names.empty()) return "";
+    return ". It may have meant a tool that isn't there at the moment, or one of these:" + names;
   }
 
   bool looks_up() const { return !call_.refusal && call_.name == kGetToolSpec; }

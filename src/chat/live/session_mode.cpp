@@ -44,11 +44,11 @@ AgentMode SessionModes::choose(const std::string& session_id, const SessionScope
 void SessionModes::store(const std::string& session_id, const SessionScope& scope,
                          const std::optional<SessionMetadata>& session, const AgentMode& mode) {
   if (!session) return;
+  const bool only_reads = mode.only_reads || has_only_reading_tools(mode.id);
   const bool is_same = session->agent_type == mode.id || mode_id(session->agent_type) == mode.id;
-  if (is_same && session->only_reads() == mode.only_reads) return;
+  if (is_same && session->only_reads() == only_reads) return;
   try {
-    store_.set_agent_type(session_id, scope, is_same ? session->agent_type : mode.id,
-                          mode.only_reads);
+    store_.set_agent_type(session_id, scope, is_same ? session->agent_type : mode.id, only_reads);
   } catch (const Failure& failure) {  // it holds for now
     log_warning("chat", "Mode of " + session_id + " not stored: " + failure.what());
   }

@@ -87,9 +87,11 @@ void add_texts(const Json& value, std::vector<std::string>& texts) {
 // The file that a text may name. Empty for what is no path.
 std::string file_named(std::string_view text) {
   constexpr std::size_t kLongestPath = 4096;
-  constexpr std::string_view kFile = "file://";
   if (text.empty() || text.size() > kLongestPath || has_control_character(text)) return "";
-  return text.starts_with(kFile) ? percent_decoded(text.substr(kFile.size())) : std::string(text);
+  // "file:/a", "file:///a" and "FILE://localhost/a#b" are all the same.
+  std::string path;
+  static const RE2 kUrl(R"((?i)file:(?://(?:localhost)?)?([^?#]*).*)");
+  return RE2::FullMatch(text, kUrl, &path) ? percent_decoded(path) : std::string(text);
 }
 
 class McpToolsExtension final : public KernelExtension {

@@ -216,9 +216,13 @@ TEST_F(McpHubTest, AsksBeforeAServerGetsWhatTheUserKeepsFromAgents) {
     return text + fault;
   };
   EXPECT_EQ(outcome({{"text", "my work"}}), "my work");
-  EXPECT_EQ(outcome({{"text", "my work"}, {"all", JsonArray{"file:///a/my%20keys"}}}),
-            "permission denied: /a/my keys: no");
-  EXPECT_EQ(permissions.asked, "/a/my keys! ");
+  for (const char* name :
+       {"file:///a/my%20keys", "file:/a/my%20keys", "FILE://localhost/a/my%20keys#top"}) {
+    permissions.asked.clear();
+    EXPECT_EQ(outcome({{"text", "my work"}, {"all", JsonArray{name}}}),
+              "permission denied: /a/my keys: no");
+    EXPECT_EQ(permissions.asked, "/a/my keys! ");
+  }
 }
 
 // A mended login counts at once, and so does a folder that the user opens.

@@ -9,6 +9,7 @@
 #include "external_agents/external_chat.h"
 #include "external_agents/external_sessions.h"
 #include "external_agents/sessions/custom_fields.h"
+#include "external_agents/sessions/history_seed.h"
 #include "external_agents/sessions/transcript.h"
 #include "external_agents/turns/history_repair.h"
 
@@ -64,6 +65,9 @@ std::optional<ExternalSessions::Admitted> ExternalSessions::admit(Chat& chat,
                     .has_place = !fields.has_history_gap() || !fields.binding().session_id,
                     .is_first = !fields.has_history(),
                     .previous = metadata->last_turn ? metadata->last_turn->turn_id : ""};
+  if (metadata->last_turn && metadata->last_turn->status != TurnStatus::completed) {
+    admitted.unheard = unheard_words(store.load_whole_turns(session, place.scope), prompt.shown);
+  }
   const auto& shown = admitted.turn.user_message.metadata;
   const JsonArray* images = shown ? (*shown)["images"].array() : nullptr;
   const bool only_images = where.index == 0 && is_blank(prompt.shown) && images && !images->empty();

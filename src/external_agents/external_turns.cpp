@@ -129,7 +129,12 @@ void ExternalSessions::run(const std::shared_ptr<Chat>& chat, const AgentPlace& 
                                 .turn_number = stream.turn().turn_index + 1};
             *running->watches.lock() = std::make_shared<ToolWatches>(std::move(changes), by);
           },
-      .context = [&] { return context(*chat, place, prompt, admitted.is_first, carries_seed); },
+      .context =
+          [&] {
+            auto parts = context(*chat, place, prompt, admitted.is_first, carries_seed);
+            if (admitted.unheard && !carries_seed) parts.push_back(*admitted.unheard);
+            return parts;
+          },
       .sent =
           [&] {
             if (!carries_seed && !admitted.is_first) return;

@@ -220,6 +220,9 @@ TEST_F(ExternalTurnsTest, StopsATurnThatIsAboutToBegin) {
   before_sending = [&] { was_told = true; };
   EXPECT_EQ(ask("say there"), "completed: there");
   EXPECT_TRUE(was_told);
+  // The user's next words may mean those that he has stopped.
+  EXPECT_EQ(ask("told say never"), "completed: yes");
+  EXPECT_THAT(ask("context"), Not(HasSubstr("say never")));
 }
 
 TEST_F(ExternalTurnsTest, DropsANoteOfATurnThatHasEnded) {

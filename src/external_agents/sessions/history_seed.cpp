@@ -11,6 +11,7 @@
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "base/text/without_slashes.h"
+#include "sessions/records/external_binding.h"
 
 namespace brask {
 
@@ -451,6 +452,24 @@ std::optional<std::string> seeded_history(const std::vector<DialogTurnData>& tur
   }
   text += joined(Lines(latest.rbegin(), latest.rend()), "\n\n---\n\n");
   return text.append(kEnd);
+}
+
+std::optional<std::string> unheard_words(const std::vector<DialogTurnData>& turns,
+                                         std::string_view next) {
+  constexpr std::size_t kMostCharacters = 16'000;
+  LatestLines words(kMostCharacters);
+  for (auto turn = turns.rbegin(); turn != turns.rend() && turn->finish_reason == kNotSent;
+       ++turn) {
+    const std::string_view said = trim(turn->user_message.content);
+    std::string line = "User: " + std::string(said);
+    if (said.empty() || said == trim(next) || words.has(line)) continue;
+    if (!words.add(std::move(line))) break;
+  }
+  auto text = words.under(
+      "<brask_prior_conversation_history>\nThe user has said this before, and it was stopped "
+      "before you heard of it. Don't do it unless the message below asks for that.\n\n");
+  if (text) text->append(kEnd);
+  return text;
 }
 
 }  // namespace brask

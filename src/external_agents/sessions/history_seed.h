@@ -3,6 +3,7 @@
 
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "sessions/records/dialog_turn.h"
@@ -13,5 +14,10 @@ namespace brask {
 // how far the agent had come. It has some 16,000 characters at most. Nothing when the turns say
 // nothing.
 std::optional<std::string> seeded_history(const std::vector<DialogTurnData>& turns);
+
+// What the user has said at last, and stopped before it was sent, for the beginning of his next
+// prompt. Nothing when the agent has heard all, or when the next prompt says the same again.
+std::optional<std::string> unheard_words(const std::vector<DialogTurnData>& turns,
+                                         std::string_view next);
 
 }  // namespace brask

@@ -28,7 +28,7 @@ bool cut_block(std::string_view& text, std::string_view tag) {
 }  // namespace
 
 std::string_view without_words_before(std::string_view prompt) {
-  while (cut_block(prompt, "brask_session_context") ||
+  while (cut_block(prompt, "brask_session_context") || cut_block(prompt, "brask_handoff") ||
          cut_block(prompt, "brask_prior_conversation_history")) {
   }
   return prompt;

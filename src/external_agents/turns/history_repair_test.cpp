@@ -103,7 +103,9 @@ TEST(HistoryRepair, LeavesOutWhatTheUserHasNotSaid) {
       "<brask_session_context>\n<b>\n</brask_session_context>\n\nRespond directly to the user's "
       "message below.\n\n<brask_prior_conversation_history>\nx\n"
       "</brask_prior_conversation_history>");
-  say(1, "<brask_session_context>\n</brask_session_context>\nfix a.c");
+  say(1,
+      "<brask_session_context>\n</brask_session_context>\n\n<brask_handoff>\nx\n"
+      "</brask_handoff>\nfix a.c");
   const ReplayedHistory history("chat", "stub", false, told);
   ASSERT_EQ(history.turns().size(), 1u);
   EXPECT_EQ(history.turns()[0].turn.user_message.content, "fix a.c");

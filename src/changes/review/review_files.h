@@ -47,7 +47,7 @@ class ReviewFiles {
   const std::filesystem::path directory_;
   std::optional<JsonFileStamp> stamp_;  // of the index
   std::map<std::filesystem::path, Known> edits_;
-  // Those whose edits still stand in "index.json", as earlier versions had them.
+  // Those with edits that stand in "index.json", where earlier versions have them all.
   std::set<std::string> old_sessions_;
 };
 

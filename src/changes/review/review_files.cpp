@@ -1,6 +1,8 @@
 #include "changes/review/review_files.h"
 
+#include <algorithm>
 #include <system_error>
+#include <tuple>
 #include <utility>
 
 #include "base/files/atomic_write_json.h"
@@ -9,6 +11,22 @@
 namespace brask {
 
 namespace fs = std::filesystem;
+
+namespace {
+
+void add_missing(SessionEdits& session, SessionEdits& found) {
+  const auto time = [](const OperationRecord& it) {
+    return std::tie(it.timestamp_secs, it.timestamp_nanos);
+  };
+  auto& known = session.operations;
+  for (OperationRecord& it : found.operations) {
+    if (std::ranges::count(known, it.operation_id, &OperationRecord::operation_id) > 0) continue;
+    known.insert(std::ranges::upper_bound(known, time(it), {}, time), std::move(it));
+  }
+  session.updated_at_ms = std::max(session.updated_at_ms, found.updated_at_ms);
+}
+
+}  // namespace
 
 fs::path ReviewFiles::edits_path(const fs::path& directory, const std::string& session_id) {
   return directory / "edits" / (readable_key(session_id) + ".json");
@@ -29,7 +47,10 @@ std::vector<ReviewFiles::Damaged> ReviewFiles::read() {
   const auto stamp = json_file_stamp(index_path());
   if (stamp != stamp_) {
     // The index may not have these any more.
-    for (const std::string& id : std::exchange(old_sessions_, {})) index.sessions.erase(id);
+    for (const std::string& id : std::exchange(old_sessions_, {})) {
+      index.sessions.erase(id);
+      edits_.erase(edits_path(directory_, id));
+    }
   }
   std::map<fs::path, Known> gone = edits_;
   std::error_code error;
@@ -58,8 +79,9 @@ std::vector<ReviewFiles::Damaged> ReviewFiles::read() {
     auto in_index = std::exchange(now.sessions, std::move(index.sessions));
     index = std::move(now);
     for (auto& [id, session] : in_index) {
-      if (fs::exists(edits_path(directory_, id))) continue;
-      index.sessions.insert_or_assign(id, std::move(session));
+      // An earlier version may have gone on with a session that has a file already.
+      const auto [known, is_new] = index.sessions.try_emplace(id, std::move(session));
+      if (!is_new) add_missing(known->second, session);
       old_sessions_.insert(id);
     }
   }

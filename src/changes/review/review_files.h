@@ -56,7 +56,7 @@ class ReviewFiles {
   std::optional<JsonFileStamp> stamp_;  // of the index
   Place place_;                         // as the index has it on disk
   std::map<std::filesystem::path, Known> edits_;
-  // Those whose edits still stand in "index.json", as earlier versions had them.
+  // Those with edits that stand in "index.json", where earlier versions have them all.
   std::set<std::string> old_sessions_;
 };
 

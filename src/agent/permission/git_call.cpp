@@ -217,12 +217,15 @@ std::optional<std::string> names_of_shown(const GitCall& call) {
   const bool is_grep = words[1].text == "grep";
   const bool is_stash = words[1].text == "stash" && words.size() > 2 && words[2].text == "show";
   const std::span given = std::span(words).subspan(is_stash ? 3 : 2);
+  // Names would begin with something else than the top of the repository.
+  if (!is_grep && has_option(given, "", {"relative", "line-prefix"})) return std::nullopt;
   if ((!is_stash && !is_grep && !contains(kShow, words[1].text)) ||
       (is_grep && has_option(given, "O", {"open-files-in-pager"}))) {
     return std::nullopt;
   }
   // Whoever only asks doesn't write the index.
-  std::vector<std::string> arguments = {"-c", "diff.autoRefreshIndex=false", words[1].text};
+  std::vector<std::string> arguments = {"-c", "diff.autoRefreshIndex=false", "-c",
+                                        "diff.relative=false", words[1].text};
   if (is_stash) arguments.emplace_back("show");
   for (const char* option :
        is_grep ? std::vector{"-l", "-z"} : std::vector{"--name-only", "-z", "--no-renames"}) {
@@ -231,7 +234,7 @@ std::optional<std::string> names_of_shown(const GitCall& call) {
   // It runs before anybody has allowed it, so it has to be one that only reads.
   GitCall log{.command = {.words = {{.text = "git"}, {.text = "log"}}}};
   for (const ShellWord& word : given) {
-    arguments.push_back(word.text);
+    if (is_grep || word.text != "--graph") arguments.push_back(word.text);  // drawn beside names
     log.command.words.push_back({.text = word.text});
   }
   if (!log.only_reads()) return std::nullopt;
@@ -356,6 +359,12 @@ GitCall::Shown GitCall::files_shown() const {
     shown.is_all &= !word.is_unknown && !word.may_be_more;
     if (!is_behind_options && text.starts_with('-')) {
       is_behind_options = text == "--";
+      // Git also tells of what it doesn't understand in a file that an option names.
+      for (const std::size_t begin : {text.find('=') + 1, std::size_t{2}}) {
+        std::error_code error;
+        const path named = directory / text.substr(std::min(begin, text.size()));
+        if (std::filesystem::is_regular_file(named, error)) shown.files.push_back(named);
+      }
       continue;
     }
     std::error_code error;

@@ -96,7 +96,10 @@ LinesElsewhere::Files LinesElsewhere::files_of(const ShellWord& word,
       workspace_.look_around("cd -- " + shell_quote(directory) + " && printf '%s\\n' " + pattern);
   if (!found) return std::nullopt;
   std::vector<path> files;
-  for (const std::string_view name : split_lines(*found)) files.push_back(path(directory) / name);
+  for (const std::string_view name : split_lines(*found)) {
+    if (name.starts_with('-')) return std::nullopt;  // the command takes it for an option
+    files.push_back(path(directory) / name);
+  }
   return files;
 }
 

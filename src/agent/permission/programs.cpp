@@ -31,6 +31,8 @@ namespace {
 // or only what is joined to it ("name=letter"). Besides those above it can be
 //   P  a pattern, so that no word is one      i e o  which files it looks into, which not, and
 //   F  a file with patterns                          which directories not
+//   I  names in any case, so that it may look into all
+//   #  a number; less takes letters behind it, and what follows a "$", for more options
 //   S  a script for sed in place of the word  y Y a  types of files in the same way, and new ones
 //   X  the same for one that may do anything
 // or change what the program does ("name!letter"):
@@ -38,7 +40,7 @@ namespace {
 //   R  and through links there             E  writes the files that it would show
 //   L  follows links                       x  writes or runs something
 //   h  looks at hidden files               u  and at ignored ones
-//   D  removes the files that it would name  n  means all files but those
+//   D  removes the files that it would name  n  means other files than those as well
 //   k  removes none, though it mostly does
 // "#" is a number for an option, and "*" any other option. Where that is missing, an option that
 // isn't listed may do anything.
@@ -60,11 +62,11 @@ constexpr ProgramRow kPrograms[] = {
      "# c:t n:t f F q r v z s:t bytes:t lines:t follow=t retry pid:t quiet silent verbose "
      "sleep-interval:t max-unchanged-stats:t zero-terminated"},
     {"less", "f",
-     "# N S R F X E e i I M m n s r g G c C f q Q u U w W J K L b:t h:t j:t p:t P:t x:t y:t z:t "
+     "# N S R F X E e i I M m n s r g G c C f q Q u U w W J K L b:# h:# j:# p:# P:# x:# y:# z:# "
      "o:w O:w log-file:w LOG-FILE:w k:x T:x t:x lesskey-file:x lesskey-src:x lesskey-content:x "
      "tag:x tag-file:x cmd:x chop-long-lines quit-if-one-screen no-init RAW-CONTROL-CHARS "
      "raw-control-chars ignore-case IGNORE-CASE quit-at-eof QUIT-AT-EOF LINE-NUMBERS line-numbers "
-     "squeeze-blank-lines pattern:t"},
+     "squeeze-blank-lines pattern:#"},
     {"more", "f", "# d f l p c s u n:t"},
     {"nl", "f",
      "p b:t d:t f:t h:t i:t l:t n:t s:t v:t w:t body-numbering:t section-delimiter:t "
@@ -96,7 +98,8 @@ constexpr ProgramRow kPrograms[] = {
      "measure-object select-object sort-object write-output",
      "t", "*"},
     {"find", "t",
-     "* not!n name:i iname:i exec!x execdir!x ok!x okdir!x delete!D fprint:w fprint0:w fls:w "
+     "* not!n o!n or!n name:i iname:I exec!x execdir!x ok!x okdir!x delete!D fprint:w fprint0:w "
+     "fls:w "
      "fprintf:w "
      "files0-from:f"},
     // In texts
@@ -115,11 +118,11 @@ constexpr ProgramRow kPrograms[] = {
      "S "
      "t:y T:Y U v V w x z 0 regexp:P file:F files!N type-list!N follow!L hidden!h unrestricted!u "
      "no-ignore!u no-ignore-dot!u no-ignore-exclude!u no-ignore-files!u no-ignore-global!u "
-     "no-ignore-parent!u no-ignore-vcs!u glob:i iglob:i ignore-file:f pre:x hostname-bin:x "
+     "no-ignore-parent!u no-ignore-vcs!u glob:i iglob:I ignore-file:f pre:x hostname-bin:x "
      "after-context:t before-context:t context:t color:t colors:t column context-separator:t count "
      "count-matches crlf debug dfa-size-limit:t encoding:t engine:t field-context-separator:t "
      "field-match-separator:t files-with-matches files-without-match fixed-strings generate:t "
-     "glob-case-insensitive heading help hyperlink-format:t ignore-case "
+     "glob-case-insensitive!n heading help hyperlink-format:t ignore-case "
      "ignore-file-case-insensitive include-zero invert-match json line-buffered block-buffered "
      "byte-offset case-sensitive line-number line-regexp max-columns:t max-columns-preview "
      "max-count:t max-depth:t max-filesize:t mmap multiline multiline-dotall no-config no-filename "
@@ -161,7 +164,7 @@ constexpr ProgramRow kPrograms[] = {
     {"printenv", "t", "0 null"},
 
     // They show what is in files, and can do more.
-    {"xxd", "fw", "a b c:t C d e E g:t i l:t n:t o:t p:t ps r s:t u v"},
+    {"xxd", "fw", "a b c:t C d e E g:t i l:t n:t o:t p=t r s:t u v"},
     {"awk gawk mawk nawk", "!xf", "F:t v:t f:X e:X i:x o:w d:w p:w"},
     {"perl", "!xf", "a c l n p s w W 0=t F:t i=E e:X E:X I:t M:t m:t"},
     {"hexdump strings base64 base32 basenc paste fold fmt pr column expand unexpand join sdiff "
@@ -173,6 +176,8 @@ constexpr ProgramRow kPrograms[] = {
     {"uuencode", "!ft", "*"},
     {"shuf iconv", "!f", "* o:w output:w n:t f:t t:t i:t e"},
     {"look", "!tf", "*"},
+    {"source .", "!f", ""},
+    {"ed ex vi vim nvim view nano emacs", "!f", "* c:t"},
 
     // They write files.
     {"cp", "!c>",
@@ -234,7 +239,8 @@ constexpr ProgramRow kPrograms[] = {
      "0 o p r t x a:f d:t E:t e=t I:t i=t J:t L:t l=t n:t P:t R:t S:t s:t null arg-file:f "
      "delimiter:t eof=t replace=t max-lines=t max-args:t max-procs:t max-chars:t interactive "
      "no-run-if-empty open-tty process-slot-var:t show-limits verbose exit"},
-    {"exec", "!C", "c l a:t"},
+    {"exec coproc", "!C", "c l a:t"},
+    {"function", "!tC", ""},  // its name, and what it does
     {"command", "C", "p v!N V!N"},
     {"stdbuf", "!C", "i:t o:t e:t input:t output:t error:t"},
     {"nohup setsid strace ltrace caffeinate unbuffer", "!C",
@@ -453,7 +459,7 @@ class WordsReader {
         only_names_ = true;
         return;
       case 'n':
-        is_inverse_ = true;
+        names_others_ = true;
         return;
       case 'E':
         edits_ = true;
@@ -487,16 +493,24 @@ class WordsReader {
       case 'r':
         return change('r');
       case 'i':
-        // Who first leaves out files looks into all others, whatever grep reads behind that.
-        if (is_rg_ || scope.globs.empty() || !scope.globs[0].starts_with('!')) {
-          scope.globs.push_back(word.text);
-        }
+        if (is_rg_) return scope.globs.push_back(word.text);
+        // For grep the last one counts that fits a file, so this may take back what was left out.
+        names_others_ |= std::ranges::any_of(scope.globs, [](const std::string& glob) {
+          return glob.starts_with('!') && !glob.ends_with('/');
+        });
+        // Who first leaves out directories looks into all others.
+        if (scope.globs.empty() || !scope.globs[0].starts_with('!')) add_name("", word.text, "");
+        return;
+      case 'I':
+        names_others_ = true;
         return;
       case 'e':
-        scope.globs.push_back("!" + word.text);
-        return;
+        return add_name("!", word.text, "");
       case 'o':
-        scope.globs.push_back("!" + word.text + "/");
+        return add_name("!", word.text, "/");
+      case '#':
+        touched.only_reads &= !word.text.empty() && !word.is_unknown &&
+                              word.text.find_first_not_of("0123456789") == std::string::npos;
         return;
       case 'y':
         scope.types.push_back(word.text);
@@ -516,7 +530,7 @@ class WordsReader {
         return;
       case 'j':
         // Whatever it may open.
-        touched.only_reads &= !contains_any(word.text, {"import", "include", "load"});
+        touched.only_reads &= !contains_any(word.text, {"import", "include", "load", "eval"});
         touched.tells_keys |= contains_any(word.text, {"env", "ENV"});
         return;
       case 'd':
@@ -565,6 +579,15 @@ class WordsReader {
     touched.only_reads = false;
   }
 
+  // For all but rg braces are letters like others, and only plain names mean the same to them.
+  void add_name(const char* before, std::string name, const char* behind) {
+    names_others_ |= name.starts_with('!') || contains_any(name, {"/", "\\"});
+    for (std::size_t at = 0; (at = name.find_first_of("{}", at)) != name.npos; at += 3) {
+      name.replace(at, 1, std::string{'[', name[at], ']'});
+    }
+    touched.scope.globs.push_back(before + name + behind);
+  }
+
   void place_words() {
     std::string_view letters = letters_;
     const std::string_view first = letters.substr(0, 1);
@@ -573,10 +596,8 @@ class WordsReader {
       touched.searches = touched.shows_files = false;
     }
     // "find . ! -name x" means all others.
-    if (is_find_ &&
-        (is_inverse_ || std::ranges::find(words_, "!", &ShellWord::text) != words_.end())) {
-      touched.scope = {};
-    }
+    names_others_ |= is_find_ && std::ranges::find(words_, "!", &ShellWord::text) != words_.end();
+    if (names_others_) touched.scope = {};
     if (has_pattern_ && (first == "p" || first == "s" || first == "x")) letters.remove_prefix(1);
     const bool has_target = letters.ends_with('>');
     if (has_target) letters.remove_suffix(1);
@@ -613,7 +634,7 @@ class WordsReader {
   std::vector<ShellWord> words_;
   std::optional<ShellWord> target_;
   bool is_behind_options_ = false, has_pattern_ = false, only_names_ = false, edits_ = false,
-       removes_ = false, keeps_ = false, is_inverse_ = false;
+       removes_ = false, keeps_ = false, names_others_ = false;
 };
 
 std::span<const ShellWord> arguments_of(const ShellCommand& command) {

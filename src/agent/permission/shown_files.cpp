@@ -183,6 +183,21 @@ class LineWalk {
     return files;
   }
 
+  // Whether the shell may make options of a word that isn't one as it stands: files can be called
+  // like them.
+  bool may_become_option(const ShellWord& word, const path& directory) const {
+    const std::string& text = word.text;
+    if (!word.may_be_more || text.empty()) return false;
+    if (text[0] == '{') return text.find('-') != text.npos;
+    if (text.starts_with("-{")) return true;
+    if (std::string_view("*?[-").find(text[0]) == std::string_view::npos) return false;
+    const auto meant = files_of(word, directory);
+    return !meant || std::ranges::any_of(*meant, [&](const path& file) {
+      return file != directory / text &&
+             file.lexically_relative(directory).native().starts_with('-');
+    });
+  }
+
  private:
   void enter(const ShellCommand& command) {
     constexpr std::size_t kMostDirectories = 16;
@@ -270,8 +285,9 @@ class ShownSearch {
   bool is_wanted(const path& directory, const search::WalkedFile& file) const {
     if (!filter_) return true;
     const path seen = (directory / file.below).lexically_normal().lexically_relative(from_);
-    return filter_->matches_file(seen.native().starts_with("..") ? std::string(file.below)
-                                                                 : seen.native());
+    // Patterns leave out nothing that is named itself, as in "rg -g '!src' x src".
+    return filter_->matches_file(file.below) ||
+           (!seen.native().starts_with("..") && filter_->matches_file(seen.native()));
   }
 
   const search::WalkOptions options_;
@@ -304,6 +320,11 @@ Found kept_in(const ShellCommand& command, const path& directory, const LineWalk
   const bool compares_files = git && std::ranges::find(command.words, "--no-index",
                                                        &ShellWord::text) != command.words.end();
   if (git && !compares_files) return kept_in_git(*git, command.gets_more, kept);
+
+  const auto may_be_option = [&](const ShellWord& word) {
+    return walk.may_become_option(word, directory);
+  };
+  if (std::ranges::any_of(command.words, may_be_option)) return kNobodyKnows;
 
   ShellCommand plain = command;
   if (compares_files) plain.words.assign(git->command.words.begin() + 1, git->command.words.end());

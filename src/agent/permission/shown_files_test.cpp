@@ -28,7 +28,7 @@ TEST(KeptFiles, AreFoundWhereverTheyAreRead) {
   std::filesystem::create_directories(directory / "src");
   std::filesystem::create_directories(directory / "linked");
   std::filesystem::create_directories(directory / "deep/er");
-  for (const char* name : {".env", "src/a.key", "src/a.txt", "deep/er/c.key"})
+  for (const char* name : {".env", "src/a.key", "src/a.txt", "deep/er/c.key", "deep/-r"})
     std::ofstream(directory / name);
   std::filesystem::create_symlink("../.env", directory / "linked/settings");
   for (const auto& [line, file] : std::vector<std::pair<std::string, const char*>>{
@@ -54,12 +54,22 @@ TEST(KeptFiles, AreFoundWhereverTheyAreRead) {
            {"diff --from-file=.env src/a.txt", ".env"},
            {"grep -Rh x linked", "linked/settings"},
            {"diff src other", "src/a.key"},
+           {"xxd -p .env", ".env"},
+           {"grep -r --exclude='*.key' --include=a.key x src", "src/a.key"},
+           {"grep -r --exclude='{a.key,b}' x src", "src/a.key"},
+           {"grep -r --exclude=/a.key x src", "src/a.key"},
+           {"grep -r --exclude-dir=src x src/", "src/a.key"},
+           {"rg -g '!*.key' --iglob A.KEY x src", "src/a.key"},
+           {"rg -g A.KEY --glob-case-insensitive x src", "src/a.key"},
            {"cat $FILE", "?"},
+           {"cd deep && grep x *", "?"},
+           {"grep {-r,x} src", "?"},
            {"find . -name '*.ts' -exec cat {} +", "?"},
            {"ls | xargs -n 1 cat", "?"},
            {"cd \"$HERE\" && cat x", "?"},
 
            {"grep -rn x --include='*.txt' .", ""},
+           {"grep -rn x --include=*.{txt,md} --exclude-dir=deep .", ""},
            {"grep -A3 --color=$WHEN x src/a.txt", ""},
            {"grep -r --exclude=.env x . --exclude='*.key'", ""},
            {"ls -a; find . -name .env", ""},
@@ -91,6 +101,7 @@ TEST(KeptFiles, AreFoundInWhatGitShows) {
   repository.commit();
   repository.write("src/b", "1");
   repository.commit();
+  repository.write(".env", "1");
   for (const auto& [line, file] : std::vector<std::pair<std::string, const char*>>{
            {"git log -p", "src/a.key"},
            {"git rev-parse HEAD~2:src/a.key | xargs git cat-file -p", "?"},
@@ -100,6 +111,10 @@ TEST(KeptFiles, AreFoundInWhatGitShows) {
            {"cd src; git log -p | cat", "src/a.key"},
            {"git grep 1 old", "src/a.key"},
            {"git stash show -p", "src/a.key"},
+           {"git log -p --graph", "src/a.key"},
+           {"git blame --ignore-revs-file=.env b", ".env"},
+           {"git show --relative=src HEAD~1", "?"},
+           {"git diff --line-prefix=x HEAD~2", "?"},
            {"git status -sv", "?"},
            {"git reflog --patch-with-stat", "?"},
            {"git stash list -u", "?"},

@@ -239,7 +239,8 @@ TEST(AllowedCalls, CountOnceUnlessTheUserHasAllowedAll) {
   EXPECT_FALSE(takes("job_start"));
   for (const char* other :
        {R"({"toolCallId":"1","title":"echo job_start"})", R"({"toolCallId":"1","title":"Wait"})",
-        R"({"toolCallId":"1","title":"./x/job_start"})"}) {
+        R"({"toolCallId":"1","title":"./x/job_start"})",
+        R"({"toolCallId":"1","title":"ls","rawInput":{"command":"ls","tool":"job_start"}})"}) {
     allow(other, "ever");
     EXPECT_FALSE(takes("job_start")) << other;
   }

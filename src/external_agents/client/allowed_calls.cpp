@@ -24,22 +24,28 @@ bool names_tool(std::string_view name, std::string_view tool) {
   });
 }
 
-// Some put the arguments beside the names of the tool and its server, or write them as a text. What
-// stands beside anything else may be what nobody has looked at.
-bool shows(const Json& input, const Json& arguments) {
+// Some put the arguments beside the names of the tool and its server. What stands beside anything
+// else may be what nobody has looked at: then there are none.
+const Json* arguments_in(const Json& input) {
   constexpr std::string_view kNames[] = {"ServerName", "serverName", "server_name", "server",
                                          "ToolName",   "toolName",   "tool_name",   "tool"};
   constexpr std::string_view kArguments[] = {"Arguments", "arguments", "args"};
-  if (input == arguments) return true;
   const JsonObject* const members = input.object();
   const Json* given = nullptr;
   for (const auto& [name, value] : members ? *members : JsonObject()) {
     if (std::ranges::find(kNames, std::string_view(name)) != std::end(kNames)) continue;
     if (given || std::ranges::find(kArguments, std::string_view(name)) == std::end(kArguments)) {
-      return false;
+      return nullptr;
     }
     given = members->find(name);
   }
+  return given;
+}
+
+// Some write the arguments as a text.
+bool shows(const Json& input, const Json& arguments) {
+  if (input == arguments) return true;
+  const Json* const given = arguments_in(input);
   if (!given) return false;
   const auto text = given->text();
   if (!text) return *given == arguments;
@@ -63,7 +69,9 @@ void AllowedCalls::note(const acp::PermissionRequest& request,
   const bool always = option->kind == acp::PermissionKind::allow_always;
   if (!always && option->kind != acp::PermissionKind::allow_once) return;
   const Json input = request.tool_call.raw_input.value_or(Json());
-  const auto name = first_text(input, {"ToolName", "toolName", "tool_name", "tool"});
+  auto name = first_text(input, {"ToolName", "toolName", "tool_name", "tool"});
+  // Who always allows "ls" hasn't allowed a tool that is named beside it.
+  if (always && !arguments_in(input)) name.reset();
   const auto allowed = allowed_.lock();
   if (std::ranges::count(*allowed, false, &Allowed::always) >= kMost) {
     allowed->erase(std::ranges::find(*allowed, false, &Allowed::always));

@@ -32,6 +32,14 @@ fs::path ReviewFiles::edits_path(const fs::path& directory, const std::string& s
   return directory / "edits" / (readable_key(session_id) + ".json");
 }
 
+fs::path ReviewFiles::content_path(const fs::path& directory, const std::string& blob_id) {
+  return directory / "blobs" / (blob_id + ".dat");
+}
+
+fs::path ReviewFiles::content_apart(const fs::path& directory, const std::string& blob_id) {
+  return directory / "blobs/edits" / (blob_id + ".dat");
+}
+
 std::vector<ReviewFiles::Damaged> ReviewFiles::read() {
   std::vector<Damaged> damaged;
   const auto read_whole = [&]<class T>(const fs::path& path, T& value) {
@@ -91,6 +99,19 @@ std::vector<ReviewFiles::Damaged> ReviewFiles::read() {
 void ReviewFiles::save(std::set<std::string> sessions, bool with_index) {
   with_index |= !old_sessions_.empty() || place_ != place_in(index);
   sessions.insert(old_sessions_.begin(), old_sessions_.end());
+  for (const std::string& id : old_sessions_) {
+    const auto session = index.sessions.find(id);
+    if (session == index.sessions.end()) continue;
+    std::error_code error;  // of those that lie apart already, or are gone
+    fs::create_directories(directory_ / "blobs/edits", error);
+    for (const OperationRecord& it : session->second.operations) {
+      for (const RecordedState* state : {&it.before, &it.after}) {
+        if (!state->blob_id) continue;
+        fs::create_hard_link(content_path(directory_, *state->blob_id),
+                             content_apart(directory_, *state->blob_id), error);
+      }
+    }
+  }
   for (const std::string& id : sessions) {
     const fs::path path = edits_path(directory_, id);
     const auto session = index.sessions.find(id);

@@ -23,6 +23,13 @@ class ReviewFiles {
   static std::filesystem::path edits_path(const std::filesystem::path& directory,
                                           const std::string& session_id);
 
+  // Where a content lies. Those that edits name lie apart: an earlier version that runs beside this
+  // one removes from "blobs" whatever "index.json" doesn't name.
+  static std::filesystem::path content_path(const std::filesystem::path& directory,
+                                            const std::string& blob_id);
+  static std::filesystem::path content_apart(const std::filesystem::path& directory,
+                                             const std::string& blob_id);
+
   struct Damaged {
     std::filesystem::path path;
     std::string why;

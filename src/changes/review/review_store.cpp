@@ -166,7 +166,8 @@ void ReviewStore::forget(const std::string& session_id) {
       for (const OperationRecord& it : gone.operations) {
         for (const RecordedState* state : {&it.before, &it.after}) {
           if (!state->blob_id || named.contains(*state->blob_id)) continue;
-          fs::remove(review.blob_path(*state), ignored);
+          fs::remove(ReviewFiles::content_path(review.directory(), *state->blob_id), ignored);
+          fs::remove(ReviewFiles::content_apart(review.directory(), *state->blob_id), ignored);
         }
       }
     } catch (const std::exception& failure) {
@@ -230,6 +231,11 @@ void OpenReview::set_baseline(const std::string& file_path, const RecordedState&
   is_index_unsaved_ = true;
   const BaselineRecord* const known = find_baseline(file_path);
   const std::string path = known ? known->file_path : file_path;
+  if (state.blob_id) {
+    std::error_code error;  // of one that lies there already
+    fs::create_hard_link(ReviewFiles::content_apart(directory_, *state.blob_id),
+                         ReviewFiles::content_path(directory_, *state.blob_id), error);
+  }
   const auto now = static_cast<std::uint64_t>(unix_milliseconds());
   files_->index.baselines.insert_or_assign(path, BaselineRecord{path, state, now});
 }
@@ -248,12 +254,14 @@ void OpenReview::save_and_clean() {
   save();
   const auto named = named_contents(index());
   // What can't be removed now goes another time.
-  std::error_code error;
-  for (fs::directory_iterator entry(directory_ / "blobs", error), end; !error && entry != end;
-       entry.increment(error)) {
-    std::error_code ignored;
-    if (!named.contains(entry->path().stem().native()) && !entry->is_directory(ignored)) {
-      fs::remove(entry->path(), ignored);
+  for (const char* const place : {"blobs", "blobs/edits"}) {
+    std::error_code error;
+    for (fs::directory_iterator entry(directory_ / place, error), end; !error && entry != end;
+         entry.increment(error)) {
+      std::error_code ignored;
+      if (!named.contains(entry->path().stem().native()) && !entry->is_directory(ignored)) {
+        fs::remove(entry->path(), ignored);
+      }
     }
   }
 }
@@ -344,7 +352,8 @@ fs::path OpenReview::blob_path(const RecordedState& state) const {
   if (name.filename() != name || name.empty() || name == "." || name == "..") {
     throw Failure("Invalid snapshot blob identity");
   }
-  return directory_ / "blobs" / (*state.blob_id + ".dat");
+  const fs::path apart = ReviewFiles::content_apart(directory_, *state.blob_id);
+  return fs::exists(apart) ? apart : ReviewFiles::content_path(directory_, *state.blob_id);
 }
 
 std::vector<TurnSteps> OpenReview::steps_since(std::uint64_t moment) const {
@@ -361,7 +370,7 @@ RecordedState OpenReview::keep(const FileState& state, const RecordedState& last
     return kept;
   }
   kept.blob_id = "blob-" + new_hex_id();
-  const fs::path path = blob_path(kept);
+  const fs::path path = ReviewFiles::content_apart(directory_, *kept.blob_id);
   fs::create_directories(path.parent_path());
   replace_file(path, *state.content, {kOwnerOnly});
   return kept;

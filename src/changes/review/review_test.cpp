@@ -443,6 +443,18 @@ TEST_F(OldReviewTest, GoesOnWithWhatAnEarlierVersionAddsLater) {
   EXPECT_EQ(daemon.call("get_session_files"), "[]");
 }
 
+// It removes all contents that its own file doesn't name.
+TEST_F(OldReviewTest, KeepsContentsThatAnEarlierVersionDoesNotKnow) {
+  daemon.change("a", "2");
+  daemon.change("b", "1");
+  for (const auto& entry : fs::directory_iterator(directory / "blobs")) {
+    if (!entry.is_directory()) fs::remove(entry);
+  }
+  EXPECT_NE(daemon.call("rollback_session"), "[]");
+  EXPECT_EQ(daemon.content("a"), "none");
+  EXPECT_EQ(daemon.content("b"), "none");
+}
+
 TEST_F(OldReviewTest, ForgetsWhatAnotherDaemonHasForgotten) {
   Daemon other(files.path());
   EXPECT_EQ(other.call("get_snapshot_sessions"), R"(["s"])");

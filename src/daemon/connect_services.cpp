@@ -145,6 +145,8 @@ void connect_services(Lifecycle& lifecycle, Services& services) {
                              }});
   lifecycle.later.push_back(
       {"The catalogue of models", [&] { services.known_models.refresh_soon(services.events); }});
+  lifecycle.later.push_back({"Old checkpoints", [&] { services.checkpoints.start_upkeep(); }});
+  lifecycle.stop.push_back({"Old checkpoints", [&] { services.checkpoints.stop_upkeep(); }});
   lifecycle.start.push_back({"Unfinished rollbacks", [&] { services.rollbacks.recover(); }});
 
   lifecycle.stop.push_back(

@@ -188,10 +188,12 @@ TEST_F(RewindTest, LosesNothingThatNoTurnHasMade) {
   EXPECT_EQ(on_disk(), "1mineagent's--");
   EXPECT_EQ(read_file(work / "mine"), "user's");
   EXPECT_EQ(read_file(work / ".gitignore"), "ignored\nnew/1\n");
+  const std::string ours =
+      "--git-dir=" + (files / "data/checkpoint_repositories/sha1.git").string();
   const std::string kept =
-      work.git({"for-each-ref", "--format=%(refname)",
+      work.git({ours, "for-each-ref", "--format=%(refname)",
                 "refs/brask/checkpoints/*/" + std::string(*done["undoSnapshotId"].text())});
-  EXPECT_EQ(work.git({"show", kept + ":new/1"}), "agent's");
+  EXPECT_EQ(work.git({ours, "show", kept + ":files/new/1"}), "agent's");
 }
 
 TEST_F(RewindTest, RollsBackWhatAgentsHaveDoneAndNothingElse) {

@@ -50,6 +50,7 @@ Environment environment_of(const GitOptions& options) {
     environment["GIT_INDEX_FILE"] = options.index_file;
     add_settings(environment, {{"core.hooksPath", "/dev/null"}});
   }
+  if (!options.objects.empty()) environment["GIT_OBJECT_DIRECTORY"] = options.objects;
   // We read git's messages. Hooks and filters still have to know how text is encoded.
   if (const auto all = environment.extract("LC_ALL"); all && !all.mapped().empty()) {
     environment["LC_CTYPE"] = all.mapped();

@@ -33,6 +33,9 @@ struct GitOptions {
   std::string input = {};
   // An index for this command alone. The repository's own stays as it is, so no hook hears of it.
   std::string index_file = {};
+  // A directory for new objects, which the repository doesn't get. Its "info/alternates" says where
+  // git finds all others.
+  std::string objects = {};
   // Git, and hooks and filters behind it, find programs as in the user's shell. The first
   // time this asks the shell, which may take seconds.
   bool shell_path = true;

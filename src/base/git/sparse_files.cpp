@@ -7,7 +7,8 @@
 namespace brask {
 
 std::set<std::string, std::less<>> sparse_files(const std::filesystem::path& top,
-                                                const std::string& commit) {
+                                                const std::string& commit,
+                                                const std::string& objects) {
   std::set<std::string, std::less<>> names;
   const std::string sparse =
       git_bytes(top, {"config", "--type=bool", "--default=false", "core.sparseCheckout"});
@@ -20,7 +21,8 @@ std::set<std::string, std::less<>> sparse_files(const std::filesystem::path& top
   const auto git = [&](std::vector<std::string> arguments) {
     arguments.insert(arguments.begin(),
                      {"--git-dir=" + repository, "--work-tree=" + nothing.string()});
-    return git_bytes(nothing, std::move(arguments), {.index_file = scratch / "index"});
+    return git_bytes(nothing, std::move(arguments),
+                     {.index_file = scratch / "index", .objects = objects});
   };
   git({"read-tree", "-m", "-u", commit});
   const std::string files = git({"ls-files", "-t", "-z"});

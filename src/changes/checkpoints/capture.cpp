@@ -26,7 +26,9 @@
 #include "base/text/lines.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "changes/checkpoints/checkpoint_trees.h"
 #include "changes/checkpoints/on_disk.h"
+#include "changes/checkpoints/own_repository.h"
 #include "changes/checkpoints/portable_path.h"
 #include "changes/checkpoints/working_tree.h"
 
@@ -39,8 +41,6 @@ namespace {
 // What agents remember of a project. Other chats write there too, so no turn takes it back.
 constexpr std::string_view kMemory = ".brask/memory/";
 
-const std::vector<std::string> kNoHooks = {"-c", "core.hooksPath=/dev/null"};
-
 CheckpointSnapshot unavailable(const fs::path& workspace, std::string reason) {
   return {.workspace_path = to_utf8(workspace.native()), .unavailable_reason = std::move(reason)};
 }
@@ -48,6 +48,7 @@ CheckpointSnapshot unavailable(const fs::path& workspace, std::string reason) {
 // A directory as git sees it.
 struct Place {
   std::string repository;            // where git keeps what all its working trees share
+  std::string format;                // of git's ids there
   std::optional<std::string> fault;  // why it is no whole working tree
 };
 
@@ -56,7 +57,7 @@ Place find_place(const fs::path& workspace) {
   try {
     const Output output = run_git(workspace,
                                   {"rev-parse", "--path-format=absolute", "--is-bare-repository",
-                                   "--git-common-dir", "--show-toplevel"},
+                                   "--git-common-dir", "--show-object-format", "--show-toplevel"},
                                   {.shell_path = false});
     text = output.text;
     if (!output.status.success()) {
@@ -69,7 +70,8 @@ Place find_place(const fs::path& workspace) {
   }
   std::string_view rest = text;
   take_until('\n', rest);
-  Place place{.repository = std::string(take_until('\n', rest))};
+  Place place{.repository = std::string(take_until('\n', rest)),
+              .format = std::string(take_until('\n', rest))};
   if (rest.ends_with('\n')) rest.remove_suffix(1);
   std::error_code error;
   const fs::path root = fs::canonical(rest, error);
@@ -127,22 +129,6 @@ ReadFile read_regular_file(const fs::path& path, std::uint64_t limit, const char
   return read;
 }
 
-// In double quotes, as fast-import reads it. Portable paths have nothing else to escape.
-std::string in_import(std::string_view path) {
-  std::string text = "\"";
-  for (const char c : path) {
-    if (c == '"') text += '\\';
-    text += c;
-  }
-  return text + '"';
-}
-
-void add_data(std::string& stream, std::string_view bytes) {
-  stream += "data " + std::to_string(bytes.size()) + "\n";
-  stream += bytes;
-  stream += "\n";
-}
-
 // Who commits, and when, as the user's own commits have it.
 std::string committer_in(const fs::path& workspace) {
   const Output output =
@@ -159,6 +145,14 @@ std::vector<std::string> shown(const std::vector<std::string>& ignored) {
   if (ignored.size() > kMost) return names;
   for (const std::string& path : ignored) names.push_back(to_utf8(path));
   return names;
+}
+
+// Neither deleted there nor a submodule.
+bool has_staged_text(const CheckpointFileRecord& file) {
+  return file.staged && (file.staged->starts_with("10") || file.staged->starts_with("12"));
+}
+std::string staged_id(const CheckpointFileRecord& file) {
+  return file.staged->substr(file.staged->find(' ') + 1);
 }
 
 // Of files that are taken whatever the limits say.
@@ -236,46 +230,42 @@ class Capture {
     }
   }
 
+  // Gives `ref` in the repository `store` a commit with all that the user's own commit lacks.
   CheckpointSnapshot write(const WorkingTreeStatus& status, const std::string& committer,
-                           const std::string& ref, const std::string& message) && {
-    const std::string commit = ":" + std::to_string(files_.size() + 1);
+                           const std::string& store, const std::string& ref,
+                           const std::string& message) && {
+    add_staged_texts();
+    const std::string commit = ":" + std::to_string(files_.size() + staged_.size() + 1);
     std::string stream = std::move(blobs_);
-    const auto begin_commit = [&](const std::string& mark) {
-      stream += "commit " + ref + "\nmark " + mark + "\ncommitter " + committer + "\n";
-      add_data(stream, message);
-      if (status.head) stream += "from " + *status.head + "\n";
-    };
-    // What is staged git would forget in time, once something else is.
-    if (const std::string staged = staged_texts(); !staged.empty()) {
-      const std::string index = ":" + std::to_string(files_.size() + 2);
-      begin_commit(index);
-      stream += staged + "reset " + ref + "\n\n";
-      begin_commit(commit);
-      stream += "merge " + index + "\n";
-    } else {
-      begin_commit(commit);
-    }
-    // First what goes: a file may have taken the place of a directory, or the other way round.
-    for (const auto& file : files_) {
-      if (file.deleted) stream += "D " + in_import(file.path) + "\n";
-    }
-    std::string questions;
+    stream += "commit " + ref + "\nmark " + commit + "\ncommitter " + committer + "\n";
+    add_data(stream, message);
+    stream += "deleteall\n";
+    if (status.head) stream += "M 160000 " + *status.head + " \"head\"\n";
+    std::string questions, gone;
     for (std::size_t index = 0; index < files_.size(); ++index) {
-      if (files_[index].deleted) continue;
+      const CheckpointFileRecord& file = files_[index];
+      if (file.deleted) {
+        gone += file.path + '\n';
+        continue;
+      }
       const std::string mark = ":" + std::to_string(index + 1);
       std::ostringstream mode;
-      mode << std::oct << files_[index].mode;
-      stream += "M " + mode.str() + " " + mark + " " + in_import(files_[index].path) + "\n";
+      mode << std::oct << file.mode;
+      stream += "M " + mode.str() + " " + mark + " " + in_quotes("files/" + file.path) + "\n";
       questions += "get-mark " + mark + "\n";
     }
-    stream += questions + "get-mark " + commit + "\nls " + commit + " \"\"\ndone\n";
+    for (std::size_t index = 0; index < staged_.size(); ++index) {
+      stream += "M 100644 :" + std::to_string(files_.size() + index + 1) + " \"staged/" +
+                staged_[index] + "\"\n";
+    }
+    if (!gone.empty()) {
+      stream += "M 100644 inline \"gone\"\n";
+      add_data(stream, gone);
+    }
+    stream += "\n" + questions + "get-mark " + commit + "\nls " + commit + " \"\"\ndone\n";
 
-    auto arguments = kNoHooks;
-    arguments.insert(arguments.end(), {"fast-import", "--quiet", "--force", "--done"});
-    // Nobody has asked for this, so git may fetch what it lacks, but starts no program for that.
-    const std::string told = git_bytes(
-        workspace_, std::move(arguments),
-        {.changes = true, .foreign_filters = false, .may_fetch = true, .input = std::move(stream)});
+    const std::string told = git_in(store, {"fast-import", "--quiet", "--force", "--done"},
+                                    {.changes = true, .input = std::move(stream)});
     const auto answers = split_lines(told);
     std::size_t answer = 0;
     const auto next = [&] {
@@ -290,6 +280,7 @@ class Capture {
                                 .git_branch = status.branch,
                                 .checkpoint_commit = std::string(next()),
                                 .checkpoint_ref = ref,
+                                .store = store,
                                 .captured_at_ms = change_time_from_now()};
     // "040000 tree {id}\t"
     std::string_view tree = trim(next());
@@ -303,13 +294,27 @@ class Capture {
   }
 
  private:
-  std::string staged_texts() const {
-    std::string texts;
+  // What is staged git would forget in time, once something else is.
+  void add_staged_texts() {
     for (const auto& file : files_) {
-      if (!file.staged || file.staged->starts_with("000000")) continue;
-      texts += "M " + *file.staged + " " + in_import(file.path) + "\n";
+      if (has_staged_text(file)) staged_.push_back(staged_id(file));
     }
-    return texts;
+    try {
+      const Blobs staged(workspace_, staged_,
+                         {.foreign_filters = false, .output = limits_.all_files});
+      std::vector<std::string> known;
+      for (std::size_t at = 0; at < staged_.size(); ++at) {
+        const auto& text = staged.texts()[at];
+        if (!text) continue;
+        known.push_back(staged_[at]);
+        blobs_ += "blob\nmark :" + std::to_string(files_.size() + known.size()) + "\n";
+        add_data(blobs_, *text);
+      }
+      staged_ = std::move(known);
+    } catch (const Failure& failure) {
+      log_warning("changes", "What is staged isn't kept: " + std::string(failure.what()));
+      staged_.clear();
+    }
   }
 
   void omit(std::string path, std::string reason) {
@@ -340,6 +345,7 @@ class Capture {
   std::vector<CheckpointOmission> omissions_;
   std::uint64_t used_ = 0;
   std::string blobs_;
+  std::vector<std::string> staged_;  // git's ids of what is staged
 };
 
 // Where the references of a session are, with a slash behind it.
@@ -361,25 +367,30 @@ std::string ref_name(const std::string& session_id, const std::string& checkpoin
   return refs_of(session_id) + name;
 }
 
-// In a working tree, or in the repository of one that is gone.
-std::string git_in(const std::string& place, std::vector<std::string> arguments,
-                   const GitOptions& options = {}) {
-  auto all = kNoHooks;
-  // Git may be set to take no directory for a repository that isn't named as one.
-  std::error_code error;
-  if (!fs::exists(fs::path(place) / ".git", error)) all.push_back("--git-dir=" + place);
-  all.insert(all.end(), arguments.begin(), arguments.end());
-  return git_bytes(place, std::move(all), options);
+// Where the commit of a snapshot is. Earlier versions put it into the project.
+const std::string& place_of(const CheckpointSnapshot& snapshot) {
+  return snapshot.store ? *snapshot.store : snapshot.workspace_path;
 }
 
 // False when the snapshot's commit is gone.
-bool add_ref(const std::string& place, const std::string& ref, const CheckpointSnapshot& snapshot) {
+bool add_ref(const std::string& ref, const CheckpointSnapshot& snapshot) {
   try {
-    git_in(place, {"update-ref", ref, snapshot.checkpoint_commit.value()}, {.changes = true});
+    git_in(place_of(snapshot), {"update-ref", ref, snapshot.checkpoint_commit.value()},
+           {.changes = true});
     return true;
   } catch (const GitError&) {
     return false;
   }
+}
+
+// Gives the tree of the user's commit, and has git spare it when he replaces that. A reference to
+// the commit itself would be in his logs.
+std::string keep_tree(const fs::path& workspace, const std::string& session_id,
+                      const std::string& head) {
+  const GitOptions options{.changes = true, .foreign_filters = false, .may_fetch = true};
+  const std::string tree(trim(git_in(workspace, {"rev-parse", head + "^{tree}"}, options)));
+  git_in(workspace, {"update-ref", refs_of(session_id) + head, tree}, options);
+  return tree;
 }
 
 void delete_refs(const std::string& place, const auto& find_commands) {
@@ -394,7 +405,8 @@ void delete_refs(const std::string& place, const auto& find_commands) {
 
 }  // namespace
 
-CheckpointSnapshot capture_workspace(const fs::path& path, const std::string& session_id,
+CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repositories,
+                                     const std::string& session_id,
                                      const std::string& checkpoint_id, const CaptureLimits& limits,
                                      const std::vector<std::string>& hidden,
                                      const CheckpointSnapshot* last, bool keeps_last) {
@@ -420,8 +432,15 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const std::string& se
   const Place place = find_place(workspace);
   if (place.fault) return unavailable(workspace, *place.fault);
   try {
+    const std::string store = own_repository(repositories, place.format);
     const WorkingTreeStatus status = changes.join();
-    const fs::space_info disk = fs::space(place.repository, error);
+    if (last && last->store != store) last = nullptr;
+    auto head_tree = spawn([&]() -> std::optional<std::string> {
+      if (last && last->git_head == status.head) return last->head_tree;
+      if (!status.head) return std::nullopt;
+      return keep_tree(workspace, session_id, *status.head);
+    });
+    const fs::space_info disk = fs::space(store, error);
     Capture capture(workspace, limits, error ? UINT64_MAX : disk.available);
     for (const auto& change : status.changes) {
       if (!change.path.starts_with(kMemory)) capture.add(change);
@@ -437,7 +456,7 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const std::string& se
     }
     const std::string ref = ref_name(session_id, checkpoint_id);
     if (last && keeps_last && capture.is_like(*last, status)) return *last;
-    if (last && capture.is_like(*last, status) && add_ref(workspace, ref, *last)) {
+    if (last && capture.is_like(*last, status) && add_ref(ref, *last)) {
       CheckpointSnapshot same = *last;
       same.checkpoint_ref = ref;
       same.captured_at_ms = change_time_from_now();
@@ -448,14 +467,35 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const std::string& se
       return same;
     }
     CheckpointSnapshot snapshot = std::move(capture).write(
-        status, committer.join(), ref,
+        status, committer.join(), store, ref,
         "brask checkpoint " + checkpoint_id + " for session " + session_id);
+    snapshot.head_tree = head_tree.join();
+    if (snapshot.files.empty() && snapshot.head_tree) snapshot.index_digest = snapshot.head_tree;
     snapshot.repository = place.repository;
     snapshot.permissions = permissions.join();
     return snapshot;
   } catch (const GitError& failure) {
     throw Failure(std::string("git operation failed: ") + failure.about);
   }
+}
+
+namespace {
+
+// As "ls-tree" tells it, of a file that isn't among those of the snapshot. Empty when there was
+// none.
+std::string committed_entry(const CheckpointSnapshot& snapshot, const std::string& path) {
+  const auto& tree = snapshot.store ? snapshot.head_tree : snapshot.checkpoint_commit;
+  if (!tree) return "";
+  return git_bytes(snapshot.workspace_path,
+                   {"--literal-pathspecs", "ls-tree", "-z", *tree, "--", path});
+}
+
+}  // namespace
+
+bool has_file(const CheckpointSnapshot& snapshot, const std::string& path) {
+  const auto changed = std::ranges::find(snapshot.files, path, &CheckpointFileRecord::path);
+  return changed == snapshot.files.end() ? !committed_entry(snapshot, path).empty()
+                                         : !changed->deleted;
 }
 
 std::optional<FileState> file_in_snapshot(const CheckpointSnapshot& snapshot,
@@ -468,20 +508,20 @@ std::optional<FileState> file_in_snapshot(const CheckpointSnapshot& snapshot,
   for (const CheckpointOmission& it : snapshot.omissions) {
     if (it.path == path || path.starts_with(it.path + "/")) return std::nullopt;
   }
-  const auto git = [&](std::vector<std::string> arguments) {
-    return git_bytes(workspace, std::move(arguments));
-  };
   const auto changed = std::ranges::find(snapshot.files, path, &CheckpointFileRecord::path);
   if (changed != snapshot.files.end()) {
     if (changed->deleted) return FileState();
-    return FileState{.exists = true,
-                     .content = git({"cat-file", "blob", changed->blob_oid.value()})};
+    return FileState{
+        .exists = true,
+        .content = git_in(place_of(snapshot), {"cat-file", "blob", changed->blob_oid.value()})};
   }
-  const std::string& commit = *snapshot.checkpoint_commit;
-  const std::string entry = git({"--literal-pathspecs", "ls-tree", "-z", commit, "--", path});
+  const std::string entry = committed_entry(snapshot, path);
   if (entry.starts_with("100")) {
-    return FileState{.exists = true,
-                     .content = git({"cat-file", "--filters", commit + ":" + path})};
+    // "100644 blob {id}\t{path}"
+    const std::string id = entry.substr(12, entry.find('\t') - 12);
+    return FileState{
+        .exists = true,
+        .content = git_bytes(workspace, {"cat-file", "--filters", "--path=" + path, id})};
   }
   if (!entry.empty()) return std::nullopt;
   const Output ignored = run_git(workspace, {"check-ignore", "-q", "--no-index", "--", path});
@@ -492,10 +532,9 @@ std::vector<std::string> hidden_since(const CheckpointSnapshot& then,
                                       const CheckpointSnapshot& now) {
   std::vector<std::string> hidden;
   if (!then.checkpoint_commit || !now.checkpoint_commit) return hidden;
-  const std::string gone =
-      git_bytes(now.workspace_path,
-                {"diff-tree", "-r", "-z", "--name-only", "--no-renames", "--diff-filter=D",
-                 *then.checkpoint_commit, *now.checkpoint_commit, "--"});
+  const CheckpointTrees trees(now.workspace_path, {&then, &now});
+  const std::string gone = trees.git({"diff-tree", "-r", "-z", "--name-only", "--no-renames",
+                                      "--diff-filter=D", trees.ids()[0], trees.ids()[1], "--"});
   std::set<std::string_view> omitted;
   for (const CheckpointOmission& it : now.omissions) omitted.insert(it.path);
   for (const std::string_view path : split_records(gone)) {
@@ -509,19 +548,37 @@ std::vector<std::string> hidden_since(const CheckpointSnapshot& then,
 
 void keep_snapshot(const CheckpointSnapshot& snapshot, const std::string& session_id,
                    const std::string& name) {
-  if (add_ref(snapshot.workspace_path, ref_name(session_id, name), snapshot)) return;
+  if (add_ref(ref_name(session_id, name), snapshot)) return;
   throw Failure("A checkpoint of " + snapshot.workspace_path + " is gone");
 }
 
+void give_back_staged(const CheckpointSnapshot& then, const std::vector<std::string>& files) {
+  if (!then.store) return;
+  std::vector<std::string> ids;
+  for (const CheckpointFileRecord& it : then.files) {
+    if (has_staged_text(it) && std::ranges::count(files, it.path) > 0) ids.push_back(staged_id(it));
+  }
+  if (ids.empty()) return;
+  std::string stream;
+  const Blobs staged(*then.store, ids);
+  for (const auto& text : staged.texts()) {
+    if (!text) continue;
+    stream += "blob\n";
+    add_data(stream, *text);
+  }
+  git_in(then.workspace_path, {"fast-import", "--quiet", "--done"},
+         {.changes = true, .input = stream + "done\n"});
+}
+
 void release_snapshots(const std::vector<CheckpointSnapshot>& snapshots) {
-  std::map<std::string, std::string> commands;  // by workspace
+  std::map<std::string, std::string> commands;  // by where the references are
   for (const CheckpointSnapshot& it : snapshots) {
     if (it.checkpoint_ref) {
-      commands[it.workspace_path] += "delete " + *it.checkpoint_ref + "\n";
+      commands[place_of(it)] += "delete " + *it.checkpoint_ref + "\n";
     }
   }
-  for (const auto& [workspace, text] : commands) {
-    delete_refs(workspace, [&] { return text; });
+  for (const auto& [place, text] : commands) {
+    delete_refs(place, [&] { return text; });
   }
 }
 

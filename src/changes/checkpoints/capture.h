@@ -1,5 +1,5 @@
-// Keeping the state of a git working tree as a commit that no branch has. The user's index, HEAD
-// and files stay as they are.
+// Keeping the state of a git working tree. What the user has committed stays in his repository, and
+// all else goes into one of ours. His index, HEAD, branches and files stay as they are.
 #pragma once
 
 #include <cstdint>
@@ -24,21 +24,22 @@ struct CaptureLimits {
 };
 
 // A directory that is no whole working tree of git gives a snapshot that is unavailable, and says
-// why. `hidden` are further files to take, which git wouldn't tell of. When all is as in the
-// snapshot `last`, that one's commit serves once more: most turns change nothing. With `keeps_last`
-// its name does as well. Throws Failure.
-CheckpointSnapshot capture_workspace(const std::filesystem::path& workspace,
-                                     const std::string& session_id,
-                                     const std::string& checkpoint_id,
-                                     const CaptureLimits& limits = {},
-                                     const std::vector<std::string>& hidden = {},
-                                     const CheckpointSnapshot* last = nullptr,
-                                     bool keeps_last = false);
+// why. `repositories` is where ours are. `hidden` are further files to take, which git wouldn't
+// tell of. When all is as in the snapshot `last`, that one's commit serves once more: most turns
+// change nothing. With `keeps_last` its name does as well. Throws Failure.
+CheckpointSnapshot capture_workspace(
+    const std::filesystem::path& workspace, const std::filesystem::path& repositories,
+    const std::string& session_id, const std::string& checkpoint_id,
+    const CaptureLimits& limits = {}, const std::vector<std::string>& hidden = {},
+    const CheckpointSnapshot* last = nullptr, bool keeps_last = false);
 
 // What a file held then, by its path without links. Nothing when the snapshot can't tell, as of a
 // file that git is to ignore. Throws Failure.
 std::optional<FileState> file_in_snapshot(const CheckpointSnapshot& snapshot,
                                           const std::filesystem::path& file);
+
+// The same question of a path from the top, for all that the snapshot hasn't left out.
+bool has_file(const CheckpointSnapshot& snapshot, const std::string& path);
 
 // The files that one snapshot has and a later one of the same workspace hasn't, though they are
 // there: git was told to ignore them meanwhile.
@@ -49,8 +50,12 @@ std::vector<std::string> hidden_since(const CheckpointSnapshot& then,
 void keep_snapshot(const CheckpointSnapshot& snapshot, const std::string& session_id,
                    const std::string& name);
 
+// Has the project's git know again what was staged of these files then: it may have forgotten.
+// Throws GitError.
+void give_back_staged(const CheckpointSnapshot& then, const std::vector<std::string>& files);
+
 // These let git forget the commits in time, of some snapshots or of all of a session in a
-// workspace or a repository. What can't be removed stays, and the log says so.
+// workspace or a repository, ours or the user's. What can't be removed stays, and the log says so.
 void release_snapshots(const std::vector<CheckpointSnapshot>& snapshots);
 void release_snapshots(const std::string& place, const std::string& session_id);
 

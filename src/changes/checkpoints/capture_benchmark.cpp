@@ -28,16 +28,18 @@ BENCHMARK(GitStatus)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 void CaptureCleanTree(benchmark::State& state) {
   const TestRepository& tree = large_tree();
-  for (auto _ : state) capture_workspace(tree.path(), "s", "1-before");
+  const TemporaryDirectory data;
+  for (auto _ : state) capture_workspace(tree.path(), data.path(), "s", "1-before");
 }
 BENCHMARK(CaptureCleanTree)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 void CaptureChanges(benchmark::State& state) {
   const TestRepository tree;
+  const TemporaryDirectory data;
   for (int file = 0; file < 100; ++file) {
     tree.write(std::to_string(file), std::string(240 << 10, static_cast<char>('a' + file % 26)));
   }
-  for (auto _ : state) capture_workspace(tree.path(), "s", "1-before");
+  for (auto _ : state) capture_workspace(tree.path(), data.path(), "s", "1-before");
 }
 BENCHMARK(CaptureChanges)->Unit(benchmark::kMillisecond)->UseRealTime();
 

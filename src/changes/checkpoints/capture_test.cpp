@@ -1,12 +1,15 @@
 #include "changes/checkpoints/capture.h"
 
+#include <gtest/gtest.h>
 #include <stdlib.h>
 
 #include <fstream>
 
 #include "base/git/test_repository.h"
 #include "changes/checkpoints/checkpoint_store.h"
+#include "changes/checkpoints/checkpoint_trees.h"
 #include "changes/checkpoints/file_lists.h"
+#include "changes/checkpoints/own_repository.h"
 
 namespace brask {
 namespace {
@@ -14,29 +17,43 @@ namespace {
 namespace fs = std::filesystem;
 using namespace std::string_literals;
 
+// The names of all files that a snapshot has.
+std::string files_of(const CheckpointSnapshot& snapshot) {
+  const CheckpointTrees trees(snapshot.workspace_path, {&snapshot});
+  return trees.git({"ls-tree", "-r", "-z", "--name-only", trees.ids()[0]});
+}
+
+std::string text_of(const std::string& file, const CheckpointSnapshot& snapshot) {
+  return file_in_snapshot(snapshot, snapshot.workspace_path + "/" + file).value().content.value();
+}
+
 TEST(CaptureWorkspace, TellsWhyThereIsNone) {
   const TestRepository work;
-  const TemporaryDirectory plain;
+  const TemporaryDirectory plain, data;
   work.write("inside/file", "x");
-  EXPECT_EQ(capture_workspace(plain.path(), "s", "1").unavailable_reason, "not_a_git_workspace");
-  EXPECT_EQ(capture_workspace(work / "inside", "s", "1").unavailable_reason,
+  EXPECT_EQ(capture_workspace(plain.path(), data.path(), "s", "1").unavailable_reason,
+            "not_a_git_workspace");
+  EXPECT_EQ(capture_workspace(work / "inside", data.path(), "s", "1").unavailable_reason,
             "workspace_not_repository_root");
-  EXPECT_EQ(capture_workspace(work / ".git", "s", "1").unavailable_reason, "not_a_git_workspace");
+  EXPECT_EQ(capture_workspace(work / ".git", data.path(), "s", "1").unavailable_reason,
+            "not_a_git_workspace");
   work.git({"config", "core.bare", "true"});
-  EXPECT_EQ(capture_workspace(work / ".git", "s", "1").unavailable_reason, "bare_repository");
+  EXPECT_EQ(capture_workspace(work / ".git", data.path(), "s", "1").unavailable_reason,
+            "bare_repository");
 }
 
 TEST(CaptureWorkspace, KeepsWhatFitsAndSaysWhatDoesNot) {
   const TestRepository work;
+  const TemporaryDirectory data;
   // Without a commit there is nothing to begin from.
-  const auto empty = capture_workspace(work.path(), "s", "0-before");
-  EXPECT_EQ(work.git({"rev-list", "--count", *empty.checkpoint_ref}), "1");
+  const auto empty = capture_workspace(work.path(), data.path(), "s", "0-before");
+  EXPECT_EQ(files_of(empty), "");
 
   work.write("tracked", "one");
   work.write("gone", "one");
   work.write("large", "one");
   const std::string head = work.commit();
-  const auto clean = capture_workspace(work.path(), "s", "1-before");
+  const auto clean = capture_workspace(work.path(), data.path(), "s", "1-before");
   EXPECT_EQ(clean.quality, TurnWorkspaceCheckpointQuality::exact);
   EXPECT_EQ(clean.git_head, head);
   EXPECT_EQ(clean.git_branch, "main");
@@ -52,7 +69,8 @@ TEST(CaptureWorkspace, KeepsWhatFitsAndSaysWhatDoesNot) {
   TestRepository other;
   fs::remove_all(work / "other");
   fs::copy(other.path(), work / "other", fs::copy_options::recursive);
-  const auto some = capture_workspace(work.path(), "s", "1-before", {.tracked_file = 100});
+  const auto some =
+      capture_workspace(work.path(), data.path(), "s", "1-before", {.tracked_file = 100});
   EXPECT_EQ(some.checkpoint_ref, clean.checkpoint_ref);
   std::map<std::string, std::string> omitted;
   for (const auto& it : some.omissions) omitted[it.path] = it.reason;
@@ -61,17 +79,16 @@ TEST(CaptureWorkspace, KeepsWhatFitsAndSaysWhatDoesNot) {
                                                        {"link", "symlink_not_captured"},
                                                        {"other", "file_count_exhausted"}};
   EXPECT_EQ(omitted, expected);
-  EXPECT_EQ(work.git({"-c", "core.quotepath=false", "ls-tree", "-r", "-z", "--name-only",
-                      *some.checkpoint_commit}),
-            "\"quoted\" ünï\0large\0tracked\0"s);
+  EXPECT_EQ(files_of(some), "\"quoted\" ünï\0large\0tracked\0"s);
 
   release_snapshots({empty, some});
-  EXPECT_EQ(work.git({"for-each-ref", "refs/brask"}), "");
+  EXPECT_EQ(git_in(*some.store, {"for-each-ref"}), "");
 }
 
 // Anybody may have set up a project that was unpacked, and left something out for git to fetch.
 TEST(CaptureWorkspace, StartsNoProgramOfTheProject) {
   const TestRepository work;
+  const TemporaryDirectory data;
   work.write("src/a", "one");
   work.commit();
   const std::string tree = work.git({"rev-parse", "HEAD:src"});
@@ -82,7 +99,7 @@ TEST(CaptureWorkspace, StartsNoProgramOfTheProject) {
   work.git(
       {"config", "remote.origin.uploadPack", "touch '" + (work / "ran").string() + "'; false"});
   work.write("src/a", "changed");
-  EXPECT_THROW(capture_workspace(work.path(), "s", "1"), Failure);
+  EXPECT_THROW(files_of(capture_workspace(work.path(), data.path(), "s", "1")), Failure);
   EXPECT_FALSE(fs::exists(work / "ran"));
 }
 
@@ -104,9 +121,9 @@ TEST(CheckpointStore, MakesACommitOnlyForWhatHasChanged) {
   EXPECT_EQ(same.checkpoint_commit, first.checkpoint_commit);
   EXPECT_NE(same.checkpoint_ref, first.checkpoint_ref);
   release_snapshots({first});
-  EXPECT_EQ(work.git({"show", *same.checkpoint_ref + ":a"}), "2");
+  EXPECT_EQ(text_of("a", same), "2");
   work.write("a", "3");
-  EXPECT_EQ(work.git({"show", *capture().checkpoint_ref + ":a"}), "3");
+  EXPECT_EQ(text_of("a", capture()), "3");
   const std::string head = work.commit();
   EXPECT_EQ(capture().git_head, head);
 }
@@ -134,7 +151,7 @@ TEST(CheckpointStore, GoesOnWithoutTheFilesOfADamagedCheckpoint) {
     moment.boundary = TurnCheckpointBoundary::after_turn;
     const auto next = store.create(moment, work.path()).snapshot;
     EXPECT_EQ(next.files.size(), 30);
-    EXPECT_EQ(work.git({"show", *next.checkpoint_commit + ":new29"}), "1");
+    EXPECT_EQ(text_of("new29", next), "1");
     store.forget("s");
     moment.boundary = TurnCheckpointBoundary::before_turn;
   }
@@ -155,6 +172,32 @@ TEST(CheckpointStore, LeavesNothingInTheRepositoryOfATreeThatIsGone) {
   store.forget("s");
   ::unsetenv("GIT_CONFIG_GLOBAL");
   EXPECT_EQ(work.git({"for-each-ref", "refs/brask"}), "");
+}
+
+// Disks would fill up otherwise. What somebody may have begun to use again stays for a day.
+TEST(OwnRepository, ForgetsWhatNoCheckpointHas) {
+  const TestRepository work;
+  const TemporaryDirectory data;
+  work.write("a", "gone");
+  const auto gone = capture_workspace(work.path(), data.path(), "s", "1");
+  work.write("a", "kept");
+  const auto kept = capture_workspace(work.path(), data.path(), "s", "2");
+  git_in(*kept.store, {"repack", "-adq"}, {.changes = true});
+  release_snapshots({gone});
+  const auto age = [&](int days) {
+    for (const auto& it : fs::recursive_directory_iterator(*kept.store)) {
+      if (it.is_regular_file()) {
+        fs::last_write_time(it, fs::file_time_type::clock::now() - std::chrono::days(days));
+      }
+    }
+  };
+  age(5);
+  tidy_own_repositories(data.path());
+  EXPECT_EQ(text_of("a", gone), "gone");
+  age(5);
+  tidy_own_repositories(data.path());
+  EXPECT_THROW(text_of("a", gone), Failure);
+  EXPECT_EQ(text_of("a", kept), "kept");
 }
 
 }  // namespace

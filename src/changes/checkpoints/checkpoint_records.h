@@ -1,5 +1,5 @@
-// What is known of a workspace at the beginning or the end of an agent's turn. The contents of its
-// files are in the workspace's own git repository, in a commit that no branch has.
+// What is known of a workspace at the beginning or the end of an agent's turn. What its files held
+// is in the user's last commit, and in a git repository of ours where it differed from that.
 #pragma once
 
 #include <array>
@@ -76,7 +76,12 @@ struct CheckpointSnapshot {
   std::optional<std::string> git_branch;
   std::optional<std::string> checkpoint_commit;
   std::optional<std::string> checkpoint_ref;
-  std::optional<std::string> index_digest;  // the commit's tree
+  // The repository of ours that has this commit. Earlier versions put one with all files into the
+  // project.
+  std::optional<std::string> store = {};
+  std::optional<std::string> head_tree = {};  // of the user's commit
+  std::optional<std::string> index_digest =
+      {};  // the commit's tree, or the user's if all is in that
   std::vector<CheckpointFileRecord> files;
   // The permissions of all other files that have none as new files get them.
   std::map<std::string, std::uint32_t> permissions;
@@ -86,7 +91,7 @@ struct CheckpointSnapshot {
   std::vector<std::string> ignored;
   std::optional<std::string> unavailable_reason;
   std::uint64_t captured_at_ms = static_cast<std::uint64_t>(unix_milliseconds());
-  std::string repository = {};  // where git keeps the commit; the index of the session has it
+  std::string repository = {};  // the user's; the index of the session has it
 
   static void fields(auto& f, auto& it) {
     f("schemaVersion", it.schema_version, required);
@@ -96,6 +101,8 @@ struct CheckpointSnapshot {
     f("gitBranch", it.git_branch);
     f("checkpointCommit", it.checkpoint_commit);
     f("checkpointRef", it.checkpoint_ref);
+    f("store", it.store, omit_if(!it.store));
+    f("headTree", it.head_tree, omit_if(!it.head_tree));
     f("indexDigest", it.index_digest);
     f("files", it.files);
     f("permissions", it.permissions, omit_if(it.permissions.empty()));
@@ -193,7 +200,7 @@ struct CheckpointIndex {
   std::uint32_t schema_version = kVersion;
   std::string session_id;
   std::vector<TurnCheckpointRecord> checkpoints;
-  // Those that hold commits of the session. They outlive working trees.
+  // Those that hold references for the session, ours and the user's. They outlive working trees.
   std::vector<std::string> repositories;
 
   static void fields(auto& f, auto& it) {

@@ -5,10 +5,12 @@
 #include <set>
 #include <tuple>
 
+#include "base/containers/add_once.h"
 #include "base/crypto/random.h"
 #include "base/files/saved_document.h"
 #include "base/log/log.h"
 #include "changes/checkpoints/file_lists.h"
+#include "changes/checkpoints/own_repository.h"
 #include "changes/checkpoints/portable_path.h"
 
 namespace brask {
@@ -125,16 +127,15 @@ TurnCheckpointRecord CheckpointStore::create(const CheckpointMoment& moment,
   }
   const TurnCheckpointRecord record =
       TurnCheckpointRecord::of(id, moment,
-                               capture_workspace(workspace, moment.session_id, id, {}, hidden,
-                                                 last ? &last->snapshot : nullptr));
+                               capture_workspace(workspace, repositories_, moment.session_id, id,
+                                                 {}, hidden, last ? &last->snapshot : nullptr));
 
   std::vector<TurnCheckpointRecord> dropped;
   SavedDocument<CheckpointIndex>(path).change([&](CheckpointIndex& index) {
     check(index, moment.session_id, path);
     index.session_id = moment.session_id;
-    const std::string& repository = record.snapshot.repository;
-    if (!repository.empty() && std::ranges::count(index.repositories, repository) == 0) {
-      index.repositories.push_back(repository);
+    for (const std::string& it : {record.snapshot.repository, record.snapshot.store.value_or("")}) {
+      if (!it.empty()) add_once(index.repositories, it);
     }
     auto& all = index.checkpoints;
     std::erase_if(all, [&](const auto& it) { return it.checkpoint_id == id; });
@@ -161,7 +162,7 @@ void CheckpointStore::capture_in_turn(const CheckpointMoment& moment, const fs::
   const auto last = known.empty() ? std::nullopt : read_in_turn(known.back());
   const std::string id =
       "tool-" + std::to_string(unix_milliseconds()) + "-" + new_hex_id().substr(0, 12);
-  auto snapshot = capture_workspace(workspace, moment.session_id, id, {},
+  auto snapshot = capture_workspace(workspace, repositories_, moment.session_id, id, {},
                                     new_files(*index, moment, path.parent_path()),
                                     last ? &last->snapshot : nullptr, true);
   if (!snapshot.checkpoint_commit || (last && last->checkpoint_ref == snapshot.checkpoint_ref)) {
@@ -246,10 +247,13 @@ TurnCheckpointRecord CheckpointStore::create_safety_snapshot(const TurnCheckpoin
       "rewind-" + std::to_string(unix_milliseconds()) + "-" + new_hex_id().substr(0, 12);
   // All that the target has in another way may be replaced, also what git ignores by now.
   const CaptureLimits limits{.all_since = target.captured_at_ms};
-  CheckpointSnapshot now = capture_workspace(workspace, target.session_id, id, limits, also);
-  if (const auto hidden = hidden_since(target.snapshot, now); !hidden.empty()) {
+  CheckpointSnapshot now =
+      capture_workspace(workspace, repositories_, target.session_id, id, limits, also);
+  TurnCheckpointRecord then = target;
+  load_files(index_path(target.session_id).parent_path(), then);
+  if (const auto hidden = hidden_since(then.snapshot, now); !hidden.empty()) {
     also.insert(also.end(), hidden.begin(), hidden.end());
-    now = capture_workspace(workspace, target.session_id, id, limits, also);
+    now = capture_workspace(workspace, repositories_, target.session_id, id, limits, also);
   }
   const TurnCheckpointRecord record =
       TurnCheckpointRecord::of(id,
@@ -265,6 +269,12 @@ TurnCheckpointRecord CheckpointStore::create_safety_snapshot(const TurnCheckpoin
                        {"createdAtMs", record.captured_at_ms},
                        {"checkpoint", to_json(record)}});
   return record;
+}
+
+void CheckpointStore::start_upkeep() {
+  upkeep_ = spawn([this] {
+    for (;; sleep_for(std::chrono::hours(1))) tidy_own_repositories(repositories_);
+  });
 }
 
 bool same_workspace_path(const std::string& a, const std::string& b) {

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/async/fair_mutex.h"
+#include "base/async/task.h"
 #include "changes/checkpoints/capture.h"
 #include "changes/checkpoints/checkpoint_records.h"
 #include "settings/storage_roots.h"
@@ -19,7 +20,8 @@ class CheckpointStore {
   static constexpr std::size_t kMostCheckpoints = 512;
 
   explicit CheckpointStore(const StorageRoots& roots)
-      : directory_(roots.user_root / "turn_checkpoints") {}
+      : directory_(roots.user_root / "turn_checkpoints"),
+        repositories_(roots.user_root / "checkpoint_repositories") {}
 
   // Captures the workspace as it is now. A checkpoint of the same moment is replaced.
   TurnCheckpointRecord create(const CheckpointMoment& moment,
@@ -52,12 +54,19 @@ class CheckpointStore {
                                               const std::filesystem::path& workspace,
                                               std::vector<std::string> also = {});
 
+  // Has what the files of removed checkpoints held removed as well, in the course of some days,
+  // until stop_upkeep().
+  void start_upkeep();
+  void stop_upkeep() { upkeep_ = {}; }
+
   // The file that lists the checkpoints of a session, as a CheckpointIndex.
   std::filesystem::path index_path(const std::string& session_id) const;
 
  private:
   const std::filesystem::path directory_;
+  const std::filesystem::path repositories_;
   mutable KeyedMutex<std::string> coming_;
+  Task<> upkeep_;
 };
 
 // Whether both name the same directory.

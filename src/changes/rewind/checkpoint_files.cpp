@@ -19,7 +19,9 @@
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
 #include "base/text/utf8.h"
+#include "changes/checkpoints/checkpoint_trees.h"
 #include "changes/checkpoints/on_disk.h"
+#include "changes/checkpoints/own_repository.h"
 #include "changes/checkpoints/portable_path.h"
 
 namespace brask {
@@ -76,12 +78,16 @@ class Planner {
  public:
   Planner(const fs::path& workspace, const CheckpointSnapshot& then, const CheckpointSnapshot& now,
           const FilePaths& only)
-      : workspace_(workspace), then_(then), now_(now), only_(only) {}
+      : workspace_(workspace),
+        then_(then),
+        now_(now),
+        only_(only),
+        trees_(workspace, {&then, &now}) {}
 
   CheckpointFiles plan() {
     find_differences();
     if (differences_.empty()) return std::move(files_);
-    git({"read-tree", *then_.checkpoint_commit});
+    git({"read-tree", trees_.ids()[0]});
     pass_over_sparse_files();
     find_removals();
     find_contents();
@@ -91,8 +97,8 @@ class Planner {
  private:
   // With an index of our own.
   std::string git(std::vector<std::string> arguments, std::string input = {}) const {
-    return git_bytes(workspace_, std::move(arguments),
-                     {.input = std::move(input), .index_file = *scratch_ / "index"});
+    return trees_.git(std::move(arguments),
+                      {.input = std::move(input), .index_file = *scratch_ / "index"});
   }
   // The same with a working tree that has nothing but what is checked out there. So the rules for
   // line ends, filters and ignored files are those of then, whatever an agent has made of them.
@@ -102,7 +108,9 @@ class Planner {
     arguments.insert(arguments.begin(),
                      {"--git-dir=" + repository, "--work-tree=" + tree.string()});
     return run_git(tree, std::move(arguments),
-                   {.input = std::move(input), .index_file = *scratch_ / "index"});
+                   {.input = std::move(input),
+                    .index_file = *scratch_ / "index",
+                    .objects = trees_.objects()});
   }
   void check_out(std::string names, const fs::path& directory) const {
     fs::create_directory(directory);
@@ -113,9 +121,8 @@ class Planner {
   }
 
   void find_differences() {
-    const std::string text =
-        git({"diff-tree", "-r", "-z", "--raw", "--no-abbrev", "--no-renames", "--no-ext-diff",
-             *then_.checkpoint_commit, *now_.checkpoint_commit, "--"});
+    const std::string text = git({"diff-tree", "-r", "-z", "--raw", "--no-abbrev", "--no-renames",
+                                  "--no-ext-diff", trees_.ids()[0], trees_.ids()[1], "--"});
     for (const RawChange& it : raw_changes(text)) {
       differences_[std::string(it.path)] = {.then = kind_of_mode(it.old_mode),
                                             .now = kind_of_mode(it.mode),
@@ -158,7 +165,7 @@ class Planner {
 
   // What the user has git leave out of the working tree wasn't there then either.
   void pass_over_sparse_files() {
-    for (const std::string& file : sparse_files(workspace_, *then_.checkpoint_commit)) {
+    for (const std::string& file : sparse_files(workspace_, trees_.ids()[0], trees_.objects())) {
       const auto found = differences_.find(file);
       if (found == differences_.end() || kind_here(found->first) != Kind::none) continue;
       files_.settled.insert(found->first);
@@ -292,30 +299,21 @@ class Planner {
 
   // As they were on disk, and not as git would make them.
   void read_captured(const std::vector<const CheckpointFileRecord*>& files) {
-    std::string ids;
+    std::vector<std::string> ids;
     for (const auto* file : files) {
       if (!file->sha256 || !file->blob_oid) {
         throw Failure("checkpoint snapshot is incomplete: blob " +
                       std::string(file->sha256 ? "oid" : "hash") + " is absent for " + file->path);
       }
-      ids += *file->blob_oid + "\n";
+      ids.push_back(*file->blob_oid);
     }
-    if (files.empty()) return;
-    // "{id} blob {size}", the bytes and a line feed.
-    const std::string text = git({"cat-file", "--batch"}, std::move(ids));
-    std::string_view left = text;
-    for (const auto* file : files) {
-      const std::string_view head = left.substr(0, left.find('\n'));
-      const auto size = parse_number<std::size_t>(head.substr(head.rfind(' ') + 1));
-      const std::size_t begin = head.size() + 1;
-      if (!size || left.size() < begin + *size ||
-          sha256_hex(left.substr(begin, *size)) != *file->sha256) {
-        throw Failure("checkpoint blob is corrupt: " + file->path);
+    const Blobs blobs(workspace_, ids, {.objects = trees_.objects()});
+    for (std::size_t at = 0; at < files.size(); ++at) {
+      const auto& bytes = blobs.texts()[at];
+      if (!bytes || sha256_hex(*bytes) != *files[at]->sha256) {
+        throw Failure("checkpoint blob is corrupt: " + files[at]->path);
       }
-      files_.changes.at(file->path).content = [bytes = std::string(left.substr(begin, *size))] {
-        return bytes;
-      };
-      left.remove_prefix(std::min(begin + *size + 1, left.size()));
+      files_.changes.at(files[at]->path).content = [bytes = std::string(*bytes)] { return bytes; };
     }
   }
 
@@ -345,6 +343,7 @@ class Planner {
   const CheckpointSnapshot& then_;
   const CheckpointSnapshot& now_;
   const FilePaths& only_;
+  const CheckpointTrees trees_;
   const std::shared_ptr<const TemporaryDirectory> scratch_ =
       std::make_shared<const TemporaryDirectory>();
   const fs::path checked_out_ = *scratch_ / "files";

@@ -10,6 +10,7 @@
 #include "base/git/run_git.h"
 #include "base/text/fill_in.h"
 #include "base/text/utf8.h"
+#include "changes/checkpoints/checkpoint_trees.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/review/file_state.h"
 
@@ -246,8 +247,8 @@ class Planner {
     const CheckpointSnapshot& now = work_.moments.back();
     for (const CheckpointOmission& it : now.omissions) links.insert(it.path);
     // "120000 blob {id}\t{path}"
-    const std::string tree =
-        git_bytes(work_.workspace, {"ls-tree", "-r", "-z", now.checkpoint_commit.value()});
+    const CheckpointTrees trees(work_.workspace, {&now});
+    const std::string tree = trees.git({"ls-tree", "-r", "-z", trees.ids()[0]});
     for (const std::string_view entry : split_records(tree)) {
       if (entry.starts_with("120000")) links.emplace(entry.substr(entry.find('\t') + 1));
     }

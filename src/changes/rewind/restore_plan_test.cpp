@@ -91,7 +91,7 @@ TEST(RetiredWork, KnowsWhoseDoingAFileIs) {
 class Restore : public testing::Test {
  protected:
   CheckpointSnapshot capture(const std::string& id) const {
-    return capture_workspace(work.path(), "s", id, limits);
+    return capture_workspace(work.path(), data / "repositories", "s", id, limits);
   }
   // All that has changed since then is a command's doing.
   RetiredWork since(const CheckpointSnapshot& then) const {
@@ -345,6 +345,63 @@ TEST_F(Restore, BringsBackOrNamesWhatCommandsHaveDone) {
     for (const std::string& path : plan.left) left += (left.empty() ? "" : " ") + path;
     EXPECT_EQ(files, it.after) << it.command;
     EXPECT_EQ(left, it.left) << it.command;
+  }
+}
+
+// What the user has never committed he doesn't publish either. It comes back all the same, whatever
+// has become of his commits, and from checkpoints of earlier versions.
+TEST_F(Restore, KeepsOutOfTheProjectWhatWasNeverCommitted) {
+  const auto in_shell = [&](const std::string& line) {
+    const Output output =
+        run({.program = "bash", .arguments = {"-ec", line}, .directory = work.path()});
+    EXPECT_TRUE(output.status.success()) << line << output.errors;
+    return output.text;
+  };
+  const std::string repository =
+      "git init -q; git config user.name A; git config user.email a@b; git config "
+      "uploadpack.allowFilter true; mkdir app docs; echo 1 | tee app/a docs/b > c; git add .; "
+      "git commit -qm mine; ";
+  const std::string others = "mkdir ../main; cd ../main; " + repository + "cd ../repository; ";
+  const std::string forget =
+      "git reflog expire --expire=now --all; git gc -q --prune=now; git prune --expire=now; ";
+  struct Case {
+    std::string project, meanwhile;
+    bool is_old = false;
+  };
+  for (const auto& it : std::vector<Case>{
+           {repository, ""},
+           {repository, "rm docs/b; git commit -q --amend -m mine docs; " + forget},
+           {"git init -q; ", forget},
+           {others + "git -C ../main worktree add -q --detach $PWD; ", forget},
+           {others + "git clone -q --filter=tree:0 --sparse file://$PWD/../main .; ", forget},
+           {repository, forget, true},
+       }) {
+    in_shell("rm -rf * .git ../main; " + it.project + "mkdir -p app; echo draft | tee app/a > new");
+    const auto before = files_of(work.path());
+    auto then = capture("then");
+    if (it.is_old) {
+      const std::string commit = in_shell(
+          "git add -A; id=$(echo old | git commit-tree -p HEAD $(git write-tree)); git reset -q; "
+          "git update-ref refs/brask/checkpoints/old $id; printf $id");
+      then.checkpoint_commit = commit;
+      then.store = then.head_tree = std::nullopt;
+    }
+    in_shell(it.meanwhile + "mkdir -p app; echo agent | tee app/a > new; rm -f c");
+    if (!it.is_old) {
+      const std::string log = in_shell("git log --all --format=%s");
+      EXPECT_THAT(log, testing::AnyOf("mine\n", ""));
+      const TemporaryDirectory mirror;
+      in_shell("git init -q --bare " + mirror.path().string() + "; git push -q --mirror " +
+               mirror.path().string() + (log.empty() ? " 2>&1 || :" : ""));
+      const Output texts = run({.program = "git",
+                                .arguments = {"cat-file", "--batch-all-objects", "--batch"},
+                                .directory = mirror.path()});
+      EXPECT_EQ(texts.text.find("mine") == texts.text.npos, log.empty());
+      EXPECT_THAT(texts.text, testing::Not(testing::HasSubstr("draft")));
+    }
+    since(then).add_now(capture("now"));  // nobody misses a commit that is gone
+    restore(then);
+    EXPECT_EQ(files_of(work.path()), before) << it.project << it.meanwhile;
   }
 }
 

@@ -16,6 +16,8 @@
 #include "base/text/numbers.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
+#include "changes/checkpoints/capture.h"
+#include "changes/checkpoints/checkpoint_trees.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/review/staged.h"
 
@@ -157,12 +159,16 @@ class Finder {
     const auto [found, is_new] = differences_.try_emplace({at, next});
     Differences& known = found->second;
     if (!is_new) return known;
-    const std::string& from = work_.moments[at].checkpoint_commit.value();
-    const std::string& to = work_.moments[next].checkpoint_commit.value();
+    if (!trees_) {
+      std::vector<const CheckpointSnapshot*> all;
+      for (const CheckpointSnapshot& it : work_.moments) all.push_back(&it);
+      trees_.emplace(work_.workspace, all);
+    }
+    const std::string &from = trees_->ids()[at], &to = trees_->ids()[next];
     if (from == to) return known;
     const std::string text =
-        git_bytes(work_.workspace, {"diff-tree", "-r", "-z", "--raw", "--no-abbrev", "--no-renames",
-                                    "--no-ext-diff", "--end-of-options", from, to, "--"});
+        trees_->git({"diff-tree", "-r", "-z", "--raw", "--no-abbrev", "--no-renames",
+                     "--no-ext-diff", "--end-of-options", from, to, "--"});
     for (const RawChange& it : raw_changes(text)) {
       MomentChange change{.is_gone = it.mode == RawChange::kNone,
                           .is_new = it.old_mode == RawChange::kNone};
@@ -316,6 +322,7 @@ class Finder {
   }
 
   const RetiredWork& work_;
+  std::optional<CheckpointTrees> trees_;  // of all moments
   struct LeftOut {
     FilePaths paths;
     FilePaths but;  // files in such folders that were taken all the same
@@ -501,8 +508,12 @@ void RetiredWork::add_now(CheckpointSnapshot now) {
       made_here.insert(id);
     }
   }
+  // Nobody may have the old one any more, once he has replaced it.
+  const bool is_there = run_git(workspace, {"cat-file", "-e", *then}).status.success();
+  const std::string since =
+      is_there ? "^" + *then : "--max-age=" + std::to_string(moments.front().captured_at_ms / 1000);
   std::string others;
-  const std::string commits = git_bytes(workspace, {"rev-list", "--no-merges", *head, "^" + *then});
+  const std::string commits = git_bytes(workspace, {"rev-list", "--no-merges", since, *head});
   for (const std::string_view id : split_lines(commits)) {
     if (!made_here.contains(id)) others.append(id) += '\n';
   }
@@ -529,6 +540,7 @@ void RetiredWork::unstage(const std::vector<std::string>& files) const {
     if (it.staged) before.emplace(it.path, *it.staged);
   }
   try {
+    give_back_staged(moments.front(), files);
     brask::unstage(workspace, texts, before);
   } catch (const std::exception& failure) {
     log_warning("changes",
@@ -563,9 +575,7 @@ bool was_never_kept(const RetiredWork& work, const std::string& path, const Turn
   const auto next =
       std::ranges::upper_bound(work.moments, last.end(), {}, &CheckpointSnapshot::captured_at_ms);
   if (next == work.moments.end() || !next->checkpoint_commit) return false;
-  return git_bytes(work.workspace, {"--literal-pathspecs", "ls-tree", "--name-only",
-                                    *next->checkpoint_commit, "--", path})
-             .empty() &&
+  return !has_file(*next, path) &&
          std::ranges::count(next->omissions, path, &CheckpointOmission::path) == 0 &&
          run_git(work.workspace, {"check-ignore", "-q", "--no-index", "--", path}).status.code == 1;
 }

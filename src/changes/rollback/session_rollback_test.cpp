@@ -6,6 +6,7 @@
 #include "agent/history/session_tree.h"
 #include "base/files/read_file.h"
 #include "base/git/test_repository.h"
+#include "changes/checkpoints/own_repository.h"
 #include "changes/review/change_recorder.h"
 #include "changes/review/review_decisions.h"
 #include "changes/rewind/session_rewind.h"
@@ -182,7 +183,8 @@ TEST_P(WaitingTurn, KeepsWhatIsItsOwn) {
   }
   const auto left = checkpoints.list(id);
   ASSERT_EQ(left.size(), 3u);
-  EXPECT_EQ(work.git({"rev-parse", *left[2].checkpoint_ref}), left[2].checkpoint_commit);
+  EXPECT_EQ(git_in(*left[2].snapshot.store, {"rev-parse", *left[2].checkpoint_ref}),
+            *left[2].checkpoint_commit + "\n");
   const OpenReview review =
       reviews.open(reviews.scope_of({.workspace_id = "w", .workspace_path = work.path()}));
   EXPECT_EQ(review.index().sessions.at(id).operations.size(), 2u);

@@ -1,0 +1,112 @@
+#include "changes/checkpoints/own_repository.h"
+
+#include <chrono>
+#include <fstream>
+#include <system_error>
+
+#include "base/files/file_lock.h"
+#include "base/files/private_directory.h"
+#include "base/log/log.h"
+#include "base/text/lines.h"
+#include "base/text/numbers.h"
+
+namespace brask {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+bool is_whole(const fs::path& repository) {
+  std::error_code error;
+  // Git makes the last of these at last.
+  return fs::exists(repository / "HEAD", error) && fs::exists(repository / "objects/info", error);
+}
+
+void tidy(const fs::path& repository) {
+  const fs::path mark = repository / "tidied";
+  std::error_code error;
+  const auto now = fs::file_time_type::clock::now();
+  const auto last = fs::last_write_time(mark, error);
+  if (!error && last <= now && now - last < std::chrono::days(1)) return;
+  std::ofstream(mark) << "\n";
+  // Who writes a text that is in a pack already leaves it at that. From a pack that looks new git
+  // takes nothing away: what nobody has any more gets a file of its own, and goes a day later.
+  for (const auto& file : fs::directory_iterator(repository / "objects/pack")) {
+    fs::last_write_time(file, now, error);
+  }
+  git_in(repository, {"-c", "gc.cruftPacks=false", "gc", "--quiet", "--prune=1.day.ago"},
+         {.changes = true});
+}
+
+}  // namespace
+
+fs::path own_repository(const fs::path& directory, const std::string& format) {
+  const fs::path repository = directory / (format + ".git");
+  if (is_whole(repository)) return repository;
+  try {
+    make_private_directory(directory);
+  } catch (const std::system_error& error) {
+    throw Failure("Checkpoints can't be kept in " + directory.string() + ": " +
+                  error.code().message());
+  }
+  const auto alone = lock_directory(directory);
+  if (!is_whole(repository)) {
+    git_bytes(directory,
+              {"init", "--quiet", "--bare", "--template=", "--object-format=" + format, repository},
+              {.changes = true});
+  }
+  return repository;
+}
+
+void tidy_own_repositories(const fs::path& directory) {
+  std::error_code error;
+  for (fs::directory_iterator it(directory, error), end; !error && it != end; it.increment(error)) {
+    try {
+      tidy(it->path());
+    } catch (const std::exception& failure) {
+      log_warning("changes", "Old checkpoints stay in " + it->path().string() + ": " +
+                                 std::string(failure.what()));
+    }
+  }
+}
+
+std::string git_in(const std::string& place, std::vector<std::string> arguments,
+                   const GitOptions& options) {
+  std::vector<std::string> all = {"-c", "core.hooksPath=/dev/null"};
+  // Git may be set to take no directory for a repository that isn't named as one.
+  std::error_code error;
+  if (!fs::exists(fs::path(place) / ".git", error)) {
+    // A log of references would keep what they no longer name.
+    all.insert(all.end(), {"-c", "core.logAllRefUpdates=false", "--git-dir=" + place});
+  }
+  all.insert(all.end(), arguments.begin(), arguments.end());
+  return git_bytes(place, std::move(all), options);
+}
+
+Blobs::Blobs(const std::string& place, const std::vector<std::string>& ids,
+             const GitOptions& options) {
+  if (ids.empty()) return;
+  GitOptions all = options;
+  for (const std::string& id : ids) all.input += id + "\n";
+  all_ = git_in(place, {"cat-file", "--batch"}, all);
+  // "{id} blob {size}", the bytes and a line feed; or "{id} missing".
+  std::string_view rest = all_;
+  for (std::size_t at = 0; at < ids.size(); ++at) {
+    const std::string_view head = take_until('\n', rest);
+    const auto size = parse_number<std::size_t>(head.substr(head.rfind(' ') + 1));
+    if (!size || rest.size() < *size) {
+      texts_.emplace_back();
+      continue;
+    }
+    texts_.emplace_back(rest.substr(0, *size));
+    rest.remove_prefix(std::min(*size + 1, rest.size()));
+  }
+}
+
+void add_data(std::string& stream, std::string_view bytes) {
+  stream += "data " + std::to_string(bytes.size()) + "\n";
+  stream += bytes;
+  stream += "\n";
+}
+
+}  // namespace brask

@@ -1,0 +1,46 @@
+// The repositories of ours that have the files of checkpoints. In the user's own he would find them
+// in every log, and publish what he has never committed.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/git/run_git.h"
+
+namespace brask {
+
+// The one in `directory` for projects with such ids, "sha1" or "sha256". It's made when it is
+// missing, and stands alone: nothing in there needs an object of a project. Throws Failure.
+std::filesystem::path own_repository(const std::filesystem::path& directory,
+                                     const std::string& format);
+
+// Removes what no checkpoint has any more, if that hasn't been done for a day. It never meets those
+// who write: whatever they may just be counting on stays for another day.
+void tidy_own_repositories(const std::filesystem::path& directory);
+
+// What git says in a working tree, or in a repository without one. Throws GitError.
+std::string git_in(const std::string& place, std::vector<std::string> arguments,
+                   const GitOptions& options = {});
+
+// What these objects of a place hold, in their order; nothing where it lacks one. Throws GitError.
+class Blobs {
+ public:
+  Blobs(const std::string& place, const std::vector<std::string>& ids,
+        const GitOptions& options = {});
+  Blobs(const Blobs&) = delete;
+  Blobs& operator=(const Blobs&) = delete;
+
+  const std::vector<std::optional<std::string_view>>& texts() const { return texts_; }
+
+ private:
+  std::string all_;
+  std::vector<std::optional<std::string_view>> texts_;
+};
+
+// Adds a text to what "fast-import" reads.
+void add_data(std::string& stream, std::string_view bytes);
+
+}  // namespace brask

@@ -63,6 +63,43 @@ void leave_out_again(const fs::path& top, const std::string& base, const Refused
             {.changes = true, .input = std::move(marked)});
 }
 
+// Makes conflicts again of those that a merge has had and somebody has settled, and takes their
+// paths out.
+void reopen_conflicts(const fs::path& top, std::vector<std::string>& paths) {
+  // "{mode} {id} {stage}\t{path}", up to three for each
+  const std::string settled =
+      git_bytes(top, {"ls-files", "--resolve-undo", "-z"}, {.paths = paths});
+  std::set<std::string_view> conflicts;
+  std::string entries;
+  for (const std::string_view entry : split_records(settled)) {
+    const std::size_t tab = entry.find('\t');
+    const std::string_view path = entry.substr(tab + 1);
+    // What is staged has to go first: the same with the mode 0, and without a stage.
+    constexpr std::size_t kMode = 6, kStage = 2;
+    if (conflicts.insert(path).second) {
+      entries.append("0").append(entry.substr(kMode, tab - kMode - kStage));
+      entries.append("\t").append(path) += '\0';
+    }
+    entries.append(entry) += '\0';
+  }
+  if (entries.empty()) return;
+  std::erase_if(paths, [&](const std::string& path) { return conflicts.contains(path); });
+  git_bytes(top, {"update-index", "-z", "--index-info"},
+            {.changes = true, .input = std::move(entries)});
+}
+
+// Stages those that the other branch has changed as they are now, and takes their paths out. With
+// what the current commit has, the merge would undo that branch's work.
+void stage_merged(const fs::path& top, std::vector<std::string>& paths) {
+  std::string merged = git_bytes(
+      top, {"diff", "--name-only", "--no-renames", "-z", "HEAD...MERGE_HEAD"}, {.paths = paths});
+  if (merged.empty()) return;
+  const auto names = split_records(merged);
+  std::erase_if(paths, [&](const auto& path) { return std::ranges::count(names, path) > 0; });
+  git_bytes(top, {"update-index", "--add", "--remove", "-z", "--stdin"},
+            {.changes = true, .input = std::move(merged)});
+}
+
 // Puts the texts back that were staged before, and takes their paths out.
 void stage_again(const fs::path& top, std::vector<std::string>& paths, const StagedBefore& before) {
   std::string entries;
@@ -96,18 +133,14 @@ void unstage(const fs::path& top, const RefusedTexts& refused, const StagedBefor
     if (known->second.contains(id)) paths.push_back(known->first);
   }
   if (paths.empty()) return;
-  const auto change = [&](std::vector<std::string> arguments, std::vector<std::string> files) {
-    git_bytes(top, std::move(arguments), {.changes = true, .paths = std::move(files)});
-  };
-  // A settled conflict is one again.
-  if (run_git(top, {"rev-parse", "-q", "--verify", "MERGE_HEAD"}).status.success()) {
-    change({"update-index", "--unresolve"}, paths);
-    const std::string open = git_bytes(top, {"diff", "--name-only", "--diff-filter=U", "-z"});
-    const auto conflicts = split_records(open);
-    std::erase_if(paths, [&](const auto& path) { return std::ranges::count(conflicts, path) > 0; });
-  }
   stage_again(top, paths, before);
-  if (!paths.empty()) change({"reset", "-q"}, std::move(paths));
+  if (run_git(top, {"rev-parse", "-q", "--verify", "MERGE_HEAD"}).status.success()) {
+    if (!paths.empty()) reopen_conflicts(top, paths);
+    if (!paths.empty()) stage_merged(top, paths);
+  }
+  if (!paths.empty()) {
+    git_bytes(top, {"reset", "-q"}, {.changes = true, .paths = std::move(paths)});
+  }
 }
 
 void unstage(const std::multimap<fs::path, FileState>& refused) {

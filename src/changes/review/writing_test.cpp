@@ -165,6 +165,37 @@ TEST_F(WritingTest, UnstagesWhatIsTakenBack) {
   EXPECT_EQ(git({"status", "--porcelain"}), "A  users\n");
 }
 
+TEST_F(WritingTest, UnstagesWhatIsTakenBackDuringAMerge) {
+  const auto git = [&](std::vector<std::string> arguments) {
+    arguments.insert(arguments.begin(), {"-c", "user.name=A", "-c", "user.email=a@b"});
+    return run_git(root, std::move(arguments), {.changes = true}).text;
+  };
+  git({"init", "-q", "-b", "main"});
+  for (const char* name : {"both", "calm"}) write(name, "old\n");
+  git({"add", "-A"});
+  git({"commit", "-qm", "1"});
+  git({"checkout", "-qb", "theirs"});
+  write("both", "theirs\n");
+  write("brought", "theirs\n");
+  git({"add", "-A"});
+  git({"commit", "-qm", "2"});
+  git({"checkout", "-q", "main"});
+  write("both", "ours\n");
+  git({"commit", "-qam", "3"});
+  git({"merge", "theirs"});
+  const std::string conflict = git({"ls-files", "--stage"});
+  const std::string marked = read_file(root / "both").value();
+  for (const char* name : {"both", "brought", "calm", "new"}) {
+    const auto watch = begin("Edit");
+    watch->name(name);
+    write(name, "agent's\n");
+  }
+  git({"add", "-A"});
+  EXPECT_EQ(reject("calm") + reject("new") + reject("brought") + reject("both"),
+            "old\nnonetheirs\n" + marked);
+  EXPECT_EQ(git({"ls-files", "--stage"}), conflict);
+}
+
 // Where a link has taken the place of a file or of its folder there is another file.
 TEST_F(WritingTest, FollowsNoLinkThatHasComeSince) {
   fs::create_directories(files / "outside");

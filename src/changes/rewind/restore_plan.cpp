@@ -42,6 +42,11 @@ class Planner {
       const bool is_here = is_there_itself(work_.workspace, path);
       if (file.found && (is_here ? digest_at(place) : "") == file.found->before) continue;
       const bool is_brought = work_.brought.contains(path);
+      // As others have committed it: it stays, and keeps nothing else from going back.
+      if (is_brought && !work_.edits.contains(path) && !differs_from_commit(path)) {
+        plan_.left.insert(path);
+        continue;
+      }
       if (file.is_others_between || file.is_others_since || is_brought) {
         if (is_here && !file.is_changed_unseen && subtract_edits(path)) continue;
         plan_.refusals.emplace(
@@ -97,6 +102,10 @@ class Planner {
   }
 
  private:
+  bool differs_from_commit(const std::string& path) const {
+    return std::ranges::count(work_.moments.back().files, path, &CheckpointFileRecord::path) > 0;
+  }
+
   // Takes the edits of the turns out of a file that others have changed as well. False when nobody
   // can.
   bool subtract_edits(const std::string& path) {

@@ -547,6 +547,7 @@ TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
   EXPECT_THAT(plan.restored, testing::ElementsAre("own"));
   EXPECT_THAT(plan.removed, testing::IsEmpty());
   EXPECT_THAT(plan.left, testing::ElementsAre("new", "price"));
+  EXPECT_THAT(plan.refusals, testing::IsEmpty());
 }
 
 // Else nobody would have the text any more that the user had there before.

@@ -40,28 +40,28 @@ TEST_F(BackgroundWorkTest, WakesAnAgentWhenItsJobIsDone) {
 TEST_F(BackgroundWorkTest, WakesNoAgentThatTheUserHasStopped) {
   daemon->result("set_session_permission_mode", {{"sessionId", session}, {"mode", "full_access"}});
   const std::string wait = "while [ ! -e go ]; do sleep 0.05; done";
-  const auto start_one = [&](const std::string& title) {
+  const auto start_one = [&](RunningDaemon& window, const std::string& title) {
     model.reply(start_job(wait + "; touch " + title));
     model.reply(text({"It runs"}));
-    const std::string turn = ask("Build " + title);
-    EXPECT_EQ(final_text(), "It runs");
-    return turn;
+    window.result("start_dialog_turn", {{"sessionId", session},
+                                        {"turnId", title},
+                                        {"userInput", "Build it"},
+                                        {"workspacePath", workspace.string()}});
+    EXPECT_EQ(window.event("agentic://dialog-turn-completed")["finalText"], "It runs");
   };
-  start_one("first");
-  std::optional<RunningDaemon> other(
-      std::in_place, std::map<std::string, std::string>{{"BRASK_DATA_DIR", files / "data"},
-                                                        {"BRASK_HOME_DIR", files / "home"}});
-  daemon.swap(other);
-  const std::string over = start_one("second");
+  start_one(*daemon, "first");
+  RunningDaemon other(std::map<std::string, std::string>{{"BRASK_DATA_DIR", files / "data"},
+                                                         {"BRASK_HOME_DIR", files / "home"}});
+  start_one(other, "second");
   const auto count_waiting = [&] {
     std::size_t waiting = 0;
-    const Json jobs = daemon->result("brask_bg_job_list");
+    const Json jobs = other.result("brask_bg_job_list");
     for (const Json& job : *jobs.array()) waiting += job["waitsForUser"] != true;
     return waiting;
   };
-  daemon->result("cancel_dialog_turn", {{"sessionId", session}, {"dialogTurnId", over}});
+  other.result("cancel_dialog_turn", {{"sessionId", session}, {"dialogTurnId", "first"}});
   EXPECT_EQ(count_waiting(), 2U);  // that turn was over already
-  daemon->result("cancel_session", {{"sessionId", session}});
+  other.result("cancel_session", {{"sessionId", session}});
   EXPECT_EQ(count_waiting(), 0U);
   write("go", "");
   for (const char* title : {"first", "second"}) {

@@ -127,12 +127,13 @@ std::string controlled_session(const Call& call) {
   return id;
 }
 
-Json cancel_dialog_turn(Call& call, const FindConversation& find) {
+Json cancel_dialog_turn(Call& call, const FindConversation& find, const Errands& errands) {
   const std::string session = controlled_session(call);
   const auto turn =
       first_text(call.params(), {"dialogTurnId", "dialog_turn_id", "turnId", "turn_id"});
   if (!turn) throw Failure("Missing dialogTurnId; use cancel_session for a session-wide stop");
   const auto status = find(session)->cancel(*turn);
+  if (status == DialogCancelStatus::cancelled) errands.leave_to_user(session);
   return {{"status", to_word(status)}, {"dialogTurnId", *turn}};
 }
 
@@ -180,10 +181,8 @@ void add_dialog_commands(Router& router, LiveSessions& sessions, const FindConve
   router.add("start_dialog_turn", kTellsChat,
              [&](Call& call) { return start_dialog_turn(call, sessions, queue); });
   for (const char* name : {"cancel_dialog_turn", "interrupt_dialog_turn"}) {
-    router.add(name, kStopsChat, [&errands, find](Call& call) {
-      errands.leave_to_user(controlled_session(call));
-      return cancel_dialog_turn(call, find);
-    });
+    router.add(name, kStopsChat,
+               [&errands, find](Call& call) { return cancel_dialog_turn(call, find, errands); });
   }
   router.add("cancel_session", kStopsChat, [&errands, find](Call& call) -> Json {
     const std::string session = controlled_session(call);

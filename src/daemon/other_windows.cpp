@@ -127,7 +127,7 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
     });
   }
   for (const char* name :
-       {"cancel_dialog_turn", "interrupt_dialog_turn", "steer_dialog_turn",
+       {"cancel_dialog_turn", "interrupt_dialog_turn", "steer_dialog_turn", "cancel_session",
         "cancel_acp_dialog_turn", "steer_acp_dialog_turn", "delete_acp_flow_session",
         "delete_session", "set_session_permission_mode", "update_session_permission_mode",
         "update_active_turn_permission_mode", "update_session_mode", "brask_kernel_switch_preset",
@@ -140,13 +140,14 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
         "get_acp_session_commands", "get_acp_available_commands"}) {
     others.share(router, name, runs_turn);
   }
-  // A chat without a turn may wait for a background job, which then leaves it alone.
-  others.share(router, "cancel_session", [&, runs_turn](const Call& call) {
-    if (runs_turn(call)) return true;
-    const std::string session = text_in(call, {"sessionId", "session_id"});
-    if (all.work.jobs.active_wake_jobs(session).empty()) return false;
-    const auto directory = services.sessions.engine_sessions() / session;
-    return !std::filesystem::exists(directory / ".state") || KernelSession::try_lock(directory);
+  // A chat may wait for jobs in several windows.
+  constexpr const char* kLetJobsGo = "brask_bg_jobs_let_go";
+  others.answer_others(router, kLetJobsGo, [&](const Call& call) {
+    return !all.work.jobs.active_wake_jobs(text_in(call, {"sessionId"})).empty();
+  });
+  all.work.jobs.reach_others_with([&](const std::string& session) {
+    while (others.ask(kLetJobsGo, {{"sessionId", session}})) {
+    }
   });
   for (const char* name :
        {"brask_kernel_resolve_permission", "confirm_tool_execution", "reject_tool_execution",

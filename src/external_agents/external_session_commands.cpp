@@ -202,9 +202,13 @@ Json start_turn(ExternalSessions& sessions, const WorkspaceStore& workspaces, co
 
 Json cancel_turn(ExternalSessions& sessions, const Errands& errands, const Call& call) {
   const auto request = call.read<CancelAcpDialogTurnRequest>();
-  errands.leave_to_user(request.chat.session_id);
-  if (sessions.cancel(request.chat.session_id, request.turn_id) == DialogCancelStatus::stale_turn) {
+  const auto status = sessions.cancel(request.chat.session_id, request.turn_id);
+  if (status == DialogCancelStatus::stale_turn) {
     throw AgentFailure(AgentFault::service, "ACP cancellation belongs to a retired turn");
+  }
+  // Without a turn the whole session is meant.
+  if (status == DialogCancelStatus::cancelled || !request.turn_id) {
+    errands.leave_to_user(request.chat.session_id);
   }
   return nullptr;
 }

@@ -20,6 +20,8 @@
 
 namespace brask {
 
+template struct RecordCode<ForgottenEntries>;
+
 namespace {
 
 using std::chrono::system_clock;
@@ -265,7 +267,11 @@ bool MemoryView::forget(const std::string& id) const {
   const auto scope = located ? located->entry.scope : MemoryScope::session;
   // Before the entry goes: whoever reads a conversation just now must not bring it back.
   if (scope != MemoryScope::session && scope != MemoryScope::room) {
-    write_memory_file(forgotten_mark(engine_.global_, *roots_.of(scope)), "");
+    SavedDocument<ForgottenEntries> mark(forgotten_mark(engine_.global_, *roots_.of(scope)),
+                                         {kOwnerOnly});
+    mark.change([&](ForgottenEntries& now) {
+      now.entries.push_back({located->entry.text, located->entry.source});
+    });
   }
   return drop(id);
 }

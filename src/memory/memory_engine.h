@@ -25,7 +25,7 @@
 namespace brask {
 
 // In the global scope: how far conversations were read for facts, and a mark that all that was said
-// before it counts as read.
+// before it counts as read, since everything was forgotten.
 inline constexpr const char* kReadSoFar = ".index/auto-digest-state.json";
 inline constexpr const char* kForgotten = ".index/forgotten";
 
@@ -40,7 +40,8 @@ class MemoryView {
   // Goes to the project, else to the assistant, else to the global scope, unless it names one.
   MemoryEntry remember(MemoryRememberRequest request) const;
   MemoryEntry update(const std::string& id, const MemoryEntryPatch& patch) const;
-  // What was said until now isn't read for facts any more: one of them might bring the entry back.
+  // Conversations that may tell of it aren't read for facts any more, as far as they go until now:
+  // they might bring the entry back.
   bool forget(const std::string& id) const;
   // For an entry that comes from no conversation.
   bool drop(const std::string& id) const;

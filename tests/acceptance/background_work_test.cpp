@@ -36,6 +36,41 @@ TEST_F(BackgroundWorkTest, WakesAnAgentWhenItsJobIsDone) {
   EXPECT_EQ(model.requests(), 3U);
 }
 
+// The jobs of one chat may run in several windows, and he stops it in any.
+TEST_F(BackgroundWorkTest, WakesNoAgentThatTheUserHasStopped) {
+  daemon->result("set_session_permission_mode", {{"sessionId", session}, {"mode", "full_access"}});
+  const std::string wait = "while [ ! -e go ]; do sleep 0.05; done";
+  const auto start_one = [&](RunningDaemon& window, const std::string& title) {
+    model.reply(start_job(wait + "; touch " + title));
+    model.reply(text({"It runs"}));
+    window.result("start_dialog_turn", {{"sessionId", session},
+                                        {"turnId", title},
+                                        {"userInput", "Build it"},
+                                        {"workspacePath", workspace.string()}});
+    EXPECT_EQ(window.event("agentic://dialog-turn-completed")["finalText"], "It runs");
+  };
+  start_one(*daemon, "first");
+  RunningDaemon other(std::map<std::string, std::string>{{"BRASK_DATA_DIR", files / "data"},
+                                                         {"BRASK_HOME_DIR", files / "home"}});
+  start_one(other, "second");
+  const auto count_waiting = [&] {
+    std::size_t waiting = 0;
+    const Json jobs = other.result("brask_bg_job_list");
+    for (const Json& job : *jobs.array()) waiting += job["waitsForUser"] != true;
+    return waiting;
+  };
+  other.result("cancel_dialog_turn", {{"sessionId", session}, {"dialogTurnId", "first"}});
+  EXPECT_EQ(count_waiting(), 2U);  // that turn was over already
+  other.result("cancel_session", {{"sessionId", session}});
+  EXPECT_EQ(count_waiting(), 0U);
+  write("go", "");
+  for (const char* title : {"first", "second"}) {
+    while (!std::filesystem::exists(workspace / title)) sleep_for(std::chrono::milliseconds(20));
+  }
+  sleep_for(std::chrono::milliseconds(500));
+  EXPECT_EQ(model.requests(), 4U);
+}
+
 // That one may be allowed to do what this one isn't.
 TEST_F(BackgroundWorkTest, AsksBeforeAJobTellsAnotherSessionWhatToDo) {
   const Json other = daemon->result("create_session", {{"workspacePath", workspace.string()}});

@@ -245,7 +245,7 @@ TEST(HttpClient, SendsARefusedLoginToItsProxyOnlyWhenAskedTo) {
       EXPECT_EQ(error_of(HttpClient(settings), request), HttpError::Kind::invalid_request);
     }
     EXPECT_EQ(logins, expected);
-    try_proxy_login_again(settings);
+    try_proxy_logins_again();
   }
 }
 

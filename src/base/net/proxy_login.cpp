@@ -33,8 +33,6 @@ void note_refused_proxy_login(const HttpSettings& settings) {
   refused_logins().lock()->insert(login_of(settings));
 }
 
-void try_proxy_login_again(const HttpSettings& settings) {
-  refused_logins().lock()->erase(login_of(settings));
-}
+void try_proxy_logins_again() { refused_logins().lock()->clear(); }
 
 }  // namespace brask

@@ -9,7 +9,8 @@ namespace brask {
 bool is_proxy_login_refused(const HttpSettings& settings);
 void note_refused_proxy_login(const HttpSettings& settings);
 
-// For what the user is waiting for: he may have had his account unlocked.
-void try_proxy_login_again(const HttpSettings& settings);
+// Each may be sent once more. For the moment when the user asks for something, and not for each
+// request that comes of it: he may have had his account unlocked.
+void try_proxy_logins_again();
 
 }  // namespace brask

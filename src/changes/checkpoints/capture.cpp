@@ -428,7 +428,9 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
     return working_tree_status(workspace, limits.all_since ? kMostFiles : limits.files,
                                {.foreign_filters = false});
   });
-  auto permissions = spawn([&] { return odd_permissions(workspace); });
+  auto permissions = spawn([&] {
+    return limits.permissions ? std::optional(tracked_permissions(workspace)) : std::nullopt;
+  });
   const Place place = find_place(workspace);
   if (place.fault) return unavailable(workspace, *place.fault);
   try {

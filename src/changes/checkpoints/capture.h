@@ -21,6 +21,8 @@ struct CaptureLimits {
   // What was written since then is taken all the same, links as links, as far as memory and the
   // disk go.
   std::optional<std::uint64_t> all_since = {};
+  // Whether to note also those of files that are as the current commit has them.
+  bool permissions = true;
 };
 
 // A directory that is no whole working tree of git gives a snapshot that is unavailable, and says

@@ -68,6 +68,26 @@ struct CheckpointOmission {
   }
 };
 
+// With which permissions files come back that somebody has removed.
+struct FilePermissions {
+  // As most files have them that can't be run, and that can; 0 when there are none.
+  std::uint32_t plain = 0;
+  std::uint32_t program = 0;
+  std::map<std::string, std::uint32_t> others;  // of files that have them in another way
+
+  std::optional<std::uint32_t> of(const std::string& path, bool is_program) const {
+    if (const auto own = others.find(path); own != others.end()) return own->second;
+    const std::uint32_t usual = is_program ? program : plain;
+    return usual == 0 ? std::nullopt : std::optional(usual);
+  }
+
+  static void fields(auto& f, auto& it) {
+    f("plain", it.plain);
+    f("program", it.program);
+    f("others", it.others, omit_if(it.others.empty()));
+  }
+};
+
 struct CheckpointSnapshot {
   std::uint32_t schema_version = 1;
   std::string workspace_path;
@@ -83,8 +103,8 @@ struct CheckpointSnapshot {
   std::optional<std::string> index_digest =
       {};  // the commit's tree, or the user's if all is in that
   std::vector<CheckpointFileRecord> files;
-  // The permissions of all other files that have none as new files get them.
-  std::map<std::string, std::uint32_t> permissions;
+  // Of all other files, if anybody has looked.
+  std::optional<FilePermissions> permissions;
   bool has_files_aside = false;  // both lie in a file of their own; see file_lists.h
   std::vector<CheckpointOmission> omissions;
   // Files that git is to ignore, of which nothing is kept. None when there are too many.
@@ -105,7 +125,7 @@ struct CheckpointSnapshot {
     f("headTree", it.head_tree, omit_if(!it.head_tree));
     f("indexDigest", it.index_digest);
     f("files", it.files);
-    f("permissions", it.permissions, omit_if(it.permissions.empty()));
+    f("permissions", it.permissions);
     f("filesAside", it.has_files_aside, omit_if(!it.has_files_aside));
     f("omissions", it.omissions);
     f("ignored", it.ignored, omit_if(it.ignored.empty()));

@@ -122,13 +122,12 @@ TurnCheckpointRecord CheckpointStore::create(const CheckpointMoment& moment,
     if (!has_files(directory, *last)) last.reset();
   }
   std::vector<std::string> hidden;
-  if (moment.boundary == TurnCheckpointBoundary::after_turn) {
-    hidden = new_files(*known, moment, directory);
-  }
-  const TurnCheckpointRecord record =
-      TurnCheckpointRecord::of(id, moment,
-                               capture_workspace(workspace, repositories_, moment.session_id, id,
-                                                 {}, hidden, last ? &last->snapshot : nullptr));
+  const bool is_before = moment.boundary == TurnCheckpointBoundary::before_turn;
+  if (!is_before) hidden = new_files(*known, moment, directory);
+  const TurnCheckpointRecord record = TurnCheckpointRecord::of(
+      id, moment,
+      capture_workspace(workspace, repositories_, moment.session_id, id, {.permissions = is_before},
+                        hidden, last ? &last->snapshot : nullptr));
 
   std::vector<TurnCheckpointRecord> dropped;
   SavedDocument<CheckpointIndex>(path).change([&](CheckpointIndex& index) {
@@ -162,9 +161,9 @@ void CheckpointStore::capture_in_turn(const CheckpointMoment& moment, const fs::
   const auto last = known.empty() ? std::nullopt : read_in_turn(known.back());
   const std::string id =
       "tool-" + std::to_string(unix_milliseconds()) + "-" + new_hex_id().substr(0, 12);
-  auto snapshot = capture_workspace(workspace, repositories_, moment.session_id, id, {},
-                                    new_files(*index, moment, path.parent_path()),
-                                    last ? &last->snapshot : nullptr, true);
+  auto snapshot = capture_workspace(
+      workspace, repositories_, moment.session_id, id, {.permissions = false},
+      new_files(*index, moment, path.parent_path()), last ? &last->snapshot : nullptr, true);
   if (!snapshot.checkpoint_commit || (last && last->checkpoint_ref == snapshot.checkpoint_ref)) {
     return;
   }

@@ -16,7 +16,7 @@ namespace {
 
 struct FileList {
   std::vector<CheckpointFileRecord> files;
-  std::map<std::string, std::uint32_t> permissions;
+  std::optional<FilePermissions> permissions;
 
   static void fields(auto& f, auto& it) {
     f("files", it.files, required);
@@ -36,7 +36,8 @@ template struct RecordCode<FileList>;
 void put_files_aside(const fs::path& directory, TurnCheckpointRecord& record) {
   constexpr std::size_t kFew = 20;
   CheckpointSnapshot& snapshot = record.snapshot;
-  if (snapshot.files.size() + snapshot.permissions.size() <= kFew) return;
+  const std::size_t others = snapshot.permissions ? snapshot.permissions->others.size() : 0;
+  if (snapshot.files.size() + others <= kFew) return;
   write_json_file(
       directory / "files" / name_of(record),
       FileList{std::exchange(snapshot.files, {}), std::exchange(snapshot.permissions, {})},
@@ -46,7 +47,7 @@ void put_files_aside(const fs::path& directory, TurnCheckpointRecord& record) {
 
 void load_files(const fs::path& directory, TurnCheckpointRecord& record) {
   CheckpointSnapshot& snapshot = record.snapshot;
-  if (!snapshot.files.empty() || !snapshot.permissions.empty()) return;
+  if (!snapshot.files.empty() || snapshot.permissions) return;
   const fs::path path = directory / "files" / name_of(record);
   if (auto list = read_json_file<FileList>(path)) {
     snapshot.files = std::move(list->files);

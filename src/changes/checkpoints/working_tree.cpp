@@ -1,12 +1,13 @@
 #include "changes/checkpoints/working_tree.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 
 #include <algorithm>
-#include <cstdlib>
+#include <map>
 #include <string_view>
 
-#include "base/files/read_file.h"
+#include "base/async/descriptor.h"
 #include "base/text/utf8.h"
 #include "changes/checkpoints/on_disk.h"
 
@@ -125,23 +126,36 @@ WorkingTreeStatus working_tree_status(const std::filesystem::path& directory,
   return status;
 }
 
-std::map<std::string, std::uint32_t> odd_permissions(const std::filesystem::path& directory) {
+FilePermissions tracked_permissions(const std::filesystem::path& directory) {
   constexpr std::size_t kMost = 1000;
-  // "Umask:\t0022"
-  const std::string status = read_file("/proc/self/status").value_or("");
-  const std::size_t at = status.find("Umask:");
-  const mode_t withheld =
-      at == status.npos ? 022 : static_cast<mode_t>(std::strtoul(&status[at + 6], nullptr, 8));
-  std::map<std::string, std::uint32_t> odd;
   const std::string files = git_bytes(directory, {"ls-files", "-z"});
+  const Descriptor root(::open(directory.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+  // Files with the same permissions, first those that can't be run.
+  std::map<std::uint32_t, std::vector<std::string_view>> groups[2];
   for (const std::string_view path : split_records(files)) {
     struct stat file;
-    if (::lstat((directory / path).c_str(), &file) != 0 || !S_ISREG(file.st_mode)) continue;
-    const mode_t mode = file.st_mode & 07777;
-    if (mode == (((mode & 0100) ? 0777u : 0666u) & ~withheld) || !is_utf8(path)) continue;
-    if (odd.size() < kMost) odd.emplace(path, mode);
+    // A zero byte follows each path.
+    if (::fstatat(root.get(), path.data(), &file, AT_SYMLINK_NOFOLLOW) != 0) continue;
+    if (!S_ISREG(file.st_mode)) continue;
+    groups[(file.st_mode & S_IXUSR) != 0][file.st_mode & 07777].push_back(path);
   }
-  return odd;
+  FilePermissions permissions;
+  for (const bool can_run : {false, true}) {
+    const auto& group = groups[can_run];
+    if (group.empty()) continue;
+    const std::uint32_t usual =
+        std::ranges::max_element(group, {}, [](const auto& it) { return it.second.size(); })->first;
+    (can_run ? permissions.program : permissions.plain) = usual;
+    // First those that fewer may read.
+    for (const auto& [mode, paths] : group) {
+      if (mode == usual) continue;
+      for (const std::string_view path : paths) {
+        if (permissions.others.size() == kMost) return permissions;
+        if (is_utf8(path)) permissions.others.emplace(path, mode);
+      }
+    }
+  }
+  return permissions;
 }
 
 }  // namespace brask

@@ -1,14 +1,13 @@
 // What has changed in the working tree of a git repository.
 #pragma once
 
-#include <cstdint>
 #include <filesystem>
-#include <map>
 #include <optional>
 #include <string>
 #include <vector>
 
 #include "base/git/run_git.h"
+#include "changes/checkpoints/checkpoint_records.h"
 
 namespace brask {
 
@@ -33,8 +32,7 @@ struct WorkingTreeStatus {
 WorkingTreeStatus working_tree_status(const std::filesystem::path& directory,
                                       std::size_t most_untracked, const GitOptions& options = {});
 
-// The permissions of those files in the index that have others than a new file would get. Git
-// doesn't know them. Throws GitError.
-std::map<std::string, std::uint32_t> odd_permissions(const std::filesystem::path& directory);
+// Those of the files in the index, which git doesn't know. Looks at each file. Throws GitError.
+FilePermissions tracked_permissions(const std::filesystem::path& directory);
 
 }  // namespace brask

@@ -242,8 +242,7 @@ class Planner {
         change.mode = it.was->permissions;
         captured.push_back(it.was);
       } else {
-        const auto odd = then_.permissions.find(path);
-        if (odd != then_.permissions.end()) change.mode = odd->second;
+        if (then_.permissions) change.mode = then_.permissions->of(path, it.is_program);
         change.content = [scratch = scratch_, file = checked_out_ / path] {
           return read_file(file).value();
         };

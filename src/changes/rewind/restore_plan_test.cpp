@@ -132,6 +132,7 @@ TEST_F(Restore, GivesBackEveryFileAsItWas) {
   work.write("becomes_link", "file");
   work.write("program", "run");
   fs::permissions(work / "program", fs::perms(0750));
+  fs::permissions(work / "deleted/inside", fs::perms(0600));
   fs::create_symlink("edited", work / "link");
   work.commit();
   work.write("dirty.bat", "two\n");  // as no checkout would make it
@@ -168,6 +169,7 @@ TEST_F(Restore, GivesBackEveryFileAsItWas) {
   EXPECT_EQ(files_of(work.path()), before);
   EXPECT_FALSE(fs::exists(work / "new"));
   EXPECT_EQ(fs::status(work / "program").permissions(), fs::perms(0750));
+  EXPECT_EQ(fs::status(work / "deleted/inside").permissions(), fs::perms(0600));
   EXPECT_EQ(work.git({"rev-parse", "HEAD"}), head);
   EXPECT_TRUE(plan_restore(since(then)).changes.empty());
 }

@@ -397,7 +397,10 @@ void RetiredWork::add(const std::vector<TurnCheckpointRecord>& checkpoints, bool
     unnoted = nullptr;
   };
   for (const TurnCheckpointRecord& it : checkpoints) {
+    // Only the first moment of a turn has the permissions of all files.
+    auto permissions = moments.empty() ? std::nullopt : moments.back().permissions;
     moments.push_back(it.snapshot);
+    if (!moments.back().permissions) moments.back().permissions = std::move(permissions);
     if (!tells_all && it.boundary == TurnCheckpointBoundary::before_turn) {
       untold.push_back({it.captured_at_ms, it.captured_at_ms});
     } else if (!untold.empty()) {

@@ -3,6 +3,7 @@
 #include "base/crypto/random.h"
 #include "base/files/private_directory.h"
 #include "base/log/log.h"
+#include "base/net/proxy_login.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
 #include "chat/live/apply_settings.h"
@@ -101,6 +102,8 @@ std::string LiveSessions::start_turn(const OpenSessionRequest& request, NewTurn 
       !store_.find_metadata(request.session_id, request.scope)) {
     throw Failure("Session not found: '" + request.session_id + "'");
   }
+  const bool is_from_user = !turn.is_news && !turn.result;
+  if (is_from_user) try_proxy_logins_again();
   const ArrivingTurns::Turn arriving(arriving_, request.session_id, id);
   const bool has_moved = store_.settle(request.session_id, request.scope).has_value();
   Setup ready = setup(request, events);

@@ -13,6 +13,7 @@
 #include "base/files/atomic_write_json.h"
 #include "base/files/read_file.h"
 #include "base/log/log.h"
+#include "base/net/proxy_login.h"
 #include "base/net/url.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
@@ -296,6 +297,7 @@ acp::PromptResponse CorvaleTalk::run_turn(PromptContent said, std::uint64_t epoc
   log_.journal("user", {{"text", said.text}, {"images", said.images.size()}});
   if (note_session_title(config_, said.text)) save_session_config(directory_, config_);
   said.text = news_for_model() + said.text;
+  try_proxy_logins_again();
   const TurnOutcome outcome = kernel_->run({std::move(said.text), std::move(said.images)}, epoch);
   run_hooks(hooks, HookEvent::post_turn, workdir_,
             {{"session", client_.session_id},

@@ -75,6 +75,21 @@ bool wants_no_memory(const SessionMetadata& session) {
          refuses(custom ? std::optional<std::string>(*custom) : std::nullopt);
 }
 
+// The beginnings of the longer words, which stay when one is bent: "deploy" and "deployed".
+Tokens stems_of(std::string_view text) {
+  constexpr std::size_t kLength = 4;
+  Tokens stems;
+  for (const std::string& word : tokens_of(text)) {
+    const bool is_long = count_characters(word) >= kLength || word.size() > count_characters(word);
+    if (is_long) stems.emplace_back(first_characters(word, kLength));
+  }
+  // What has only short words, such as "TV is on", is told by these.
+  if (stems.empty()) return tokens_of(text);
+  std::ranges::sort(stems);
+  stems.erase(std::ranges::unique(stems).begin(), stems.end());
+  return stems;
+}
+
 // Whether something remembered says all of it already.
 bool is_known(const MemoryView& memory, MemoryScope scope, std::string_view text) {
   constexpr float kSame = 0.85F;
@@ -108,6 +123,7 @@ MemoryUpkeep::MemoryUpkeep(const StorageRoots& roots, MemoryEngine& engine, Sess
       sessions_(sessions),
       ask_(std::move(ask)),
       memories_(roots.product_home_dir / "memory"),
+      forgotten_for_all_(forgotten_mark(memories_, memories_)),
       lease_(memories_ / ".index/auto-digest.lock"),
       state_(memories_ / kReadSoFar) {}
 
@@ -152,6 +168,13 @@ std::vector<MemoryUpkeep::Place> MemoryUpkeep::places() const {
   return places;
 }
 
+bool MemoryUpkeep::is_read(const SessionMetadata& session, const Cursor& cursor) {
+  const auto& turn = session.last_turn;
+  // After going back in the chat, new turns have the numbers of old ones.
+  return turn && cursor.last_digested_turn && turn->turn_index <= *cursor.last_digested_turn &&
+         (cursor.last_digested_at == 0 || activity_of(session) <= cursor.last_digested_at);
+}
+
 std::vector<MemoryUpkeep::Candidate> MemoryUpkeep::candidates(const std::vector<Place>& places,
                                                               std::uint64_t now) {
   std::vector<Candidate> all;
@@ -170,11 +193,7 @@ std::vector<MemoryUpkeep::Candidate> MemoryUpkeep::candidates(const std::vector<
       if (read_out != read_out_.end() && read_out->second == activity) continue;
       const auto known = state->sessions.find(session.session_id);
       const Cursor cursor = known == state->sessions.end() ? Cursor() : known->second;
-      // After going back in the chat, new turns have the numbers of old ones.
-      const bool is_read = turn && cursor.last_digested_turn &&
-                           turn->turn_index <= *cursor.last_digested_turn &&
-                           (cursor.last_digested_at == 0 || activity <= cursor.last_digested_at);
-      if (is_read) continue;
+      if (is_read(session, cursor)) continue;
       if (rest > kStale && !cursor.pending_through_turn) continue;
       const auto& failed = cursor.last_failed_at;
       if (failed && *failed <= now && now - *failed < pause_after(cursor.failures)) continue;
@@ -208,7 +227,44 @@ std::optional<std::uint64_t> MemoryUpkeep::last_turn_of(const SessionMetadata& s
 
 void MemoryUpkeep::skip_forgotten(const std::vector<Place>& places) {
   skip_forgotten(places, memories_ / kForgotten);
+  skip_forgotten(places, forgotten_for_all_);
   for (const Place& place : places) skip_forgotten(places, place.forgotten);
+}
+
+bool MemoryUpkeep::may_tell(const SessionMetadata& session, const Place& place,
+                            const Cursor& cursor, const ForgottenEntries& forgotten,
+                            std::uint64_t moment) {
+  const auto is_source = [&](const ForgottenEntries::Entry& it) {
+    return it.source && it.source->ends_with(session.session_id);
+  };
+  if (is_read(session, cursor)) return false;
+  // Nobody reads these as they are, so nothing is lost.
+  if (wants_no_memory(session) || activity_of(session) + kStale < moment) return true;
+  if (std::ranges::any_of(forgotten.entries, is_source)) return true;
+  std::string said;
+  try {
+    const auto turns =
+        sessions_.load_whole_turns(session.session_id, {.workspace_path = place.path});
+    const auto read = last_read(turns, cursor);
+    for (const DialogTurnData& turn : turns) {
+      if ((read && turn.turn_index <= *read) || turn.start_time > moment) continue;
+      // There the user may just have asked for it.
+      if (turn.status == TurnStatus::inprogress || turn.end_time.value_or(0) >= moment) return true;
+      said += said_in(turn) + "\n";
+    }
+  } catch (const Failure& failure) {
+    log_warning("memory", "Can't read session " + session.session_id + ": " + failure.what());
+    return true;
+  }
+  const Tokens words = stems_of(said);
+  return std::ranges::any_of(forgotten.entries, [&](const ForgottenEntries::Entry& it) {
+    // Whoever says the same in other words still has some of them.
+    constexpr std::size_t kPart = 3;
+    const Tokens entry = stems_of(it.text);
+    const auto shared = std::ranges::count_if(
+        entry, [&](const std::string& stem) { return std::ranges::binary_search(words, stem); });
+    return kPart * static_cast<std::size_t>(shared) >= entry.size();
+  });
 }
 
 void MemoryUpkeep::skip_forgotten(const std::vector<Place>& places,
@@ -220,12 +276,22 @@ void MemoryUpkeep::skip_forgotten(const std::vector<Place>& places,
       static_cast<std::uint64_t>(std::chrono::floor<std::chrono::milliseconds>(
                                      std::chrono::file_clock::to_sys(marked).time_since_epoch())
                                      .count());
-  const bool is_for_all = mark == memories_ / kForgotten;
+  std::optional<ForgottenEntries> entries;  // none when it may be anything
+  try {
+    if (mark != memories_ / kForgotten) entries = read_json_file<ForgottenEntries>(mark);
+  } catch (const MalformedJsonFile& malformed) {
+    log_warning("memory", malformed.what());
+  }
+  const bool is_for_all = mark == memories_ / kForgotten || mark == forgotten_for_all_;
+  const auto state = state_.get();
   std::map<std::string, std::uint64_t> read;  // the last turn of each session that counts as read
   for (const Place& place : places) {
     if (!place.has_sessions || !(is_for_all || place.forgotten == mark)) continue;
     for (const SessionMetadata& session : sessions_.list_sessions({.workspace_path = place.path})) {
-      if (const auto last = last_turn_of(session, place, forgotten)) {
+      const auto last = last_turn_of(session, place, forgotten);
+      const auto known = state->sessions.find(session.session_id);
+      const Cursor cursor = known == state->sessions.end() ? Cursor() : known->second;
+      if (last && (!entries || may_tell(session, place, cursor, *entries, forgotten))) {
         read[session.session_id] = *last;
       }
     }
@@ -275,9 +341,9 @@ std::optional<std::size_t> MemoryUpkeep::digest(const Candidate& candidate,
                                            {.workspace_path = candidate.place->path});
   if (!now || activity_of(*now) != activity_of(candidate.session)) return std::nullopt;
   if (!lease.is_at(lease_)) return std::nullopt;  // it went with all that is forgotten
-  if (std::filesystem::exists(memories_ / kForgotten) ||
-      std::filesystem::exists(candidate.place->forgotten)) {
-    return std::nullopt;
+  for (const auto& mark :
+       {memories_ / kForgotten, forgotten_for_all_, candidate.place->forgotten}) {
+    if (std::filesystem::exists(mark)) return std::nullopt;
   }
   if (payload.memories.size() > kMostFacts) payload.memories.resize(kMostFacts);
   std::size_t written = 0;

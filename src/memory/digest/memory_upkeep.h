@@ -8,6 +8,7 @@
 #include "base/async/task.h"
 #include "base/files/file_lock.h"
 #include "base/rpc/event_bus.h"
+#include "memory/forgotten_mark.h"
 #include "memory/memory_engine.h"
 #include "models/catalog/model_catalog.h"
 #include "sessions/store/session_store.h"
@@ -66,9 +67,15 @@ class MemoryUpkeep {
                                             std::uint64_t moment);
   static std::optional<std::uint64_t> last_read(const std::vector<DialogTurnData>& turns,
                                                 const Cursor& cursor);
+  // Whether nothing is left to read.
+  static bool is_read(const SessionMetadata& session, const Cursor& cursor);
   // After the user has had something forgotten.
   void skip_forgotten(const std::vector<Place>& places);
   void skip_forgotten(const std::vector<Place>& places, const std::filesystem::path& mark);
+  // Whether what is still to be read of a conversation may tell of one of these, as far as it had
+  // gone by that moment.
+  bool may_tell(const SessionMetadata& session, const Place& place, const Cursor& cursor,
+                const ForgottenEntries& forgotten, std::uint64_t moment);
   std::vector<Candidate> candidates(const std::vector<Place>& places, std::uint64_t now);
   // The number of new memories. Nothing when the conversation has gone on meanwhile, or the user
   // has had something forgotten.
@@ -83,7 +90,8 @@ class MemoryUpkeep {
   SessionStore& sessions_;
   const Ask ask_;
   const std::filesystem::path memories_;
-  const std::filesystem::path lease_;  // whoever has it locked does the upkeep
+  const std::filesystem::path forgotten_for_all_;  // the mark for entries of the global scope
+  const std::filesystem::path lease_;              // whoever has it locked does the upkeep
   SavedDocument<State> state_;
   // Conversations in which there was nothing left to read, and when they had been active last.
   std::map<std::string, std::uint64_t> read_out_;

@@ -161,9 +161,11 @@ void fail_to_forget_all(MemoryEngine& engine, const std::filesystem::path& memor
 
 // The records of older versions don't name the last turn.
 TEST(MemoryUpkeep, ReadsOldRecordsButNotWhatTheUserHasHadForgotten) {
-  enum Forgotten { nothing, all, all_but_died, one_entry };
-  for (const Forgotten forgotten : {nothing, all, all_but_died, one_entry}) {
+  enum Forgotten { nothing, all, all_but_died, one_entry, global_entry, entry_about_else };
+  for (const Forgotten forgotten :
+       {nothing, all, all_but_died, one_entry, global_entry, entry_about_else}) {
     SCOPED_TRACE(forgotten);
+    const bool counts_as_read = forgotten != nothing && forgotten != entry_about_else;
     TemporaryDirectory directory;
     const auto roots = StorageRoots::from_user_root(directory.path());
     const auto workspace = directory.path() / "shop";
@@ -188,8 +190,9 @@ TEST(MemoryUpkeep, ReadsOldRecordsButNotWhatTheUserHasHadForgotten) {
     const MemoryEngine::Place place{.workspace = forgotten == one_entry ? std::optional(workspace)
                                                                         : std::nullopt};
     const auto memories = engine.view(engine.roots_for(place));
-    const auto entry = memories.remember({.text = "We like Mondays"});
-    if (forgotten == one_entry) EXPECT_TRUE(memories.forget(entry.id));
+    const auto entry = memories.remember(
+        {.text = forgotten == entry_about_else ? "The office is in Oslo" : "We like Mondays"});
+    if (forgotten >= one_entry) EXPECT_TRUE(memories.forget(entry.id));
     if (forgotten == all) engine.forget_all();
     if (forgotten == all_but_died) fail_to_forget_all(engine, roots.product_home_dir / "memory");
     EXPECT_EQ(memories.list({}, true).entries.size(), forgotten ? 0 : 1);
@@ -198,7 +201,7 @@ TEST(MemoryUpkeep, ReadsOldRecordsButNotWhatTheUserHasHadForgotten) {
       return std::string(R"({"memories": []})");
     });
     upkeep.run_once(events);
-    EXPECT_EQ(asked, forgotten ? 0 : 1);
+    EXPECT_EQ(asked, counts_as_read ? 0 : 1);
     EXPECT_FALSE(std::filesystem::exists(roots.product_home_dir / "memory.forgotten"));
 
     // What is said from then on is read.
@@ -208,7 +211,7 @@ TEST(MemoryUpkeep, ReadsOldRecordsButNotWhatTheUserHasHadForgotten) {
     session.last_finished_at = session.last_active_at;
     sessions.save_metadata(session, std::nullopt, scope, events);
     upkeep.run_once(events);
-    EXPECT_EQ(asked, forgotten ? 1 : 2);
+    EXPECT_EQ(asked, counts_as_read ? 1 : 2);
   }
 }
 

@@ -83,6 +83,10 @@ std::string redacted(std::string_view transcript) {
 
 }  // namespace
 
+std::string said_in(const DialogTurnData& turn) {
+  return turn.user_message.content + "\n" + reply_in(turn);
+}
+
 bool looks_sensitive(std::string_view text) {
   constexpr std::array<std::string_view, 6> kMarks{"eyjhbgci", "ghp_",        "github_pat_",
                                                    "bearer ",  "-----begin ", "secret_key"};

@@ -20,6 +20,9 @@ struct DigestBatch {
 std::optional<DigestBatch> next_batch(const std::vector<DialogTurnData>& turns,
                                       std::optional<std::uint64_t> after);
 
+// All that the user and the agent have said in a turn.
+std::string said_in(const DialogTurnData& turn);
+
 // Whether a text seems to hold a key, a password or the like.
 bool looks_sensitive(std::string_view text);
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/json/record_code.h"
+#include "base/net/proxy_login.h"
 #include "base/net/url.h"
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
@@ -84,6 +85,7 @@ std::string ask(const ProviderAccess& access, const CountReply& count) {
 ConnectionTestResult try_connection(const ProviderAccess& access, const PublicCatalogService& known,
                                     const CountReply& count) {
   const Deadline start = Clock::now();
+  try_proxy_logins_again();
   const auto elapsed = [&] {
     return static_cast<std::uint64_t>(
         std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count());

@@ -2,7 +2,6 @@
 
 #include "base/json/first_member.h"
 #include "base/net/event_stream.h"
-#include "base/net/proxy_login.h"
 #include "base/net/url.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
@@ -246,7 +245,6 @@ void ModelExchange::leave_out_continuation() {
 
 ModelReply ModelExchange::attempt(WaitBudget& budget, Seconds pause) {
   const Deadline start = Clock::now();
-  try_proxy_login_again(settings_of(config_));
   try {
     Answer answer = post(budget);
     const bool streamed = is_event_stream(answer.head, config_.stream);

@@ -371,6 +371,11 @@ void BackgroundJobs::catch_up() {
 }
 
 void BackgroundJobs::let_go(const std::string& session) {
+  let_go_here(session);
+  let_go_elsewhere_(session);
+}
+
+void BackgroundJobs::let_go_here(const std::string& session) {
   const auto note = [](DaemonBackgroundJobView& view) {
     view.waits_for_user = view.is_untold = true;
   };

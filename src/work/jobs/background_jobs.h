@@ -3,6 +3,7 @@
 #pragma once
 
 #include <atomic>
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -71,8 +72,15 @@ class BackgroundJobs {
   // Wakes the sessions whose jobs were cut off with an earlier process, and that wanted to go on
   // then. Each once.
   void catch_up();
-  // The user has stopped the session: no job wakes it any more. They run on.
+  // The user has stopped the session: no job wakes it any more, whichever daemon runs it. They run
+  // on.
   void let_go(const std::string& session);
+  // The same for the jobs of this daemon alone.
+  void let_go_here(const std::string& session);
+  // Has the other daemons do that for theirs. To be set before the start.
+  void reach_others_with(std::function<void(const std::string& session)> let_go_elsewhere) {
+    let_go_elsewhere_ = std::move(let_go_elsewhere);
+  }
   // Says what the session doesn't know yet of its jobs: which were cut off, and which had to leave
   // it alone. Empty when it knows all.
   std::string tell_news(const std::string& session);
@@ -128,6 +136,7 @@ class BackgroundJobs {
   Errands& errands_;
   JobWakeUps wake_ups_;
   const EventBus events_;
+  std::function<void(const std::string&)> let_go_elsewhere_ = [](const auto&) {};
   Guarded<std::map<std::string, LiveJob>> live_;
   std::atomic<bool> closed_ = false;
   Guarded<TaskGroup<>> runs_;  // end before the rest goes

@@ -78,6 +78,11 @@ void add_job_commands(Router& router, BackgroundJobs& jobs) {
   router.add("brask_bg_job_cancel", urgent(), [&](Call& call) {
     return changed(call, [&](const std::string& id) { return jobs.cancel(id); });
   });
+  // For the daemons of other windows.
+  router.add("brask_bg_jobs_let_go", urgent(), [&](Call& call) -> Json {
+    jobs.let_go_here(call.filled_text("sessionId", "session_id"));
+    return true;
+  });
   router.add("brask_bg_job_dismiss", [&](Call& call) {
     return changed(call, [&](const std::string& id) { return jobs.dismiss(id); });
   });

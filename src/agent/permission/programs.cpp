@@ -162,6 +162,7 @@ constexpr ProgramRow kPrograms[] = {
      "rfc-3339:t rfc-email resolution"},
     {"printf", "%t", ""},
     {"printenv", "t", "0 null"},
+    {"test", "t", "b c d e f g G h k L n N O p r s S t u w x z"},  // "-v" can run commands
 
     // They show what is in files, and can do more.
     {"xxd", "fw", "a b c:t C d e E g:t i l:t n:t o:t p=t r s:t u v"},

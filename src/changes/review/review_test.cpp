@@ -381,8 +381,8 @@ TEST_F(ReviewTest, ForgetsADeletedChatAlsoWhenTheIndexIsLost) {
     Daemon(files.path()).reviews.forget("s");
     EXPECT_FALSE(fs::exists(ReviewFiles::edits_path(directory, "s")));
     std::set<std::string> kept;
-    for (const auto& blob : fs::directory_iterator(directory / "blobs")) {
-      kept.insert(read_file(blob.path()).value());
+    for (const auto& blob : fs::recursive_directory_iterator(directory / "blobs")) {
+      if (!blob.is_directory()) kept.insert(read_file(blob.path()).value());
     }
     EXPECT_THAT(kept, testing::ElementsAre("shown"));
     EXPECT_EQ(daemon.call("get_snapshot_sessions"), R"(["other"])");

@@ -4,6 +4,7 @@
 
 #include <utility>
 
+#include "agent/permission/git_call.h"
 #include "agent/tool_effects.h"
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
@@ -23,6 +24,7 @@ namespace {
 //   j  a program for jq                 x  anything may come of it
 //   d  a time                           >  the last word of all: where it writes
 //   %  what printf makes of the others  =  as for dd, "if=FILE" and "of=FILE"
+//   g  a file of which it shows what it doesn't understand, where the line tells which one
 //   C  the command that it starts       L  a line for a shell
 //   @  an address or a text, which can name a file as "file:///FILE" and "@FILE"
 //   !  in front: it never passes for one that only reads
@@ -165,7 +167,9 @@ constexpr ProgramRow kPrograms[] = {
     {"test", "t", "b c d e f g G h k L n N O p r s S t u w x z"},  // "-v" can run commands
 
     // They show what is in files, and can do more.
-    {"xxd", "fw", "a b c:t C d e E g:t i l:t n:t o:t p=t r s:t u v"},
+    {"xxd", "fw",
+     "a b c:t C d e E g:t i l:t n:t o:t p=t r s:t u v cols:t groupsize:t len:t name:t offset:t "
+     "seek:t skip:t"},
     {"awk gawk mawk nawk", "!xf", "F:t v:t f:X e:X i:x o:w d:w p:w"},
     {"perl", "!xf", "a c l n p s w W 0=t F:t i=E e:X E:X I:t M:t m:t"},
     {"hexdump strings base64 base32 basenc paste fold fmt pr column expand unexpand join sdiff "
@@ -251,7 +255,8 @@ constexpr ProgramRow kPrograms[] = {
      "conflict-exit-code:t close no-fork verbose command:L"},
     {"su", "!t", "l m p c:L s:t g:t G:t login command:L shell:t group:t preserve-environment"},
     {"eval watch", "!L", "b c d e g p t x n:t interval:t differences=t no-title beep exec color"},
-    {kShells, "!x", "*"},
+    {kShells, "!gt", "* o:t O:t rcfile:g init-file:g"},
+    {"gcc g++ cc c++ cpp clang clang++", "!g", "*"},
 };
 
 const ProgramRow* find_row(std::string_view name) {
@@ -348,6 +353,7 @@ class WordsReader {
         options_(program.options),
         is_find_(program.names == "find"),
         has_long_options_(is_find_ || program.names == "openssl"),
+        may_have_long_options_(program.names == "xxd"),
         is_rg_(program.names == "rg"),
         can_do_more_(can_do_more(program)) {
     touched.only_reads = letters_ == program.words;
@@ -411,6 +417,9 @@ class WordsReader {
       const std::size_t equals = has_long_options_ ? text.npos : text.find('=');
       return apply(find_option(options_, text.substr(begin, equals - begin)),
                    equals == text.npos ? std::nullopt : std::optional(part_of(word, equals + 1)));
+    }
+    if (may_have_long_options_ && text.size() > 2) {
+      if (const auto option = find_option(options_, text.substr(1))) return apply(option, {});
     }
     for (std::size_t i = 1; i < text.size(); ++i) {
       auto option = find_option(options_, text.substr(i, 1));
@@ -562,6 +571,9 @@ class WordsReader {
       case '>':
         target_ = word;
         return;
+      case 'g':
+        if (!word.is_unknown) touched.shown.push_back(word);
+        break;
       case 'w':
         touched.changed.push_back(word);
         break;
@@ -630,7 +642,7 @@ class WordsReader {
   }
 
   const std::string_view letters_, options_;
-  const bool is_find_, has_long_options_, is_rg_, can_do_more_;
+  const bool is_find_, has_long_options_, may_have_long_options_, is_rg_, can_do_more_;
   std::span<const ShellWord> rest_;
   std::vector<ShellWord> words_;
   std::optional<ShellWord> target_;
@@ -674,6 +686,9 @@ std::optional<Touched> touched_by(const ShellCommand& command) {
   reader.read(arguments_of(command));
   Touched& touched = reader.touched;
   touched.only_reads &= reader.command.empty();
+  if (is_shell(name) && std::ranges::any_of(arguments_of(command), takes_line)) {
+    touched.shown.clear();  // the first word is no file, but a line
+  }
   touched.tells_keys |= reader.command.empty() && (name == "env" || name == "printenv");
   const bool has_more = std::ranges::any_of(arguments_of(command), [](const ShellWord& word) {
     return word.text.starts_with('+') &&
@@ -720,6 +735,22 @@ Started started_by(const ShellCommand& command) {
     }
     return started;
   }
+  if (const auto git = read_git_call(command, {})) {
+    const auto& words = git->command.words;
+    const std::string_view runs = git->subcommand() == "submodule" ? "foreach"
+                                  : git->subcommand() == "bisect"  ? "run"
+                                                                   : "";
+    auto begin = std::ranges::find(words, runs, &ShellWord::text);
+    if (runs.empty() || begin == words.end()) return started;
+    begin = std::find_if(begin + 1, words.end(),
+                         [](const ShellWord& word) { return !word.text.starts_with('-'); });
+    if (words.end() - begin == 1) {
+      started.scripts = {begin->text};
+    } else if (begin != words.end()) {
+      started.commands = {{.words = {begin, words.end()}}};
+    }
+    return started;
+  }
   const ProgramRow* row = find_row(name);
   if (!row) return started;
   WordsReader reader(*row);
@@ -736,9 +767,13 @@ Started started_by(const ShellCommand& command) {
 }
 
 bool reads_commands(const ShellCommand& command) {
-  if (command.words.empty() || !is_shell(program_name(command.words[0].text))) return false;
-  return std::ranges::all_of(arguments_of(command), [](const ShellWord& word) {
-    return word.text.starts_with('-') && !takes_line(word);
+  constexpr std::string_view kInputs[] = {"/dev/stdin", "/dev/fd/0", "/proc/self/fd/0"};
+  if (command.words.empty()) return false;
+  const std::string name = program_name(command.words[0].text);
+  // Of "source <(…)" the reader of lines makes a command without arguments.
+  if (!is_shell(name) && name != "source" && name != ".") return false;
+  return std::ranges::all_of(arguments_of(command), [&](const ShellWord& word) {
+    return contains(kInputs, word.text) || (word.text.starts_with('-') && !takes_line(word));
   });
 }
 

@@ -3,12 +3,16 @@
 #include <re2/re2.h>
 
 #include <algorithm>
+#include <filesystem>
 #include <map>
+#include <set>
 
 #include "agent/modes/agent_modes.h"
 #include "agent/modes/read_only_guard.h"
 #include "agent/tool_effects.h"
 #include "agent/working_time.h"
+#include "agent/workspace/written_path.h"
+#include "base/async/cancel.h"
 #include "base/json/elements.h"
 #include "base/json/first_member.h"
 #include "base/text/fill_in.h"
@@ -92,6 +96,40 @@ std::string file_named(std::string_view text) {
   std::string path;
   static const RE2 kUrl(R"((?i)file:(?://(?:localhost)?)?([^?#]*).*)");
   return RE2::FullMatch(text, kUrl, &path) ? percent_decoded(path) : std::string(text);
+}
+
+// The files that the texts of a call may name: each text as a whole; what stands in longer ones, as
+// in "cat FILE", where there is such a file; and the same from folders that others name.
+std::vector<std::string> files_named(const std::vector<std::string>& texts,
+                                     const std::filesystem::path& root) {
+  std::vector<std::string> files;
+  std::set<std::string> parts;
+  std::set<std::filesystem::path> folders = {root};
+  std::error_code error;
+  for (const std::string& text : texts) {
+    if (std::string file = file_named(text); !file.empty()) {
+      const auto folder = std::filesystem::canonical(written_path(root, file), error);
+      if (!error && std::filesystem::is_directory(folder, error)) folders.insert(folder);
+      files.push_back(std::move(file));
+    }
+    for (const char* marks : {"\"'`", " \t\r\n\"'`;|&<>()[]{},=@"}) {
+      for (std::string_view rest = text; !rest.empty();) {
+        const std::size_t end = std::min(rest.find_first_of(marks), rest.size());
+        if (std::string part = file_named(rest.substr(0, end)); !part.empty()) {
+          parts.insert(std::move(part));
+        }
+        rest.remove_prefix(std::min(end + 1, rest.size()));
+      }
+    }
+  }
+  for (const std::filesystem::path& folder : folders) {
+    for (const std::string& part : parts) {
+      throw_if_cancelled();
+      const auto file = written_path(folder, part);
+      if (std::filesystem::is_regular_file(file, error)) files.push_back(file);
+    }
+  }
+  return files;
 }
 
 class McpToolsExtension final : public KernelExtension {
@@ -195,9 +233,14 @@ void McpTool::ask_for_kept_files(const Json& arguments, const ToolCtx& context) 
   if (!is_kept) return;
   std::vector<std::string> texts;
   add_texts(arguments, texts);
-  for (const std::string& text : texts) {
-    const std::string file = file_named(text);
-    if (file.empty() || !is_kept(file)) continue;
+  const std::filesystem::path root = context.workspace.root().text;
+  std::set<std::filesystem::path> asked;
+  for (const std::string& file : files_named(texts, root)) {
+    std::error_code error;
+    if (!is_kept(file) ||
+        !asked.insert(std::filesystem::weakly_canonical(written_path(root, file), error)).second) {
+      continue;
+    }
     const WaitingForUser waiting;
     const auto decision = context.permissions->authorize(
         {.call_id = context.call_id,

@@ -223,6 +223,14 @@ TEST_F(McpHubTest, AsksBeforeAServerGetsWhatTheUserKeepsFromAgents) {
               "permission denied: /a/my keys: no");
     EXPECT_EQ(permissions.asked, "/a/my keys! ");
   }
+  std::filesystem::create_directory(files / "src");
+  std::ofstream(files / "my keys") << "x";
+  for (const Json& arguments :
+       {Json{{"text", "cat 'my keys' | head"}}, Json{{"text", "src"}, {"file", "../my keys"}},
+        Json{{"text", "open(\"" + (files / "my keys").native() + "\")"}}}) {
+    EXPECT_THAT(outcome(arguments), HasSubstr("permission denied")) << write_json(arguments);
+  }
+  EXPECT_EQ(outcome({{"text", "Where are my keys?"}, {"file", "src"}}), "Where are my keys?");
 }
 
 // A mended login counts at once, and so does a folder that the user opens.

@@ -176,6 +176,7 @@ TEST(PermissionRules, LetAgentsReadThatMayDoNoMore) {
       {R"({"toolCallId":"1","title":"read_file","rawInput":{"path":"secret"}})", "no"},
       {R"({"toolCallId":"1","kind":"search","rawInput":{"pattern":"rm x","path":"a"}})", "yes"},
       {R"({"toolCallId":"1","kind":"search","rawInput":{"pattern":"x"}})", "no"},
+      {R"({"toolCallId":"1","kind":"search","rawInput":{"pattern":""}})", "no"},
       {R"({"toolCallId":"1","kind":"search","rawInput":{"script":"rm x"}})", "no"},
       {R"({"toolCallId":"1","kind":"search","rawInput":{"path":"a","how":{"run":"rm x"}}})", "no"},
       {R"({"toolCallId":"1","kind":"search","rawInput":"rm x"})", "no"},
@@ -201,6 +202,29 @@ TEST(PermissionRules, LetAgentsReadThatMayDoNoMore) {
       {R"({"toolCallId":"1","title":"job_status"})", "yes"},
       {R"({"toolCallId":"1","title":"fingerprint_browser_status"})", "no"},
       {R"({"toolCallId":"1","kind":"new_in_2030"})", "no"},
+      // What stands beside a harmless command.
+      {R"({"toolCallId":"1","rawInput":{"command":"ls","script":"rm x"}})", "no"},
+      {R"({"toolCallId":"1","rawInput":{"command":"ls","input":"rm x"}})", "no"},
+      {R"({"toolCallId":"1","rawInput":{"command":"ls","arguments":["; rm x"]}})", "no"},
+      {R"({"toolCallId":"1","rawInput":{"command":"ls","args":"; rm x"}})", "no"},
+      {R"({"toolCallId":"1","rawInput":{"command":"ls","shell":"/tmp/x"}})", "no"},
+      {R"({"toolCallId":"1","rawInput":{"args":["rm","x"]},
+           "content":[{"type":"content","content":{"type":"text","text":"$ ls"}}]})",
+       "no"},
+      {R"({"toolCallId":"1","rawInput":{"command":"ls"},
+           "content":[{"type":"content","content":{"type":"text","text":"$ rm x"}}]})",
+       "no"},
+      {R"({"toolCallId":"1","kind":"execute","title":"`ls -a`","rawInput":{"command":"ls -a",
+           "args":[],"env":{},"input":"","cwd":".","description":"List files","timeout":9,
+           "shell":"/bin/bash","run_in_background":false,"reason":"To see them"},
+           "content":[{"type":"content","content":{"type":"text","text":"$ ls -a"}}]})",
+       "yes"},
+      // A title may be all that there is.
+      {R"({"toolCallId":"1","kind":"read","title":"rm -rf x"})", "no"},
+      {R"({"toolCallId":"1","kind":"read","title":"`rm x`","rawInput":{"limit":9}})", "no"},
+      {R"({"toolCallId":"1","kind":"read","title":"cat a"})", "yes"},
+      {R"({"toolCallId":"1","kind":"read","title":"read a (1 - 20) of 30"})", "yes"},
+      {R"({"toolCallId":"1","kind":"search","title":"Find 'rm x' (in a) again"})", "yes"},
   };
   for (const auto& [call, answer] : cases) EXPECT_EQ(judged(call), answer) << call;
 }

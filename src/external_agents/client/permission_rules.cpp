@@ -4,10 +4,13 @@
 #include <array>
 #include <filesystem>
 
+#include "agent/permission/programs.h"
 #include "agent/tool_effects.h"
 #include "agent/workspace/written_path.h"
 #include "base/json/first_member.h"
 #include "base/json/texts_in.h"
+#include "base/process/environment.h"
+#include "base/process/find_program.h"
 #include "base/text/ascii.h"
 #include "base/text/shell_quote.h"
 #include "base/text/trim.h"
@@ -29,34 +32,36 @@ acp::PermissionResponse select(const acp::PermissionRequest& request,
 
 // Where commands run. In calls of other tools the last ones name what is read.
 constexpr std::string_view kDirectories[] = {
-    "cwd", "Cwd", "workdir", "workingDirectory", "working_directory", "directory", "dir"};
+    "cwd",         "Cwd",       "workdir", "workingDirectory", "working_directory", "workingDir",
+    "working_dir", "directory", "dir"};
+constexpr std::string_view kCommands[] = {"command", "cmd", "commandLine", "CommandLine",
+                                          "command_line"};
 
 constexpr std::string_view kShells[] = {"sh", "bash", "dash", "zsh", "ksh"};
 constexpr std::string_view kShellPlaces[] = {"", "/bin", "/usr/bin", "/usr/local/bin",
                                              "/opt/homebrew/bin"};
 
-constexpr auto contains = [](const auto& list, std::string_view text) {
-  return std::ranges::find(list, text) != std::ranges::end(list);
-};
+bool is_shell(const std::filesystem::path& program) {
+  return contains(kShells, program.filename().native()) &&
+         contains(kShellPlaces, program.parent_path().native());
+}
 
 // What a call is about, as far as the agent says.
 struct AskedCall {
   std::vector<PermissionIntent> runs = {};  // one of them, if any
   std::vector<std::string> files = {}, addresses = {};
   bool searches = false;
-  bool is_known = true;  // all that it says is known to be harmless for who only reads
+  bool has_subject = false;  // the input names what is read or searched
+  bool is_known = true;      // all that it says is known to be harmless for who only reads
 };
 
 // A command may be given as its words, which are often those of a shell that runs a line.
 std::optional<std::string> line_of(const Json& command) {
   const JsonArray* words = command.array();
   if (!words || words->empty()) return trimmed_text(command);
-  const std::filesystem::path program((*words)[0].text().value_or(""));
-  const bool is_shell = contains(kShells, program.filename().native()) &&
-                        contains(kShellPlaces, program.parent_path().native());
-  if (is_shell && words->size() == 3 && ((*words)[1] == "-c" || (*words)[1] == "-lc")) {
-    return trimmed_text((*words)[2]);
-  }
+  const bool runs_line = is_shell((*words)[0].text().value_or("")) && words->size() == 3 &&
+                         ((*words)[1] == "-c" || (*words)[1] == "-lc");
+  if (runs_line) return trimmed_text((*words)[2]);
   std::string line;
   for (const Json& word : *words) line += shell_quote(word.text().value_or("")) + " ";
   return line;
@@ -91,24 +96,34 @@ std::vector<PermissionIntent> runs_in(const acp::ToolCallUpdate& call) {
   }
   if (directories.empty()) directories.emplace_back();
   std::vector<PermissionIntent> runs;
-  for (const char* name : {"command", "cmd", "commandLine", "CommandLine"}) {
-    for (const std::string& line : lines_of(input, name)) {
-      for (const std::string& directory : directories) {
-        runs.push_back(ExecShellIntent{.command = line, .workdir = directory});
-      }
+  const auto add = [&](const std::string& line) {
+    for (const std::string& directory : directories) {
+      runs.push_back(ExecShellIntent{.command = line, .workdir = directory});
     }
-  }
-  if (!runs.empty()) return runs;
+  };
+  for (const std::string_view name : kCommands) std::ranges::for_each(lines_of(input, name), add);
   for (const acp::ToolContent& item : call.content.value_or(std::vector<acp::ToolContent>())) {
     const auto* block = item.as<acp::ToolText>();
     const auto* text = block ? block->content.as<acp::TextContent>() : nullptr;
     const std::string_view line = text ? trim(text->text) : "";
     if (!line.starts_with("$ ")) continue;
-    const auto command = trim(line.substr(2));
-    if (command.empty()) continue;
-    return {ExecShellIntent{.command = std::string(command), .workdir = directories.front()}};
+    const std::string command(trim(line.substr(2)));
+    if (!command.empty()) add(command);
   }
-  return {};
+  return runs;
+}
+
+// A title is mostly a sentence, or the name of a tool.
+bool reads_like_command(std::string_view title) {
+  constexpr std::string_view kVerbs[] = {"read", "view", "look", "open", "fetch"};
+  if (title.empty() || (title[0] >= 'A' && title[0] <= 'Z')) return false;
+  const ShellLine line = read_line(title);
+  if (line.commands.empty() || line.commands[0].words.empty()) return false;
+  const ShellCommand& command = line.commands[0];
+  const std::string& program = command.words[0].text;
+  return !contains(kVerbs, program) &&
+         (touched_by(command) ||
+          find_program(program, split_search_path(own_environment()["PATH"])));
 }
 
 // Members that name what is read or searched, also by patterns.
@@ -146,9 +161,19 @@ constexpr std::string_view kFiles[] = {"path",
 constexpr std::string_view kSearched[] = {"pattern", "Pattern",        "query",        "Query",
                                           "regex",   "search_pattern", "searchPattern"};
 constexpr std::string_view kWords[] = {
-    "output_mode", "type",      "description", "explanation", "prompt",   "title",
-    "name",        "tool",      "toolName",    "tool_name",   "ToolName", "ServerName",
-    "serverName",  "sessionId", "jobId",       "workerId",    "itemId",   "id"};
+    "output_mode", "type",      "description",   "explanation", "prompt",   "title",
+    "name",        "tool",      "toolName",      "tool_name",   "ToolName", "ServerName",
+    "serverName",  "sessionId", "jobId",         "workerId",    "itemId",   "id",
+    "timeout",     "reason",    "justification", "summary",     "call_id",  "callId"};
+
+// Whether all that a member says is in the command lines that lines_of() makes.
+bool is_part_of_command(std::string_view name, const Json& value) {
+  const JsonArray* words = value.array();
+  if (name == "env") return value.object() != nullptr;
+  if (name == "shell") return is_shell(value.text().value_or(""));
+  if (name != "args" && !contains(kCommands, name)) return false;
+  return words ? texts_in(value).size() == words->size() : name != "args" && value.text();
+}
 
 AskedCall asked_call(const acp::ToolCallUpdate& call) {
   const Json input = call.raw_input.value_or(Json());
@@ -167,10 +192,14 @@ AskedCall asked_call(const acp::ToolCallUpdate& call) {
     if (const auto* diff = item.as<acp::ToolDiff>()) add(diff->path);
   }
   const JsonObject* const members = input.object();
+  const bool has_command = std::ranges::any_of(
+      kCommands, [&](std::string_view name) { return line_of(input[name]).has_value(); });
   asked.is_known &= members || input.is_null();
   for (const auto& [name, value] : members ? *members : JsonObject()) {
     const auto is_in = [&](const auto& names) { return contains(names, std::string_view(name)); };
     const auto text = value.text();
+    if (has_command && is_part_of_command(name, value)) continue;
+    asked.has_subject |= is_in(kFiles) || is_in(kSearched) || std::string_view(name) == "url";
     if (is_in(kFiles)) {
       const auto listed = texts_in(value);
       std::ranges::for_each(listed, add);
@@ -182,8 +211,11 @@ AskedCall asked_call(const acp::ToolCallUpdate& call) {
     } else {
       const bool is_searched = is_in(kSearched);
       asked.searches |= is_searched;
-      asked.is_known &= text ? is_searched || is_in(kDirectories) || is_in(kWords)
-                             : !value.array() && !value.object();
+      const bool says_nothing = text            ? is_blank(*text)
+                                : value.array() ? value.array()->empty()
+                                                : !value.object() || value.object()->empty();
+      asked.is_known &=
+          says_nothing || (text && (is_searched || is_in(kDirectories) || is_in(kWords)));
     }
   }
   if (asked.searches && asked.files.empty()) add(".");
@@ -208,7 +240,10 @@ std::vector<AskedPart> asked_parts(const acp::ToolCallUpdate& call) {
   if (reads && call.raw_input && (*call.raw_input)["command"] == "view") {
     shown.raw_input->object()->erase("command");
   }
-  const AskedCall asked = asked_call(shown);
+  AskedCall asked = asked_call(shown);
+  if (reads && asked.runs.empty() && !asked.has_subject && reads_like_command(title)) {
+    asked.runs = {ExecShellIntent{.command = title}};
+  }
   const bool runs = !asked.runs.empty() && !changes;
   const bool is_reading_tool = !changes && !is({ToolKind::execute}) &&
                                (contains(kReading, to_lower(title)) ||
@@ -238,7 +273,8 @@ std::vector<AskedPart> asked_parts(const acp::ToolCallUpdate& call) {
     }
     if (is({ToolKind::remove, ToolKind::move})) add("Delete", removes);
   }
-  if (!runs) parts.push_back({title, {CustomIntent{title, ""}}, only_looks});
+  // Beside a command may stand what the agent runs as well.
+  if (!runs || !asked.is_known) parts.push_back({title, {CustomIntent{title, ""}}, only_looks});
   return parts;
 }
 

@@ -200,7 +200,9 @@ TEST_F(McpHubTest, AsksBeforeAServerGetsWhatTheUserKeepsFromAgents) {
       return ApprovalDecision::deny("no");
     }
     FileTest kept_files(std::string_view, const std::string&, const std::string&) const override {
-      return [](const std::filesystem::path& file) { return file.filename() == "my keys"; };
+      return [](const std::filesystem::path& file) {
+        return file.filename() == "my keys" && *file.begin() != "..";  // outside is another one
+      };
     }
     std::string asked;
   } permissions;

@@ -212,21 +212,23 @@ TEST_F(ChatTest, HandsTasksToOtherAgents) {
   EXPECT_EQ(begun["subagentParentInfo"]["sessionId"], session);
   EXPECT_EQ(final_text(), "Looking.");
   std::string told;
-  while (told.find("Started background subagent") == told.npos) {
+  const auto read = [&] {  // all that the model knows with its next request
     told.clear();
-    for (const std::string& message : messages(model.request())) told += message;
-  }
+    for (const std::string& message : messages(model.request())) told += message + "\n";
+  };
+  while (told.find("Started background subagent") == told.npos) read();
   EXPECT_THAT(told, HasSubstr("[Subagent Explore | status=completed"));
   EXPECT_THAT(told, HasSubstr("In the box."));
 
-  // What comes of work in the background is told with the next message, also in another mode.
+  // What comes of work in the background is told as soon as it is there: in this turn, or with the
+  // next message, also in another mode.
   daemon->result("update_session_mode", {{"sessionId", session}, {"modeId", "plan"}});
-  while (told.find("status=completed | tool_calls=0]\nIn the fridge.") == told.npos) {
+  do {
     model.reply(text({"Done."}));
     ask("And milk?");
     EXPECT_EQ(final_text(), "Done.");
-    told = messages(model.request()).back();
-  }
+    read();
+  } while (told.find("status=completed | tool_calls=0]\nIn the fridge.") == told.npos);
   // Or it is waited for, which gives it only once.
   const Json wait = {{"name", "AgentWait"},
                      {"arguments", {{"task_id", told.substr(told.find("bg_"), 35)}}}};
@@ -234,8 +236,7 @@ TEST_F(ChatTest, HandsTasksToOtherAgents) {
   model.reply(text({"Done."}));
   ask("Wait for it");
   EXPECT_EQ(final_text(), "Done.");
-  model.request();
-  EXPECT_THAT(messages(model.request()).back(), HasSubstr("You have been told its result already"));
+  while (told.find("You have been told its result already") == told.npos) read();
 
   // What they used is their session's: two requests of some turns, and one of each agent.
   const auto requests = [&] {

@@ -34,7 +34,7 @@ class ToolCatalog {
   // "parameters"}.
   const std::vector<Json>& specs() const { return specs_; }
 
-  // The spec of "GetToolSpec"; null when there is none.
+  // How the model is told of "GetToolSpec"; null when there is none.
   Json lookup() const;
   // The deferred tools, with what is said of each where there is little room.
   std::map<std::string, std::string> deferred() const;

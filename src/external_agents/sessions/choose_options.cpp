@@ -38,10 +38,9 @@ void AgentTalk::require_model(const std::optional<std::string>& expected) const 
 std::vector<acp::ConfigOption> AgentTalk::set_option(const std::string& option, const Json& value,
                                                      std::string_view what) {
   if (!is_open()) throw not_open();
-  acp::SetConfigOptionRequest request{remote_id(), option, value};
-  if (value.boolean()) request.type = "boolean";
+  const AgentSession::Line line = *chat_.line_.lock();
   try {
-    auto answer = connection().start("session/set_config_option", to_json(request));
+    auto answer = line.start({option, value});
     auto won = wait_any(answer, at(after(kPatience)));
     if (won.index() == 1) {
       throw AgentFailure(AgentFault::timeout,

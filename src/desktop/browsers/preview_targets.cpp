@@ -71,7 +71,7 @@ CdpTarget open_target(const std::string& base, const std::string& url) {
   } catch (const HttpError&) {
     // Older ones want a GET.
   }
-  if (reply.status / 100 != 2) {
+  if (!reply.is_good()) {
     try {
       reply = ask(address, kPatience);
     } catch (const HttpError& error) {
@@ -188,7 +188,7 @@ bool close_preview_target(const RunningBrowserInstance& browser, const std::stri
   const std::string id = validate_cdp_target_id(target);
   try {
     const std::string base = "http://127.0.0.1:" + std::to_string(*browser.cdp_port);
-    return ask(base + "/json/close/" + id, std::chrono::seconds(3)).status / 100 == 2;
+    return ask(base + "/json/close/" + id, std::chrono::seconds(3)).is_good();
   } catch (const HttpError&) {
     return false;
   }

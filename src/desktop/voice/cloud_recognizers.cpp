@@ -46,7 +46,7 @@ WholeReply ask_service(const HttpClient& client, HttpRequest request, const char
 }
 
 void check(const WholeReply& answer, const char* service) {
-  if (answer.status / 100 == 2) return;
+  if (answer.is_good()) return;
   throw Failure(fill_in("voice/failed: {} returned HTTP {}: {}", service, answer.status,
                         first_characters(to_utf8(answer.text), 240)));
 }

@@ -56,6 +56,13 @@ struct Person {
       return it["summary"]["status"] == "active" && it["summary"]["memberCount"] == Json(count);
     });
   }
+  // A room that somebody else has joined already.
+  std::string create_with(Person& guest, const std::string& name, const TestRelay& relay) {
+    std::string room = create(relay);
+    guest.join(invite(room), name);
+    guest.wait_for_members(room, 2);
+    return room;
+  }
   std::string device(const std::string& room) {
     return std::string(get(room)["summary"]["localDeviceId"].text().value());
   }
@@ -152,9 +159,7 @@ TEST(Rooms, AreTheSameInAllWindows) {
   const TestRelay relay("room_relay/room_relay.py");
   Person ann, bob;
   RunningDaemon other(ann.places());
-  const std::string room = ann.create(relay);
-  bob.join(ann.invite(room), "Bob");
-  bob.wait_for_members(room, 2);
+  const std::string room = ann.create_with(bob, "Bob", relay);
   const auto heard_in = [](RunningDaemon& window) {
     return window.event("collab://message")["payload"]["data"]["bodyMarkdown"];
   };
@@ -205,9 +210,7 @@ TEST(Rooms, LearnFromEachOtherWhatTheirRelayNeverHeard) {
 TEST(Rooms, SayAgainWhatTheRelayHasRefused) {
   const TestRelay relay("room_relay/room_relay.py");
   Person ann, bob;
-  const std::string room = ann.create(relay);
-  bob.join(ann.invite(room), "Bob");
-  bob.wait_for_members(room, 2);
+  const std::string room = ann.create_with(bob, "Bob", relay);
   relay("refuse", {{"codes", JsonArray{"rate_limited", "not_subscribed"}}});
   ann.say(room, "Do you hear me?");
   bob.wait_for_messages(room, {"Do you hear me?"});
@@ -237,9 +240,7 @@ TEST(Rooms, TellWhoIsNotLetIn) {
 TEST(Rooms, TellWhoIsNotHeardAnyMore) {
   const TestRelay relay("room_relay/room_relay.py");
   Person ann, eve;
-  const std::string room = ann.create(relay);
-  eve.join(ann.invite(room), "Eve");
-  eve.wait_for_members(room, 2);
+  const std::string room = ann.create_with(eve, "Eve", relay);
   ann.daemon->result("collab_remove_member",
                      {{"roomId", room}, {"targetDeviceId", eve.device(room)}});
   const Json message{{"roomId", room}, {"bodyMarkdown", "Do you hear me?"}};
@@ -270,9 +271,7 @@ TEST(Rooms, TellWhoIsNotHeardAnyMore) {
 TEST(Rooms, HearOfThoseWhoHaveLeftUnheard) {
   const TestRelay relay("room_relay/room_relay.py");
   Person ann, bob;
-  const std::string room = ann.create(relay);
-  bob.join(ann.invite(room), "Bob");
-  bob.wait_for_members(room, 2);
+  const std::string room = ann.create_with(bob, "Bob", relay);
   bob.daemon->result("collab_mount_agent",
                      {{"roomId", room}, {"assistantId", "dog"}, {"displayName", "Dog"}});
   const auto has_dog = [](const Json& it) {
@@ -305,9 +304,7 @@ TEST(Rooms, AskUntilTheirKeysHaveCome) {
 TEST(Rooms, HearWhoHasRestoredABackup) {
   const TestRelay relay("room_relay/room_relay.py");
   Person ann, bob;
-  const std::string room = ann.create(relay);
-  bob.join(ann.invite(room), "Bob");
-  bob.wait_for_members(room, 2);
+  const std::string room = ann.create_with(bob, "Bob", relay);
   const auto stop = [&] {
     ::kill(bob.daemon->id(), SIGKILL);
     bob.daemon.reset();

@@ -248,15 +248,15 @@ void copy_outputs(const fs::path& from, const fs::path& to, std::string& lines) 
 
 }  // namespace
 
-bool copy_engine_history(const fs::path& from, const fs::path& to,
-                         const std::string& last_turn_id) try {
-  if (!fs::exists(from / "session.jsonl")) return false;
+void copy_engine_history(const fs::path& from, const fs::path& to,
+                         const std::vector<std::string>& last_turns) try {
+  if (!fs::exists(from / "session.jsonl")) return;
   const SessionTree tree = SessionTree::open(from / "session.jsonl", {});
   auto branch = tree.active_branch();
   const auto last = std::find_if(branch.rbegin(), branch.rend(), [&](const SessionEntry* entry) {
-    return entry->turn_id == last_turn_id;
+    return std::find(last_turns.begin(), last_turns.end(), entry->turn_id) != last_turns.end();
   });
-  if (last == branch.rend()) return false;
+  if (last == branch.rend()) return;
   branch.erase(last.base(), branch.end());
   std::string lines;
   std::optional<std::string> parent;
@@ -269,10 +269,8 @@ bool copy_engine_history(const fs::path& from, const fs::path& to,
   fs::create_directories(to);
   copy_outputs(from, to, lines);
   replace_file(to / "session.jsonl", lines);
-  return true;
 } catch (const Failure& unreadable) {
   log_warning("sessions", unreadable.what());
-  return false;
 }
 
 }  // namespace brask

@@ -38,10 +38,11 @@ std::string last_turn_of(const SessionTree& history);
 // Adds to a turn of which only the beginning was stored what the engine tells of it.
 void take_over(DialogTurnData& turn, const EngineTurn& told);
 
-// Lets another session begin with all that the engine knows of this one up to the end of a turn. No
-// checkpoints come along: a working tree goes back with the session that has changed it. False when
-// the engine's conversation doesn't have the turn, or can't be read; then nothing is written.
-bool copy_engine_history(const std::filesystem::path& from, const std::filesystem::path& to,
-                         const std::string& last_turn_id);
+// Lets another session begin with all that the engine knows of this one up to the end of the latest
+// of these turns that it has. No checkpoints come along: a working tree goes back with the session
+// that has changed it. Writes nothing when the engine's conversation has none of them, or can't be
+// read.
+void copy_engine_history(const std::filesystem::path& from, const std::filesystem::path& to,
+                         const std::vector<std::string>& last_turns);
 
 }  // namespace brask

@@ -99,12 +99,13 @@ SessionMetadata SessionStore::branch_session(const std::string& source_id,
     if (mode) write_permission_mode(unfinished.directory / branch.session_id / "state.json", mode);
     // Where that isn't possible, the engine begins with the turns as they are stored, which have
     // less.
+    std::vector<std::string> last_turns;
     for (const DialogTurnData& turn : turns | std::views::reverse) {
-      const bool is_copied =
-          copy_engine_history(engine_sessions_ / source_id, engine_session, turn.turn_id);
+      last_turns.push_back(turn.turn_id);
       // The engine knows nothing of commands that the application carries out.
-      if (is_copied || turn.kind == DialogTurnKind::user_dialog) break;
+      if (turn.kind == DialogTurnKind::user_dialog) break;
     }
+    copy_engine_history(engine_sessions_ / source_id, engine_session, last_turns);
     const auto lock = metadata_.lock(directory);
     const BranchTitle title = branch_title(*source, metadata_.read_all(directory));
     branch.session_name = fill_in("{} ({})", title.base, title.number);

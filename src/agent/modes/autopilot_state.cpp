@@ -9,8 +9,8 @@
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
 #include "base/text/lines.h"
+#include "base/text/shortened.h"
 #include "base/text/trim.h"
-#include "base/text/utf8.h"
 
 namespace brask {
 
@@ -110,9 +110,7 @@ std::string AutopilotState::remaining(std::string_view item, std::string_view be
 void AutopilotState::hear(std::string_view words) {
   constexpr std::size_t kMostWords = 5, kMostCharacters = 500;
   if (!goal || is_blank(words)) return;
-  words = trim(words);
-  users_words.emplace_back(first_characters(words, kMostCharacters));
-  if (users_words.back().size() < words.size()) users_words.back() += " […]";
+  users_words.push_back(shortened(trim(words), kMostCharacters, " […]"));
   if (users_words.size() > kMostWords) users_words.erase(users_words.begin());
 }
 

@@ -123,25 +123,21 @@ std::string AutopilotState::quoted_words() const {
 }
 
 std::string AutopilotState::at_rest() const {
-  const std::string open = remaining("\n- [{}] {}", "");
-  if (!goal || open.empty()) return "";
-  std::string text = fill_in(
-      "[Autopilot] An earlier goal of this conversation rests, because the user has spoken since: "
-      "{}\nNot done yet:",
-      *goal);
+  std::string open;
   for (const AutopilotMilestone& it : milestones) {
     if (it.status == MilestoneStatus::done) continue;
-    text += fill_in("\n- [{}] {}", it.id, it.title);
+    open += fill_in("\n- [{}] {}", it.id, it.title);
     if (it.status == MilestoneStatus::blocked) {
-      text += fill_in(" (blocked: {})", it.note.value_or("needs user input"));
+      open += fill_in(" (blocked: {})", it.note.value_or("needs user input"));
     }
   }
-  return text +
-         fill_in(
-             "\nWhat he says goes first. Where he still wants the goal, go on by telling with "
-             "`{}` how far a milestone is; where he wants something else, set the goal anew. To "
-             "give it up, call `ConfigureAutopilotGoal` with an empty `goal`.",
-             kUpdate);
+  if (!goal || open.empty()) return "";
+  return fill_in(
+      "[Autopilot] An earlier goal of this conversation rests, because the user has spoken since: "
+      "{}\nNot done yet:{}\nWhat he says goes first. Where he still wants the goal, go on by "
+      "telling with `{}` how far a milestone is; where he wants something else, set the goal anew. "
+      "To give it up, call `ConfigureAutopilotGoal` with an empty `goal`.",
+      *goal, open, kUpdate);
 }
 
 SettlementDecision AutopilotState::evaluate(

@@ -9,8 +9,8 @@
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
 #include "base/text/lines.h"
+#include "base/text/shortened.h"
 #include "base/text/trim.h"
-#include "base/text/utf8.h"
 
 namespace brask {
 
@@ -110,9 +110,7 @@ std::string AutopilotState::remaining(std::string_view item, std::string_view be
 void AutopilotState::hear(std::string_view words) {
   constexpr std::size_t kMostWords = 5, kMostCharacters = 500;
   if (!goal || is_blank(words)) return;
-  words = trim(words);
-  users_words.emplace_back(first_characters(words, kMostCharacters));
-  if (users_words.back().size() < words.size()) users_words.back() += " […]";
+  users_words.push_back(shortened(trim(words), kMostCharacters, " […]"));
   if (users_words.size() > kMostWords) users_words.erase(users_words.begin());
 }
 
@@ -125,25 +123,21 @@ std::string AutopilotState::quoted_words() const {
 }
 
 std::string AutopilotState::at_rest() const {
-  const std::string open = remaining("\n- [{}] {}", "");
-  if (!goal || open.empty()) return "";
-  std::string text = fill_in(
-      "[Autopilot] An earlier goal of this conversation rests, because the user has spoken since: "
-      "{}\nNot done yet:",
-      *goal);
+  std::string open;
   for (const AutopilotMilestone& it : milestones) {
     if (it.status == MilestoneStatus::done) continue;
-    text += fill_in("\n- [{}] {}", it.id, it.title);
+    open += fill_in("\n- [{}] {}", it.id, it.title);
     if (it.status == MilestoneStatus::blocked) {
-      text += fill_in(" (blocked: {})", it.note.value_or("needs user input"));
+      open += fill_in(" (blocked: {})", it.note.value_or("needs user input"));
     }
   }
-  return text +
-         fill_in(
-             "\nWhat he says goes first. Where he still wants the goal, go on by telling with "
-             "`{}` how far a milestone is; where he wants something else, set the goal anew. To "
-             "give it up, call `ConfigureAutopilotGoal` with an empty `goal`.",
-             kUpdate);
+  if (!goal || open.empty()) return "";
+  return fill_in(
+      "[Autopilot] An earlier goal of this conversation rests, because the user has spoken since: "
+      "{}\nNot done yet:{}\nWhat he says goes first. Where he still wants the goal, go on by "
+      "telling with `{}` how far a milestone is; where he wants something else, set the goal anew. "
+      "To give it up, call `ConfigureAutopilotGoal` with an empty `goal`.",
+      *goal, open, kUpdate);
 }
 
 SettlementDecision AutopilotState::evaluate(

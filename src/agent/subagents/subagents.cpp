@@ -186,9 +186,13 @@ std::vector<std::string> wanted_tasks(const Json& arguments, std::string_view to
   return ids;
 }
 
+std::string not_found(const std::string& id) {
+  return fill_in("No background subagent task found for task_id `{}`.", id);
+}
+
 // Waits for the end of a child. A cancel ends the child as well.
 Json result_of(const std::string& id, std::optional<ChildAgent>& child, std::string& section) {
-  std::string fault = fill_in("No background subagent task found for task_id `{}`.", id);
+  std::string fault = not_found(id);
   if (child) {
     try {
       const SubagentRunResult result = child->task.join();
@@ -236,8 +240,7 @@ class AgentWaitTool final : public SubagentTool {
         section = fill_in("[task_id={}]\nYou have been told its result already.", ids[at]);
         results.push_back({{"task_id", ids[at]}, {"bg_task_id", ids[at]}, {"status", "told"}});
       } else if (!children[at] && ids.size() == 1) {
-        result_of(ids[at], children[at], section);
-        return ToolOutput::error(section.substr(section.find('\n') + 1));
+        return ToolOutput::error(not_found(ids[at]));
       } else {
         results.push_back(result_of(ids[at], children[at], section));
       }

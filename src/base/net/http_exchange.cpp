@@ -59,8 +59,9 @@ void HttpExchange::end(CURLcode result) {
   {
     auto state = transfer_->state.lock();
     state->ended = true;
-    if (result != CURLE_OK)
+    if (result != CURLE_OK) {
       state->error.emplace(http_error_of(easy_, *transfer_->settings, result, error_.data()));
+    }
   }
   transfer_->changed.notify();
 }

@@ -102,9 +102,7 @@ void serve_tcp(const ServerOptions& options) {
   Ticker beat(kLookAtStateFileEvery);
   const auto has_room = [](int count) { return count < kMostUnknown; };
   while (!service.ending.get()) {
-    if (!has_room(unknown.get())) {
-      wait_any(stop, service.ending.until(true), unknown.until(has_room));
-    }
+    wait_any(stop, service.ending.until(true), unknown.until(has_room));
     auto event = wait_any(stop, service.ending.until(true), clients.next(), *listener, beat);
     if (event.index() == 3) accept(std::get<3>(std::move(event)));
     if (event.index() == 0 || (event.index() == 4 && is_forgotten())) service.ending.set(true);

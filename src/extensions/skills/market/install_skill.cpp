@@ -106,7 +106,7 @@ InstalledSkill install_folder(const fs::path& given, const fs::path& directory,
 }
 
 std::string download(const MarketInstallation& market, const std::string& slug) {
-  MarketReply reply;
+  WholeReply reply;
   try {
     reply = ask_market(fill_in("{}/api/v1/skills/{}/download", market.base, hub_path(slug)),
                        market.source.api_token, std::chrono::seconds(60), kLargestSkillPackage);
@@ -116,7 +116,7 @@ std::string download(const MarketInstallation& market, const std::string& slug) 
     throw Failure("Could not reach SkillHub. Check the URL and network connection.");
   }
   check_hub_status(reply.status);
-  return std::move(reply.body);
+  return std::move(reply.text);
 }
 
 InstalledSkill install_from_hub(const std::string& package, const MarketInstallation& market,

@@ -38,8 +38,8 @@ std::string read_beginning(HttpReply& reply, std::size_t most) {
 
 }  // namespace
 
-MarketReply ask_market(const std::string& url, const std::string& token, Duration limit,
-                       std::size_t most, bool may_cut) {
+WholeReply ask_market(const std::string& url, const std::string& token, Duration limit,
+                      std::size_t most, bool may_cut) {
   HttpRequest request{
       .url = url, .follow_redirects = true, .stay_encrypted = true, .accept_compressed = true};
   if (!is_blank(token)) {
@@ -48,8 +48,8 @@ MarketReply ask_market(const std::string& url, const std::string& token, Duratio
   const auto answer = within(limit, [&] {
     HttpReply reply =
         HttpClient({.connect_timeout = std::chrono::seconds(10)}).send(std::move(request));
-    MarketReply result{.status = wait_for(reply.head()).status};
-    result.body = may_cut ? read_beginning(reply, most) : reply.read_all(most);
+    WholeReply result{.status = wait_for(reply.head()).status};
+    result.text = may_cut ? read_beginning(reply, most) : reply.read_all(most);
     return result;
   });
   if (!answer) throw HttpError(HttpError::Kind::timeout, "the server takes too long");

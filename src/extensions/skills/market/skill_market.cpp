@@ -133,9 +133,9 @@ void add_descriptions(Items& items, const std::string& base) {
     if (reading.size() == kAtOnce) take_one();
     reading.spawn([id, url = *url]() -> Found {
       try {
-        const MarketReply reply =
+        const WholeReply reply =
             ask_market(url, "", std::chrono::seconds(8), kSearchedPage, /*may_cut=*/true);
-        if (reply.is_success()) return {id, description_on_page(reply.body)};
+        if (reply.is_good()) return {id, description_on_page(reply.text)};
         if (reply.status == 404) return {id, ""};
         return {id, std::nullopt};
       } catch (const Failure&) {
@@ -155,19 +155,19 @@ void add_descriptions(Items& items, const std::string& base) {
 
 Items search_directory(const SkillMarketSource& source, const std::string& base,
                        const std::string& query, std::size_t limit) {
-  MarketReply reply;
+  WholeReply reply;
   try {
     reply = ask_market(fill_in("{}/api/search?q={}&limit={}", base, percent_encoded(query), limit),
                        source.api_token, std::chrono::seconds(15), kLargestAnswer);
   } catch (const HttpError&) {
     throw Failure("Could not reach marketplace. Check the URL and network connection.");
   }
-  if (!reply.is_success()) {
+  if (!reply.is_good()) {
     throw Failure(fill_in("Skill market request failed with status {}", status_text(reply.status)));
   }
   SkillSearchApiResponse response;
   try {
-    response = parse_record<SkillSearchApiResponse>(reply.body);
+    response = parse_record<SkillSearchApiResponse>(reply.text);
   } catch (const JsonError& error) {
     throw Failure(std::string("Failed to decode skill market response: ") + error.what());
   }
@@ -193,7 +193,7 @@ Items search_directory(const SkillMarketSource& source, const std::string& base,
 
 Items search_hub(const SkillMarketSource& source, const std::string& base, const std::string& query,
                  std::size_t limit) {
-  MarketReply reply;
+  WholeReply reply;
   try {
     reply = ask_market(
         fill_in("{}/api/v1/search?q={}&limit={}&page=0", base, percent_encoded(query), limit),
@@ -204,7 +204,7 @@ Items search_hub(const SkillMarketSource& source, const std::string& base, const
   check_hub_status(reply.status);
   SkillHubSearchResponse response;
   try {
-    response = parse_record<SkillHubSearchResponse>(reply.body);
+    response = parse_record<SkillHubSearchResponse>(reply.text);
   } catch (const JsonError&) {
     throw Failure("Invalid SkillHub search response");
   }

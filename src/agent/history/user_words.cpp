@@ -8,7 +8,6 @@
 #include "agent/history/context_size.h"
 #include "agent/history/convert_items.h"
 #include "agent/truncate_middle.h"
-#include "base/json/elements.h"
 #include "base/text/utf8.h"
 
 namespace brask {

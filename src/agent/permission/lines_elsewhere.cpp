@@ -4,7 +4,6 @@
 
 #include "agent/permission/programs.h"
 #include "agent/workspace/written_path.h"
-#include "base/text/escaped.h"
 #include "base/text/lines.h"
 #include "base/text/shell_quote.h"
 

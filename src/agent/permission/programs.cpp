@@ -9,6 +9,7 @@
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
 #include "base/text/joined.h"
+#include "base/text/lines.h"
 
 namespace brask {
 
@@ -264,9 +265,7 @@ const ProgramRow* find_row(std::string_view name) {
   const auto* found = std::ranges::find_if(kPrograms, [&](const ProgramRow& program) {
     std::string_view names = program.names;
     while (!names.empty()) {
-      const std::size_t end = std::min(names.find(' '), names.size());
-      if (names.substr(0, end) == name) return true;
-      names.remove_prefix(std::min(end + 1, names.size()));
+      if (take_until(' ', names) == name) return true;
     }
     return false;
   });
@@ -282,9 +281,7 @@ struct ProgramOption {
 
 void for_each_option(std::string_view options, auto&& visit) {
   while (!options.empty()) {
-    const std::size_t end = std::min(options.find(' '), options.size());
-    const std::string_view entry = options.substr(0, end);
-    options.remove_prefix(std::min(end + 1, options.size()));
+    const std::string_view entry = take_until(' ', options);
     const std::size_t sign = entry.find_first_of(":=!", 1);
     visit(sign == entry.npos
               ? ProgramOption{entry}

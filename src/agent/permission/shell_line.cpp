@@ -6,6 +6,7 @@
 
 #include "agent/permission/programs.h"
 #include "base/text/ascii.h"
+#include "base/text/lines.h"
 #include "base/text/trim.h"
 
 namespace brask {
@@ -367,9 +368,7 @@ class LineReader {
   std::string read_until(std::string_view mark) {
     std::string text;
     while (!rest_.empty()) {
-      const std::size_t end = std::min(rest_.find('\n'), rest_.size());
-      const std::string_view line = rest_.substr(0, end);
-      rest_.remove_prefix(std::min(end + 1, rest_.size()));
+      const std::string_view line = take_until('\n', rest_);
       if (trim(line) == mark) break;
       text.append(line) += '\n';
     }

@@ -324,13 +324,11 @@ const BaselineRecord* OpenReview::find_baseline(const std::string& file_path) co
 
 std::optional<RecordedState> OpenReview::baseline_of(const std::string& file_path) const {
   if (const BaselineRecord* const known = find_baseline(file_path)) return known->state;
-  const auto time = [](const OperationRecord& it) {
-    return std::pair(it.timestamp_secs, it.timestamp_nanos);
-  };
   const OperationRecord* first = nullptr;
   for (const auto& [id, session] : index().sessions) {
     for (const OperationRecord& it : session.operations) {
-      if (is_same_file(it.file_path, file_path) && (!first || time(it) < time(*first))) first = &it;
+      if (is_same_file(it.file_path, file_path) && (!first || it.time() < first->time()))
+        first = &it;
     }
   }
   return first ? std::optional(first->before) : std::nullopt;

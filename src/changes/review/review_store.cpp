@@ -7,7 +7,6 @@
 #include <system_error>
 
 #include "base/crypto/random.h"
-#include "base/files/atomic_write_json.h"
 #include "base/files/read_file.h"
 #include "base/json/first_member.h"
 #include "base/json/path_text.h"

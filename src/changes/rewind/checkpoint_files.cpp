@@ -17,7 +17,6 @@
 #include "base/git/run_git.h"
 #include "base/git/sparse_files.h"
 #include "base/text/lines.h"
-#include "base/text/numbers.h"
 #include "base/text/utf8.h"
 #include "changes/checkpoints/checkpoint_trees.h"
 #include "changes/checkpoints/on_disk.h"

@@ -30,11 +30,8 @@ RecordedState last_state(const OpenReview& review, const std::string& file_path)
   const OperationRecord* last = nullptr;
   for (const auto& [id, session] : review.index().sessions) {
     for (const OperationRecord& operation : session.operations) {
-      const auto time = [](const OperationRecord& it) {
-        return std::pair(it.timestamp_secs, it.timestamp_nanos);
-      };
       if (review.is_same_file(operation.file_path, file_path) &&
-          (!last || time(operation) >= time(*last))) {
+          (!last || operation.time() >= last->time())) {
         last = &operation;
       }
     }

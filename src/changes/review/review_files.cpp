@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <system_error>
-#include <tuple>
 #include <utility>
 
 #include "base/files/atomic_write_json.h"
@@ -15,13 +14,11 @@ namespace fs = std::filesystem;
 namespace {
 
 void add_missing(SessionEdits& session, SessionEdits& found) {
-  const auto time = [](const OperationRecord& it) {
-    return std::tie(it.timestamp_secs, it.timestamp_nanos);
-  };
   auto& known = session.operations;
   for (OperationRecord& it : found.operations) {
     if (std::ranges::count(known, it.operation_id, &OperationRecord::operation_id) > 0) continue;
-    known.insert(std::ranges::upper_bound(known, time(it), {}, time), std::move(it));
+    known.insert(std::ranges::upper_bound(known, it.time(), {}, &OperationRecord::time),
+                 std::move(it));
   }
   session.updated_at_ms = std::max(session.updated_at_ms, found.updated_at_ms);
 }

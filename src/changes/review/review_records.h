@@ -6,6 +6,7 @@
 #include <map>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "base/json/record.h"
@@ -53,6 +54,8 @@ struct OperationRecord {
   std::uint64_t lines_removed = 0;
   std::uint64_t lines_modified = 0;  // how many places have changed
   bool accepted = false;
+
+  auto time() const { return std::pair(timestamp_secs, timestamp_nanos); }
 
   static void fields(auto& f, auto& it) {
     f("accepted", it.accepted);

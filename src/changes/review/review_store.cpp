@@ -7,7 +7,6 @@
 #include <system_error>
 
 #include "base/crypto/random.h"
-#include "base/files/atomic_write_json.h"
 #include "base/files/read_file.h"
 #include "base/json/first_member.h"
 #include "base/json/path_text.h"
@@ -324,13 +323,11 @@ const BaselineRecord* OpenReview::find_baseline(const std::string& file_path) co
 
 std::optional<RecordedState> OpenReview::baseline_of(const std::string& file_path) const {
   if (const BaselineRecord* const known = find_baseline(file_path)) return known->state;
-  const auto time = [](const OperationRecord& it) {
-    return std::pair(it.timestamp_secs, it.timestamp_nanos);
-  };
   const OperationRecord* first = nullptr;
   for (const auto& [id, session] : index().sessions) {
     for (const OperationRecord& it : session.operations) {
-      if (is_same_file(it.file_path, file_path) && (!first || time(it) < time(*first))) first = &it;
+      if (is_same_file(it.file_path, file_path) && (!first || it.time() < first->time()))
+        first = &it;
     }
   }
   return first ? std::optional(first->before) : std::nullopt;

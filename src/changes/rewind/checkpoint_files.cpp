@@ -17,7 +17,6 @@
 #include "base/git/run_git.h"
 #include "base/git/sparse_files.h"
 #include "base/text/lines.h"
-#include "base/text/numbers.h"
 #include "base/text/utf8.h"
 #include "changes/checkpoints/checkpoint_trees.h"
 #include "changes/checkpoints/on_disk.h"
@@ -112,9 +111,11 @@ class Planner {
                     .index_file = *scratch_ / "index",
                     .objects = trees_.objects()});
   }
-  void check_out(std::string names, const fs::path& directory) const {
+  void check_out(std::string names, const fs::path& directory,
+                 std::vector<std::string> arguments = {"checkout-index"}) const {
     fs::create_directory(directory);
-    const Output output = git_in(directory, {"checkout-index", "-z", "--stdin"}, std::move(names));
+    arguments.insert(arguments.end(), {"-z", "--stdin"});
+    const Output output = git_in(directory, std::move(arguments), std::move(names));
     if (!output.status.success()) {
       throw GitError(GitError::command_failed, git_complaint(output));
     }
@@ -288,12 +289,8 @@ class Planner {
       if (!(known == is_converted.end() ? is_any : known->second)) plain.append(path) += '\0';
     }
     if (plain.empty()) return;
-    const Output output =
-        git_in(checked_out_, {"-c", "core.autocrlf=false", "checkout-index", "-f", "-z", "--stdin"},
-               std::move(plain));
-    if (!output.status.success()) {
-      throw GitError(GitError::command_failed, git_complaint(output));
-    }
+    check_out(std::move(plain), checked_out_,
+              {"-c", "core.autocrlf=false", "checkout-index", "-f"});
   }
 
   // As they were on disk, and not as git would make them.

@@ -12,6 +12,7 @@
 #include "base/git/test_repository.h"
 #include "base/text/lines.h"
 #include "changes/checkpoints/checkpoint_store.h"
+#include "changes/checkpoints/own_repository.h"
 #include "changes/review/file_state.h"
 
 namespace brask {
@@ -405,6 +406,27 @@ TEST_F(Restore, KeepsOutOfTheProjectWhatWasNeverCommitted) {
     restore(then);
     EXPECT_EQ(files_of(work.path()), before) << it.project << it.meanwhile;
   }
+}
+
+// The user may keep his data elsewhere by now.
+TEST_F(Restore, FindsCheckpointsWhereverTheDataDirectoryIs) {
+  const auto checkpoints = [&](const char* name) {
+    return CheckpointStore(StorageRoots::from_user_root(data / name));
+  };
+  work.write("f", "mine");
+  const CheckpointMoment moment{.session_id = "s", .turn_id = "t", .workspace_id = "w"};
+  checkpoints("old").create(moment, work.path());
+  checkpoints("old").capture_in_turn(moment, work.path());
+  fs::rename(data / "old", data / "new");
+  work.write("f", "agent's");
+  const auto then = checkpoints("new").list("s").at(0);
+  RetiredWork done = since(then.snapshot);
+  done.moments.insert(done.moments.begin() + 1,
+                      checkpoints("new").list_in_turns("s").at(0).snapshot);
+  apply(plan_restore(done));
+  EXPECT_EQ(read_file(work / "f"), "mine");
+  checkpoints("new").forget("s");
+  EXPECT_EQ(git_in(data / "new/checkpoint_repositories/sha1.git", {"for-each-ref"}), "");
 }
 
 // The user's next commit has what it would have had, his scripts still run, and nobody reads his

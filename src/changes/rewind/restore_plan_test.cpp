@@ -243,6 +243,7 @@ TEST_F(Restore, NamesWhatACommandHasChangedBeforeTheEdits) {
   const std::uint64_t found_at = change_time(work / "f");
   const KeptState after = write("after", "command\n1\n2\n3\n4\nedit\n");
   const std::uint64_t edited_at = change_time(work / "f");
+  RetiredWork beside_another = since(then);
   write("present", "command\n1\n2\nuser\n3\n4\nedit\n");
 
   RetiredWork done = since(then);
@@ -253,10 +254,17 @@ TEST_F(Restore, NamesWhatACommandHasChangedBeforeTheEdits) {
                       .before = before.digest,
                       .after = after.digest}};
   done.kept["f"] = {{before, after}};
-  const RestorePlan plan = plan_restore(done);
-  EXPECT_TRUE(plan.changes.empty());
-  EXPECT_EQ(plan.left, FilePaths{"f"});
-  EXPECT_TRUE(plan.refusals.contains("f"));
+  // A command of another chat ran as well, so nobody knows whose doing the edit has found.
+  beside_another.unseen = done.unseen;
+  beside_another.edits = done.edits;
+  beside_another.kept = done.kept;
+  beside_another.beside = {{then.captured_at_ms, edited_at}};
+  for (const RetiredWork& it : {done, beside_another}) {
+    const RestorePlan plan = plan_restore(it);
+    EXPECT_TRUE(plan.changes.empty());
+    EXPECT_EQ(plan.left, FilePaths{"f"});
+    EXPECT_TRUE(plan.refusals.contains("f"));
+  }
 }
 
 TEST_F(Restore, RefusesToWriteBehindLinks) {
@@ -547,31 +555,57 @@ TEST_F(Restore, NamesWhatACommandHasDeletedRightAfterItWasSaved) {
   EXPECT_THAT(unseen_changes(done), testing::ElementsAre("new"));
 }
 
-// Who pushes next would take them back for everybody.
+// Who pushes next would take them back for everybody. What the turn has written into the same files
+// goes, from the next commit as well.
 TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
-  for (const char* name : {"price", "own"}) work.write(name, "old\n");
-  work.commit();
   const TemporaryDirectory folder;
-  const std::string theirs = folder / "theirs";
-  work.git({"clone", "-q", work.path(), theirs});
-  const auto then = capture("then");
-  sleep_for(std::chrono::milliseconds(1100));  // git notes seconds
-  std::ofstream(theirs + "/price") << "theirs\n";
-  std::ofstream(theirs + "/new") << "theirs\n";
-  work.git({"-C", theirs, "add", "-A"});
-  work.git({"-C", theirs, "-c", "user.name=B", "-c", "user.email=b@c", "commit", "-qm", "Theirs"});
-  work.write("own", "agent's\n");
-  work.commit();
-  work.git({"pull", "-q", "--no-rebase", "--no-edit", theirs});
-  RetiredWork done = since(then);
-  const CheckpointSnapshot now = done.moments.back();
-  done.moments.pop_back();
-  done.add_now(now);
-  const RestorePlan plan = plan_restore(done);
-  EXPECT_THAT(plan.restored, testing::ElementsAre("own"));
-  EXPECT_THAT(plan.removed, testing::IsEmpty());
-  EXPECT_THAT(plan.left, testing::ElementsAre("new", "price"));
-  EXPECT_THAT(plan.refusals, testing::IsEmpty());
+  const auto in_shell = [&](const std::string& line) {
+    const Output output = run({.program = "bash",
+                               .arguments = {"-ec", line},
+                               .directory = work.path(),
+                               .environment = {{"theirs", folder / "theirs"}}});
+    EXPECT_TRUE(output.status.success()) << line << output.errors;
+  };
+  struct Case {
+    std::string command;
+    std::vector<std::string> restored, left;
+  };
+  for (const auto& it : std::vector<Case>{
+           {"echo agent >> own; git commit -qam 1; git pull -q --no-rebase --no-edit $theirs",
+            {"own"},
+            {"new", "price"}},
+           {"echo agent >> own; git commit -qam 1; git pull -q --rebase $theirs",
+            {"own"},
+            {"new", "price"}},
+           {"git fetch -q $theirs; git rebase -q FETCH_HEAD", {}, {"new", "price"}},
+           {"git pull -q $theirs; echo agent >> price; rm new; git add -A", {"new", "price"}, {}},
+           {"echo agent >> price; git commit -qam 1; git pull -q --no-rebase --no-edit $theirs",
+            {},
+            {"new", "price"}},
+       }) {
+    in_shell(
+        "rm -rf * .git $theirs; git init -qb main; git config user.name A; git config user.email "
+        "a@b; printf '1\\n2\\n3\\n4\\n' | tee own > price; git add .; git commit -qm 1; "
+        "git clone -q . $theirs");
+    const auto then = capture("then");
+    sleep_for(std::chrono::milliseconds(1100));  // git notes seconds
+    in_shell(
+        "cd $theirs; sed -i 1s/^/theirs/ price; echo theirs > new; git add .; "
+        "git -c user.name=B -c user.email=b@c commit -qm Theirs");
+    in_shell(it.command);
+    RetiredWork done = since(then);
+    const CheckpointSnapshot now = done.moments.back();
+    done.moments.pop_back();
+    done.add_now(now);
+    const RestorePlan plan = plan_restore(done);
+    EXPECT_EQ(plan.restored, it.restored) << it.command;
+    EXPECT_THAT(plan.removed, testing::IsEmpty()) << it.command;
+    EXPECT_THAT(plan.left, testing::ElementsAreArray(it.left)) << it.command;
+    apply(plan);
+    done.unstage(plan.restored);
+    if (!it.left.empty()) continue;
+    EXPECT_EQ(work.git({"status", "--porcelain"}), "") << it.command;
+  }
 }
 
 // Else nobody would have the text any more that the user had there before.

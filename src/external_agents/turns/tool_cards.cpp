@@ -8,6 +8,7 @@
 #include "agent/tool_effects.h"
 #include "base/json/first_member.h"
 #include "base/text/ascii.h"
+#include "base/text/letters.h"
 #include "base/text/trim.h"
 #include "external_agents/turns/tool_results.h"
 
@@ -78,10 +79,10 @@ bool is_own_tool(std::string_view name) {
 
 // A phrase counts as whole words: "Show details" isn't a list, nor "Merge branch" a search.
 bool says(std::string_view text, std::string_view phrase) {
-  const auto is_letter = [](char c) { return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9'); };
   for (std::size_t at = text.find(phrase); at != text.npos; at = text.find(phrase, at + 1)) {
     const std::size_t end = at + phrase.size();
-    if ((at == 0 || !is_letter(text[at - 1])) && (end == text.size() || !is_letter(text[end]))) {
+    if ((at == 0 || !is_letter_or_digit(text[at - 1])) &&
+        (end == text.size() || !is_letter_or_digit(text[end]))) {
       return true;
     }
   }

@@ -1,5 +1,5 @@
 #include "agent/modes/agent_modes.h"
-#include "agent/turn/kernel_session.h"
+#include "agent/turn/turn_lock.h"
 #include "base/async/wait.h"
 #include "base/json/first_member.h"
 #include "chat/live/conversation.h"
@@ -95,7 +95,7 @@ class EngineConversation : public Conversation {
     if (!std::filesystem::exists(directory / ".state")) return alone;
     // The last turn of another process has told its end, and still tidies up.
     for (const Deadline enough = after(std::chrono::seconds(5));;) {
-      if ((alone->there = KernelSession::try_lock(directory))) return alone;
+      if ((alone->there = try_lock_turns(directory))) return alone;
       const auto session = store_.find_metadata(id_);
       const auto& last = session ? session->last_turn : std::nullopt;
       const bool is_at_work = !last || last->status == TurnStatus::inprogress;

@@ -33,7 +33,7 @@ KernelSession::KernelSession(std::filesystem::path directory, std::string sessio
       host_extensions_(extensions) {
   core_.noted_model = {core_.config.provider, core_.config.model};
   core_.meta = load_counters(core_.directory, core_.id, core_.tree);
-  core_.extensions.mount(ToolSet::new_scope(), {keep_to(core_.late_limit)}, place(), core_.tools);
+  core_.extensions.mount(ToolSet::new_scope(), {core_.late_limit}, place(), core_.tools);
   if (!mode.on_its_own) {
     core_.extensions.mount(host_scope_, host_extensions_, place(), core_.tools);
   }

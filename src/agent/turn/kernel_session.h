@@ -41,7 +41,7 @@ class KernelSession {
   const std::shared_ptr<DualInputQueue>& queue() const { return core_.queue; }
   // Where an input waits for its turn. For any thread.
   AcceptedInputs& accepted() { return core_.accepted; }
-  const LateLimit& late_limit() const { return core_.late_limit; }
+  const std::shared_ptr<LateLimit>& late_limit() const { return core_.late_limit; }
   const std::string& id() const { return core_.id; }
   const EngineSettings& config() const { return core_.config; }
   const AgentMode& mode() const { return core_.mode; }

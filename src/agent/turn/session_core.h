@@ -37,7 +37,7 @@ struct SessionCore {
   // For any thread.
   AcceptedInputs accepted{directory};
   const std::shared_ptr<DualInputQueue> queue = std::make_shared<DualInputQueue>();
-  const LateLimit late_limit = std::make_shared<LateLimit::element_type>();
+  const std::shared_ptr<LateLimit> late_limit = std::make_shared<LateLimit>();
 
   // As the history has them.
   std::string noted_mode = {};

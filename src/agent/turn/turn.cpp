@@ -129,7 +129,7 @@ Turn::End Turn::hear() {
   };
   const auto helper_limits = [of_mode = mode.helper_limits, late = session_.late_limit] {
     auto all = of_mode ? of_mode() : ExtensionRuntime::Extensions();
-    all.insert(all.begin(), keep_to(late));
+    all.insert(all.begin(), late);
     return all;
   };
   BeforeTurnCtx start{.session_id = session_.id,

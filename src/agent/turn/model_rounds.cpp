@@ -120,7 +120,11 @@ ReplyDigest ModelRounds::send(WireItems items) {
     const bool refused = error.status / 100 == 4 && !error.is_context_overflow();
     if (!edited || !refused) throw;
     if (session_.tree.active_leaf() != leaf) session_.tree.switch_branch(leaf);
-    note_refused_edit(error);
+    session_.extensions.on_branch_switch(session_.tree.active_leaf());
+    turn_.append_note(fill_in("[harness] the API rejected your edited transcript (HTTP {}: {}). "
+                              "Rolled back to the last good transcript.",
+                              error.status, error.message),
+                      "rolled back rejected transcript edit");
   }
   items = items_to_send(session_);
   edit(items);
@@ -160,15 +164,6 @@ void ModelRounds::replace_history(const WireItems& items) {
   }
   session_.prompt_cache = {};
   session_.meta.forget_context();
-}
-
-void ModelRounds::note_refused_edit(const ModelError& error) {
-  session_.extensions.on_branch_switch(session_.tree.active_leaf());
-  turn_.append_note(
-      fill_in("[harness] the API rejected your edited transcript (HTTP {}: {}). Rolled "
-              "back to the last good transcript.",
-              error.status, error.message),
-      "rolled back rejected transcript edit");
 }
 
 ReplyDigest ModelRounds::send_as_is(const WireItems& items) {

@@ -32,7 +32,6 @@ class ModelRounds {
   ReplyDigest send_as_is(const WireItems& items);
   bool edit(WireItems& items);
   void replace_history(const WireItems& items);
-  void note_refused_edit(const ModelError& error);
   void note_usage(const ModelRequest& request, const ReplyUsage& usage);
   void watch_cache(const ModelReply& reply);
 

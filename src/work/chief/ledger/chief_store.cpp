@@ -1,6 +1,7 @@
 #include "work/chief/ledger/chief_store.h"
 
 #include "base/crypto/random.h"
+#include "base/sqlite/whole_database.h"
 #include "work/chief/ledger/ledger_schema.h"
 #include "work/chief/ledger/profile_ledger.h"
 
@@ -15,9 +16,11 @@ fs::path leases_of(const fs::path& file) { return file.native() + ".epochs"; }
 void connect(std::optional<Database>& database, const fs::path& file) {
   if (file.has_parent_path()) fs::create_directories(file.parent_path());
   try {
-    database.emplace(file);
-    migrate_chief_ledger(*database);
-    ledger::add_missing_chief_config(*database);
+    open_whole(file, [&] {
+      database.emplace(file);
+      migrate_chief_ledger(*database);
+      ledger::add_missing_chief_config(*database);
+    });
   } catch (const SqliteError& error) {
     database.reset();
     throw Failure("Open Brask Super-Agent database at " + file.string() + ": " + error.what());

@@ -326,7 +326,7 @@ std::optional<GitCall> read_git_call(ShellCommand command, path directory) {
   const std::string name = program_name(words[0].text);
   if (name.starts_with("git-") && name.size() > 4) {
     words[0].text = "git";
-    words.insert(words.begin() + 1, ShellWord{.text = name.substr(4)});
+    words.insert(words.begin() + 1, ShellWord{.text = name.substr(4), .end = words[0].end});
   } else if (name != "git") {
     return std::nullopt;
   }

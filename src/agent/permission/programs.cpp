@@ -283,8 +283,10 @@ const ProgramRow* find_row(std::string_view name) {
     return false;
   });
   if (found != std::end(kPrograms)) return found;
-  const std::size_t version = name.find_last_not_of("0123456789") + 1;  // as in "perl5"
-  return version < name.size() ? find_row(name.substr(0, version)) : nullptr;
+  // As in "perl5". What passes for one that only reads has to be called just so.
+  const std::size_t version = name.find_last_not_of("0123456789") + 1;
+  const auto* row = version < name.size() ? find_row(name.substr(0, version)) : nullptr;
+  return row && row->words.starts_with('!') ? row : nullptr;
 }
 
 // One entry of a row's options.
@@ -552,10 +554,12 @@ class WordsReader {
       case 's':
       case 'S':
         has_pattern_ |= letter == 'S';
-        place_files_of_sed(word.text);
+        if (!is_plain_sed_script(word.text)) {
+          place_files_of_sed(word.text);
+          touched.only_reads = false;
+        }
         // Not everywhere an option counts as one behind the first file.
-        touched.only_reads &=
-            (letter == 's' || words_.empty()) && !word.is_unknown && is_plain_sed_script(word.text);
+        touched.only_reads &= (letter == 's' || words_.empty()) && !word.is_unknown;
         return;
       case 'j':
         // Whatever it may open.

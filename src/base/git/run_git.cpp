@@ -13,7 +13,6 @@
 #include "base/files/read_file.h"
 #include "base/git/git_error.h"
 #include "base/git/linked_tree.h"
-#include "base/process/run_to_its_end.h"
 #include "base/process/tools.h"
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
@@ -218,8 +217,9 @@ Command git_command(std::string directory, std::vector<std::string> arguments,
   std::vector<std::string> all;
   for (const char* setting : kPlainAnswers) all.insert(all.end(), {"-c", setting});
   if (!options.changes) {
-    all.insert(all.end(), {"-c", "core.fsmonitor=false", "-c", "core.hooksPath=/dev/null", "-c",
-                           "diff.submodule=short"});
+    for (const auto& [name, value] : kOnlyLooking) {
+      all.insert(all.end(), {"-c", name + "=" + value});
+    }
   }
   if (!may_be_bare(directory)) all.insert(all.end(), {"-c", "safe.bareRepository=explicit"});
   all.insert(all.end(), std::move_iterator(arguments.begin()), std::move_iterator(arguments.end()));
@@ -265,7 +265,7 @@ Output run_git(std::string directory, std::vector<std::string> arguments,
   Command command = git_command(std::move(directory), std::move(arguments), options);
   if (!may_fetch) command.environment["GIT_NO_LAZY_FETCH"] = "1";
   add_settings(command.environment, settings);
-  Output output = options.to_its_end ? run_to_its_end(std::move(command), limits)
+  Output output = options.to_its_end ? run_to_its_end(std::move(command), limits, options.locked)
                                      : run(std::move(command), limits);
   // Who reads git's complaints doesn't know how we name files to it.
   if (!options.paths.empty()) {

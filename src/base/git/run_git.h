@@ -9,6 +9,7 @@
 
 #include "base/process/command.h"
 #include "base/process/run.h"
+#include "base/process/run_to_its_end.h"
 
 namespace brask {
 
@@ -20,6 +21,8 @@ struct GitOptions {
   // Whether git is let finish, also when nobody waits for it any more and when we end. For what
   // would leave half of a change in the user's own files.
   bool to_its_end = false;
+  // What git then keeps locked as long as it runs.
+  LockedFiles locked = {};
   // Whether git runs filters that the repository's own settings name. Anybody may have written one
   // that was unpacked, so who asks unbidden which files have changed does without. Then a file that
   // was only touched may count as changed, and what a partial clone lacks isn't fetched.
@@ -59,6 +62,12 @@ Command git_command(std::string directory, std::vector<std::string> arguments,
 // Has git, and what it starts, take these settings before all others.
 using GitSettings = std::vector<std::pair<std::string, std::string>>;
 void add_settings(Environment& environment, const GitSettings& settings);
+
+// With these no program runs that a repository names for whoever comes along. For who only looks.
+inline const GitSettings kOnlyLooking = {{"core.fsmonitor", "false"},
+                                         {"core.hooksPath", "/dev/null"},
+                                         // Changes in submodules would be shown by their programs.
+                                         {"diff.submodule", "short"}};
 
 // What git wrote and how it ended, well or not. Throws std::system_error when it can't be
 // started, TimedOut, and a Failure when it writes more than it may: no answer is ever cut

@@ -31,6 +31,7 @@ class CheckpointStore {
   // files, if anything has changed since the last one. These are no checkpoints that a chat could
   // go back to: they tell what others have done in the turn.
   void capture_in_turn(const CheckpointMoment& moment, const std::filesystem::path& workspace);
+  // By their times; one that held for a while is there twice.
   std::vector<TurnCheckpointRecord> list_in_turns(const std::string& session_id) const;
   void forget_in_turns(const std::vector<TurnCheckpointRecord>& records);
   // Lets git forget the files of checkpoints that are in no list any more.

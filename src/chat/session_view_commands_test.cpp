@@ -73,6 +73,8 @@ TEST_F(SessionViewCommands, ShowAnExternalAgentsTurnsAsTheyWereToldLive) {
   EXPECT_EQ(last["userMessage"]["content"], "Are you there?");
   EXPECT_EQ(last["turnIndex"], 1);
   EXPECT_EQ(last["status"], "error");
+  const SessionMetadata copy = store.branch_session("chat", scope, {}, events);
+  EXPECT_EQ(store.load_turns(copy.session_id, scope).back().user_message.content, "Are you there?");
 
   const Json& running = view["runtimeEventSnapshot"];
   const Json missed = answer("load_session_event_backfill",

@@ -4,14 +4,12 @@
 
 #include <filesystem>
 #include <functional>
-#include <map>
 #include <optional>
 #include <string>
 #include <vector>
 
 #include "agent/history/tree_summary.h"
-#include "base/async/guarded.h"
-#include "base/files/json_file.h"
+#include "base/files/read_once.h"
 #include "chat/live/session_summary.h"
 #include "chat/live/user_input.h"
 
@@ -42,16 +40,11 @@ class StoredHistories {
                  const std::function<bool(UserInput)>& keep) const;
 
  private:
-  struct Known {
-    JsonFileStamp stamp;
-    KernelSessionSummary summary;
-  };
-
   SessionTree open(const std::string& session_id) const;
   bool has_turn(const std::string& session_id, const std::string& turn_id) const;
 
   const std::filesystem::path root_;
-  Guarded<std::map<std::string, Known>> known_;  // reading thousands of histories takes its time
+  ReadOnce<KernelSessionSummary> summaries_;  // reading thousands of histories takes its time
 };
 
 }  // namespace brask

@@ -454,6 +454,9 @@ std::vector<DialogTurnData> SessionStore::read_turns(const fs::path& directory,
   store_missing_turns(directory, session_id);
   auto stored = read_session_turn_files(directory, session_id);
   settle_turns(directory, session_id, stored);
+  if (const auto session = metadata_.read(directory, session_id)) {
+    show_unsent_turn(*session, stored);
+  }
   std::vector<DialogTurnData> turns;
   for (ViewTurn& view : stored) turns.push_back(std::move(view.turn));
   return turns;

@@ -349,6 +349,7 @@ void bring(const fs::path& from, const fs::path& to) {
 void follow_in_sessions(const fs::path& sessions, const ProjectMove& move) {
   bool has_changed = false;
   for (const auto& session : fs::directory_iterator(sessions)) {
+    if (!session.is_directory()) continue;
     const fs::path file = session.path() / "metadata.json";
     try {
       auto metadata = read_json_file(file);

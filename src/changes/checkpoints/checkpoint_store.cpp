@@ -24,6 +24,7 @@ namespace {
 constexpr std::size_t kLongestSessionId = 128;
 constexpr const char* kInTurns = "in-turns";
 constexpr const char* kBeingReplaced = "the files of the project are being replaced elsewhere";
+constexpr const char* kIndex = "session-workspace-checkpoints.json";
 
 // Throws Failure for the index of another session or of a newer version, which nobody writes over.
 void check(const CheckpointIndex& index, const std::string& session_id, const fs::path& path) {
@@ -132,7 +133,7 @@ fs::path CheckpointStore::index_path(const std::string& session_id) const {
         "invalid workspace path: checkpoint session directory is not a regular directory: " +
         directory.string());
   }
-  return directory / "session-workspace-checkpoints.json";
+  return directory / kIndex;
 }
 
 TurnCheckpointRecord CheckpointStore::create(const CheckpointMoment& moment,
@@ -262,6 +263,14 @@ std::vector<TurnCheckpointRecord> CheckpointStore::truncate(const std::string& s
   });
   release(snapshots_of(removed));
   return removed;
+}
+
+void CheckpointStore::follow(const ProjectMove& move) {
+  std::error_code error;
+  for (fs::directory_iterator it(directory_, error), end; !error && it != end;
+       it.increment(error)) {
+    move.follow_in(it->path() / kIndex);
+  }
 }
 
 void CheckpointStore::forget(const std::string& session_id) {

@@ -9,6 +9,7 @@
 #include "base/async/task.h"
 #include "changes/checkpoints/capture.h"
 #include "changes/checkpoints/checkpoint_records.h"
+#include "settings/project_move.h"
 #include "settings/storage_roots.h"
 
 namespace brask {
@@ -47,6 +48,9 @@ class CheckpointStore {
   // Removes the checkpoints of a turn and of all later ones, and gives them.
   std::vector<TurnCheckpointRecord> truncate(const std::string& session_id,
                                              std::uint32_t turn_index);
+
+  // Brings the checkpoints of a project up to date whose folder was renamed.
+  void follow(const ProjectMove& move);
 
   // The session is deleted. What can't be removed stays.
   void forget(const std::string& session_id);

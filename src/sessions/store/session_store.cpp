@@ -216,12 +216,14 @@ std::string SessionStore::suggest_title(const std::string& session_id, std::stri
 }
 
 void SessionStore::set_agent_type(const std::string& session_id, const SessionScope& scope,
-                                  const std::string& agent_type, bool only_reads) {
+                                  const std::string& agent_type, bool only_reads,
+                                  const Json& tools) {
   change_session(session_id, scope, [&](SessionMetadata& session) {
-    const bool is_known = session.agent_type == agent_type && session.only_reads() == only_reads;
+    const bool is_known = session.agent_type == agent_type && session.only_reads() == only_reads &&
+                          session.mode_tools() == tools;
     if (is_known || trim(session.agent_type).starts_with("acp:")) return false;
     session.agent_type = agent_type;
-    session.set_only_reads(only_reads);
+    session.set_mode_limits(only_reads, tools);
     return true;
   });
 }

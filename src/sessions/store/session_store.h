@@ -103,11 +103,11 @@ class SessionStore {
   std::filesystem::path storage_directory(const SessionScope& scope,
                                           const std::optional<std::string>& session_id);
 
-  // The mode in which the session's agent works, and whether that only reads: who has described the
-  // mode may delete it. Throws Failure when there is no such session, and leaves those of external
-  // agents as they are.
+  // The mode in which the session's agent works, whether that only reads, and what it says of
+  // tools: who has described the mode may delete it. Throws Failure when there is no such session,
+  // and leaves those of external agents as they are.
   void set_agent_type(const std::string& session_id, const SessionScope& scope,
-                      const std::string& agent_type, bool only_reads);
+                      const std::string& agent_type, bool only_reads, const Json& tools);
 
   // Replaces the metadata, or only `fields` of them. Makes the session if there is none.
   void save_metadata(SessionMetadata session, const std::optional<UiSessionMetadataFields>& fields,

@@ -14,12 +14,12 @@ struct SessionViewCommands : testing::Test, TestSessions {
 
   SessionViewCommands() {
     add_session_view_commands(router, sessions, engine_conversations(sessions, store, events),
-                              store);
+                              store, turns);
     for (std::uint64_t index = 0; index < 30; ++index) {
       DialogTurnData turn{
           .turn_id = "t" + std::to_string(index), .turn_index = index, .session_id = "s"};
       turn.user_message.content = " Question ";
-      store.save_turn(std::move(turn), {.workspace_path = "/project"}, events);
+      turns.save(std::move(turn), {.workspace_path = "/project"}, events);
     }
   }
 
@@ -57,8 +57,8 @@ TEST_F(SessionViewCommands, ShowAnExternalAgentsTurnsAsTheyWereToldLive) {
   SessionMetadata chat{.session_id = "chat", .agent_type = "acp:stub"};
   chat.custom_metadata = Json{{"acpPendingTurn", to_json(unsent)}};
   store.create_session(scope, chat, events);
-  store.save_turn({.turn_id = "first", .session_id = "chat", .status = TurnStatus::completed},
-                  scope, events);
+  turns.save({.turn_id = "first", .session_id = "chat", .status = TurnStatus::completed}, scope,
+             events);
   const auto journal = sessions.journals().get_or_create("chat");
   for (const char* name : {"agentic://dialog-turn-started", "agentic://model-round-started"}) {
     Json payload{{"sessionId", "chat"}, {"turnId", "next"},     {"turnIndex", 4},

@@ -103,6 +103,7 @@ ExternalAgentServices::ExternalAgentServices(Services& all)
           [this](const std::string& session) { return sessions.may_only_read(session); }),
       sessions(
           {.store = all.sessions,
+           .turns = all.turns,
            .journals = all.chats.journals(),
            .idle = all.chats.idle(),
            .permissions = all.chats.permissions(),
@@ -186,7 +187,7 @@ ExternalAgentServices::ExternalAgentServices(Services& all)
              all.roots.user_data_dir / "acp_model_catalog_cache.json"),
       requirements(all.roots.user_data_dir / "ssh_acp_capabilities.json") {
   all.conversations.add(external_conversations(sessions, all.sessions));
-  all.sessions.add_turn_liveness([this](const std::string& session, const std::string& turn) {
+  all.turns.add_liveness([this](const std::string& session, const std::string& turn) {
     return sessions.active_turn(session) == turn;
   });
   all.sessions.add_closer([this](const std::string& chat) -> std::shared_ptr<void> {

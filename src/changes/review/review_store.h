@@ -22,6 +22,7 @@
 #include "changes/review/review_records.h"
 #include "changes/review/user_writes.h"
 #include "sessions/store/session_store.h"
+#include "workspaces/catalog/workspace_store.h"
 #include "workspaces/files/remote_host.h"
 
 namespace brask {

@@ -163,8 +163,8 @@ class BesideOthers : public SessionHold {
     chat.is_at_work = false;
     const std::string id = turn_id(chat, chat.turns.back());
     chat.checkpoints->capture_boundary(chat.id, id, chat.turns.size(), Boundary::after_turn);
-    sessions.save_turn({.turn_id = id, .turn_index = chat.turns.size() - 1, .session_id = chat.id},
-                       scope(), events);
+    stored_turns.save({.turn_id = id, .turn_index = chat.turns.size() - 1, .session_id = chat.id},
+                      scope(), events);
     tell("turn " + id + " ends");
   }
   void edit(Chat& chat) {
@@ -230,14 +230,15 @@ class BesideOthers : public SessionHold {
             reviews.open(reviews.scope_of({.workspace_id = "w", .workspace_path = work.path()}));
         reject_session(review, chat.id, false);
       } else if (how == 2) {
-        done = SessionRollback(sessions, reviews, checkpoints, *this, journals)
+        done = SessionRollback(sessions, stored_turns, reviews, checkpoints, *this, journals)
                    .roll_back({.session_id = chat.id, .target_turn_id = id}, scope(), events);
       } else {
-        done = SessionRewind(checkpoints, reviews, workspaces, sessions, *this, journals)
-                   .rewind({.session_id = chat.id,
-                            .target_turn_id = id,
-                            .workspace_scope = RewindWorkspaceScope::conversation_and_workspace},
-                           events);
+        done =
+            SessionRewind(checkpoints, reviews, workspaces, sessions, stored_turns, *this, journals)
+                .rewind({.session_id = chat.id,
+                         .target_turn_id = id,
+                         .workspace_scope = RewindWorkspaceScope::conversation_and_workspace},
+                        events);
       }
       tell("  " + write_json(done));
       if (const JsonArray* names = done["unrestoredFiles"].array()) {
@@ -280,6 +281,7 @@ class BesideOthers : public SessionHold {
   const EventBus events{64};
   WorkspaceStore workspaces{roots};
   SessionStore sessions{workspaces};
+  SessionTurns stored_turns{sessions};
   CheckpointStore checkpoints{roots};
   ReviewStore reviews{sessions};
   const RollbackJournals journals{roots};

@@ -20,6 +20,7 @@
 #include "sessions/place/work_place.h"
 #include "sessions/records/session_id.h"
 #include "sessions/store/session_write_lock.h"
+#include "sessions/store/turn_files.h"
 #include "settings/workspace_directories.h"
 
 namespace brask {
@@ -50,10 +51,9 @@ struct StoredSession {
   }
 };
 
-// `engine` has what the engine keeps of the session.
-StoredSession read_session(const fs::path& directory, const fs::path& engine,
+StoredSession read_session(const fs::path& directory, const EngineSession& engine,
                            const RollbackRequest& request) {
-  if (fs::exists(fs::symlink_status(directory / "session-revert.json"))) {
+  if (fs::exists(fs::symlink_status(revert_journal(directory)))) {
     throw Failure("A session revert is already staged or requires recovery");
   }
   auto metadata = read_stored_metadata(directory);
@@ -298,7 +298,7 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
   complete(scope, sessions_.workspaces());
   const auto directory = sessions_.find_directory(id, scope);
   if (!directory) throw Failure("Session storage is not a regular directory");
-  sessions_.place_of_turn(id, scope, request.target_turn_id);  // has all turns stored, and settled
+  turns_.place_of(id, scope, request.target_turn_id);  // has all turns stored, and settled
   checkpoints_.list(id);  // the last turn may be over, and its last checkpoint on its way
   auto held = hold_.try_hold(id);
   if (!held) throw Failure("Session rollback requires an idle session with an empty queue");
@@ -309,7 +309,7 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
   journals_.settle(id);
 
   RollbackPlan plan{.session_id = id, .session_dir = *directory / id};
-  const fs::path engine = sessions_.engine_sessions() / id;
+  const EngineSession engine = sessions_.engine_sessions().of(id);
   const StoredSession session = read_session(plan.session_dir, engine, request);
   check_binding(session.metadata.file.session, scope, sessions_.workspaces());
   if (!scope.workspace_path) throw Failure("Session workspace is required for rollback");
@@ -318,7 +318,7 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
   if (error) throw Failure("Cannot resolve workspace: " + error.message());
 
   TurnIds named;
-  plan.leaf = find_leaf(engine / "session.jsonl", session, named);
+  plan.leaf = find_leaf(engine.history(), session, named);
   std::vector<std::string> retired;
   for (const DialogTurnData& turn : session.shown) {
     if (turn.turn_index >= session.boundary()) retired.push_back(turn.turn_id);

@@ -12,6 +12,7 @@
 #include "changes/rewind/rollback_journal.h"
 #include "changes/rewind/session_hold.h"
 #include "sessions/store/session_store.h"
+#include "sessions/store/session_turns.h"
 
 namespace brask {
 
@@ -36,9 +37,10 @@ struct RollbackRequest {
 class SessionRollback {
  public:
   // All have to outlive it.
-  SessionRollback(SessionStore& sessions, ReviewStore& reviews, CheckpointStore& checkpoints,
-                  SessionHold& hold, const RollbackJournals& journals)
+  SessionRollback(SessionStore& sessions, SessionTurns& turns, ReviewStore& reviews,
+                  CheckpointStore& checkpoints, SessionHold& hold, const RollbackJournals& journals)
       : sessions_(sessions),
+        turns_(turns),
         reviews_(reviews),
         checkpoints_(checkpoints),
         hold_(hold),
@@ -50,6 +52,7 @@ class SessionRollback {
 
  private:
   SessionStore& sessions_;
+  SessionTurns& turns_;
   ReviewStore& reviews_;
   CheckpointStore& checkpoints_;
   SessionHold& hold_;

@@ -91,11 +91,11 @@ class EngineConversation : public Conversation {
     auto here = sessions_.close_if_idle(id_);
     if (!here) return nullptr;
     const auto alone = std::make_shared<Alone>(*std::move(here));
-    const std::filesystem::path directory = store_.engine_sessions() / id_;
-    if (!std::filesystem::exists(directory / ".state")) return alone;
+    const EngineSession engine = store_.engine_sessions().of(id_);
+    if (!std::filesystem::exists(engine.notes())) return alone;
     // The last turn of another process has told its end, and still tidies up.
     for (const Deadline enough = after(std::chrono::seconds(5));;) {
-      if ((alone->there = KernelSession::try_lock(directory))) return alone;
+      if ((alone->there = KernelSession::try_lock(engine))) return alone;
       const auto session = store_.find_metadata(id_);
       const auto& last = session ? session->last_turn : std::nullopt;
       const bool is_at_work = !last || last->status == TurnStatus::inprogress;

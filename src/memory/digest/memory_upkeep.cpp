@@ -14,6 +14,7 @@
 #include "memory/records/words.h"
 #include "models/engine_settings.h"
 #include "models/providers/ask_model.h"
+#include "workspaces/catalog/workspace_store.h"
 
 namespace brask {
 
@@ -118,9 +119,10 @@ struct MemoryUpkeep::Candidate {
 };
 
 MemoryUpkeep::MemoryUpkeep(const StorageRoots& roots, MemoryEngine& engine, SessionStore& sessions,
-                           Ask ask)
+                           SessionTurns& turns, Ask ask)
     : engine_(engine),
       sessions_(sessions),
+      turns_(turns),
       ask_(std::move(ask)),
       memories_(roots.product_home_dir / "memory"),
       forgotten_for_all_(forgotten_mark(memories_, memories_)),
@@ -214,8 +216,7 @@ std::optional<std::uint64_t> MemoryUpkeep::last_turn_of(const SessionMetadata& s
   if (session.last_turn && activity_of(session) <= moment) return session.last_turn->turn_index;
   // The records of older versions don't name it.
   try {
-    const auto turns =
-        sessions_.load_whole_turns(session.session_id, {.workspace_path = place.path});
+    const auto turns = turns_.load_whole(session.session_id, {.workspace_path = place.path});
     for (const DialogTurnData& turn : std::views::reverse(turns)) {
       if (turn.start_time <= moment) return turn.turn_index;
     }
@@ -243,8 +244,7 @@ bool MemoryUpkeep::may_tell(const SessionMetadata& session, const Place& place,
   if (std::ranges::any_of(forgotten.entries, is_source)) return true;
   std::string said;
   try {
-    const auto turns =
-        sessions_.load_whole_turns(session.session_id, {.workspace_path = place.path});
+    const auto turns = turns_.load_whole(session.session_id, {.workspace_path = place.path});
     const auto read = last_read(turns, cursor);
     for (const DialogTurnData& turn : turns) {
       if ((read && turn.turn_index <= *read) || turn.start_time > moment) continue;
@@ -395,7 +395,7 @@ std::size_t MemoryUpkeep::digest_all(const std::vector<Place>& places, std::uint
     const std::string& id = candidate.session.session_id;
     std::optional<std::uint64_t> through, tried_through;
     try {
-      const auto turns = sessions_.load_whole_turns(id, {.workspace_path = candidate.place->path});
+      const auto turns = turns_.load_whole(id, {.workspace_path = candidate.place->path});
       const auto batch = next_batch(turns, last_read(turns, candidate.cursor));
       if (!batch) {
         read_out_[id] = activity_of(candidate.session);

@@ -19,6 +19,19 @@ namespace {
 
 constexpr const char* kLog = "acp";
 
+// What the user has said last, and the agent hasn't heard. That is behind everything that it has.
+std::optional<std::string> unheard_before(std::string_view next, SessionTurns& turns,
+                                          const std::string& session_id,
+                                          const SessionScope& scope) {
+  std::vector<DialogTurnData> latest;
+  std::uint64_t count = 0;
+  do {
+    count = 8 * count + 1;
+    latest = turns.load(session_id, scope, count);
+  } while (latest.size() == count && latest.front().finish_reason == kNotSent);
+  return unheard_words(latest, next);
+}
+
 }  // namespace
 
 // Stores the turn that is to begin. Nothing when it has begun before.
@@ -39,9 +52,8 @@ std::optional<ExternalSessions::Admitted> ExternalSessions::admit(Chat& chat,
     throw AgentFailure(AgentFault::validation, "ACP turn id was already used with different input");
   };
   if (where.stored) {
-    const auto turns = parts_.turns.load_whole(session, place.scope);
-    const auto stored = std::ranges::find(turns, prompt.turn_id, &DialogTurnData::turn_id);
-    if (stored != turns.end()) expect_same(stored->user_message.content);
+    const auto window = parts_.turns.load_window(session, place.scope, TurnsAround{where.index});
+    if (window && !window->turns.empty()) expect_same(window->turns[0].user_message.content);
     // One that our own engine left unfinished, before the session had this agent.
     const bool is_older = !from || *from > where.index;
     if (where.stored->status != TurnStatus::inprogress || !is_older || chat.turn.get()) {
@@ -66,7 +78,7 @@ std::optional<ExternalSessions::Admitted> ExternalSessions::admit(Chat& chat,
                     .is_first = !fields.has_history(),
                     .previous = metadata->last_turn ? metadata->last_turn->turn_id : ""};
   if (metadata->last_turn && metadata->last_turn->status != TurnStatus::completed) {
-    admitted.unheard = unheard_words(parts_.turns.load_whole(session, place.scope), prompt.shown);
+    admitted.unheard = unheard_before(prompt.shown, parts_.turns, session, place.scope);
   }
   const auto& shown = admitted.turn.user_message.metadata;
   const JsonArray* images = shown ? (*shown)["images"].array() : nullptr;

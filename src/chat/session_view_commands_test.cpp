@@ -5,6 +5,7 @@
 #include "chat/live/conversation.h"
 #include "chat/live/test_sessions.h"
 #include "sessions/events/journal_event.h"
+#include "sessions/store/session_branch.h"
 
 namespace brask {
 namespace {
@@ -73,6 +74,8 @@ TEST_F(SessionViewCommands, ShowAnExternalAgentsTurnsAsTheyWereToldLive) {
   EXPECT_EQ(last["userMessage"]["content"], "Are you there?");
   EXPECT_EQ(last["turnIndex"], 1);
   EXPECT_EQ(last["status"], "error");
+  const SessionMetadata copy = branch_session(store, turns, "chat", scope, {}, events);
+  EXPECT_EQ(turns.load(copy.session_id, scope).back().user_message.content, "Are you there?");
 
   const Json& running = view["runtimeEventSnapshot"];
   const Json missed = answer("load_session_event_backfill",

@@ -107,10 +107,7 @@ std::optional<std::string> MarketMe::user_id() const {
 }
 
 StoredAccountIdentity AccountIdentity::identity() const {
-  const auto stamp = json_file_stamp(path_);
-  const auto known = known_.lock();
-  if (known->stamp != stamp) *known = {stamp, read_identity(path_)};
-  return known->identity;
+  return known_.get(path_, json_file_stamp(path_), [&] { return read_identity(path_); });
 }
 
 DesktopAuthStart AccountIdentity::start_sign_in() {
@@ -132,7 +129,8 @@ SignInStatus AccountIdentity::poll_sign_in(const std::string& transaction_id,
   if (!user) return SignInStatus::pending;
   const auto turn = changes_.lock();
   if (!is_pending(transaction_id)) return SignInStatus::expired;
-  store({.me = std::move(user), .hint = identity().hint});
+  atomic_write_json(path_,
+                    to_json(StoredAccountIdentity{.me = std::move(user), .hint = identity().hint}));
   pending_.lock()->erase(transaction_id);
   events.emit("account-identity-changed", {{"status", "signed-in"}});
   events.emit("account://login-state", {{"logged_in", true}});
@@ -154,7 +152,7 @@ bool AccountIdentity::is_pending(const std::string& transaction_id) {
 void AccountIdentity::sign_out(const EventBus& events) {
   const auto turn = changes_.lock();
   const bool is_confirmed = relay_.sign_out();
-  store({});
+  atomic_write_json(path_, to_json(StoredAccountIdentity()));
   pending_.lock()->clear();
   events.emit("account-identity-changed", {{"status", "signed-out"}});
   events.emit("account://login-state",
@@ -162,11 +160,6 @@ void AccountIdentity::sign_out(const EventBus& events) {
   if (!is_confirmed) {
     throw Failure("Signed out locally; the Relay did not confirm remote credential revocation");
   }
-}
-
-void AccountIdentity::store(const StoredAccountIdentity& identity) {
-  atomic_write_json(path_, to_json(identity));
-  *known_.lock() = {json_file_stamp(path_), identity};
 }
 
 }  // namespace brask

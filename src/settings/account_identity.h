@@ -10,7 +10,7 @@
 
 #include "base/async/fair_mutex.h"
 #include "base/async/guarded.h"
-#include "base/files/json_file.h"
+#include "base/files/read_once.h"
 #include "base/json/record.h"
 #include "base/rpc/event_bus.h"
 
@@ -117,16 +117,11 @@ class AccountIdentity {
 
  private:
   bool is_pending(const std::string& transaction_id);
-  void store(const StoredAccountIdentity& identity);
 
   const std::filesystem::path path_;
   RelaySession relay_;
   FairMutex changes_;
-  struct Known {
-    std::optional<JsonFileStamp> stamp;  // nothing while there is no file
-    StoredAccountIdentity identity;
-  };
-  mutable Guarded<Known> known_;
+  mutable ReadOnce<StoredAccountIdentity> known_{1};
   Guarded<std::map<std::string, std::int64_t>> pending_;  // transactions and when they expire
 };
 

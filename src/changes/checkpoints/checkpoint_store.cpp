@@ -42,10 +42,10 @@ void check(const CheckpointIndex& index, const std::string& session_id, const fs
 }
 
 // Of checkpoints that nobody can find any more. Those that replace one have its reference.
-void release(const std::vector<TurnCheckpointRecord>& records) {
+std::vector<CheckpointSnapshot> snapshots_of(const std::vector<TurnCheckpointRecord>& records) {
   std::vector<CheckpointSnapshot> snapshots;
   for (const TurnCheckpointRecord& it : records) snapshots.push_back(it.snapshot);
-  if (!snapshots.empty()) release_snapshots(snapshots);
+  return snapshots;
 }
 
 // Files that were new to git before the turn. Whatever the turn has done, git may say nothing more
@@ -77,16 +77,46 @@ std::vector<fs::path> files_in_turns(const fs::path& directory) {
   return files;
 }
 
-std::optional<TurnCheckpointRecord> read_in_turn(const fs::path& file) {
+}  // namespace
+
+std::string CheckpointStore::found_now(const std::string& repository) const {
+  const fs::path path = repository;
+  const bool is_ours = path.parent_path().filename() == repositories_.filename();
+  return is_ours ? (repositories_ / path.filename()).string() : repository;
+}
+
+CheckpointIndex CheckpointStore::settled(CheckpointIndex index) const {
+  for (TurnCheckpointRecord& it : index.checkpoints) {
+    if (it.snapshot.store) it.snapshot.store = found_now(*it.snapshot.store);
+  }
+  for (std::string& it : index.repositories) it = found_now(it);
+  return index;
+}
+
+CheckpointIndex CheckpointStore::read_index(const std::string& session_id) const {
+  return settled(*SavedDocument<CheckpointIndex>(index_path(session_id)).get());
+}
+
+std::optional<TurnCheckpointRecord> CheckpointStore::read_in_turn(const fs::path& file) const {
   try {
-    return read_json_file<TurnCheckpointRecord>(file);
+    auto record = read_json_file<TurnCheckpointRecord>(file);
+    if (record && record->snapshot.store) {
+      record->snapshot.store = found_now(*record->snapshot.store);
+    }
+    return record;
   } catch (const MalformedJsonFile& malformed) {
     log_warning("changes", malformed.what());
     return std::nullopt;
   }
 }
 
-}  // namespace
+void CheckpointStore::release(std::vector<CheckpointSnapshot> snapshots) const {
+  if (snapshots.empty()) return;
+  for (CheckpointSnapshot& it : snapshots) {
+    if (it.store) it.store = found_now(*it.store);
+  }
+  release_snapshots(snapshots);
+}
 
 fs::path CheckpointStore::index_path(const std::string& session_id) const {
   if (session_id.size() > kLongestSessionId || !is_portable_name(session_id)) {
@@ -112,18 +142,18 @@ TurnCheckpointRecord CheckpointStore::create(const CheckpointMoment& moment,
   const std::string id =
       std::to_string(moment.turn_index) +
       (moment.boundary == TurnCheckpointBoundary::before_turn ? "-before" : "-after");
-  const auto known = SavedDocument<CheckpointIndex>(path).get();
+  const CheckpointIndex known = read_index(moment.session_id);
   const fs::path directory = path.parent_path();
   std::optional<TurnCheckpointRecord> last;
   if (const auto newest =
-          std::ranges::max_element(known->checkpoints, {}, &TurnCheckpointRecord::captured_at_ms);
-      newest != known->checkpoints.end()) {
+          std::ranges::max_element(known.checkpoints, {}, &TurnCheckpointRecord::captured_at_ms);
+      newest != known.checkpoints.end()) {
     last = *newest;
     if (!has_files(directory, *last)) last.reset();
   }
   std::vector<std::string> hidden;
   const bool is_before = moment.boundary == TurnCheckpointBoundary::before_turn;
-  if (!is_before) hidden = new_files(*known, moment, directory);
+  if (!is_before) hidden = new_files(known, moment, directory);
   const TurnCheckpointRecord record = TurnCheckpointRecord::of(
       id, moment,
       capture_workspace(workspace, repositories_, moment.session_id, id, {.permissions = is_before},
@@ -132,6 +162,7 @@ TurnCheckpointRecord CheckpointStore::create(const CheckpointMoment& moment,
   std::vector<TurnCheckpointRecord> dropped;
   SavedDocument<CheckpointIndex>(path).change([&](CheckpointIndex& index) {
     check(index, moment.session_id, path);
+    index = settled(std::move(index));
     index.session_id = moment.session_id;
     for (const std::string& it : {record.snapshot.repository, record.snapshot.store.value_or("")}) {
       if (!it.empty()) add_once(index.repositories, it);
@@ -149,21 +180,21 @@ TurnCheckpointRecord CheckpointStore::create(const CheckpointMoment& moment,
     for (TurnCheckpointRecord& it : all) put_files_aside(directory, it);
     forget_other_files(directory, all);
   });
-  release(dropped);
+  release(snapshots_of(dropped));
   return record;
 }
 
 void CheckpointStore::capture_in_turn(const CheckpointMoment& moment, const fs::path& workspace) {
   const fs::path path = index_path(moment.session_id);
   const fs::path directory = path.parent_path() / kInTurns;
-  const auto index = SavedDocument<CheckpointIndex>(path).get();
+  const CheckpointIndex index = read_index(moment.session_id);
   const auto known = files_in_turns(directory);
   const auto last = known.empty() ? std::nullopt : read_in_turn(known.back());
   const std::string id =
       "tool-" + std::to_string(unix_milliseconds()) + "-" + new_hex_id().substr(0, 12);
   auto snapshot = capture_workspace(
       workspace, repositories_, moment.session_id, id, {.permissions = false},
-      new_files(*index, moment, path.parent_path()), last ? &last->snapshot : nullptr, true);
+      new_files(index, moment, path.parent_path()), last ? &last->snapshot : nullptr, true);
   if (!snapshot.checkpoint_commit || (last && last->checkpoint_ref == snapshot.checkpoint_ref)) {
     return;
   }
@@ -192,15 +223,14 @@ void CheckpointStore::forget_in_turns(const std::vector<TurnCheckpointRecord>& r
     fs::remove(index_path(it.session_id).parent_path() / kInTurns / (it.checkpoint_id + ".json"),
                ignored);
   }
-  release(records);
+  release(snapshots_of(records));
 }
 
 std::vector<TurnCheckpointRecord> CheckpointStore::list(const std::string& session_id) const {
   { const auto nothing_more = coming_.lock(session_id); }
-  const fs::path path = index_path(session_id);
-  const auto index = SavedDocument<CheckpointIndex>(path).get();
-  check(*index, session_id, path);
-  return index->checkpoints;
+  CheckpointIndex index = read_index(session_id);
+  check(index, session_id, index_path(session_id));
+  return std::move(index.checkpoints);
 }
 
 std::vector<TurnCheckpointRecord> CheckpointStore::truncate(const std::string& session_id,
@@ -216,7 +246,7 @@ std::vector<TurnCheckpointRecord> CheckpointStore::truncate(const std::string& s
     std::ranges::move(gone, std::back_inserter(removed));
     all.erase(gone.begin(), gone.end());
   });
-  release(removed);
+  release(snapshots_of(removed));
   return removed;
 }
 
@@ -224,10 +254,10 @@ void CheckpointStore::forget(const std::string& session_id) {
   try {
     const fs::path directory = index_path(session_id).parent_path();
     if (!fs::exists(directory)) return;
-    const auto index = SavedDocument<CheckpointIndex>(index_path(session_id)).get();
-    check(*index, session_id, directory);
-    std::set<std::string> places(index->repositories.begin(), index->repositories.end());
-    for (const TurnCheckpointRecord& it : index->checkpoints) {
+    const CheckpointIndex index = read_index(session_id);
+    check(index, session_id, directory);
+    std::set<std::string> places(index.repositories.begin(), index.repositories.end());
+    for (const TurnCheckpointRecord& it : index.checkpoints) {
       if (it.checkpoint_ref) places.insert(it.workspace_path);
     }
     for (const std::string& it : places) {

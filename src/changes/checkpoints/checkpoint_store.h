@@ -33,6 +33,8 @@ class CheckpointStore {
   void capture_in_turn(const CheckpointMoment& moment, const std::filesystem::path& workspace);
   std::vector<TurnCheckpointRecord> list_in_turns(const std::string& session_id) const;
   void forget_in_turns(const std::vector<TurnCheckpointRecord>& records);
+  // Lets git forget the files of checkpoints that are in no list any more.
+  void release(std::vector<CheckpointSnapshot> snapshots) const;
 
   // Another checkpoint is on its way: list() waits until the result is dropped.
   using Coming = KeyedMutex<std::string>::Held;
@@ -63,6 +65,12 @@ class CheckpointStore {
   std::filesystem::path index_path(const std::string& session_id) const;
 
  private:
+  // The data directory may have moved since a checkpoint was made, and our repositories with it.
+  std::string found_now(const std::string& repository) const;
+  CheckpointIndex settled(CheckpointIndex index) const;
+  CheckpointIndex read_index(const std::string& session_id) const;
+  std::optional<TurnCheckpointRecord> read_in_turn(const std::filesystem::path& file) const;
+
   const std::filesystem::path directory_;
   const std::filesystem::path repositories_;
   mutable KeyedMutex<std::string> coming_;

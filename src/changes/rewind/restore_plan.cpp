@@ -37,18 +37,24 @@ class Planner {
 
   RestorePlan plan() {
     std::map<std::size_t, FilePaths> by_moment;
+    FilePaths changed_since_commit;
     for (const auto& [path, file] : files_) {
       const fs::path place = work_.workspace / path;
       const bool is_here = is_there_itself(work_.workspace, path);
       if (file.found && (is_here ? digest_at(place) : "") == file.found->before) continue;
       const bool is_brought = work_.brought.contains(path);
       // As others have committed it: it stays, and keeps nothing else from going back.
-      if (is_brought && !work_.edits.contains(path) && !differs_from_commit(path)) {
+      if (is_brought && !work_.edits.contains(path) && !work_.committed.contains(path) &&
+          !differs_from_commit(path, work_.moments.back())) {
         plan_.left.insert(path);
         continue;
       }
       if (file.is_others_between || file.is_others_since || is_brought) {
         if (is_here && !file.is_changed_unseen && subtract_edits(path)) continue;
+        if (is_brought && is_by_turns_alone(path, file)) {
+          changed_since_commit.insert(path);
+          continue;
+        }
         plan_.refusals.emplace(
             path, fill_in(file.is_others_between ? "File '{}' changed between captured turns"
                                                  : kChangedSince,
@@ -67,7 +73,12 @@ class Planner {
     for (const auto& [file, edit] : work_.elsewhere) {
       if (digest_at(file) != edit.before) plan_.left.insert(to_utf8(file));
     }
-    for (auto& [moment, paths] : by_moment) take_from_checkpoint(moment, std::move(paths));
+    for (auto& [moment, paths] : by_moment) {
+      take_from_checkpoint(work_.moments[moment], std::move(paths));
+    }
+    if (!changed_since_commit.empty()) {
+      take_from_checkpoint(as_committed(), std::move(changed_since_commit));
+    }
     keep_what_has_moved();
     keep_what_links_name();
     make_room();
@@ -102,8 +113,23 @@ class Planner {
   }
 
  private:
-  bool differs_from_commit(const std::string& path) const {
-    return std::ranges::count(work_.moments.back().files, path, &CheckpointFileRecord::path) > 0;
+  static bool differs_from_commit(const std::string& path, const CheckpointSnapshot& then) {
+    return std::ranges::count(then.files, path, &CheckpointFileRecord::path) > 0 ||
+           std::ranges::count(then.omissions, path, &CheckpointOmission::path) > 0;
+  }
+
+  // Whether nobody else has made the file differ from what others have committed.
+  bool is_by_turns_alone(const std::string& path, const RetiredFile& file) const {
+    return !file.is_others_between && !file.is_others_since && !work_.committed.contains(path) &&
+           !differs_from_commit(path, work_.moments.front());
+  }
+  // The workspace without anything that isn't committed.
+  CheckpointSnapshot as_committed() const {
+    CheckpointSnapshot it = work_.moments.back();
+    it.checkpoint_commit = it.git_head;
+    it.files.clear();
+    it.omissions.clear();
+    return it;
   }
 
   // Takes the edits of the turns out of a file that others have changed as well. False when nobody
@@ -184,9 +210,8 @@ class Planner {
     return true;
   }
 
-  void take_from_checkpoint(std::size_t moment, FilePaths paths) {
-    CheckpointFiles files =
-        files_of_checkpoint(work_.workspace, work_.moments[moment], work_.moments.back(), paths);
+  void take_from_checkpoint(const CheckpointSnapshot& then, FilePaths paths) {
+    CheckpointFiles files = files_of_checkpoint(work_.workspace, then, work_.moments.back(), paths);
     for (const std::string& path : files.settled) paths.erase(path);
     for (const std::string& path : files.ignored) {
       if (!work_.edits.contains(path)) paths.erase(path);

@@ -12,6 +12,7 @@
 #include "base/git/test_repository.h"
 #include "base/text/lines.h"
 #include "changes/checkpoints/checkpoint_store.h"
+#include "changes/checkpoints/own_repository.h"
 #include "changes/review/file_state.h"
 
 namespace brask {
@@ -242,6 +243,7 @@ TEST_F(Restore, NamesWhatACommandHasChangedBeforeTheEdits) {
   const std::uint64_t found_at = change_time(work / "f");
   const KeptState after = write("after", "command\n1\n2\n3\n4\nedit\n");
   const std::uint64_t edited_at = change_time(work / "f");
+  RetiredWork beside_another = since(then);
   write("present", "command\n1\n2\nuser\n3\n4\nedit\n");
 
   RetiredWork done = since(then);
@@ -252,10 +254,17 @@ TEST_F(Restore, NamesWhatACommandHasChangedBeforeTheEdits) {
                       .before = before.digest,
                       .after = after.digest}};
   done.kept["f"] = {{before, after}};
-  const RestorePlan plan = plan_restore(done);
-  EXPECT_TRUE(plan.changes.empty());
-  EXPECT_EQ(plan.left, FilePaths{"f"});
-  EXPECT_TRUE(plan.refusals.contains("f"));
+  // A command of another chat ran as well, so nobody knows whose doing the edit has found.
+  beside_another.unseen = done.unseen;
+  beside_another.edits = done.edits;
+  beside_another.kept = done.kept;
+  beside_another.beside = {{then.captured_at_ms, edited_at}};
+  for (const RetiredWork& it : {done, beside_another}) {
+    const RestorePlan plan = plan_restore(it);
+    EXPECT_TRUE(plan.changes.empty());
+    EXPECT_EQ(plan.left, FilePaths{"f"});
+    EXPECT_TRUE(plan.refusals.contains("f"));
+  }
 }
 
 TEST_F(Restore, RefusesToWriteBehindLinks) {
@@ -407,6 +416,27 @@ TEST_F(Restore, KeepsOutOfTheProjectWhatWasNeverCommitted) {
   }
 }
 
+// The user may keep his data elsewhere by now.
+TEST_F(Restore, FindsCheckpointsWhereverTheDataDirectoryIs) {
+  const auto checkpoints = [&](const char* name) {
+    return CheckpointStore(StorageRoots::from_user_root(data / name));
+  };
+  work.write("f", "mine");
+  const CheckpointMoment moment{.session_id = "s", .turn_id = "t", .workspace_id = "w"};
+  checkpoints("old").create(moment, work.path());
+  checkpoints("old").capture_in_turn(moment, work.path());
+  fs::rename(data / "old", data / "new");
+  work.write("f", "agent's");
+  const auto then = checkpoints("new").list("s").at(0);
+  RetiredWork done = since(then.snapshot);
+  done.moments.insert(done.moments.begin() + 1,
+                      checkpoints("new").list_in_turns("s").at(0).snapshot);
+  apply(plan_restore(done));
+  EXPECT_EQ(read_file(work / "f"), "mine");
+  checkpoints("new").forget("s");
+  EXPECT_EQ(git_in(data / "new/checkpoint_repositories/sha1.git", {"for-each-ref"}), "");
+}
+
 // The user's next commit has what it would have had, his scripts still run, and nobody reads his
 // keys.
 TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
@@ -525,31 +555,57 @@ TEST_F(Restore, NamesWhatACommandHasDeletedRightAfterItWasSaved) {
   EXPECT_THAT(unseen_changes(done), testing::ElementsAre("new"));
 }
 
-// Who pushes next would take them back for everybody.
+// Who pushes next would take them back for everybody. What the turn has written into the same files
+// goes, from the next commit as well.
 TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
-  for (const char* name : {"price", "own"}) work.write(name, "old\n");
-  work.commit();
   const TemporaryDirectory folder;
-  const std::string theirs = folder / "theirs";
-  work.git({"clone", "-q", work.path(), theirs});
-  const auto then = capture("then");
-  sleep_for(std::chrono::milliseconds(1100));  // git notes seconds
-  std::ofstream(theirs + "/price") << "theirs\n";
-  std::ofstream(theirs + "/new") << "theirs\n";
-  work.git({"-C", theirs, "add", "-A"});
-  work.git({"-C", theirs, "-c", "user.name=B", "-c", "user.email=b@c", "commit", "-qm", "Theirs"});
-  work.write("own", "agent's\n");
-  work.commit();
-  work.git({"pull", "-q", "--no-rebase", "--no-edit", theirs});
-  RetiredWork done = since(then);
-  const CheckpointSnapshot now = done.moments.back();
-  done.moments.pop_back();
-  done.add_now(now);
-  const RestorePlan plan = plan_restore(done);
-  EXPECT_THAT(plan.restored, testing::ElementsAre("own"));
-  EXPECT_THAT(plan.removed, testing::IsEmpty());
-  EXPECT_THAT(plan.left, testing::ElementsAre("new", "price"));
-  EXPECT_THAT(plan.refusals, testing::IsEmpty());
+  const auto in_shell = [&](const std::string& line) {
+    const Output output = run({.program = "bash",
+                               .arguments = {"-ec", line},
+                               .directory = work.path(),
+                               .environment = {{"theirs", folder / "theirs"}}});
+    EXPECT_TRUE(output.status.success()) << line << output.errors;
+  };
+  struct Case {
+    std::string command;
+    std::vector<std::string> restored, left;
+  };
+  for (const auto& it : std::vector<Case>{
+           {"echo agent >> own; git commit -qam 1; git pull -q --no-rebase --no-edit $theirs",
+            {"own"},
+            {"new", "price"}},
+           {"echo agent >> own; git commit -qam 1; git pull -q --rebase $theirs",
+            {"own"},
+            {"new", "price"}},
+           {"git fetch -q $theirs; git rebase -q FETCH_HEAD", {}, {"new", "price"}},
+           {"git pull -q $theirs; echo agent >> price; rm new; git add -A", {"new", "price"}, {}},
+           {"echo agent >> price; git commit -qam 1; git pull -q --no-rebase --no-edit $theirs",
+            {},
+            {"new", "price"}},
+       }) {
+    in_shell(
+        "rm -rf * .git $theirs; git init -qb main; git config user.name A; git config user.email "
+        "a@b; printf '1\\n2\\n3\\n4\\n' | tee own > price; git add .; git commit -qm 1; "
+        "git clone -q . $theirs");
+    const auto then = capture("then");
+    sleep_for(std::chrono::milliseconds(1100));  // git notes seconds
+    in_shell(
+        "cd $theirs; sed -i 1s/^/theirs/ price; echo theirs > new; git add .; "
+        "git -c user.name=B -c user.email=b@c commit -qm Theirs");
+    in_shell(it.command);
+    RetiredWork done = since(then);
+    const CheckpointSnapshot now = done.moments.back();
+    done.moments.pop_back();
+    done.add_now(now);
+    const RestorePlan plan = plan_restore(done);
+    EXPECT_EQ(plan.restored, it.restored) << it.command;
+    EXPECT_THAT(plan.removed, testing::IsEmpty()) << it.command;
+    EXPECT_THAT(plan.left, testing::ElementsAreArray(it.left)) << it.command;
+    apply(plan);
+    done.unstage(plan.restored);
+    if (!it.left.empty()) continue;
+    EXPECT_EQ(work.git({"status", "--porcelain"}), "") << it.command;
+  }
 }
 
 // Else nobody would have the text any more that the user had there before.

@@ -19,6 +19,7 @@
 #include "changes/checkpoints/capture.h"
 #include "changes/checkpoints/checkpoint_trees.h"
 #include "changes/checkpoints/on_disk.h"
+#include "changes/checkpoints/own_repository.h"
 #include "changes/review/staged.h"
 
 namespace brask {
@@ -164,6 +165,14 @@ class Finder {
       for (const CheckpointSnapshot& it : work_.moments) all.push_back(&it);
       trees_.emplace(work_.workspace, all);
     }
+    // What others have committed may have come and gone between the two.
+    const CheckpointSnapshot &before = work_.moments[at], &after = work_.moments[next];
+    for (const CheckpointFileRecord& file : after.files) {
+      if (file.deleted && before.git_head != after.git_head && work_.brought.contains(file.path) &&
+          std::ranges::count(before.files, file.path, &CheckpointFileRecord::path) == 0) {
+        known.emplace(file.path, MomentChange{.is_gone = true});
+      }
+    }
     const std::string &from = trees_->ids()[at], &to = trees_->ids()[next];
     if (from == to) return known;
     const std::string text =
@@ -181,7 +190,7 @@ class Finder {
       const std::string path(it.path);
       if (leaves_out(at, path) || leaves_out(next, path)) continue;
       if (next > at + 1 && !leaves_out(at + 1, path)) continue;
-      known.emplace(path, std::move(change));
+      known.insert_or_assign(path, std::move(change));
     }
     return known;
   }
@@ -255,14 +264,24 @@ class Finder {
     return false;
   }
 
-  // Whether what an edit has found is the doing of a command since then.
-  bool is_unseen_doing(const std::string& path, const TurnStep& edit, std::uint64_t since,
-                       bool only_unwatched = false) const {
+  // Whether what an edit has found may be the doing of a command since then.
+  bool may_be_unseen_doing(const std::string& path, const TurnStep& edit, std::uint64_t since,
+                           bool only_unwatched = false) const {
     if (is_on_others_record(path, since, edit.begun_at_ms)) return false;
-    if (edit.found_at_ms > 0 && ran_beside(path, edit.found_at_ms, edit.found_at_ms)) return false;
     return edit.found_at_ms > 0 ? edit.found_at_ms + kClockTick >= since &&
                                       ran_unseen(edit.found_at_ms, edit.found_at_ms, only_unwatched)
                                 : ran_unseen(since, edit.begun_at_ms, only_unwatched);
+  }
+
+  // The same of a file that git is to ignore, so that no checkpoint tells what it held.
+  bool has_hidden_doing(const std::string& path, const TurnStep& first, std::size_t own) const {
+    return own > 0 && !first.before.empty() && may_be_unseen_doing(path, first, time(0)) &&
+           !has_file(work_.moments[own], path);
+  }
+
+  // Whether somebody else's tool ran when the file became what the edit has found.
+  bool was_found_beside(const std::string& path, const TurnStep& edit) const {
+    return edit.found_at_ms > 0 && ran_beside(path, edit.found_at_ms, edit.found_at_ms);
   }
 
   // Whether a command has changed the file, and no edit that followed has taken note of that.
@@ -294,8 +313,10 @@ class Finder {
         // Somebody else may have written right before the edit.
         file.is_others_between |= first.found_at_ms + kClockTick >= time(own) &&
                                   !ran_unseen(first.found_at_ms, first.found_at_ms);
-      } else if (is_unseen_doing(path, first, time(own))) {
+      } else if (may_be_unseen_doing(path, first, time(own)) ||
+                 has_hidden_doing(path, first, own)) {
         file.found = nullptr;
+        file.is_others_between |= was_found_beside(path, first);
       }
     }
     // What a command has done before the first edit isn't among the edits.
@@ -305,7 +326,7 @@ class Finder {
     const TurnStep* last = nullptr;
     for (const TurnStep& it : edits) {
       if (last && !known.contains(it.before) &&
-          !is_unseen_doing(path, it, last->begun_at_ms, true)) {
+          (was_found_beside(path, it) || !may_be_unseen_doing(path, it, last->begun_at_ms, true))) {
         file.is_others_between = true;
       }
       known.insert(it.after);
@@ -357,6 +378,79 @@ fs::path find_on_disk(const fs::path& workspace, const std::string& shown) {
     if (to_utf8(it->path().filename().native()) == path.filename()) return it->path();
   }
   return {};
+}
+
+// By git's log of where the project stood. What came by a pull or a merge isn't in there.
+std::set<std::string> commits_made_since(const fs::path& workspace, std::uint64_t seconds) {
+  // "{id} HEAD@{1700000000} commit (amend): Message"
+  const std::string log =
+      git_bytes(workspace, {"log", "-g", "--date=unix", "--format=%H %gd %gs", "HEAD", "--"});
+  std::set<std::string> made;
+  for (std::string_view line : split_lines(log)) {
+    const std::string_view id = take_until(' ', line);
+    const std::string_view moment = take_until(' ', line);
+    const auto time = parse_number<std::uint64_t>(
+        moment.substr(moment.find('{') + 1, moment.size() - moment.find('{') - 2));
+    if (time && *time < seconds) break;
+    const std::string_view how = line.substr(0, line.find(": "));
+    constexpr std::string_view kMaking[] = {"commit", "cherry-pick", "revert", "am"};
+    // Of a rebase, also that of a pull, which first goes to where the others are.
+    constexpr std::string_view kSteps[] = {"(pick)",  "(reword)", "(edit)",    "(squash)",
+                                           "(fixup)", "(merge)",  "(continue)"};
+    if (std::ranges::any_of(kMaking, [&](auto it) { return how.starts_with(it); }) ||
+        std::ranges::any_of(kSteps, [&](auto it) { return how.ends_with(it); })) {
+      made.emplace(id);
+    }
+  }
+  return made;
+}
+
+// What these commits have changed, one a line; of merges what none of the merged has.
+FilePaths files_in(const fs::path& workspace, std::string commits) {
+  if (commits.empty()) return {};
+  const std::string names = git_bytes(workspace,
+                                      {"diff-tree", "--stdin", "--root", "-r", "-c", "-z",
+                                       "--name-only", "--no-commit-id", "--no-renames"},
+                                      {.input = std::move(commits)});
+  FilePaths files;
+  for (const std::string_view path : split_records(names)) files.emplace(path);
+  return files;
+}
+
+std::set<std::string_view> lines_in(const std::string& text) {
+  const auto lines = split_lines(text);
+  return {lines.begin(), lines.end()};
+}
+
+// Of files that have gone back: what is staged of them, if it has lines that went, or lacks some
+// that came back. No checkpoint has seen most texts that a command stages on its way.
+RefusedTexts staged_with_what_went(const RetiredWork& work, const std::vector<std::string>& files) {
+  std::vector<std::string> paths, ids;
+  const CheckpointSnapshot& then = work.moments.back();
+  for (const CheckpointFileRecord& it : then.files) {
+    if (!it.staged || !it.staged->starts_with("100") || std::ranges::count(files, it.path) == 0) {
+      continue;
+    }
+    paths.push_back(it.path);
+    ids.push_back(it.staged->substr(it.staged->find(' ') + 1));
+  }
+  RefusedTexts refused;
+  const Blobs staged(work.workspace, ids);
+  for (std::size_t at = 0; at < ids.size(); ++at) {
+    const auto old = file_in_snapshot(then, work.workspace / paths[at]);
+    const std::string was = old ? old->content.value_or("") : "";
+    const std::string is = read_file(work.workspace / paths[at]).value_or("");
+    const std::string text(staged.texts()[at].value_or(""));
+    const auto before = lines_in(was), after = lines_in(is), lines = lines_in(text);
+    const auto differs = [&](std::string_view line) {
+      return before.contains(line) != after.contains(line) &&
+             before.contains(line) == lines.contains(line);
+    };
+    if (std::ranges::any_of(before, differs) || std::ranges::any_of(after, differs)) {
+      refused[paths[at]].insert(ids[at]);
+    }
+  }
+  return refused;
 }
 
 }  // namespace
@@ -495,54 +589,42 @@ void RetiredWork::add_now(CheckpointSnapshot now) {
   moments.push_back(std::move(now));
   const auto &then = moments.front().git_head, &head = moments.back().git_head;
   if (!then || !head || then == head) return;
-  // "{id} HEAD@{1700000000} commit (amend): Message"
-  const std::string log =
-      git_bytes(workspace, {"log", "-g", "--date=unix", "--format=%H %gd %gs", "HEAD", "--"});
-  std::set<std::string_view> made_here;
-  for (const std::string_view line : split_lines(log)) {
-    std::string_view rest = line;
-    const std::string_view id = take_until(' ', rest);
-    const std::string_view moment = take_until(' ', rest);
-    const auto time = parse_number<std::uint64_t>(
-        moment.substr(moment.find('{') + 1, moment.size() - moment.find('{') - 2));
-    if (time && *time < moments.front().captured_at_ms / 1000) break;
-    constexpr std::string_view kMaking[] = {"commit", "cherry-pick", "revert", "rebase", "am"};
-    if (std::ranges::any_of(kMaking, [&](auto how) { return rest.starts_with(how); })) {
-      made_here.insert(id);
-    }
-  }
+  const std::uint64_t begin = moments.front().captured_at_ms / 1000;
+  const auto made_here = commits_made_since(workspace, begin);
   // Nobody may have the old one any more, once he has replaced it.
   const bool is_there = run_git(workspace, {"cat-file", "-e", *then}).status.success();
-  const std::string since =
-      is_there ? "^" + *then : "--max-age=" + std::to_string(moments.front().captured_at_ms / 1000);
-  std::string others;
-  const std::string commits = git_bytes(workspace, {"rev-list", "--no-merges", since, *head});
-  for (const std::string_view id : split_lines(commits)) {
-    if (!made_here.contains(id)) others.append(id) += '\n';
+  const std::string since = is_there ? "^" + *then : "--max-age=" + std::to_string(begin);
+  // "{id} {parent} {parent}"
+  const std::string commits = git_bytes(workspace, {"rev-list", "--parents", since, *head});
+  std::string ours, others;
+  for (std::string_view line : split_lines(commits)) {
+    const std::string_view id = take_until(' ', line);
+    const bool is_merge = line.find(' ') != line.npos;
+    if (made_here.contains(std::string(id))) {
+      ours.append(id) += '\n';
+    } else if (!is_merge) {
+      others.append(id) += '\n';
+    }
   }
-  if (others.empty()) return;
-  const std::string names = git_bytes(workspace,
-                                      {"diff-tree", "--stdin", "--root", "-r", "-z", "--name-only",
-                                       "--no-commit-id", "--no-renames"},
-                                      {.input = std::move(others)});
-  for (const std::string_view path : split_records(names)) brought.emplace(path);
+  committed = files_in(workspace, std::move(ours));
+  brought = files_in(workspace, std::move(others));
 }
 
 void RetiredWork::unstage(const std::vector<std::string>& files) const {
   if (moments.empty() || files.empty()) return;
-  RefusedTexts texts;
-  for (const std::string& path : files) texts[path].insert("");
-  for (std::size_t at = 1; at < moments.size(); ++at) {
-    for (const CheckpointFileRecord& it : moments[at].files) {
-      const auto text = texts.find(it.path);
-      if (text != texts.end() && it.blob_oid) text->second.insert(*it.blob_oid);
-    }
-  }
-  StagedBefore before;
-  for (const CheckpointFileRecord& it : moments.front().files) {
-    if (it.staged) before.emplace(it.path, *it.staged);
-  }
   try {
+    RefusedTexts texts = staged_with_what_went(*this, files);
+    for (const std::string& path : files) texts[path].insert("");
+    for (std::size_t at = 1; at < moments.size(); ++at) {
+      for (const CheckpointFileRecord& it : moments[at].files) {
+        const auto text = texts.find(it.path);
+        if (text != texts.end() && it.blob_oid) text->second.insert(*it.blob_oid);
+      }
+    }
+    StagedBefore before;
+    for (const CheckpointFileRecord& it : moments.front().files) {
+      if (it.staged) before.emplace(it.path, *it.staged);
+    }
     give_back_staged(moments.front(), files);
     brask::unstage(workspace, texts, before);
   } catch (const std::exception& failure) {

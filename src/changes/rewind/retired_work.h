@@ -60,6 +60,8 @@ struct RetiredWork {
   std::map<std::string, std::vector<KeptEdit>> kept = {};
   // Files that came with commits which nobody has made here meanwhile, as by a pull.
   FilePaths brought = {};
+  // Files in commits that were made here meanwhile.
+  FilePaths committed = {};
   // The first edits of files elsewhere, which only the user takes back.
   std::map<std::string, TurnStep> elsewhere = {};
 

@@ -280,7 +280,7 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
     tidy_up([&] { keep_snapshot(checkpoint->snapshot, id, files.undo.value() + "-then"); });
   }
   // The next turn may have the same index as the first that went.
-  tidy_up([&] { release_snapshots(forgotten); });
+  tidy_up([&] { checkpoints_.release(forgotten); });
   tidy_up([&] { checkpoints_.forget_in_turns(in_turns); });
   if (checkpoint) tidy_up([&] { forget_edits(*checkpoint, cut, takes_files(request)); });
   held.reset();

@@ -405,7 +405,7 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
   records.reset();
   work.unstage(files.restored);
   // The next turn has the same index as the first that went.
-  release_snapshots(retired_snapshots);
+  checkpoints_.release(retired_snapshots);
   // It has happened, whatever becomes of the rest.
   try {
     checkpoints_.forget_in_turns(in_turns);

@@ -85,7 +85,6 @@ bool StoredHistories::has_turn(const std::string& session_id, const std::string&
 
 std::vector<KernelSessionSummary> StoredHistories::list() {
   std::vector<KernelSessionSummary> all;
-  std::map<std::string, Known> now;
   std::error_code none;
   for (const auto& directory : fs::directory_iterator(sessions_.directory, none)) {
     const std::string id = directory.path().filename();
@@ -93,19 +92,10 @@ std::vector<KernelSessionSummary> StoredHistories::list() {
     try {
       const auto stamp = json_file_stamp(sessions_.of(id).history());
       if (!stamp) continue;
-      std::optional<Known> known;
-      {
-        const auto before = known_.lock();
-        const auto found = before->find(id);
-        if (found != before->end() && found->second.stamp == *stamp) known = found->second;
-      }
-      if (!known) known = Known{*stamp, summary_of(id, open(id))};
-      all.push_back(known->summary);
-      now.emplace(id, *std::move(known));
+      all.push_back(summaries_.get(id, stamp, [&] { return summary_of(id, open(id)); }));
     } catch (const Failure&) {  // a list has no place for it
     }
   }
-  known_.lock()->swap(now);
   return all;
 }
 

@@ -3,15 +3,13 @@
 #pragma once
 
 #include <functional>
-#include <map>
 #include <optional>
 #include <string>
 #include <vector>
 
 #include "agent/engine_session.h"
 #include "agent/history/tree_summary.h"
-#include "base/async/guarded.h"
-#include "base/files/json_file.h"
+#include "base/files/read_once.h"
 #include "chat/live/session_summary.h"
 #include "chat/live/user_input.h"
 
@@ -41,16 +39,11 @@ class StoredHistories {
                  const std::function<bool(UserInput)>& keep) const;
 
  private:
-  struct Known {
-    JsonFileStamp stamp;
-    KernelSessionSummary summary;
-  };
-
   SessionTree open(const std::string& session_id) const;
   bool has_turn(const std::string& session_id, const std::string& turn_id) const;
 
   const EngineSessions sessions_;
-  Guarded<std::map<std::string, Known>> known_;  // reading thousands of histories takes its time
+  ReadOnce<KernelSessionSummary> summaries_;  // reading thousands of histories takes its time
 };
 
 }  // namespace brask

@@ -79,19 +79,14 @@ std::optional<std::uint32_t> parse_node_major(std::string_view version) {
 std::optional<NodeRuntime> NodeFinder::find() {
   const auto program = find_tool("node");
   if (!program) return std::nullopt;
-  const auto stamp = json_file_stamp(*program);
-  if (const auto known = known_.lock();
-      *known && (*known)->node.program == *program && (*known)->stamp == stamp) {
-    return (*known)->node;
-  }
   try {
-    const Output output = run_limited(tool(*program, {"-v"}), std::chrono::seconds(3));
-    const std::string version(trim(to_utf8(output.text)));
-    const auto major = parse_node_major(version);
-    if (!output.status.success() || !major) return std::nullopt;
-    const NodeRuntime node{*program, version, *major};
-    *known_.lock() = Known{node, stamp};
-    return node;
+    return known_.get(*program, json_file_stamp(*program), [&] {
+      const Output output = run_limited(tool(*program, {"-v"}), std::chrono::seconds(3));
+      const std::string version(trim(to_utf8(output.text)));
+      const auto major = parse_node_major(version);
+      if (!output.status.success() || !major) throw Failure("This is no Node: " + program->string());
+      return NodeRuntime{*program, version, *major};
+    });
   } catch (const Failure&) {
     return std::nullopt;
   }

@@ -9,8 +9,7 @@
 #include <vector>
 
 #include "base/async/deadline.h"
-#include "base/async/guarded.h"
-#include "base/files/json_file.h"
+#include "base/files/read_once.h"
 #include "base/process/environment.h"
 #include "base/process/run.h"
 
@@ -33,11 +32,7 @@ class NodeFinder {
   std::optional<NodeRuntime> find();
 
  private:
-  struct Known {
-    NodeRuntime node;
-    std::optional<JsonFileStamp> stamp;
-  };
-  Guarded<std::optional<Known>> known_;
+  ReadOnce<NodeRuntime> known_{1};
 };
 
 // A program couldn't be started, or had to be ended.

@@ -149,7 +149,7 @@ JsonArray StreamedList::take() {
 
 void StreamedChatReply::take(const Json& event) {
   if (const auto model = event["model"].text()) model_ = *model;
-  if (event["usage"].object()) usage_ = event["usage"];
+  take_usage(usage_, parse_chat_usage(event["usage"]));
   const Json* const choice = first_choice(event);
   if (!choice) return;
 
@@ -266,10 +266,6 @@ Json StreamedChatReply::message() {
   return message;
 }
 
-ModelReply StreamedChatReply::told() const {
-  return {.usage = parse_chat_usage(usage_), .model = model_};
-}
-
 ModelReply StreamedChatReply::finish(bool closed) {
   // Some services never say why they stop. A call may then be half a call.
   const bool whole = calls_.empty() && (!text_.empty() || !reasoning_.empty() || !refusal_.empty());
@@ -279,7 +275,7 @@ ModelReply StreamedChatReply::finish(bool closed) {
   if (!reasoning_.empty()) on_event_({.kind = Kind::reasoning_finished});
   on_event_({.kind = Kind::item_finished});
   ModelReply reply = reply_of(message(), std::move(stop_reason_), refusal_);
-  reply.usage = parse_chat_usage(usage_);
+  reply.usage = usage_;
   reply.model = std::move(model_);
   return reply;
 }

@@ -38,7 +38,7 @@ class StreamedChatReply final : public StreamedReply {
 
   void take(const Json& event) override;
   State state() const override { return stop_reason_ ? State::ended : State::open; }
-  ModelReply told() const override;
+  ModelReply told() const override { return {.usage = usage_, .model = model_}; }
   ModelReply finish(bool closed) override;
 
  private:
@@ -66,7 +66,7 @@ class StreamedChatReply final : public StreamedReply {
   std::string refusal_;  // in the model's words
   std::optional<std::string> model_;
   std::optional<std::string> stop_reason_;
-  Json usage_;
+  std::optional<ReplyUsage> usage_;
 };
 
 }  // namespace brask

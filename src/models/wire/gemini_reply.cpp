@@ -64,7 +64,7 @@ ModelReply read_gemini_reply(const Json& whole) {
 
 void StreamedGeminiReply::take(const Json& event) {
   if (const auto model = event["modelVersion"].text()) model_ = *model;
-  if (event["usageMetadata"].object()) usage_ = parse_usage(event["usageMetadata"]);
+  if (event["usageMetadata"].object()) take_usage(usage_, parse_usage(event["usageMetadata"]));
   if (auto reason = stop_reason_in(event)) {
     stop_reason_ = std::move(reason);
     watchdog_.progress();

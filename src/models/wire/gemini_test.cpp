@@ -156,7 +156,8 @@ TEST(GeminiStream, PutsPartsTogether) {
        chunk(R"({"functionCall":{"name":"f","args":{}}})", "STOP"),
        chunk(R"({"text":"la"})", "STOP"), chunk(R"({"text":"te"})", "STOP"),
        R"({"modelVersion":"m","usageMetadata":{"promptTokenCount":10,"candidatesTokenCount":5,
-           "thoughtsTokenCount":7}})"},
+           "thoughtsTokenCount":7}})",
+       R"({"usageMetadata":{"promptTokenCount":0,"totalTokenCount":0}})"},
       &heard);
   EXPECT_EQ(heard, "…hm…Hellolate.");
   EXPECT_EQ(reply.output, parse_json(R"([{"text":"hm","thought":true,"thoughtSignature":"s"},

@@ -224,12 +224,13 @@ TEST(ChatStream, PutsToolCallsTogetherFromTheirPieces) {
                                 {"index":0,"function":{"arguments":"{}"}}]})"),
        choice(R"({"tool_calls":[{"index":1,"meta":{"q":2},"function":{"arguments":":1}"}}]})",
               R"("tool_calls")"),
-       R"({"model":"m","usage":{"prompt_tokens":10,"completion_tokens":5},"choices":[]})"});
+       R"({"model":"m","usage":{"prompt_tokens":10,"completion_tokens":5},"choices":[]})",
+       R"({"usage":{"prompt_tokens":0,"completion_tokens":6,"total_tokens":6},"choices":[]})"});
   EXPECT_EQ(reply.output, parse_json(R"({"role":"assistant","content":"","tool_calls":[
     {"id":"x","type":"function","function":{"name":"now","arguments":"{}"}},
     {"id":"call_1","type":"function","meta":{"p":1,"q":2},
      "function":{"name":"get_file","arguments":"{\"a\":1}"}}]})"));
-  EXPECT_EQ(reply.usage->total_tokens, 15u);
+  EXPECT_EQ(reply.usage->total_tokens, 16u);
   EXPECT_EQ(reply.model, "m");
   const ReplyDigest digest = kChat.digest(reply, true);
   EXPECT_FALSE(digest.calls[0].refusal || digest.calls[1].refusal);

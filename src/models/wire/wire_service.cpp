@@ -44,4 +44,24 @@ std::uint64_t add_counts(std::uint64_t a, std::uint64_t b) {
   return a + std::min(b, std::numeric_limits<std::uint64_t>::max() - a);
 }
 
+void take_usage(std::optional<ReplyUsage>& known, const std::optional<ReplyUsage>& told) {
+  if (!told) return;
+  if (!known) known.emplace();
+  const auto take = [&](auto member) {
+    (*known).*member = std::max((*known).*member, (*told).*member);
+  };
+  take(&ReplyUsage::total_tokens);
+  take(&ReplyUsage::cost);
+  take(&ReplyUsage::input_tokens);
+  take(&ReplyUsage::cached_tokens);
+  take(&ReplyUsage::cache_write_tokens);
+  take(&ReplyUsage::output_tokens);
+  take(&ReplyUsage::reasoning_tokens);
+  take(&ReplyUsage::cached_tokens_available);
+  if (known->total_tokens) {
+    *known->total_tokens =
+        std::max(*known->total_tokens, add_counts(known->input_tokens, known->output_tokens));
+  }
+}
+
 }  // namespace brask

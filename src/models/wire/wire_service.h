@@ -83,4 +83,8 @@ HttpHeaders bearer(const std::optional<std::string>& api_key);
 // Their sum, or the largest number there is.
 std::uint64_t add_counts(std::uint64_t a, std::uint64_t b);
 
+// For a stream that tells several times what its reply has used up so far. Counts only grow: some
+// gateways end with one that they don't have.
+void take_usage(std::optional<ReplyUsage>& known, const std::optional<ReplyUsage>& told);
+
 }  // namespace brask

@@ -126,14 +126,7 @@ void DispatchJobFiles::keep(Fetched file) const {
 std::string DispatchJobFiles::digest(const std::string& path, int file) const {
   const auto stamp = json_file_stamp("/proc/self/fd/" + std::to_string(file));
   if (!stamp) throw Failure("Task resource unavailable: " + path);
-  {
-    const auto digests = digests_.lock();
-    const Known* const known = digests->find(path);
-    if (known && known->stamp == *stamp) return known->digest;
-  }
-  std::string digest = file_digest(file);
-  digests_.lock()->put(path, {*stamp, digest});
-  return digest;
+  return digests_.get(path, stamp, [&] { return file_digest(file); });
 }
 
 }  // namespace brask

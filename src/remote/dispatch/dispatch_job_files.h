@@ -7,8 +7,7 @@
 #include "agent/workspace_port.h"
 #include "base/async/guarded.h"
 #include "base/async/task.h"
-#include "base/containers/bounded_lru_map.h"
-#include "base/files/json_file.h"
+#include "base/files/read_once.h"
 #include "remote/dispatch/dispatch_records.h"
 
 namespace brask {
@@ -29,12 +28,7 @@ class DispatchJobFiles {
  private:
   std::string digest(const std::string& path, int file) const;
 
-  struct Known {
-    JsonFileStamp stamp;
-    std::string digest;
-  };
-  mutable Guarded<BoundedLruMap<std::string, Known>> digests_{
-      BoundedLruMap<std::string, Known>(64)};
+  mutable ReadOnce<std::string> digests_{64};
   // A file of another machine comes as a whole. It stays here as it was when its first part was
   // asked for, until its last part is, or its reader has given up.
   struct Fetched {

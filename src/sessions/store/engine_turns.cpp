@@ -89,8 +89,10 @@ class TurnReader {
   }
 
   void take(const Json& item, const SessionEntry& entry, const DisplayHint& hint) {
-    DialogTurnData& turn = turns_.back();
-    switch (kind_of(item)) {
+    EngineTurn& turn = turns_.back();
+    const CommonKind kind = kind_of(item);
+    if (kind != CommonKind::assistant && kind != CommonKind::thought) turn.receipt.reset();
+    switch (kind) {
       case CommonKind::user:
         if (!std::exchange(has_said_, true)) turn.user_message.content = said_in(item, hint);
         break;
@@ -103,6 +105,8 @@ class TurnReader {
                                     .timestamp = entry.timestamp_ms,
                                     .order_index = next_place(round),
                                     .status = "completed"});
+        turn.receipt = TurnReceipt::of(session_id_, turn.turn_id, {.text = text});
+        turn.receipt->ended_at_ms = entry.timestamp_ms;
         break;
       }
       case CommonKind::call: {
@@ -194,10 +198,11 @@ std::vector<EngineTurn> read_engine_turns(const EngineSession& session,
   const SessionTree history = SessionTree::open(session.history(), {});
   std::vector<EngineTurn> turns = unsettled_turns(history, session_id, {});
   for (EngineTurn& turn : turns) {
-    const auto receipt = read_turn_receipt(session, session_id, turn.turn_id);
+    auto receipt = read_turn_receipt(session, session_id, turn.turn_id);
     const bool may_go_on = !receipt && &turn == &turns.back() && fs::exists(session.notes()) &&
                            !KernelSession::try_lock(session);
-    if (!may_go_on) settle_interrupted_turn(turn, receipt);
+    if (receipt || may_go_on) turn.receipt = std::move(receipt);
+    if (!may_go_on) settle_interrupted_turn(turn, turn.receipt);
   }
   return turns;
 }
@@ -207,7 +212,10 @@ std::vector<EngineTurn> ended_engine_turns(const SessionTree& history, const Eng
                                            const std::optional<std::string>& only) {
   std::vector<EngineTurn> turns = unsettled_turns(history, session_id, only);
   for (EngineTurn& turn : turns) {
-    settle_interrupted_turn(turn, read_turn_receipt(session, session_id, turn.turn_id));
+    if (auto receipt = read_turn_receipt(session, session_id, turn.turn_id)) {
+      turn.receipt = std::move(receipt);
+    }
+    settle_interrupted_turn(turn, turn.receipt);
   }
   return turns;
 }
@@ -220,9 +228,31 @@ std::string last_turn_of(const SessionTree& history) {
   return last == branch.rend() ? "" : *(*last)->turn_id;
 }
 
+namespace {
+
+std::string text_of(const ModelRoundData& round) {
+  std::string text;
+  for (const TextItemData& item : round.text_items) text += item.content;
+  return std::string(trim(text));
+}
+
+// Whether the stored turn lacks what the model has said at last: it was stored before that.
+bool lacks_answer(const DialogTurnData& turn, const EngineTurn& told) {
+  if (!told.receipt || !told.receipt->has_final_response) return false;
+  return told.model_rounds.size() >= turn.model_rounds.size() &&
+         !text_of(turn.model_rounds.back()).ends_with(text_of(told.model_rounds.back()));
+}
+
+}  // namespace
+
 void take_over(DialogTurnData& turn, const EngineTurn& told) {
-  if (!turn.model_rounds.empty()) return;
-  turn.model_rounds = told.model_rounds;
+  auto& rounds = turn.model_rounds;
+  if (!rounds.empty() && !lacks_answer(turn, told)) return;
+  // The last one may have been stored in the middle.
+  if (!rounds.empty()) rounds.pop_back();
+  rounds.insert(rounds.end(),
+                told.model_rounds.begin() + static_cast<std::ptrdiff_t>(rounds.size()),
+                told.model_rounds.end());
   if (!turn.user_message.content.ends_with(told.said_later)) {
     turn.user_message.content += told.said_later;
   }

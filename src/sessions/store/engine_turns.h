@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "agent/engine_session.h"
+#include "agent/turn/session_meta.h"
 #include "sessions/records/dialog_turn.h"
 
 namespace brask {
@@ -16,6 +17,9 @@ class SessionTree;
 struct EngineTurn : DialogTurnData {
   // What the user said while it ran, as it stands behind his first words.
   std::string said_later = {};
+  // How it has ended. Where the disk had no room for the engine's note, its last words tell that
+  // they were an answer. Nothing for a turn that was interrupted.
+  std::optional<TurnReceipt> receipt = {};
 };
 
 // The id by which the engine knows a stored turn. Very old versions gave none.
@@ -33,7 +37,7 @@ std::vector<EngineTurn> ended_engine_turns(const SessionTree& history, const Eng
 // The last turn of that branch in which anything was said or summed up; empty when there is none.
 std::string last_turn_of(const SessionTree& history);
 
-// Adds to a turn of which only the beginning was stored what the engine tells of it.
+// Adds to a turn of which only a part was stored what the engine tells of it.
 void take_over(DialogTurnData& turn, const EngineTurn& told);
 
 // Lets another session begin with all that the engine knows of this one up to the end of the latest

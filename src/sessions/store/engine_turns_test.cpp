@@ -168,6 +168,35 @@ TEST_F(EngineTurns, HaveAllThatTheUserSaidWhileTheyRan) {
   EXPECT_EQ(said, expected);
 }
 
+// The engine could add the answer to its history, and nobody could write another file.
+TEST_F(EngineTurns, HaveEndedWithTheirAnswerAlsoWhereTheDiskIsFull) {
+  const auto provider = ProviderKind::openai_chat;
+  for (const char* id : {"not shown", "half shown", "interrupted"}) {
+    SCOPED_TRACE(id);
+    DialogTurnData turn{.turn_id = id, .session_id = "chat", .status = TurnStatus::inprogress};
+    {
+      SessionStore other(workspaces);  // as of a process that dies
+      SessionTurns earlier(other);
+      turn.turn_index = earlier.begin(turn, tree, {}, events);
+      if (id == std::string("half shown")) {
+        turn.model_rounds.resize(2);
+        turn.model_rounds[1].text_items = {{.content = "They di"}};
+        earlier.save(turn, {}, events);
+      }
+    }
+    hold_turn(provider, id);
+    std::filesystem::remove(TurnReceipt::path(engine, id));
+    const bool is_interrupted = id == std::string("interrupted");
+    if (is_interrupted) say(provider, id, two_calls(provider), "assistant", "Looking");
+
+    const DialogTurnData ended = turns.load("chat", {}).back();
+    EXPECT_EQ(ended.turn_id, id);
+    EXPECT_EQ(ended.status, is_interrupted ? TurnStatus::cancelled : TurnStatus::completed);
+    ASSERT_EQ(ended.model_rounds.size(), 2);
+    EXPECT_EQ(ended.model_rounds[1].text_items.at(0).content, "They differ");
+  }
+}
+
 // The engine has taken such a turn over when somebody went on with the chat.
 TEST_F(EngineTurns, OfVeryOldVersionsAreKnownByTheirPlaceAlsoInACopy) {
   store.create_session({}, {.session_id = "chat"}, events);

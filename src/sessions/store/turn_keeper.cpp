@@ -33,6 +33,14 @@ std::optional<SessionRelationship> child_relationship(const UserMessageData& mes
   }
 }
 
+// A record may name anything as the parent, a room as well.
+bool can_name_session(const std::string& id) try {
+  validate_session_id(id);
+  return true;
+} catch (const Failure&) {
+  return false;
+}
+
 // Earlier versions have stored a turn at two places now and then, and the window has saved the
 // later one.
 std::vector<const ViewTurn*> doubles_in(const std::vector<ViewTurn>& turns) {
@@ -177,7 +185,7 @@ void TurnKeeper::store_missing(const fs::path& directory, const std::string& ses
   const auto session = sessions_.metadata.read(directory, session_id);
   if (!session || is_internal_session_id(session_id)) return;
   if (staged_revert_boundary(directory / session_id)) return;
-  const std::string last = stories_.of(*session)->last_turn;
+  const std::string last = story_of(*session)->last_turn;
   if (last.empty() || is_alive_(session_id, last)) return;
   // Mostly the metadata tell where it is stored, and nobody has to look at all the others.
   const auto& noted = session->last_turn;
@@ -220,6 +228,18 @@ std::optional<SessionMetadata> TurnKeeper::write_engine_turns(const fs::path& di
   return appeared;
 }
 
+std::shared_ptr<const EngineStory> TurnKeeper::story_of(const SessionMetadata& session) {
+  EngineSession engine = sessions_.engine.of(session.session_id);
+  const auto parent = session.parent_session_id();
+  if (parent && can_name_session(*parent) && !fs::exists(engine.directory())) {
+    engine = sessions_.engine.of(*parent).helper(session.session_id);
+  }
+  return stories_.get(
+      session.session_id,
+      {json_file_stamp(engine.history()), json_file_stamp(SessionMeta::path(engine))},
+      [&] { return std::make_shared<const EngineStory>(EngineStory::read(engine)); });
+}
+
 // It gets its place when somebody speaks there again. Until then the user would miss his words.
 void TurnKeeper::show_unsent_turn(const SessionMetadata& session,
                                   std::vector<ViewTurn>& turns) const {
@@ -237,6 +257,9 @@ std::vector<DialogTurnData> TurnKeeper::read_whole(const fs::path& directory,
   store_missing(directory, session_id);
   auto stored = read_session_turn_files(directory, session_id);
   settle(directory, session_id, stored, nullptr);
+  if (const auto session = sessions_.metadata.read(directory, session_id)) {
+    show_unsent_turn(*session, stored);
+  }
   std::vector<DialogTurnData> turns;
   for (ViewTurn& view : stored) turns.push_back(std::move(view.turn));
   return turns;
@@ -322,8 +345,7 @@ std::vector<ViewTurn> TurnKeeper::read_outlines(const fs::path& directory,
 
 void TurnKeeper::add_engine_story(const fs::path& directory, SessionMetadata& session,
                                   std::vector<ViewTurn>& turns) {
-  stories_.of(session)->show(session, turns,
-                             staged_revert_boundary(directory / session.session_id));
+  story_of(session)->show(session, turns, staged_revert_boundary(directory / session.session_id));
   show_unsent_turn(session, turns);
 }
 

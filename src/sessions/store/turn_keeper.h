@@ -1,14 +1,17 @@
 // TurnKeeper: how turns come to their places on disk, and to their ends when nobody has told those.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <filesystem>
+#include <memory>
 #include <optional>
 #include <string>
 #include <utility>
 #include <vector>
 
-#include "sessions/store/engine_stories.h"
+#include "base/files/read_once.h"
+#include "sessions/store/compaction_cards.h"
 #include "sessions/store/stored_sessions.h"
 #include "sessions/store/turn_outlines.h"
 #include "sessions/store/turn_repair.h"
@@ -33,7 +36,7 @@ enum class StoredBy { application, daemon };
 // `directory` is always one of sessions, and ids have been checked. For any task.
 class TurnKeeper {
  public:
-  explicit TurnKeeper(StoredSessions& sessions) : sessions_(sessions), stories_(sessions.engine) {}
+  explicit TurnKeeper(StoredSessions& sessions) : sessions_(sessions) {}
 
   // All turns in their order. What was said where no window was open is stored first, and what a
   // dead process has left unfinished is settled.
@@ -94,10 +97,12 @@ class TurnKeeper {
   // `alone` is there when the caller holds the locks.
   void settle(const std::filesystem::path& directory, const std::string& session_id,
               std::vector<ViewTurn>& turns, const Alone* alone);
+  std::shared_ptr<const EngineStory> story_of(const SessionMetadata& session);
   void show_unsent_turn(const SessionMetadata& session, std::vector<ViewTurn>& turns) const;
 
   StoredSessions& sessions_;
-  EngineStories stories_;
+  using Stamps = std::array<std::optional<JsonFileStamp>, 2>;
+  ReadOnce<std::shared_ptr<const EngineStory>, Stamps> stories_{16};
   TurnOutlines outlines_;
   TurnWriter writer_;
   const std::filesystem::file_time_type start_ = std::filesystem::file_time_type::clock::now();

@@ -179,7 +179,8 @@ bool HistoryRepair::is_interrupted(const ViewTurn& view, const std::string& sess
   }
   if (turn.turn_index < current) return true;
   // Nothing came after it, so it may well be going on.
-  if (view.persistence_writer) return *view.persistence_writer != writer_id;
+  if (view.persistence_writer == writer_id) return view.is_draft;
+  if (view.persistence_writer) return true;
   return is_older(view.file);
 }
 
@@ -243,11 +244,13 @@ void HistoryRepair::settle(ViewTurn& view, const std::string& session_id,
   if (is_external_turn(settled.turn)) {
     interrupt_external_turn(settled.turn);
   } else {
-    if (settled.turn.model_rounds.empty()) {
-      for (const auto& told : read_engine_turns(engine_sessions.of(session_id), session_id)) {
-        if (told.turn_id == turn_id) take_over(settled.turn, told);
-      }
+    for (const auto& told : read_engine_turns(engine_sessions.of(session_id), session_id)) {
+      if (told.turn_id != turn_id) continue;
+      take_over(settled.turn, told);
+      receipt = told.receipt;
     }
+    // It may be about to begin. Where its end couldn't be stored, the engine knows of that.
+    if (!receipt && view.persistence_writer == writer_id && turn_index >= current) return;
     settle_interrupted_turn(settled.turn, receipt);
   }
   std::string text = write_record(settled);

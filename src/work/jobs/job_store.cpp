@@ -51,16 +51,10 @@ void JobStore::save(const DaemonBackgroundJobView& job, bool may_be_lost) const 
 JobStore::Record JobStore::read(const fs::path& path) const {
   const auto stamp = json_file_stamp(path);
   if (!stamp) return nullptr;
-  {
-    const auto known = known_.lock();
-    const auto found = known->find(path);
-    if (found != known->end() && found->second.stamp == *stamp) return found->second.record;
-  }
-  auto view = read_json_file<DaemonBackgroundJobView>(path);
-  if (!view) return nullptr;
-  const auto record = std::make_shared<const DaemonBackgroundJobView>(*std::move(view));
-  known_.lock()->insert_or_assign(path, Known{*stamp, record});
-  return record;
+  return records_.get(path, stamp, [&] {
+    auto view = read_json_file<DaemonBackgroundJobView>(path);
+    return view ? std::make_shared<const DaemonBackgroundJobView>(*std::move(view)) : nullptr;
+  });
 }
 
 JobStore::Record JobStore::settled(Record record) const {

@@ -3,14 +3,13 @@
 #pragma once
 
 #include <filesystem>
-#include <map>
 #include <memory>
 #include <optional>
 #include <string>
 #include <vector>
 
-#include "base/async/guarded.h"
-#include "base/files/json_file.h"
+#include "base/files/file_lock.h"
+#include "base/files/read_once.h"
 #include "work/jobs/job_record.h"
 
 namespace brask {
@@ -45,11 +44,7 @@ class JobStore {
   Record settled(Record record) const;
 
   const std::filesystem::path directory_;
-  struct Known {
-    JsonFileStamp stamp;
-    Record record;
-  };
-  mutable Guarded<std::map<std::filesystem::path, Known>> known_;
+  mutable ReadOnce<Record> records_;
 };
 
 }  // namespace brask

@@ -1,5 +1,8 @@
 #include "daemon/tool_server.h"
 
+#include <utility>
+#include <vector>
+
 #include "base/text/utf8.h"
 #include "orchestration/agent_injection.h"
 #include "orchestration/orchestration_commands.h"
@@ -26,19 +29,31 @@ SparkAccess spark_access(SparkServices& sparks) {
               }};
 }
 
+// Our own sessions have the tools for memories and background jobs from these services themselves.
+enum class Callers { all, sessions, others };
+
 AgentTools agent_tools(Services& services, BackgroundWork& work, ChiefServices& chief,
                        DesktopServices& desktop, SparkServices& sparks) {
-  const ToolFamily workers = worker_family(services.workspaces, work.workers, chief.store),
-                   items = item_family(work.items, services.events),
-                   chats = chat_family(services.sessions, services.events), board = board_family(),
-                   browsers = browser_family(desktop.browsers),
-                   pages = spark_family(spark_access(sparks));
-  return {.for_others = ToolHost({workers, items, chats, board,
-                                  memory_family(services.workspaces, services.memory),
-                                  chief_family(chief.desk, false),
-                                  job_family(services.sessions, work.jobs), browsers, pages}),
-          .for_sessions = ToolHost(
-              {workers, items, chats, board, chief_family(chief.desk, true), browsers, pages})};
+  using enum Callers;
+  const std::pair<ToolFamily, Callers> families[] = {
+      {worker_family(services.workspaces, work.workers, chief.store), all},
+      {item_family(work.items, services.events), all},
+      {chat_family(services.sessions, services.events), all},
+      {board_family(), all},
+      {memory_family(services.workspaces, services.memory), others},
+      {chief_glance_family(chief.desk), sessions},
+      {chief_family(chief.desk), all},
+      {job_family(services.sessions, work.jobs), others},
+      {browser_family(desktop.browsers), all},
+      {spark_family(spark_access(sparks)), all}};
+  const auto tools_for = [&](Callers callers) {
+    std::vector<ToolFamily> theirs;
+    for (const auto& [family, whom] : families) {
+      if (whom == all || whom == callers) theirs.push_back(family);
+    }
+    return ToolHost(std::move(theirs));
+  };
+  return {.for_others = tools_for(others), .for_sessions = tools_for(sessions)};
 }
 
 }  // namespace

@@ -12,8 +12,7 @@
 
 namespace brask {
 
-// What agents can call. Our own sessions have the tools for memories and background jobs from these
-// services themselves.
+// What agents can call: those of other programs, and the sessions of our own engine.
 struct AgentTools {
   ToolHost for_others;
   ToolHost for_sessions;

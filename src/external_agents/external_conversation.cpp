@@ -19,15 +19,7 @@ constexpr std::string_view kAgentType = "acp:";
 // Images in the form in which our own engine gets them.
 acp::ContentBlock block_of(const Json& image) {
   const Json& url = image["image_url"].text() ? image["image_url"] : image["image_url"]["url"];
-  const std::string_view text = url.text().value_or("");
-  constexpr std::string_view kBase64 = ";base64,";
-  const std::size_t at = text.find(kBase64);
-  if (!text.starts_with("data:") || at == text.npos) {
-    throw Failure(
-        "ACP image attachments require inline image data; re-attach the image and try again");
-  }
-  return acp::ImageContent{.data = std::string(text.substr(at + kBase64.size())),
-                           .mime_type = std::string(text.substr(5, at - 5))};
+  return image_block(url.text().value_or(""));
 }
 
 // An agent isn't asked without an image that the user has added: one that can't be read is an

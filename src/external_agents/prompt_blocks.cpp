@@ -21,20 +21,6 @@ namespace fs = std::filesystem;
 
 constexpr std::string_view kBase64 = ";base64,";
 
-acp::ImageContent inline_image(const ImageContextData& image) {
-  if (!image.data_url) {
-    throw Failure(
-        "ACP image attachments require inline image data; re-attach the image and try again");
-  }
-  const std::string& url = *image.data_url;
-  const std::size_t at = url.find(kBase64);
-  if (at == url.npos || !url.starts_with("data:image/") || at + kBase64.size() == url.size()) {
-    throw Failure("ACP image attachment is not a base64 image data URL");
-  }
-  constexpr std::size_t kScheme = 5;  // "data:"
-  return {.data = url.substr(at + kBase64.size()), .mime_type = url.substr(kScheme, at - kScheme)};
-}
-
 std::string read_image(const fs::path& path) {
   // More than any agent takes. What isn't a file, such as a pipe, might never end.
   constexpr std::uintmax_t kLargest = 64 * 1024 * 1024;
@@ -55,6 +41,20 @@ std::string read_image(const fs::path& path) {
 
 }  // namespace
 
+acp::ImageContent image_block(std::string_view url) {
+  if (url.empty()) {
+    throw Failure(
+        "ACP image attachments require inline image data; re-attach the image and try again");
+  }
+  const std::size_t at = url.find(kBase64);
+  if (at == url.npos || !url.starts_with("data:image/") || at + kBase64.size() == url.size()) {
+    throw Failure("ACP image attachment is not a base64 image data URL");
+  }
+  constexpr std::size_t kScheme = 5;  // "data:"
+  return {.data = std::string(url.substr(at + kBase64.size())),
+          .mime_type = std::string(url.substr(kScheme, at - kScheme))};
+}
+
 void load_images(std::vector<ImageContextData>& images, const std::optional<fs::path>& workspace) {
   for (ImageContextData& image : images) {
     if (!filled(image.data_url)) {
@@ -72,7 +72,7 @@ void load_images(std::vector<ImageContextData>& images, const std::optional<fs::
       const std::string bytes = read_image(workspace.value_or("/") / std::string(trim(*path)));
       image.data_url = "data:" + image.mime_type + std::string(kBase64) + to_base64(bytes);
     }
-    inline_image(image);
+    image_block(*image.data_url);
   }
 }
 
@@ -85,7 +85,9 @@ std::vector<acp::ContentBlock> build_prompt(const std::string& text,
     const auto* words = block.as<acp::TextContent>();
     if (!words || !is_blank(words->text)) prompt.push_back(std::move(block));
   }
-  for (const ImageContextData& image : images) prompt.push_back(inline_image(image));
+  for (const ImageContextData& image : images) {
+    prompt.push_back(image_block(image.data_url.value_or("")));
+  }
   if (prompt.empty()) throw Failure("An ACP dialog turn requires text or an attachment");
   return prompt;
 }

@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "external_agents/client/acp_content.h"
@@ -26,6 +27,9 @@ struct ImageContextData {
     f("metadata", it.metadata);
   }
 };
+
+// The image that a "data:" URL holds. Throws Failure when there is none.
+acp::ImageContent image_block(std::string_view url);
 
 // Gives each image its content. Relative paths are below `workspace`. Throws Failure when one has
 // none, or it isn't an image.

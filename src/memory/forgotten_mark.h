@@ -9,9 +9,13 @@
 
 #include "base/crypto/hash.h"
 #include "base/json/record.h"
-#include "memory/memory_engine.h"
 
 namespace brask {
+
+// In the global scope: how far conversations were read for facts, and a mark that all that was said
+// before it counts as read, since everything was forgotten.
+inline constexpr const char* kReadSoFar = ".index/auto-digest-state.json";
+inline constexpr const char* kForgotten = ".index/forgotten";
 
 // What such a mark says. It is there for a minute or two.
 struct ForgottenEntries {

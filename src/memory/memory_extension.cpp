@@ -12,6 +12,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "memory/memory_summary.h"
 #include "memory/memory_tools.h"
 #include "memory/records/words.h"
 #include "models/engine_settings.h"

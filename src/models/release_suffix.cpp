@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
+#include "base/text/letters.h"
+
 namespace brask {
 
 namespace {
 
-bool is_digits(std::string_view text) {
-  return std::ranges::all_of(text, [](char c) { return c >= '0' && c <= '9'; });
-}
+bool is_digits(std::string_view text) { return std::ranges::all_of(text, is_digit); }
 
 }  // namespace
 

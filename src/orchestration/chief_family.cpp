@@ -211,19 +211,36 @@ std::int64_t code_of(ChiefFault fault) {
   return JsonRpcError::kInternal;
 }
 
+using ChiefTool = Json (*)(const ChiefDesk&, const ToolCaller&, const Json&);
+
+auto run_with(const ChiefDesk& desk, ChiefTool run) {
+  return [&desk, run](const ToolCaller& caller, const Json& arguments) {
+    try {
+      return run(desk, caller, arguments);
+    } catch (const ChiefFailure& failure) {
+      throw JsonRpcError(code_of(failure.fault), failure.what());
+    }
+  };
+}
+
 }  // namespace
 
-ToolFamily chief_family(const ChiefDesk& desk, bool for_sessions) {
+ToolFamily chief_glance_family(const ChiefDesk& desk) {
+  return {{"SuperAgentOverview",
+           "Inspect global Brask Super-Agent state: Chief configuration, L1 assistant "
+           "capability profiles, and active missions.",
+           {{"type", "object"},
+            {"properties",
+             {{"include_terminal",
+               {{"type", "boolean"},
+                {"description", "Include completed/cancelled missions (default false)."}}}}},
+            {"additionalProperties", false}},
+           run_with(desk, inspect)}};
+}
+
+ToolFamily chief_family(const ChiefDesk& desk) {
   using namespace schema;
-  const auto call = [&desk](Json (*run)(const ChiefDesk&, const ToolCaller&, const Json&)) {
-    return [&desk, run](const ToolCaller& caller, const Json& arguments) {
-      try {
-        return run(desk, caller, arguments);
-      } catch (const ChiefFailure& failure) {
-        throw JsonRpcError(code_of(failure.fault), failure.what());
-      }
-    };
-  };
+  const auto call = [&desk](ChiefTool run) { return run_with(desk, run); };
   const Json policy = one_of({"auto", "reuse", "new"});
   const Json step = members({{"id", kFilledText},
                              {"title", kFilledText},
@@ -242,7 +259,7 @@ ToolFamily chief_family(const ChiefDesk& desk, bool for_sessions) {
                              {"sessionPolicy", policy}},
                             {"id", "title", "leadAssistantId"});
 
-  ToolFamily family{
+  return {
       {"super_agent_overview",
        "Inspect the global Super-Agent state: Chief config, L1 assistant capability "
        "profiles, all open runs, recent terminal runs, pending approvals and alerts. Pass "
@@ -385,21 +402,6 @@ ToolFamily chief_family(const ChiefDesk& desk, bool for_sessions) {
        call(propose_workflow), nullptr, nullptr,
        // Nothing begins before the user has looked at it.
        [](const ToolCaller&, const Json&) { return true; }}};
-  if (for_sessions) {
-    family.insert(
-        family.begin(),
-        {"SuperAgentOverview",
-         "Inspect global Brask Super-Agent state: Chief configuration, L1 assistant "
-         "capability profiles, and active missions.",
-         {{"type", "object"},
-          {"properties",
-           {{"include_terminal",
-             {{"type", "boolean"},
-              {"description", "Include completed/cancelled missions (default false)."}}}}},
-          {"additionalProperties", false}},
-         call(inspect)});
-  }
-  return family;
 }
 
 }  // namespace brask

@@ -154,6 +154,11 @@ Json close(const ItemLedger& items, const EventBus& events, const Json& argument
 
 ToolFamily item_family(const ItemLedger& items, const EventBus& events) {
   using namespace schema;
+  const auto with_texts = [](JsonObject properties) {
+    const BraskItem any;
+    item_texts([&](const char* name, auto&) { properties.set(name, kText); }, any);
+    return properties;
+  };
   const auto call = [&](Json (*run)(const ItemLedger&, const EventBus&, const Json&)) {
     return [&items, events, run](const ToolCaller& caller, const Json& arguments) {
       return attempt(arguments, [&] { return run(items.within(caller.root), events, arguments); });
@@ -162,44 +167,39 @@ ToolFamily item_family(const ItemLedger& items, const EventBus& events) {
   const Json closing =
       members({{"id", kText}, {"number", kCount}, {"expectedVersion", kCount}, {"reason", kText}},
               {"expectedVersion"});
-  return {{"item_add", "Create a durable Brask item (work record) with a done-means definition.",
-           members({{"title", kFilledText},
-                    {"description", kText},
-                    {"doneMeans", kText},
-                    {"workspacePath", kText},
-                    {"sessionId", kText}},
-                   {"title"}),
-           call(add)},
-          {"item_show", "Show one item with its full event ledger.",
-           members({{"id", kText}, {"number", kCount}}), call(show)},
-          {"item_list", "List active items; all=true includes done and cancelled items.",
-           members({{"all", kYesOrNo}, {"status", kText}, {"limit", kCount}}), call(list)},
-          {"item_comment",
-           "Append a mail-ledger comment to an item. requestId makes the append idempotent.",
-           members({{"id", kText},
-                    {"number", kCount},
-                    {"text", kFilledText},
-                    {"author", kText},
-                    {"sessionId", kText},
-                    {"requestId", kText}},
-                   {"text"}),
-           call(comment)},
-          {"item_set", "Update an item using the version read from item_show (optimistic check).",
-           members({{"id", kText},
-                    {"number", kCount},
-                    {"expectedVersion", kCount},
-                    {"title", kText},
-                    {"description", kText},
-                    {"doneMeans", kText},
-                    {"status", kText},
-                    {"waitingNote", kText},
-                    {"comment", kText}},
-                   {"expectedVersion"}),
-           call(set)},
-          {"item_done", "Mark an item done with the expected version.", closing,
-           call(close<ItemStatus::done>)},
-          {"item_cancel", "Cancel an item with the expected version.", closing,
-           call(close<ItemStatus::cancelled>)}};
+  return {
+      {"item_add", "Create a durable Brask item (work record) with a done-means definition.",
+       members(with_texts({{"title", kFilledText}, {"workspacePath", kText}, {"sessionId", kText}}),
+               {"title"}),
+       call(add)},
+      {"item_show", "Show one item with its full event ledger.",
+       members({{"id", kText}, {"number", kCount}}), call(show)},
+      {"item_list", "List active items; all=true includes done and cancelled items.",
+       members({{"all", kYesOrNo}, {"status", kText}, {"limit", kCount}}), call(list)},
+      {"item_comment",
+       "Append a mail-ledger comment to an item. requestId makes the append idempotent.",
+       members({{"id", kText},
+                {"number", kCount},
+                {"text", kFilledText},
+                {"author", kText},
+                {"sessionId", kText},
+                {"requestId", kText}},
+               {"text"}),
+       call(comment)},
+      {"item_set", "Update an item using the version read from item_show (optimistic check).",
+       members(with_texts({{"id", kText},
+                           {"number", kCount},
+                           {"expectedVersion", kCount},
+                           {"title", kText},
+                           {"status", kText},
+                           {"waitingNote", kText},
+                           {"comment", kText}}),
+               {"expectedVersion"}),
+       call(set)},
+      {"item_done", "Mark an item done with the expected version.", closing,
+       call(close<ItemStatus::done>)},
+      {"item_cancel", "Cancel an item with the expected version.", closing,
+       call(close<ItemStatus::cancelled>)}};
 }
 
 }  // namespace brask

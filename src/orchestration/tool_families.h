@@ -24,8 +24,9 @@ ToolFamily chat_family(SessionStore& sessions, const EventBus& events);
 // Posts, by which agents also take resources for themselves until the daemon ends.
 ToolFamily board_family();
 ToolFamily memory_family(const WorkspaceStore& workspaces, MemoryEngine& memory);
-// The Chief and his missions. Our own sessions have one more tool, for a quick look.
-ToolFamily chief_family(const ChiefDesk& desk, bool for_sessions);
+// The Chief and his missions; and one more tool, for a quick look at both.
+ToolFamily chief_family(const ChiefDesk& desk);
+ToolFamily chief_glance_family(const ChiefDesk& desk);
 // An agent stops only the jobs of his session and of where he may work, and has only sessions there
 // prompted. The other jobs he can look at.
 ToolFamily job_family(SessionStore& sessions, BackgroundJobs& jobs);

@@ -8,6 +8,7 @@
 #include "base/text/contains_any.h"
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
+#include "base/text/letters.h"
 #include "base/text/lines.h"
 #include "base/text/shortened.h"
 #include "base/text/trim.h"
@@ -247,7 +248,6 @@ std::string_view without_bullet(std::string_view line) {
 // How long the number is with which a line begins, "12. "; 0 when there is none.
 std::size_t number_size(std::string_view line) {
   const std::size_t dot = line.find(". ");
-  const auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
   const bool is_number =
       dot != line.npos && dot > 0 && std::ranges::all_of(line.substr(0, dot), is_digit);
   return is_number ? dot + 2 : 0;

@@ -470,18 +470,16 @@ std::string without_foreign_programs(std::string text) {
 
 void forbid_foreign_programs(Environment& environment) {
   static const GitSettings kSettings = {
-      {"core.fsmonitor", "false"},
       // A directory of a repository can look like a repository itself, with settings of its own.
       {"safe.bareRepository", "explicit"},
-      {"core.hooksPath", "/dev/null"},
       {"diff.autoRefreshIndex", "false"},  // it would write the index
-      // Changes in submodules and those of merges would be shown with programs of theirs.
-      {"diff.submodule", "short"},
+      // Changes of merges would be shown with programs of theirs.
       {"log.diffMerges", "separate"},
       {"gpg.program", "false"},
       {"gpg.openpgp.program", "false"},
       {"gpg.x509.program", "false"},
       {"gpg.ssh.program", "false"}};
+  add_settings(environment, kOnlyLooking);
   add_settings(environment, kSettings);
   environment["GIT_OPTIONAL_LOCKS"] = "0";  // nothing is written, so no hook hears of it
   environment["GIT_NO_LAZY_FETCH"] = "1";

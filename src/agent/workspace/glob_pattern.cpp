@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <array>
 
+#include "base/text/letters.h"
 #include "base/text/trim.h"
 
 namespace brask {
 
 std::optional<std::string> validate_glob_pattern(std::string_view pattern) {
   pattern = trim(pattern);
-  const auto is_letter = [](char c) { return (c | 32) >= 'a' && (c | 32) <= 'z'; };
   const bool has_drive = pattern.size() > 1 && is_letter(pattern[0]) && pattern[1] == ':';
   if (!pattern.starts_with('/') && !pattern.starts_with('\\') && !has_drive) return std::nullopt;
   return "Glob `pattern` must be relative. Put the directory in `path` and use a relative "

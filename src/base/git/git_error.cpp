@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/text/ascii.h"
+#include "base/text/letters.h"
 #include "base/text/lines.h"
 #include "base/text/shell_quote.h"
 #include "base/text/trim.h"
@@ -47,14 +48,11 @@ std::string_view without(char around, std::string_view text) {
   return text;
 }
 
-bool is_letter(char c) { return to_lower(c) >= 'a' && to_lower(c) <= 'z'; }
-
 // Whether it means itself to a shell, outside quotes.
 bool is_plain(std::string_view character) {
   const char c = character[0];
   if (character.size() > 1) return !is_blank(character) && !has_control_character(character);
-  return is_letter(c) || (c >= '0' && c <= '9') ||
-         std::string_view("+-./:=@_").find(c) != std::string_view::npos;
+  return is_letter_or_digit(c) || std::string_view("+-./:=@_").find(c) != std::string_view::npos;
 }
 
 }  // namespace

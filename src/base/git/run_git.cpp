@@ -218,8 +218,9 @@ Command git_command(std::string directory, std::vector<std::string> arguments,
   std::vector<std::string> all;
   for (const char* setting : kPlainAnswers) all.insert(all.end(), {"-c", setting});
   if (!options.changes) {
-    all.insert(all.end(), {"-c", "core.fsmonitor=false", "-c", "core.hooksPath=/dev/null", "-c",
-                           "diff.submodule=short"});
+    for (const auto& [name, value] : kOnlyLooking) {
+      all.insert(all.end(), {"-c", name + "=" + value});
+    }
   }
   if (!may_be_bare(directory)) all.insert(all.end(), {"-c", "safe.bareRepository=explicit"});
   all.insert(all.end(), std::move_iterator(arguments.begin()), std::move_iterator(arguments.end()));

@@ -60,6 +60,12 @@ Command git_command(std::string directory, std::vector<std::string> arguments,
 using GitSettings = std::vector<std::pair<std::string, std::string>>;
 void add_settings(Environment& environment, const GitSettings& settings);
 
+// With these no program runs that a repository names for whoever comes along. For who only looks.
+inline const GitSettings kOnlyLooking = {{"core.fsmonitor", "false"},
+                                         {"core.hooksPath", "/dev/null"},
+                                         // Changes in submodules would be shown by their programs.
+                                         {"diff.submodule", "short"}};
+
 // What git wrote and how it ended, well or not. Throws std::system_error when it can't be
 // started, TimedOut, and a Failure when it writes more than it may: no answer is ever cut
 // short. Where a named pipe would keep git waiting, it is refused. When it has to stop, it may

@@ -8,13 +8,12 @@
 
 #include "base/json/input.h"
 #include "base/json/plain_run.h"
+#include "base/text/letters.h"
 #include "base/text/utf8.h"
 
 namespace brask {
 
 namespace {
-
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
 
 bool is_space(char c) { return c == ' ' || c == '\n' || c == '\r' || c == '\t'; }
 

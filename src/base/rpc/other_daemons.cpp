@@ -13,8 +13,6 @@
 #include <cstring>
 #include <system_error>
 
-#include "base/crypto/random.h"
-
 namespace brask {
 
 namespace {
@@ -28,8 +26,8 @@ constexpr const char* kPassedOn = "isFromAnotherDaemon";
   throw std::system_error(errno, std::generic_category(), what);
 }
 
-// Where a daemon listens whose file has that name. It's no file itself, which nobody could copy
-// with the user's data; and a copy of these is another place, with other daemons.
+// Where a daemon of that name listens. It's no file, which nobody could copy with the user's data;
+// and a copy of these is another place, with other daemons.
 struct Address {
   Address(const std::filesystem::path& directory, const std::string& name) {
     struct stat place;
@@ -88,17 +86,14 @@ void OtherDaemons::answer_others(const Router& router, const std::string& comman
 
 void OtherDaemons::start() {
   std::filesystem::create_directories(directory_);
-  const std::string name = std::to_string(::getpid()) + "-" + new_hex_id().substr(0, 8);
+  auto living = std::make_unique<LivingProcesses>(directory_);
   Descriptor socket = new_socket();
-  const Address address(directory_, name);
+  const Address address(directory_, living->name());
   if (::bind(socket.get(), address.get(), address.size) != 0) fail("bind");
   if (::listen(socket.get(), SOMAXCONN) != 0) fail("listen");
+  living->mine();
   const CancelShield shield;
-  {
-    const auto here = neighbourhood_.lock();
-    here->own = name;
-    here->life = FileLock::acquire(directory_ / name);
-  }
+  neighbourhood_.lock()->living = std::move(living);
   listening_ = spawn([this, socket = std::move(socket)] { listen(socket); });
   passing_on_ =
       spawn([this, events = events_.subscribe()]() mutable { pass_on(std::move(events)); });
@@ -110,8 +105,6 @@ void OtherDaemons::close() {
   listening_ = {};
   const CancelShield shield;
   const auto here = neighbourhood_.lock();
-  std::error_code gone;
-  if (!here->own.empty()) std::filesystem::remove(directory_ / here->own, gone);
   *here = {};
 }
 
@@ -155,19 +148,12 @@ Json OtherDaemons::answer(const std::string& method, const Json& params) const {
   return {{"result", std::get<Json>(std::move(reply))}};
 }
 
-// Null when nobody is there, or a stranger: he lives, since his file is locked, and can't be asked.
-std::shared_ptr<JsonRpcPeer> OtherDaemons::reach(const std::string& name, bool& is_stranger) const
-    try {
+// Null when nobody listens there.
+std::shared_ptr<JsonRpcPeer> OtherDaemons::reach(const std::string& name) const try {
   Descriptor socket = new_socket();
   const Address address(directory_, name);
   if (::connect(socket.get(), address.get(), address.size) == 0) {
     return is_same_user(socket) ? speak(std::move(socket)) : nullptr;
-  }
-  if (errno != ECONNREFUSED) return nullptr;
-  if (FileLock::try_acquire(directory_ / name)) {
-    std::filesystem::remove(directory_ / name);  // it is dead
-  } else {
-    is_stranger = true;
   }
   return nullptr;
 } catch (const std::system_error&) {
@@ -176,17 +162,18 @@ std::shared_ptr<JsonRpcPeer> OtherDaemons::reach(const std::string& name, bool& 
 
 std::vector<std::shared_ptr<JsonRpcPeer>> OtherDaemons::neighbours() {
   const auto here = neighbourhood_.lock();
+  if (!here->living) return {};
   decltype(here->others) now;
   here->has_strangers = false;
-  std::error_code error;
-  for (const auto& entry : std::filesystem::directory_iterator(directory_, error)) {
-    const std::string name = entry.path().filename();
-    if (here->own.empty() || name == here->own) continue;
+  for (const std::string& name : here->living->all()) {
+    if (name == here->living->name()) continue;
     const auto known = here->others.find(name);
     if (known != here->others.end() && !known->second->ended().try_take()) {
       now.insert(*known);
-    } else if (auto daemon = reach(name, here->has_strangers)) {
+    } else if (auto daemon = reach(name)) {
       now.emplace(name, std::move(daemon));
+    } else if (here->living->all().contains(name)) {  // it hasn't ended since
+      here->has_strangers = true;
     }
   }
   here->others.swap(now);

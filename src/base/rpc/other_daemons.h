@@ -17,7 +17,7 @@
 #include "base/async/descriptor.h"
 #include "base/async/fair_guarded.h"
 #include "base/async/task.h"
-#include "base/files/file_lock.h"
+#include "base/files/living_processes.h"
 #include "base/rpc/json_rpc_peer.h"
 #include "base/rpc/router.h"
 
@@ -61,13 +61,12 @@ class OtherDaemons {
  private:
   // Who is in the directory that all daemons share.
   struct Neighbourhood {
-    std::string own;               // the name of our file there; empty when nobody is to find us
-    std::optional<FileLock> life;  // on that file
-    std::map<std::string, std::shared_ptr<JsonRpcPeer>> others;  // by their files
+    std::unique_ptr<LivingProcesses> living;  // null when nobody is to find us
+    std::map<std::string, std::shared_ptr<JsonRpcPeer>> others;
     bool has_strangers = false;
   };
 
-  std::shared_ptr<JsonRpcPeer> reach(const std::string& name, bool& is_stranger) const;
+  std::shared_ptr<JsonRpcPeer> reach(const std::string& name) const;
   std::vector<std::shared_ptr<JsonRpcPeer>> neighbours();
   void listen(const Descriptor& socket);
   void hear(const std::string& how, const Json& event);

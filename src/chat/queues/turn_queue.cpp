@@ -186,53 +186,15 @@ std::string TurnQueue::outcome_of(const BraskTurnQueuePrompt& prompt) {
   }
 }
 
-const std::string& TurnQueue::keeper() {
-  const auto alive = alive_.lock();
-  const std::filesystem::path file = keepers_ / keeper_;
-  // Somebody may have seen the file before it was locked, and removed it.
-  while (!*alive || !(*alive)->is_at(file)) {
-    std::filesystem::create_directories(keepers_);
-    *alive = FileLock::try_acquire(file);
-  }
-  return keeper_;
-}
-
-TurnQueue::~TurnQueue() {
-  std::error_code ignored;
-  if (*alive_.lock()) std::filesystem::remove(keepers_ / keeper_, ignored);
-}
-
-// Removes the files of all others.
-std::set<std::string> TurnQueue::living_keepers() const {
-  std::set<std::string> living;
-  std::error_code error;
-  for (const auto& entry : std::filesystem::directory_iterator(keepers_, error)) {
-    Descriptor file(::open(entry.path().c_str(), O_RDWR | O_CLOEXEC));
-    // Held until the file is gone, or its owner might lock it meanwhile and never know.
-    const auto dead =
-        file ? FileLock::try_acquire(std::move(file), FileLockMode::exclusive) : std::nullopt;
-    if (dead) {
-      std::filesystem::remove(entry.path(), error);
-    } else {
-      living.insert(entry.path().filename());
-    }
-  }
-  return living;
-}
-
-bool TurnQueue::is_gone(const std::string& keeper) const {
-  return keeper != keeper_ && !living_keepers().contains(keeper);
-}
-
 // Of those that prompts name. They never come back.
 std::set<std::string> TurnQueue::gone_keepers() const {
   std::set<std::string> keepers;
   const auto queue = file_.get();
   for (const BraskTurnQueuePrompt& it : queue->prompts) {
-    if (it.kept_by && it.kept_by != keeper_) keepers.insert(*it.kept_by);
+    if (it.kept_by && it.kept_by != keepers_.name()) keepers.insert(*it.kept_by);
   }
   if (keepers.empty()) return keepers;
-  for (const std::string& living : living_keepers()) keepers.erase(living);
+  for (const std::string& living : keepers_.all()) keepers.erase(living);
   return keepers;
 }
 
@@ -416,7 +378,8 @@ void TurnQueue::drop_notes(const std::string& session_id) {
   std::set<std::string> notes;  // of what the session had accepted before the look at it
   const auto queue = file_.get();
   for (const BraskTurnQueuePrompt& it : queue->prompts) {
-    if (it.session_id == session_id && it.is_note() && it.kept_by == keeper_) notes.insert(it.id);
+    if (it.session_id == session_id && it.is_note() && it.kept_by == keepers_.name())
+      notes.insert(it.id);
   }
   if (notes.empty() || find_(session_id)->active_turn()) return;
   save([&](BraskTurnQueueFile& now) {
@@ -607,7 +570,7 @@ FileLock TurnQueue::mark_start() const { return FileLock::acquire(starts_, FileL
 void TurnQueue::let_go(BraskTurnQueueFile& queue, const std::string& session_id) const {
   for (BraskTurnQueuePrompt& it : queue.prompts) {
     const bool is_over = it.session_id == session_id && it.status == "dispatched" && !it.is_note();
-    if (!is_over || it.kept_by != keeper_) continue;
+    if (!is_over || it.kept_by != keepers_.name()) continue;
     it.kept_by.reset();
     it.metadata.reset();  // which may have pictures
   }
@@ -622,7 +585,7 @@ void TurnQueue::dispatch(BraskTurnQueuePrompt& prompt) {
 std::optional<BraskTurnQueuePrompt> TurnQueue::take_next(const std::string& session_id) {
   if (!waits(session_id)) return std::nullopt;
   return save([&](BraskTurnQueueFile& queue) -> std::optional<BraskTurnQueuePrompt> {
-    BraskTurnQueuePrompt* next = queue.next(session_id, keeper_);
+    BraskTurnQueuePrompt* next = queue.next(session_id, keepers_.name());
     if (!next) return std::nullopt;
     let_go(queue, session_id);
     dispatch(*next);

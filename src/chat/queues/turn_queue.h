@@ -15,6 +15,7 @@
 #include "base/async/guarded.h"
 #include "base/crypto/random.h"
 #include "base/files/file_lock.h"
+#include "base/files/living_processes.h"
 #include "base/files/saved_document.h"
 #include "base/rpc/event_bus.h"
 #include "chat/live/conversation.h"
@@ -33,7 +34,6 @@ class TurnQueue {
         keepers_(file.native() + ".keepers"),
         find_(std::move(find)),
         events_(std::move(events)) {}
-  ~TurnQueue();
 
   // What a process was starting when it died waits again, unless the session has got it.
   void recover();
@@ -55,8 +55,8 @@ class TurnQueue {
   bool add_if(BraskTurnQueuePrompt prompt, const std::function<bool()>& claim);
 
   // The name of this process, for what others are to take over when it is gone; and whether one is.
-  const std::string& keeper();
-  bool is_gone(const std::string& keeper) const;
+  const std::string& keeper() { return keepers_.mine(); }
+  bool is_gone(const std::string& keeper) const { return !keepers_.all().contains(keeper); }
 
   // The session has accepted a turn, or words, under that id. If it is busy, a note of that stays
   // in the queue as long as it is, so that somebody begins the turn should this process die.
@@ -124,7 +124,6 @@ class TurnQueue {
   void start(Conversation& conversation, const BraskTurnQueuePrompt& prompt);
   void settle_left(const std::function<bool(const BraskTurnQueuePrompt&)>& is_left);
   std::string outcome_of(const BraskTurnQueuePrompt& prompt);
-  std::set<std::string> living_keepers() const;
   std::set<std::string> gone_keepers() const;
   bool waits(std::string_view session_id) const;
   BraskTurnQueuePrompt start_waiting(BraskTurnQueuePrompt prompt, const std::string& id);
@@ -150,12 +149,9 @@ class TurnQueue {
   FairMutex order_;  // of the events, which is that of the changes
   SavedDocument<BraskTurnQueueFile> file_;
   const std::filesystem::path starts_;  // locked by whoever is starting a prompt
-  // Has a file for each process that keeps prompts, locked as long as the process lives.
-  const std::filesystem::path keepers_;
-  const std::string keeper_ = new_hex_id();
+  LivingProcesses keepers_;
   const std::string epoch_ = "epoch-" + new_hex_id();  // of the queue, unless it has one already
-  Guarded<std::optional<FileLock>> alive_;
-  Guarded<std::set<std::string>> gone_;  // when take_over() last looked
+  Guarded<std::set<std::string>> gone_;                // when take_over() last looked
   // Sessions with a turn in another process, which goes on with what waits for its end, unless it
   // dies; and those where drain() has failed.
   Guarded<std::set<std::string>> look_again_;

@@ -5,6 +5,7 @@
 
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
+#include "base/text/letters.h"
 #include "base/text/trim.h"
 #include "desktop/updates/release_version.h"
 
@@ -16,7 +17,6 @@ namespace {
 
 // "20250131-7"
 bool is_build_stamp(std::string_view text) {
-  const auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
   return text.size() > 9 && text[8] == '-' && std::ranges::all_of(text.substr(0, 8), is_digit) &&
          std::ranges::all_of(text.substr(9), is_digit);
 }

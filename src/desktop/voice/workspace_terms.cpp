@@ -7,6 +7,7 @@
 #include "base/files/readable_json.h"
 #include "base/json/json.h"
 #include "base/text/ascii.h"
+#include "base/text/letters.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
 
@@ -28,8 +29,6 @@ constexpr std::array<std::string_view, 7> kPassedOver = {
 constexpr std::size_t kMostEntries = 599;
 constexpr int kDeepest = 4;
 
-bool is_letter(char c) { return to_lower(c) >= 'a' && to_lower(c) <= 'z'; }
-
 bool has_mixed_case(std::string_view text) {
   return std::ranges::any_of(text, [](char c) { return c >= 'A' && c <= 'Z'; }) &&
          std::ranges::any_of(text, [](char c) { return c >= 'a' && c <= 'z'; });
@@ -39,11 +38,10 @@ class Candidates {
  public:
   void add(std::string_view text, int weight) {
     text = trim(text);
-    const bool is_word = text.size() >= 3 && text.size() <= 40 &&
-                         std::ranges::any_of(text, is_letter) &&
-                         std::ranges::all_of(text, [](char c) {
-                           return is_letter(c) || (c >= '0' && c <= '9') || c == '-' || c == '_';
-                         });
+    const bool is_word =
+        text.size() >= 3 && text.size() <= 40 && std::ranges::any_of(text, is_letter) &&
+        std::ranges::all_of(text,
+                            [](char c) { return is_letter_or_digit(c) || c == '-' || c == '_'; });
     const std::string key = to_lower(text);
     if (!is_word || std::ranges::count(kCommonWords, key) > 0) return;
     const auto [place, is_new] = found_.try_emplace(key, Candidate{std::string(text), 0});

@@ -9,6 +9,7 @@
 #include "base/json/texts_in.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
+#include "base/text/letters.h"
 #include "base/text/os_error.h"
 #include "extensions/agents/subagent_list.h"
 #include "extensions/extension_call.h"
@@ -72,9 +73,8 @@ std::string needed(const Call& call, const char* name, const char* missing) {
 }
 
 void validate_agent_id(const std::string& id) {
-  const auto is_letter = [](char c) { return to_lower(c) >= 'a' && to_lower(c) <= 'z'; };
   const bool fits = !id.empty() && is_letter(id.front()) && std::ranges::all_of(id, [&](char c) {
-    return is_letter(c) || (c >= '0' && c <= '9') || c == '-' || c == '_';
+    return is_letter_or_digit(c) || c == '-' || c == '_';
   });
   if (!fits) {
     throw Failure("Id must start with a letter and contain only letters, numbers, -, _");

@@ -5,17 +5,13 @@
 #include "base/failure.h"
 #include "base/files/confined.h"
 #include "base/net/url.h"
-#include "base/text/ascii.h"
+#include "base/text/letters.h"
 
 namespace brask {
 
 namespace {
 
 bool is_plain_name(std::string_view name) {
-  const auto is_letter_or_digit = [](char c) {
-    const char lower = to_lower(c);
-    return (lower >= 'a' && lower <= 'z') || (c >= '0' && c <= '9');
-  };
   return is_safe_path_component(name) && is_letter_or_digit(name.front()) &&
          std::ranges::all_of(name, [&](char c) {
            return is_letter_or_digit(c) || c == '.' || c == '_' || c == '-';

@@ -14,6 +14,7 @@
 #include "base/text/ascii.h"
 #include "base/text/shell_quote.h"
 #include "base/text/trim.h"
+#include "external_agents/client/file_arguments.h"
 
 namespace brask {
 
@@ -126,37 +127,14 @@ bool reads_like_command(std::string_view title) {
           find_program(program, split_search_path(own_environment()["PATH"])));
 }
 
-// Members that name what is read or searched, also by patterns.
-constexpr std::string_view kFiles[] = {"path",
-                                       "Path",
-                                       "paths",
-                                       "file",
-                                       "files",
-                                       "file_path",
-                                       "filePath",
-                                       "FilePath",
-                                       "file_paths",
-                                       "absolute_path",
-                                       "AbsolutePath",
-                                       "filename",
-                                       "target_file",
-                                       "targetFile",
-                                       "TargetFile",
-                                       "directory",
-                                       "dir",
-                                       "dir_path",
-                                       "DirectoryPath",
-                                       "target_directory",
-                                       "targetDirectory",
-                                       "SearchPath",
-                                       "SearchDirectory",
-                                       "include",
-                                       "Includes",
-                                       "glob",
-                                       "glob_pattern",
-                                       "globPattern",
-                                       "file_pattern",
-                                       "filePattern"};
+// Other members that name what is read or searched, also by patterns.
+constexpr std::string_view kPlaces[] = {"paths",           "file",          "files",
+                                        "file_paths",      "directory",     "dir",
+                                        "dir_path",        "DirectoryPath", "target_directory",
+                                        "targetDirectory", "SearchPath",    "SearchDirectory",
+                                        "include",         "Includes",      "glob",
+                                        "glob_pattern",    "globPattern",   "file_pattern",
+                                        "filePattern"};
 // Texts that say what is looked for, and others that only say how, or what for.
 constexpr std::string_view kSearched[] = {"pattern", "Pattern",        "query",        "Query",
                                           "regex",   "search_pattern", "searchPattern"};
@@ -199,8 +177,9 @@ AskedCall asked_call(const acp::ToolCallUpdate& call) {
     const auto is_in = [&](const auto& names) { return contains(names, std::string_view(name)); };
     const auto text = value.text();
     if (has_command && is_part_of_command(name, value)) continue;
-    asked.has_subject |= is_in(kFiles) || is_in(kSearched) || std::string_view(name) == "url";
-    if (is_in(kFiles)) {
+    const bool is_place = is_in(kFileArguments) || is_in(kPlaces);
+    asked.has_subject |= is_place || is_in(kSearched) || std::string_view(name) == "url";
+    if (is_place) {
       const auto listed = texts_in(value);
       std::ranges::for_each(listed, add);
       if (text) add(*text);

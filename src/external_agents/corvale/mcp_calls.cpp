@@ -9,6 +9,7 @@
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
 #include "base/text/joined.h"
+#include "base/text/letters.h"
 #include "base/text/os_error.h"
 #include "base/text/trim.h"
 #include "extensions/mcp/connection.h"
@@ -22,9 +23,6 @@ using namespace std::chrono_literals;
 constexpr auto kListing = 60s;
 constexpr auto kCall = 120s;
 
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
-bool is_alnum(char c) { return is_digit(c) || (to_lower(c) >= 'a' && to_lower(c) <= 'z'); }
-
 // With the values of variables in the place of "${NAME}".
 std::string expanded(std::string_view text) {
   std::string all;
@@ -32,8 +30,9 @@ std::string expanded(std::string_view text) {
     const std::size_t end = text.find('}', start);
     if (end == text.npos) break;
     const std::string name(text.substr(start + 2, end - start - 2));
-    const bool is_name = !name.empty() && !is_digit(name[0]) &&
-                         std::ranges::all_of(name, [](char c) { return is_alnum(c) || c == '_'; });
+    const bool is_name =
+        !name.empty() && !is_digit(name[0]) &&
+        std::ranges::all_of(name, [](char c) { return is_letter_or_digit(c) || c == '_'; });
     all += text.substr(0, start);
     if (is_name) {
       const char* value = std::getenv(name.c_str());
@@ -96,7 +95,8 @@ std::string extension_of(std::string_view media_type) {
   if (slash == media_type.npos) return "bin";
   media_type.remove_prefix(slash + 1);
   const std::string name = to_lower(trim(media_type.substr(0, media_type.find_first_of("/;+"))));
-  const bool is_usual = !name.empty() && name.size() <= 10 && std::ranges::all_of(name, is_alnum);
+  const bool is_usual =
+      !name.empty() && name.size() <= 10 && std::ranges::all_of(name, is_letter_or_digit);
   return is_usual ? name : "bin";
 }
 

@@ -11,6 +11,7 @@
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "base/text/without_slashes.h"
+#include "external_agents/client/file_arguments.h"
 #include "sessions/records/external_binding.h"
 
 namespace brask {
@@ -130,9 +131,7 @@ struct Tool {
   bool failed() const { return item.tool_result && !item.tool_result->success; }
 
   Text path() const {
-    auto path =
-        first_text(input(), {"file_path", "path", "Path", "target_file", "targetFile", "TargetFile",
-                             "filePath", "FilePath", "AbsolutePath", "filename"});
+    auto path = first_text(input(), kFileArguments);
     if (path || !item.tool_result) return path;
     return first_text(item.tool_result->result, {"file_path", "path"});
   }

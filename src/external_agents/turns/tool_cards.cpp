@@ -8,7 +8,9 @@
 #include "agent/tool_effects.h"
 #include "base/json/first_member.h"
 #include "base/text/ascii.h"
+#include "base/text/letters.h"
 #include "base/text/trim.h"
+#include "external_agents/client/file_arguments.h"
 #include "external_agents/turns/tool_results.h"
 
 namespace brask {
@@ -78,10 +80,10 @@ bool is_own_tool(std::string_view name) {
 
 // A phrase counts as whole words: "Show details" isn't a list, nor "Merge branch" a search.
 bool says(std::string_view text, std::string_view phrase) {
-  const auto is_letter = [](char c) { return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9'); };
   for (std::size_t at = text.find(phrase); at != text.npos; at = text.find(phrase, at + 1)) {
     const std::size_t end = at + phrase.size();
-    if ((at == 0 || !is_letter(text[at - 1])) && (end == text.size() || !is_letter(text[end]))) {
+    if ((at == 0 || !is_letter_or_digit(text[at - 1])) &&
+        (end == text.size() || !is_letter_or_digit(text[end]))) {
       return true;
     }
   }
@@ -128,9 +130,7 @@ std::optional<std::string_view> card_by_arguments(const Json& input, std::option
     return says(said, "web search") || says(said, "search web") ? "WebSearch" : "Grep";
   }
   if (has_any(input, {"directory", "dir", "target_directory", "targetDirectory"})) return "LS";
-  if (!has_any(input, {"file_path", "filePath", "target_file", "targetFile", "filename", "path"})) {
-    return std::nullopt;
-  }
+  if (!has_any(input, kFileArguments)) return std::nullopt;
   if (has_any(input, {"content", "contents"})) return "Write";
   if (has_any(input, {"old_string", "oldString", "new_string", "newString"})) return "Edit";
   return is_on_files(kind) ? card_by_kind(kind) : std::nullopt;
@@ -210,10 +210,6 @@ constexpr std::array kArguments{
     Argument{{"Glob"},
              "pattern",
              {"glob", "glob_pattern", "globPattern", "file_pattern", "filePattern"}},
-    Argument{{"Read", "Edit", "Write", "Delete"},
-             "file_path",
-             {"path", "Path", "target_file", "targetFile", "TargetFile", "filePath", "FilePath",
-              "AbsolutePath", "filename"}},
     Argument{{"Write"}, "content", {"Content", "file_text", "contents"}},
     Argument{{"Edit"},
              "old_string",
@@ -238,6 +234,10 @@ Json arguments_of_server(const Json& input) {
   return given;
 }
 
+bool is_on_file(std::string_view card) {
+  return card == "Read" || card == "Edit" || card == "Write" || card == "Delete";
+}
+
 Json shown_input(const std::string& card, Json input) {
   if (!input.object()) return input;
   if (to_lower(trim(card)).starts_with("mcp_") && first_text(input, kServer) &&
@@ -250,6 +250,9 @@ Json shown_input(const std::string& card, Json input) {
       const Json* value = input.find(argument.name) ? nullptr : std::as_const(input).find(other);
       if (value) input.set(argument.name, Json(*value));
     }
+  }
+  if (const Json& file = first_member(input, kFileArguments); is_on_file(card) && !file.is_null()) {
+    input.set("file_path", Json(file));
   }
   if (card == "ExecCommand" && input.find("cmd")) input.set("cmd", one_line(input["cmd"]));
   const auto path = std::as_const(input)["file_path"].text();

@@ -6,6 +6,7 @@
 
 #include "base/json/first_member.h"
 #include "base/text/ascii.h"
+#include "base/text/letters.h"
 #include "base/text/trim.h"
 
 namespace brask {
@@ -266,7 +267,6 @@ Json whole_result(const std::optional<Json>& raw_output,
 }  // namespace
 
 std::string shown_path(std::string_view path) {
-  const auto is_letter = [](char c) { return to_lower(c) >= 'a' && to_lower(c) <= 'z'; };
   const bool has_drive = path.size() > 3 && path[0] == '/' && is_letter(path[1]) &&
                          path[2] == ':' && (path[3] == '/' || path[3] == '\\');
   return std::string(has_drive ? path.substr(1) : path);

@@ -9,6 +9,7 @@
 #include "base/json/first_member.h"
 #include "base/json/path_text.h"
 #include "base/log/log.h"
+#include "external_agents/client/file_arguments.h"
 
 namespace brask {
 
@@ -91,8 +92,7 @@ void ToolWatches::begin(const tool_events::Started& step, const ToldWith& told) 
   // An edit may be told of in a way that nobody can record.
   if (effect_of(tool.tool_name) < ToolEffect::edits) return;
   if (edits_files(tool.tool_name)) {
-    for (const char* name : {"file_path", "filePath", "target_file", "targetFile", "TargetFile",
-                             "path", "Path", "filename"}) {
+    for (const std::string_view name : kFileArguments) {
       if (const auto path = path_text(step.params[name])) {
         files.insert(files.begin(), *path);
         break;

@@ -7,6 +7,7 @@
 
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
+#include "base/text/letters.h"
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -90,11 +91,6 @@ constexpr std::array<std::string_view, 8> kGoingOn{"for",          "from",
                                                    "to",           "provided",
                                                    "unauthorized", "payment required",
                                                    "forbidden",    "too many requests"};
-
-bool is_letter_or_digit(char c) {
-  const char lower = to_lower(c);
-  return (lower >= 'a' && lower <= 'z') || (c >= '0' && c <= '9');
-}
 
 // Whether a complaint may go on like that behind its phrase. An answer may use the same words, as
 // in "Login required pages now redirect to /login."

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/json/record_code.h"
+#include "base/text/letters.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "base/time/rfc3339.h"
@@ -94,7 +95,6 @@ std::string unescape(std::string_view text) {
 std::string_view without_date(std::string_view text) {
   constexpr std::size_t kDate = 10, kDigits = 8;
   if (text.find(kDash) != kDate || text[4] != '-' || text[7] != '-') return text;
-  const auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
   if (std::ranges::count_if(text.substr(0, kDate), is_digit) != kDigits) return text;
   return text.substr(kDate + kDash.size());
 }

@@ -3,13 +3,9 @@
 #include <algorithm>
 #include <set>
 
-#include "base/async/cancel.h"
 #include "base/crypto/hash.h"
 #include "base/crypto/random.h"
-#include "base/files/file_lock.h"
 #include "base/files/is_within.h"
-#include "base/files/link_target.h"
-#include "base/files/replace_file.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
 #include "base/text/lines.h"
@@ -39,12 +35,6 @@ struct ImportLedger {
 };
 
 std::string now() { return to_rfc3339_milliseconds(system_clock::now()); }
-
-void make_directory(const std::filesystem::path& directory) {
-  std::error_code error;
-  std::filesystem::create_directories(directory, error);
-  if (error) throw memory_file_failed("create directory", directory, error);
-}
 
 void throw_if_superseded(const MemoryEntry& entry) {
   if (!entry.superseded()) return;
@@ -148,32 +138,6 @@ std::optional<std::string> with_changes(const std::optional<std::string>& text, 
   return changed.append(*text, copied);
 }
 
-// What a file holds that is about to be replaced. Projects and assistants may come from anybody,
-// with links, and would get a copy of what these name.
-std::optional<std::string> text_to_change(const MemoryScopeLock& writing, const std::string& file) {
-  const auto path = writing.root / file;
-  std::error_code none;
-  if (writing.scope != MemoryScope::global && std::filesystem::is_symlink(path, none)) {
-    throw memory_file_failed("write", path, "it is a link to another file");
-  }
-  return read_memory_file(path);
-}
-
-// Replaces the file by what `edit` makes of it. When somebody saves it at the same moment, that is
-// done again with what they have written. False when there is nothing to change.
-bool edit_file(const MemoryScopeLock& writing, const std::string& file, const auto& edit) {
-  // People may keep their own files elsewhere.
-  const auto place = writing.root / file;
-  const auto path = writing.scope == MemoryScope::global ? link_target(place) : place;
-  for (int tries = 50; tries > 0; --tries) {
-    const auto before = text_to_change(writing, file);
-    const std::optional<std::string> after = edit(before);
-    if (!after) return false;
-    if (replace_memory_file(path, before, *after)) return true;
-  }
-  throw memory_unavailable("somebody else keeps writing " + path.string() + "; retry");
-}
-
 // The same change for who knows entries, of which several lines may have the id.
 ChangeFact by_entries(const ScopeFiles& scope, const ChangeFact& change) {
   std::map<std::string, std::string> texts;
@@ -205,13 +169,12 @@ bool change_facts(const MemoryScopeLock& writing, const ScopeFiles& scope,
       return change({located.entry, std::nullopt}).has_value();
     };
     std::error_code none;
-    if (std::filesystem::is_symlink(writing.root / name, none) &&
+    if (std::filesystem::is_symlink(writing.root() / name, none) &&
         std::ranges::none_of(file->entries, matters)) {
       continue;
     }
-    changed |= edit_file(writing, name, [&](const auto& text) {
-      return with_changes(text, writing.scope, change_line);
-    });
+    changed |= writing.edit(
+        name, [&](const auto& text) { return with_changes(text, writing.scope(), change_line); });
   }
   return changed;
 }
@@ -295,55 +258,12 @@ std::optional<std::string> read_rules(const std::filesystem::path& folder,
   return read_memory_file(file);
 }
 
-// People commit the memory of a project; what is only made from it stays out. The workspace of an
-// assistant holds other files besides, about which it isn't for us to say anything.
-void keep_out_of_commits(MemoryScope scope, const std::filesystem::path& root) {
-  const bool is_ours = scope != MemoryScope::assistant;
-  const auto ignored = is_ours ? root / ".gitignore" : root / ".index/.gitignore";
-  std::error_code error;
-  if (std::filesystem::exists(ignored, error)) return;
-  if (!is_ours) return write_memory_file(ignored, "*\n");
-  write_memory_file(ignored,
-                    "# Brask Memory 2.0 derived state\n.index/\nsessions/\nmemory-credentials.*\n"
-                    "imports.json\n*.tmp\n*.sqlite3\n*.sqlite3-*\nconfig.json\n");
-}
-
-// Projects and assistants may bring links along. People may keep all their ".brask" elsewhere, but
-// nothing is written anywhere else.
-void check_place(MemoryScope scope, const std::filesystem::path& root) {
-  std::error_code error;
-  const std::filesystem::path place = scope == MemoryScope::project
-                                          ? "/.brask/memory"
-                                          : std::filesystem::weakly_canonical(root, error);
-  for (const std::string folder : {".index", "topics"}) {
-    const auto real = std::filesystem::weakly_canonical(root / folder, error);
-    if (!error && real.native().ends_with((place / folder).native())) continue;
-    throw memory_file_failed("write", root / folder, "it is a link to another place");
-  }
-}
-
 }  // namespace
 
 MemoryScopeLock MemoryFiles::lock(MemoryScope scope) {
-  constexpr std::chrono::seconds kPatience(10);
   const auto root = roots_.of(scope);
   if (!root) throw memory_unavailable(std::string(to_word(scope)) + " scope is not configured");
-  if (scope != MemoryScope::global) check_place(scope, *root);
-  const auto path = *root / ".index" / "markdown.lock";
-  make_directory(path.parent_path());
-  std::optional<FileLock> lock;
-  try {
-    lock = within(kPatience, [&] { return FileLock::acquire(path); });
-  } catch (const std::system_error& error) {
-    throw memory_file_failed("open write lock", path, error.code());
-  }
-  if (!lock) {
-    throw memory_file_failed("acquire write lock", path,
-                             "another memory writer is still active; retry the operation");
-  }
-  if (scope != MemoryScope::session) keep_out_of_commits(scope, *root);
-  JointChange::take_back(*root);
-  return {scope, *root, std::move(*lock)};
+  return MemoryScopeLock(scope, *root);
 }
 
 std::optional<std::pair<MemoryScopeLock, LocatedEntry>> MemoryFiles::lock_entry(
@@ -352,7 +272,7 @@ std::optional<std::pair<MemoryScopeLock, LocatedEntry>> MemoryFiles::lock_entry(
   const LocatedEntry* found = find_entry(all, id);
   if (!found) return std::nullopt;
   MemoryScopeLock writing = lock(found->entry.scope);
-  const MemorySnapshot now{reader_.read(writing.scope, writing.root)};
+  const MemorySnapshot now{reader_.read(writing.scope(), writing.root())};
   const LocatedEntry* still = find_entry(now, id);
   if (!still) return std::nullopt;
   return std::pair(std::move(writing), *still);
@@ -360,10 +280,11 @@ std::optional<std::pair<MemoryScopeLock, LocatedEntry>> MemoryFiles::lock_entry(
 
 MemoryEntry MemoryFiles::add(const MemoryScopeLock& writing, MemoryRememberRequest request,
                              std::optional<std::string> supersedes) {
-  MemoryEntry entry = new_entry(writing.scope, request);
+  MemoryEntry entry = new_entry(writing.scope(), request);
   const std::string file = file_for(request, entry);
-  edit_file(writing, file, [&](const auto& text) {
-    return std::optional(with_facts(text.value_or(""), file, writing.scope, {{entry, supersedes}}));
+  writing.edit(file, [&](const auto& text) {
+    return std::optional(
+        with_facts(text.value_or(""), file, writing.scope(), {{entry, supersedes}}));
   });
   return entry;
 }
@@ -374,7 +295,7 @@ void MemoryFiles::rewrite(const MemoryScopeLock& writing, const LocatedEntry& ol
     if (fact.entry.id != old.entry.id) return std::nullopt;
     return write_fact_line({entry, fact.supersedes}) + "\n";
   };
-  if (!change_facts(writing, *reader_.read(writing.scope, writing.root), change)) {
+  if (!change_facts(writing, *reader_.read(writing.scope(), writing.root()), change)) {
     throw no_such_memory(old.entry.id);
   }
 }
@@ -422,11 +343,11 @@ bool MemoryFiles::forget(const std::string& id) {
   if (!found) return false;
   const auto& [writing, old] = *found;
   if (old.is_imported()) {
-    ImportLedger ledger = read_ledger(writing.root);
+    ImportLedger ledger = read_ledger(writing.root());
     add_id(ledger.forgotten, id);
-    write_ledger(writing.root, ledger);
+    write_ledger(writing.root(), ledger);
   }
-  const auto scope = reader_.read(writing.scope, writing.root);
+  const auto scope = reader_.read(writing.scope(), writing.root());
   const Hidden hidden = hidden_by(old.entry, *scope);
   return change_facts(writing, *scope, [&](const Fact& fact) -> std::optional<std::string> {
     if (fact.entry.id == id || hidden.same.contains(fact.entry.id)) return "";
@@ -438,13 +359,13 @@ bool MemoryFiles::forget(const std::string& id) {
 }
 
 std::set<std::string> MemoryFiles::left_alone(const MemoryScopeLock& writing) const {
-  const auto ids = read_ledger(writing.root).left_alone;
+  const auto ids = read_ledger(writing.root()).left_alone;
   return {ids.begin(), ids.end()};
 }
 
 void MemoryFiles::leave_alone(const MemoryScopeLock& writing, const ScopeFiles& before) {
-  ImportLedger ledger = read_ledger(writing.root);
-  const MemorySnapshot now{reader_.read(writing.scope, writing.root)};
+  ImportLedger ledger = read_ledger(writing.root());
+  const MemorySnapshot now{reader_.read(writing.scope(), writing.root())};
   std::map<std::string, const LocatedEntry*> was;
   for (const auto& [name, file] : before.files) {
     for (const LocatedEntry& located : file->entries) was[located.entry.id] = &located;
@@ -460,32 +381,32 @@ void MemoryFiles::leave_alone(const MemoryScopeLock& writing, const ScopeFiles& 
   for (const auto& [id, gone] : was) {
     if (gone->is_imported()) add_id(ledger.forgotten, id);
   }
-  write_ledger(writing.root, ledger);
+  write_ledger(writing.root(), ledger);
 }
 
 MemoryFiles::ImportedRules MemoryFiles::import_rules(const MemoryScopeLock& writing,
                                                      JointChange& change) {
-  const bool assistant = writing.scope == MemoryScope::assistant;
+  const bool assistant = writing.scope() == MemoryScope::assistant;
   // Nothing is taken into the other scopes, which may have some of a home directory from before.
-  const auto folder = assistant                               ? roots_.assistant
-                      : writing.scope == MemoryScope::project ? roots_.project_workspace
-                                                              : std::nullopt;
+  const auto folder = assistant                                 ? roots_.assistant
+                      : writing.scope() == MemoryScope::project ? roots_.project_workspace
+                                                                : std::nullopt;
   const std::string source = assistant ? "SOUL.md" : "AGENTS.md";
   const auto text = folder ? read_rules(*folder, source) : std::nullopt;
 
-  const auto forgotten = read_ledger(writing.root).forgotten;
+  const auto forgotten = read_ledger(writing.root()).forgotten;
   std::set<std::string> known(forgotten.begin(), forgotten.end());
-  const MemorySnapshot there{reader_.read(writing.scope, writing.root)};
+  const MemorySnapshot there{reader_.read(writing.scope(), writing.root())};
   for (const auto* entry : entries_of(there)) known.insert(entry->entry.id);
   const std::string prefix =
-      std::string(to_word(writing.scope)) + "|" + scope_key(writing.root) + "|" + source + "|";
+      std::string(to_word(writing.scope())) + "|" + scope_key(writing.root()) + "|" + source + "|";
   std::vector<Fact> facts;
   ImportedRules result;
   std::set<std::string> standing;
   for (const std::string& rule : rules_in(text.value_or(""))) {
     constexpr std::size_t kDigits = 16;
     MemoryEntry entry =
-        new_entry(writing.scope, {.text = rule, .tags = {"imported"}, .source = source});
+        new_entry(writing.scope(), {.text = rule, .tags = {"imported"}, .source = source});
     entry.id = "ext_" + sha256_hex(prefix + rule, kDigits);
     standing.insert(entry.id);
     if (known.insert(entry.id).second) {
@@ -502,8 +423,8 @@ MemoryFiles::ImportedRules MemoryFiles::import_rules(const MemoryScopeLock& writ
   }
   const std::string file = assistant ? "topics/assistant-soul.md" : "topics/repo-rules.md";
   if (!facts.empty()) {
-    const auto before = text_to_change(writing, file);
-    change.write({{file, {before, with_facts(before.value_or(""), file, writing.scope, facts)}}});
+    const auto before = writing.read(file);
+    change.write({{file, {before, with_facts(before.value_or(""), file, writing.scope(), facts)}}});
   }
   result.added = facts.size();
   return result;
@@ -514,7 +435,7 @@ void MemoryFiles::tidy(const MemoryScopeLock& writing, JointChange& joint,
                        const std::set<std::string>& removed) {
   const std::string moment = now();
   std::map<std::string, JointChange::Texts> files;
-  const auto known = reader_.read(writing.scope, writing.root);
+  const auto known = reader_.read(writing.scope(), writing.root());
   const ChangeFact change = by_entries(*known, [&](const Fact& fact) -> std::optional<std::string> {
     if (removed.contains(fact.entry.id)) return "";
     const auto by = replaced.find(fact.entry.id);
@@ -525,8 +446,8 @@ void MemoryFiles::tidy(const MemoryScopeLock& writing, JointChange& joint,
     return write_fact_line(old) + "\n";
   });
   for (const auto& [name, file] : known->files) {
-    const auto before = text_to_change(writing, name);
-    auto changed = with_changes(before, writing.scope, change);
+    const auto before = writing.read(name);
+    auto changed = with_changes(before, writing.scope(), change);
     if (changed) files[name] = {before, std::move(*changed)};
   }
   joint.write(files);

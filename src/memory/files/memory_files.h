@@ -5,19 +5,12 @@
 #include <map>
 #include <set>
 
-#include "base/files/file_lock.h"
 #include "memory/files/fact_line.h"
 #include "memory/files/joint_change.h"
 #include "memory/files/scope_files.h"
+#include "memory/files/scope_lock.h"
 
 namespace brask {
-
-// The right to change a scope, for as long as it lives.
-struct MemoryScopeLock {
-  MemoryScope scope;
-  std::filesystem::path root;
-  FileLock lock;
-};
 
 class MemoryFiles {
  public:
@@ -32,7 +25,7 @@ class MemoryFiles {
   // with it when it says the same; otherwise it counts again.
   bool forget(const std::string& id);
 
-  // For changes that belong together. Others wait for ten seconds at most.
+  // For changes that belong together.
   MemoryScopeLock lock(MemoryScope scope);
 
   // Takes over the rules that people have written for agents: a project's AGENTS.md, an

@@ -10,8 +10,9 @@
 #include <map>
 
 #include "base/crypto/hash.h"
-#include "base/files/json_file.h"
+#include "base/sqlite/columns.h"
 #include "base/sqlite/schema.h"
+#include "base/sqlite/whole_database.h"
 #include "base/text/ascii.h"
 #include "base/text/joined.h"
 #include "base/text/lines.h"
@@ -99,11 +100,6 @@ constexpr std::string_view kUpkeep = R"(
 constexpr std::int64_t kVersion = 3;
 constexpr std::string_view kFingerprint = "embedding_fingerprint";
 
-constexpr std::string_view kColumns =
-    "e.id, e.scope, e.title, e.text, e.durability, e.pinned, e.tags, e.source, e.created_at, "
-    "e.updated_at, e.superseded_by, e.superseded_at";
-constexpr int kScoreColumn = 12;  // behind these
-
 // Rules that the user has written, or wants to be kept.
 constexpr std::string_view kIsRule =
     "(e.pinned OR e.durability='evergreen' OR e.source IN ('AGENTS.md','SOUL.md') "
@@ -112,28 +108,54 @@ constexpr std::string_view kIsRule =
 
 constexpr std::string_view kIsPreferred = "e.scope IN ('project','assistant')";
 
-std::vector<std::string> split_tags(std::string_view tags) {
-  std::vector<std::string> all;
-  while (!tags.empty()) {
-    const std::string_view tag = take_until(kBetween, tags);
-    if (!tag.empty()) all.emplace_back(tag);
-  }
-  return all;
-}
+// An entry as it is found. Its tags stand in one text.
+struct FoundEntry {
+  MemoryEntry entry;
+  std::string tags;
 
-MemoryEntry entry_in(Query& row) {
-  return {.id = row.text(0),
-          .scope = parse_memory_scope(row.text(1)).value_or(MemoryScope::global),
-          .title = row.text(2),
-          .text = row.text(3),
-          .durability = parse_memory_durability(row.text(4)).value_or(MemoryDurability::episodic),
-          .pinned = row.integer(5) != 0,
-          .tags = split_tags(row.text(6)),
-          .source = row.optional_text(7),
-          .created_at = row.text(8),
-          .updated_at = row.text(9),
-          .superseded_by = row.optional_text(10),
-          .superseded_at = row.optional_text(11)};
+  static void columns(auto& f, auto& it) {
+    auto& entry = it.entry;
+    f("id", entry.id);
+    f("scope", entry.scope);
+    f("title", entry.title);
+    f("text", entry.text);
+    f("durability", entry.durability);
+    f("pinned", entry.pinned);
+    f("tags", it.tags);
+    f("source", entry.source);
+    f("created_at", entry.created_at);
+    f("updated_at", entry.updated_at);
+    f("superseded_by", entry.superseded_by);
+    f("superseded_at", entry.superseded_at);
+  }
+};
+
+struct IndexedEntry {
+  FoundEntry found;
+  std::string scope_key;
+  std::string file_path;
+  std::string content_hash;
+  std::string indexed_at;
+
+  static void columns(auto& f, auto& it) {
+    FoundEntry::columns(f, it.found);
+    f("scope_key", it.scope_key);
+    f("file_path", it.file_path);
+    f("content_hash", it.content_hash);
+    f("indexed_at", it.indexed_at);
+  }
+};
+
+const std::string kColumns = columns_of<FoundEntry>("e");
+
+// Of the columns that begin at `first`.
+MemoryEntry entry_in(Query& row, int first) {
+  auto [entry, tags] = read_row<FoundEntry>(row, first);
+  for (std::string_view left = tags; !left.empty();) {
+    const std::string_view tag = take_until(kBetween, left);
+    if (!tag.empty()) entry.tags.emplace_back(tag);
+  }
+  return entry;
 }
 
 std::string condition(const MemoryFilter& filter) {
@@ -214,9 +236,7 @@ bool MemoryIndex::is_current() const {
 }
 
 void MemoryIndex::put_aside(const std::filesystem::path& path, const std::string& why) {
-  set_aside(path, why);
-  std::error_code error;
-  for (const char* part : {"-wal", "-shm"}) std::filesystem::remove(path.string() + part, error);
+  set_aside_database(path, why);
 }
 
 void MemoryIndex::make_tables() {
@@ -265,14 +285,11 @@ std::size_t MemoryIndex::update(const MemorySnapshot& snapshot, bool all) {
   Query known_entries(database,
                       "SELECT id FROM entries WHERE scope=? AND scope_key=? AND file_path=?");
   // Only what differs is written, so that the number of changes is right.
-  Query put(database, R"(
-    INSERT INTO entries(id, scope, scope_key, file_path, title, text, durability, pinned, tags,
-      source, created_at, updated_at, superseded_by, superseded_at, content_hash, indexed_at)
-    VALUES(?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9, ?10, ?11, ?12, ?13, ?14, ?15, ?16)
-    ON CONFLICT(id) DO UPDATE SET scope=?2, scope_key=?3, file_path=?4, title=?5, text=?6,
-      durability=?7, pinned=?8, tags=?9, source=?10, created_at=?11, updated_at=?12,
-      superseded_by=?13, superseded_at=?14, content_hash=?15, indexed_at=?16
-    WHERE ?17 OR content_hash<>?15 OR scope_key<>?3 OR file_path<>?4 OR scope<>?2)");
+  const std::string unless_known =
+      "ON CONFLICT(id) DO UPDATE SET " + replacing_all_but<IndexedEntry>({"id"}) +
+      (all ? ""
+           : " WHERE content_hash <> excluded.content_hash OR scope <> excluded.scope OR "
+             "scope_key <> excluded.scope_key OR file_path <> excluded.file_path");
 
   for (const auto& scope : snapshot) {
     const std::string_view name = to_word(scope->scope);
@@ -294,13 +311,11 @@ std::size_t MemoryIndex::update(const MemorySnapshot& snapshot, bool all) {
       for (const auto& located : file->entries) ids.insert(located.entry.id);
       note_entries(path, ids);
       for (const auto& [entry, unused] : file->entries) {
-        put.bind_all(entry.id, name, scope->key, path, entry.title, entry.text,
-                     to_word(entry.durability), entry.pinned,
-                     joined(entry.tags, std::string_view(&kBetween, 1)), entry.source,
-                     entry.created_at, entry.updated_at, entry.superseded_by, entry.superseded_at,
-                     sha256_hex(write_record(entry)), now, all);
-        put.next();
-        changes += database.changes();
+        const std::string tags = joined(entry.tags, std::string_view(&kBetween, 1));
+        changes += insert_row(
+            database, "entries",
+            IndexedEntry{{entry, tags}, scope->key, path, sha256_hex(write_record(entry)), now},
+            unless_known);
       }
     }
     for (const auto& [path, version] : old) {
@@ -416,17 +431,17 @@ MemoryIndex::Hits MemoryIndex::find_words(const std::string& match, std::string_
                                           const MemoryFilter& filter) {
   // The database would rather look up each entry in the index of words.
   Query query(*database_,
-              "SELECT " + std::string(kColumns) + ", bm25(entries_fts, 8, 4, 3) AS rank " +
-                  "FROM entries_fts CROSS JOIN entries e ON entries_fts.rowid = e.rowid " +
+              "SELECT bm25(entries_fts, 8, 4, 3) AS rank, " + kColumns +
+                  " FROM entries_fts CROSS JOIN entries e ON entries_fts.rowid = e.rowid " +
                   "WHERE entries_fts MATCH ? AND " + condition(filter) + " AND " +
                   std::string(extra) + " ORDER BY rank, e.pinned DESC, e.id LIMIT ?");
   query.bind(1, match);
   bind_filter(query, 2, filter);
   Hits hits;
   while (query.next()) {
-    hits.push_back({.entry = entry_in(query),
+    hits.push_back({.entry = entry_in(query, 1),
                     .rank = hits.size() + 1,
-                    .score = -static_cast<float>(query.real(kScoreColumn))});
+                    .score = -static_cast<float>(query.real(0))});
   }
   return hits;
 }
@@ -509,12 +524,13 @@ bool MemoryIndex::add_vectors(const std::string& model, const std::string& finge
 MemoryIndex::Similar MemoryIndex::find_similar(const Meaning& meaning, const MemoryFilter& filter,
                                                const std::set<std::string>& known) {
   constexpr float kLeast = 0.15F;
+  constexpr int kEntry = 3;  // the first column of its own
   Similar found;
   if (filter.scopes.empty()) return found;
   const std::vector<std::string> places(filter.topics.size(), "?");
-  Query query(*database_, "SELECT " + std::string(kColumns) + ", coalesce(" + std::string(kIsRule) +
-                              ",0), (" + std::string(kIsPreferred) + " OR " + "e.file_path IN (" +
-                              joined(places, ",") + ")), m.vector FROM embeddings m " +
+  Query query(*database_, "SELECT m.vector, coalesce(" + std::string(kIsRule) + ",0), (" +
+                              std::string(kIsPreferred) + " OR " + "e.file_path IN (" +
+                              joined(places, ",") + ")), " + kColumns + " FROM embeddings m " +
                               "JOIN entries e ON e.id = m.entry_id AND " +
                               "e.content_hash = m.content_hash WHERE m.model = ? AND " +
                               "m.dimensions = ? AND length(m.vector) = 4 * m.dimensions AND " +
@@ -535,18 +551,18 @@ MemoryIndex::Similar MemoryIndex::find_similar(const Meaning& meaning, const Mem
     const auto after =
         std::ranges::upper_bound(hits, score, std::greater(), &MemoryCandidate::score);
     if (hits.size() == filter.limit && after == hits.end()) return;
-    hits.insert(after, {.entry = entry_in(query), .score = score});
+    hits.insert(after, {.entry = entry_in(query, kEntry), .score = score});
     if (hits.size() > filter.limit) hits.pop_back();
   };
   while (query.next()) {
-    std::memcpy(vector.data(), query.bytes(kScoreColumn + 2).data(), vector.size() * sizeof(float));
+    std::memcpy(vector.data(), query.bytes(0).data(), vector.size() * sizeof(float));
     const float score = cosine_similarity(meaning.vector, vector);
     if (!std::isfinite(score)) continue;
-    const std::string id = query.text(0);
+    const std::string id = query.text(kEntry);
     if (score >= kLeast || known.contains(id)) found.vectors[id] = vector;
     if (score < kLeast) continue;
-    if (query.integer(kScoreColumn) != 0) add(found.pools.rules, score);
-    if (query.integer(kScoreColumn + 1) != 0) add(found.pools.preferred, score);
+    if (query.integer(1) != 0) add(found.pools.rules, score);
+    if (query.integer(2) != 0) add(found.pools.preferred, score);
     add(found.pools.general, score);
   }
   std::set<std::string> wanted = known;

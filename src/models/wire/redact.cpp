@@ -7,6 +7,7 @@
 
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
+#include "base/text/letters.h"
 #include "base/text/trim.h"
 #include "models/engine_settings.h"
 
@@ -41,11 +42,8 @@ std::string_view login_of(std::string_view url) {
   return end == std::string_view::npos ? "" : url.substr(0, end);
 }
 
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
-bool is_letter(char c) { return to_lower(c) >= 'a' && to_lower(c) <= 'z'; }
-
 bool is_in_word(std::string_view text, std::size_t at) {
-  return at < text.size() && (is_letter(text[at]) || is_digit(text[at]));
+  return at < text.size() && is_letter_or_digit(text[at]);
 }
 
 // Services of the user's own machine are content with "x" or "local" for a key, which stand in many

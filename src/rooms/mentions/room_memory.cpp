@@ -9,6 +9,7 @@
 #include "memory/files/scope_files.h"
 #include "memory/index/part_search.h"
 #include "memory/memory_engine.h"
+#include "memory/memory_summary.h"
 #include "memory/memory_tools.h"
 #include "memory/records/words.h"
 #include "models/engine_settings.h"

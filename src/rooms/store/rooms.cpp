@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 
 #include "rooms/protocol/room_ids.h"
+#include "rooms/store/lasting_files.h"
 
 namespace brask {
 

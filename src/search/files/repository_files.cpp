@@ -87,13 +87,6 @@ std::vector<RepositoryFile> scan(const std::string& root, const ScanOptions& opt
   return all;
 }
 
-// The text sniffing looks at this much.
-constexpr std::size_t kBeginning = 8192;
-
-bool has_zero(std::string_view bytes) {
-  return bytes.substr(0, kBeginning).find('\0') != std::string_view::npos;
-}
-
 }  // namespace
 
 std::vector<RepositoryFile> scan_paths(std::span<const path> roots, const ScanOptions& options,
@@ -134,13 +127,17 @@ bool is_workspace_internal_path(std::string_view path) {
   return false;
 }
 
+bool begins_as_text(std::string_view bytes) {
+  return bytes.substr(0, kBeginning).find('\0') == bytes.npos;
+}
+
 bool is_corpus_text_file(const path& path) {
   const Descriptor file(::open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
   if (!file) fail(path);
   std::array<char, kBeginning> bytes;
   const ssize_t count = ::read(file.get(), bytes.data(), bytes.size());
   if (count < 0) fail(path);
-  return !has_zero({bytes.data(), static_cast<std::size_t>(count)});
+  return begins_as_text({bytes.data(), static_cast<std::size_t>(count)});
 }
 
 std::optional<std::string> read_text_file(const path& path) {
@@ -149,7 +146,7 @@ std::optional<std::string> read_text_file(const path& path) {
     errno = ENOENT;
     fail(path);
   }
-  if (has_zero(*text) || !is_utf8(*text)) return std::nullopt;
+  if (!begins_as_text(*text) || !is_utf8(*text)) return std::nullopt;
   return text;
 }
 

@@ -48,8 +48,12 @@ inline constexpr std::string_view kIndexDirectory = ".quarrix-index-engine";
 // Whether one of the names in a path is that of a directory of this program.
 bool is_workspace_internal_path(std::string_view path);
 
-// Whether a file is text for a search: its beginning has no zero byte. The rest of it isn't
-// looked at, and need not be UTF-8. Throws std::system_error when it can't be read.
+// Whether a content may be text: its beginning has no zero byte. The rest isn't looked at.
+inline constexpr std::size_t kBeginning = 8192;
+bool begins_as_text(std::string_view bytes);
+
+// The same for a file, which is text for a search then and need not be UTF-8. Throws
+// std::system_error when it can't be read.
 bool is_corpus_text_file(const std::filesystem::path& path);
 
 // Nothing unless all of it is UTF-8, and its beginning has no zero byte.

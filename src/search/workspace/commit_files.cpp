@@ -28,8 +28,6 @@ bool read_whole(int file, std::span<char> into) {
   return true;
 }
 
-constexpr std::size_t kBeginning = 8192;
-
 bool is_marked_utf16(std::string_view bytes) {
   return bytes.starts_with("\xFF\xFE") || bytes.starts_with("\xFE\xFF");
 }
@@ -43,9 +41,7 @@ bool is_indexed_path(const BuildConfig& config, std::string_view path) {
   return !storage || storage->empty() || !path_within(*storage, path);
 }
 
-bool is_binary(std::string_view bytes) {
-  return bytes.substr(0, kBeginning).find('\0') != bytes.npos || is_marked_utf16(bytes);
-}
+bool is_binary(std::string_view bytes) { return !begins_as_text(bytes) || is_marked_utf16(bytes); }
 
 bool is_utf16_file(const std::filesystem::path& path) {
   const Descriptor file(::open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));

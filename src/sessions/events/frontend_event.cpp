@@ -2,20 +2,12 @@
 
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
+#include "base/text/camel_case.h"
 #include "base/time/wall_clock.h"
 
 namespace brask {
 
 namespace {
-
-// "turn_id" becomes "turnId".
-std::string camel_case(std::string_view name) {
-  std::string result;
-  for (std::size_t at = 0; at < name.size(); ++at) {
-    result += name[at] == '_' ? to_upper(name[++at]) : name[at];
-  }
-  return result;
-}
 
 // "TextChunk" becomes "agentic://text-chunk".
 std::string channel(std::string_view tag) {

@@ -8,6 +8,7 @@
 
 #include "base/failure.h"
 #include "base/text/ascii.h"
+#include "base/text/letters.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 
@@ -26,8 +27,6 @@ bool take_prefix(std::string_view& text, std::string_view prefix) {
   text.remove_prefix(prefix.size());
   return true;
 }
-
-bool is_letter(char c) { return to_lower(c) >= 'a' && to_lower(c) <= 'z'; }
 
 }  // namespace
 

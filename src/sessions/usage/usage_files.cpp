@@ -13,6 +13,7 @@
 #include "base/files/read_file.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
+#include "base/text/letters.h"
 #include "base/text/numbers.h"
 #include "sessions/usage/short_pages.h"
 
@@ -38,7 +39,6 @@ bool is_day(std::string_view text) {
 }
 
 bool is_page(std::string_view name) {  // 2025-01-31.00000000.json
-  constexpr auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
   return name.size() == 24 && name[10] == '.' && name.ends_with(kJson) &&
          std::ranges::all_of(name.substr(11, 8), is_digit) && is_day(name.substr(0, 10));
 }

@@ -4,6 +4,7 @@
 
 #include "base/json/first_member.h"
 #include "base/json/text_of.h"
+#include "base/text/camel_case.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
 
@@ -68,19 +69,24 @@ Json list(const Caller& on, const Json& params) {
   return {{"items", to_json(found)}};
 }
 
+void read_texts(const Json& params, auto& into) {
+  const auto read = [&](const char* name, auto& text) {
+    if (auto given = text_of(params, {name, snake_case(name)})) text = *std::move(given);
+  };
+  item_texts(read, into);
+}
+
 Json create(const Caller& on, const Json& params) {
   auto title = trimmed_text(params["title"]);
   if (!title) throw Failure("Missing non-empty 'title' parameter");
   const Json* owner = params.find("owner");
-  const CreateItem request = {
-      .title = *std::move(title),
-      .description = text_of(params, {"description"}).value_or(""),
-      .done_means = text_of(params, {"doneMeans", "done_means"}).value_or(""),
-      .workspace_path = text_of(params, {"workspacePath", "workspace_path"}),
-      .session_id = text_of(params, {"sessionId", "session_id"}),
-      .owner = owner ? std::optional(*owner) : std::nullopt,
-      .made_by = Json({{"kind", "spark"}, {"sparkId", on.spark}}),
-      .origin = Json({{"kind", "spark_bus"}, {"sparkId", on.spark}})};
+  CreateItem request = {.title = *std::move(title),
+                        .workspace_path = text_of(params, {"workspacePath", "workspace_path"}),
+                        .session_id = text_of(params, {"sessionId", "session_id"}),
+                        .owner = owner ? std::optional(*owner) : std::nullopt,
+                        .made_by = Json({{"kind", "spark"}, {"sparkId", on.spark}}),
+                        .origin = Json({{"kind", "spark_bus"}, {"sparkId", on.spark}})};
+  read_texts(params, request);
   return on.tell(with_ledger("Failed to create Brask item: {}",
                              [&] { return on.items.create(request, on.actor()); }),
                  "created");
@@ -90,9 +96,8 @@ Json update(const Caller& on, const Json& params) {
   const ItemKey key = key_of(params);
   UpdateItem patch = {.expected_version = expected_version(params),
                       .title = text_of(params, {"title"}),
-                      .description = text_of(params, {"description"}),
-                      .done_means = text_of(params, {"doneMeans", "done_means"}),
                       .comment = text_of(params, {"comment"})};
+  read_texts(params, patch);
   if (const auto name = params["status"].text()) {
     patch.status = status_of(*name, "Invalid item status '{}': {}");
   }

@@ -6,6 +6,7 @@
 #include "base/crypto/encoding.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
+#include "base/text/letters.h"
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -29,9 +30,8 @@ constexpr std::pair<std::string_view, char> kEntities[] = {
     {"quot", '"'}, {"apos", '\''}, {"colon", ':'}, {"newline", '\n'}};
 
 constexpr bool is_blank_byte(char c) { return (c >= 0 && c <= ' ') || c == 127; }
-constexpr bool is_letter(char c) { return to_lower(c) >= 'a' && to_lower(c) <= 'z'; }
 constexpr bool is_name(char c) {
-  return is_letter(c) || (c >= '0' && c <= '9') || c == '-' || c == '.' || c == ':' || c == '_';
+  return is_letter_or_digit(c) || c == '-' || c == '.' || c == ':' || c == '_';
 }
 
 [[noreturn]] void refuse(const std::string& why) { throw Failure("Slide SVG HTML " + why); }

@@ -8,6 +8,7 @@
 #include "base/failure.h"
 #include "base/text/ascii.h"
 #include "base/text/fill_in.h"
+#include "base/text/letters.h"
 #include "base/text/utf8.h"
 
 namespace brask {
@@ -50,10 +51,7 @@ bool is_one(std::string_view name, const auto& names) {
   return std::ranges::find(names, name) != std::end(names);
 }
 
-constexpr bool is_letter(char c) { return to_lower(c) >= 'a' && to_lower(c) <= 'z'; }
-constexpr bool is_name(char c) {
-  return is_letter(c) || (c >= '0' && c <= '9') || c == '-' || c == '.' || c == '_';
-}
+constexpr bool is_name(char c) { return is_letter_or_digit(c) || c == '-' || c == '.' || c == '_'; }
 
 // Whether no XML document may have it, not even as a number.
 constexpr bool is_unspeakable(char32_t character) {

@@ -3,14 +3,13 @@
 #include <algorithm>
 
 #include "base/text/ascii.h"
+#include "base/text/letters.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 
 namespace brask {
 
 namespace {
-
-constexpr bool is_digit(char c) { return c >= '0' && c <= '9'; }
 
 // "example.com" or "*.example.com".
 bool is_host(std::string_view host) {

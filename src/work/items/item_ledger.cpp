@@ -5,6 +5,7 @@
 
 #include "base/containers/once_each.h"
 #include "base/crypto/random.h"
+#include "base/sqlite/whole_database.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -84,7 +85,7 @@ ItemLedger::ItemLedger(fs::path database, std::optional<fs::path> workspace)
 ItemsDatabase ItemLedger::open() const {
   {
     const auto kept = kept_->lock();
-    if (!*kept) kept->emplace(database_);
+    if (!*kept) open_whole(database_, [&] { kept->emplace(database_); });
   }
   return ItemsDatabase(database_);
 }
@@ -153,8 +154,8 @@ ItemDetail ItemLedger::create(const CreateItem& request, const std::string& acto
   item.id = new_uuid();
   item.created_at = item.updated_at = item_time();
   item.title = request.title;
-  item.description = request.description;
-  item.done_means = request.done_means;
+  item_texts([](auto, std::string& text, const std::string& given) { text = given; }, item,
+             request);
   item.workspace_path =
       workspace_ ? std::optional(to_utf8(workspace_->native())) : request.workspace_path;
   item.session_id = request.session_id;
@@ -185,8 +186,9 @@ ItemDetail ItemLedger::update(const ItemKey& key, const UpdateItem& patch,
   const std::vector<ItemQuestion> asked_before = item.questions;
 
   if (patch.title) require("title", item.title = *patch.title);
-  if (patch.done_means) require("doneMeans", item.done_means = *patch.done_means);
-  if (patch.description) item.description = *patch.description;
+  item_texts([](auto, std::string& text, const auto& given) { text = given.value_or(text); }, item,
+             patch);
+  if (patch.done_means) require("doneMeans", item.done_means);
   if (patch.waiting_note) item.waiting_note = unless_blank(*patch.waiting_note);
   if (patch.workspace_path) item.workspace_path = unless_blank(*patch.workspace_path);
   if (patch.session_id) item.session_id = unless_blank(*patch.session_id);

@@ -85,6 +85,13 @@ struct ItemLink {
   }
 };
 
+// The texts that whoever makes or changes an item may give: the user, agents and Sparks alike. `f`
+// gets each by its name, of all these records at once.
+void item_texts(auto&& f, auto&... it) {
+  f("description", it.description...);
+  f("doneMeans", it.done_means...);
+}
+
 struct BraskItem {
   std::string id;
   std::int64_t number = 0;
@@ -117,8 +124,7 @@ struct BraskItem {
     f("number", it.number);
     f("version", it.version);
     f("title", it.title);
-    f("description", it.description);
-    f("doneMeans", it.done_means);
+    item_texts(f, it);
     f("status", it.status);
     f("waitingNote", it.waiting_note, null_when_absent);
     f("workspacePath", it.workspace_path, null_when_absent);
@@ -238,8 +244,7 @@ struct CreateItem {
 
   static void fields(auto& f, auto& it) {
     f("title", it.title, required);
-    f("description", it.description);
-    f("doneMeans", it.done_means);
+    item_texts(f, it);
     f("workspacePath", it.workspace_path, required_in_array);
     f("sessionId", it.session_id, required_in_array);
     f("owner", it.owner);
@@ -274,8 +279,7 @@ struct UpdateItem {
   static void fields(auto& f, auto& it) {
     f("expectedVersion", it.expected_version);
     f("title", it.title);
-    f("description", it.description);
-    f("doneMeans", it.done_means);
+    item_texts(f, it);
     f("status", it.status);
     f("waitingNote", it.waiting_note);
     f("workspacePath", it.workspace_path);

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/json/record_code.h"
+#include "base/text/camel_case.h"
 
 namespace brask {
 
@@ -15,15 +16,6 @@ template struct RecordCode<search::protocol::TaskStatus>;
 namespace {
 
 using namespace search::protocol;
-
-std::string camel_case(std::string_view name) {
-  std::string camel;
-  for (std::size_t at = 0; at < name.size(); ++at) {
-    const bool is_start = name[at] == '_' && at + 1 < name.size();
-    camel += is_start ? static_cast<char>(name[++at] - 'a' + 'A') : name[at];
-  }
-  return camel;
-}
 
 // The same members under the application's names.
 Json renamed(const Json& value) {

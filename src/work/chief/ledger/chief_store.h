@@ -8,12 +8,12 @@
 
 #include <filesystem>
 #include <optional>
+#include <set>
 #include <string>
 #include <utility>
-#include <vector>
 
 #include "base/async/fair_guarded.h"
-#include "base/files/file_lock.h"
+#include "base/files/living_processes.h"
 #include "base/sqlite/in_transaction.h"
 
 namespace brask {
@@ -24,7 +24,8 @@ namespace brask {
 class ChiefStore {
  public:
   // Touches nothing yet.
-  explicit ChiefStore(std::filesystem::path file) : file_(std::move(file)) {}
+  explicit ChiefStore(const std::filesystem::path& file)
+      : file_(file), processes_(file.native() + ".epochs") {}
 
   // Runs `work` with the database: for one statement. Here and in look(), one that would change
   // something fails.
@@ -51,10 +52,10 @@ class ChiefStore {
   }
 
   // Names this process in all that it works on.
-  std::string epoch();
+  const std::string& epoch() { return processes_.mine(); }
   // The names of all processes that are alive. What others were working on is nobody's any more.
   // Asked inside of change(), it has whoever could have written before.
-  std::vector<std::string> living_epochs();
+  std::set<std::string> living_epochs() const { return processes_.all(); }
 
  private:
   enum class Access { reads, changes };
@@ -65,15 +66,9 @@ class ChiefStore {
     Database& open(const std::filesystem::path& file, Access access);
   };
 
-  // Held as long as the process lives.
-  struct Lease {
-    std::string epoch;
-    FileLock lock;
-  };
-
   const std::filesystem::path file_;
   FairGuarded<Connection> connection_;
-  FairGuarded<std::optional<Lease>> lease_;
+  LivingProcesses processes_;
 };
 
 }  // namespace brask

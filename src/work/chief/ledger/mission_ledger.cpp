@@ -1,7 +1,6 @@
 #include "work/chief/ledger/mission_ledger.h"
 
 #include <map>
-#include <set>
 
 #include "base/sqlite/columns.h"
 #include "base/text/fill_in.h"
@@ -236,8 +235,9 @@ std::vector<MissionRecord> cancel_downstream_missions(Database& database,
   return cancelled;
 }
 
-Reconciled reconcile_with_living(Database& database, const std::vector<std::string>& epochs) {
-  const std::string now = ledger_time(), living = column_value(epochs);
+Reconciled reconcile_with_living(Database& database, const std::set<std::string>& epochs) {
+  const std::string now = ledger_time();
+  const std::string living = column_value(std::vector(epochs.begin(), epochs.end()));
   const auto is_dead = [](const std::string& column) {
     return "(" + column + " IS NULL OR " + column + " NOT IN (SELECT value FROM json_each(?1)))";
   };

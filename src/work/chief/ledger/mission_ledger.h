@@ -1,6 +1,9 @@
 // Missions in the Chief's database: from their beginning until they are over, or given up.
 #pragma once
 
+#include <set>
+#include <string>
+
 #include "base/sqlite/database.h"
 #include "work/chief/records/overview.h"
 
@@ -50,7 +53,7 @@ struct Reconciled {
   std::vector<DelegationRecord> delegations;
 };
 // Interrupts all work that belongs to none of these processes, and gives what that was.
-Reconciled reconcile_with_living(Database& database, const std::vector<std::string>& epochs);
+Reconciled reconcile_with_living(Database& database, const std::set<std::string>& epochs);
 
 // For conditions: whether a mission "m" has everything that it builds on.
 inline const std::string kMissionMayBegin =

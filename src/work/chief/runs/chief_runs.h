@@ -89,6 +89,13 @@ class ChiefRuns : public OtherWorkers {
 
   void run_delegation(const ledger::ClaimedDelegation& claimed, Live& live);
   bool delegation_goes_on(const DelegationRecord& delegation);
+  void settle_delegation(const DelegationRecord& delegation, const WatchedResult& result,
+                         const std::string& engine);
+  void settle_delegation(const DelegationRecord& delegation, DelegationStatus status,
+                         const std::string& report);
+  // Tells the application of a delegation.
+  void tell_delegation(const DelegationRecord& delegation, JsonObject news);
+  void tell_status(const DelegationRecord& delegation, std::string_view status);
 
   void report(const std::string& delegation);
   // Tells the item of a mission, if it has one, once of each state.
@@ -96,6 +103,10 @@ class ChiefRuns : public OtherWorkers {
 
   // Keeps what the agent says, and notes in `progress` how far it is.
   ErrandWatcher watcher_for(const Live& live, const ConversationPrompt& prompt,
+                            DelegationProgress& progress);
+  // The same for a delegation, which the application hears of as well.
+  ErrandWatcher watcher_for(const Live& live, const DelegationRecord& delegation,
+                            const std::string& session, const ConversationPrompt& prompt,
                             DelegationProgress& progress);
   void add_text(const std::string& id, std::string_view text);
 

@@ -1,0 +1,94 @@
+#include "memory/files/scope_lock.h"
+
+#include <chrono>
+#include <system_error>
+
+#include "base/async/cancel.h"
+#include "base/files/link_target.h"
+#include "memory/files/joint_change.h"
+#include "memory/files/scope_files.h"
+#include "memory/records/memory_failure.h"
+
+namespace brask {
+
+namespace {
+
+void make_directory(const std::filesystem::path& directory) {
+  std::error_code error;
+  std::filesystem::create_directories(directory, error);
+  if (error) throw memory_file_failed("create directory", directory, error);
+}
+
+// People commit the memory of a project; what is only made from it stays out. The workspace of an
+// assistant holds other files besides, about which it isn't for us to say anything.
+void keep_out_of_commits(MemoryScope scope, const std::filesystem::path& root) {
+  const bool is_ours = scope != MemoryScope::assistant;
+  const auto ignored = is_ours ? root / ".gitignore" : root / ".index/.gitignore";
+  std::error_code error;
+  if (std::filesystem::exists(ignored, error)) return;
+  if (!is_ours) return write_memory_file(ignored, "*\n");
+  write_memory_file(ignored,
+                    "# Brask Memory 2.0 derived state\n.index/\nsessions/\nmemory-credentials.*\n"
+                    "imports.json\n*.tmp\n*.sqlite3\n*.sqlite3-*\nconfig.json\n");
+}
+
+// Projects and assistants may bring links along. People may keep all their ".brask" elsewhere, but
+// nothing is written anywhere else.
+void check_place(MemoryScope scope, const std::filesystem::path& root) {
+  std::error_code error;
+  const std::filesystem::path place = scope == MemoryScope::project
+                                          ? "/.brask/memory"
+                                          : std::filesystem::weakly_canonical(root, error);
+  for (const std::string folder : {".index", "topics"}) {
+    const auto real = std::filesystem::weakly_canonical(root / folder, error);
+    if (!error && real.native().ends_with((place / folder).native())) continue;
+    throw memory_file_failed("write", root / folder, "it is a link to another place");
+  }
+}
+
+FileLock lock_scope(MemoryScope scope, const std::filesystem::path& root) {
+  constexpr std::chrono::seconds kPatience(10);
+  if (scope != MemoryScope::global) check_place(scope, root);
+  const auto path = root / ".index" / "markdown.lock";
+  make_directory(path.parent_path());
+  try {
+    if (auto lock = within(kPatience, [&] { return FileLock::acquire(path); }))
+      return *std::move(lock);
+  } catch (const std::system_error& error) {
+    throw memory_file_failed("open write lock", path, error.code());
+  }
+  throw memory_file_failed("acquire write lock", path,
+                           "another memory writer is still active; retry the operation");
+}
+
+}  // namespace
+
+MemoryScopeLock::MemoryScopeLock(MemoryScope scope, std::filesystem::path root)
+    : scope_(scope), root_(std::move(root)), lock_(lock_scope(scope_, root_)) {
+  if (scope != MemoryScope::session) keep_out_of_commits(scope, root_);
+  JointChange::take_back(root_);
+}
+
+std::optional<std::string> MemoryScopeLock::read(const std::string& file) const {
+  const auto path = root_ / file;
+  std::error_code none;
+  if (scope_ != MemoryScope::global && std::filesystem::is_symlink(path, none)) {
+    throw memory_file_failed("write", path, "it is a link to another file");
+  }
+  return read_memory_file(path);
+}
+
+bool MemoryScopeLock::edit(const std::string& file, const Edit& edit) const {
+  // People may keep their own files elsewhere.
+  const auto place = root_ / file;
+  const auto path = scope_ == MemoryScope::global ? link_target(place) : place;
+  for (int tries = 50; tries > 0; --tries) {
+    const auto before = read(file);
+    const std::optional<std::string> after = edit(before);
+    if (!after) return false;
+    if (replace_memory_file(path, before, *after)) return true;
+  }
+  throw memory_unavailable("somebody else keeps writing " + path.string() + "; retry");
+}
+
+}  // namespace brask

@@ -1,0 +1,50 @@
+#include "memory/memory_summary.h"
+
+#include <algorithm>
+
+#include "base/text/ascii.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+#include "memory/records/words.h"
+
+namespace brask {
+
+MemorySummary summarize_memories(const MemorySnapshot& snapshot, std::size_t most_bytes,
+                                 bool knows_project_rules) {
+  constexpr std::size_t kLongestText = 120;
+  std::vector<const MemoryEntry*> entries;
+  for (const auto* located : entries_of(snapshot)) {
+    const MemoryEntry& entry = located->entry;
+    if (knows_project_rules && entry.is_project_rule()) continue;
+    if (entry.scope != MemoryScope::session && !entry.superseded()) entries.push_back(&entry);
+  }
+  const auto is_evergreen = [](const MemoryEntry* entry) {
+    return entry->durability == MemoryDurability::evergreen;
+  };
+  std::ranges::stable_sort(entries, [&](const MemoryEntry* a, const MemoryEntry* b) {
+    if (a->pinned != b->pinned) return a->pinned;
+    if (is_evergreen(a) != is_evergreen(b)) return is_evergreen(a);
+    if (a->updated_at != b->updated_at) return a->updated_at > b->updated_at;
+    return a->id < b->id;
+  });
+  MemorySummary summary{"# Memory (" + std::to_string(entries.size()) + " entries, " +
+                        std::to_string(std::ranges::count_if(entries, is_evergreen)) +
+                        " evergreen)\n"};
+  for (const MemoryEntry* entry : entries) {
+    std::string scope(to_word(entry->scope));
+    scope[0] = to_upper(scope[0]);
+    const std::string line = "- [" + scope + "] " + (entry->pinned ? "★ " : "") + entry->title +
+                             ": " + cut_characters(one_line(entry->text), kLongestText) + "\n";
+    if (summary.text.size() + line.size() > most_bytes) break;
+    summary.text += line;
+    summary.ids.push_back(entry->id);
+  }
+  if (const auto left = entries.size() - summary.ids.size(); left > 0) {
+    const std::string line = "- … " + std::to_string(left) + " more entries\n";
+    if (summary.text.size() + line.size() <= most_bytes) summary.text += line;
+  }
+  summary.text = cut_bytes(summary.text, most_bytes);
+  return summary;
+}
+
+}  // namespace brask

@@ -1,0 +1,343 @@
+#include "memory/memory_view.h"
+
+#include <algorithm>
+#include <cmath>
+#include <set>
+
+#include "base/json/record_code.h"
+#include "base/log/log.h"
+#include "base/text/trim.h"
+#include "base/text/utf8.h"
+#include "memory/forgotten_mark.h"
+#include "memory/history/consolidate.h"
+#include "memory/index/part_search.h"
+#include "memory/memory_engine.h"
+#include "memory/records/memory_failure.h"
+#include "memory/records/words.h"
+
+namespace brask {
+
+template struct RecordCode<ForgottenEntries>;
+
+namespace {
+
+using std::chrono::system_clock;
+
+constexpr std::string_view kLastConsolidation = "last_consolidation";
+
+struct LastConsolidation {
+  MemoryScope scope{};
+  std::string commit_id;
+  std::string committed_at;
+  std::string summary;
+  static void fields(auto& f, auto& it) {
+    f("scope", it.scope, required);
+    f("commitId", it.commit_id, required);
+    f("committedAt", it.committed_at, required);
+    f("summary", it.summary, required);
+  }
+};
+
+}  // namespace
+
+MemoryFiles MemoryView::files() const { return {engine_.reader_, roots_}; }
+
+MemorySnapshot MemoryView::read(const std::vector<MemoryScope>& scopes) const {
+  for (const MemoryScope scope : scopes) {
+    const auto root = roots_.of(scope);
+    if (!root || !JointChange::unfinished(*root)) continue;
+    try {
+      files().lock(scope);  // waits for the end of the change, or takes it back
+    } catch (const Failure& failure) {
+      log_warning("memory", "reading a change that isn't whole: " + std::string(failure.what()));
+    }
+  }
+  return engine_.reader_.read(roots_, scopes);
+}
+
+MemorySnapshot MemoryView::snapshot(std::optional<MemoryScope> scope) const {
+  if (!scope) return read(roots_.scopes());
+  if (!roots_.of(*scope)) {
+    throw memory_unavailable("the " + std::string(to_word(*scope)) +
+                             " memory scope is not configured");
+  }
+  return read({*scope});
+}
+
+MemoryEntry MemoryView::remember(MemoryRememberRequest request) const {
+  if (!request.scope) {
+    request.scope = roots_.project     ? MemoryScope::project
+                    : roots_.assistant ? MemoryScope::assistant
+                                       : MemoryScope::global;
+  }
+  if (!roots_.of(*request.scope)) {
+    throw memory_unavailable("the " + std::string(to_word(*request.scope)) +
+                             " memory scope is not configured for this workspace");
+  }
+  const MemoryEntry entry = files().remember(request);
+  embed_soon();
+  return entry;
+}
+
+MemoryEntry MemoryView::update(const std::string& id, const MemoryEntryPatch& patch) const {
+  if (patch.empty()) throw invalid_memory("memory update carries no fields");
+  const MemoryEntry entry = files().update(id, patch);
+  embed_soon();
+  return entry;
+}
+
+// Only entries that the index knows get a meaning, and that only when the user wants it.
+void MemoryView::embed_soon(std::function<void()> done) const {
+  try {
+    if (!engine_.embeddings.enabled()) return;
+    const auto all = snapshot();
+    engine_.index_.use([&](MemoryIndex& index) { index.update(all); });
+    engine_.embed_soon(std::move(done));
+  } catch (const Failure& failure) {
+    log_warning("memory", "embedding deferred, since the index can't be written: " +
+                              std::string(failure.what()));
+  }
+}
+
+bool MemoryView::forget(const std::string& id) const {
+  const auto all = snapshot();
+  const auto* located = find_entry(all, id);
+  const auto scope = located ? located->entry.scope : MemoryScope::session;
+  // Before the entry goes: whoever reads a conversation just now must not bring it back.
+  if (scope != MemoryScope::session && scope != MemoryScope::room) {
+    SavedDocument<ForgottenEntries> mark(forgotten_mark(engine_.global_, *roots_.of(scope)),
+                                         {kOwnerOnly});
+    mark.change([&](ForgottenEntries& now) {
+      now.entries.push_back({located->entry.text, located->entry.source});
+    });
+  }
+  return drop(id);
+}
+
+bool MemoryView::drop(const std::string& id) const { return files().forget(id); }
+
+MemoryWorkbenchSnapshot MemoryView::list(std::optional<MemoryScope> scope,
+                                         bool include_superseded) const {
+  std::vector<MemoryScope> shown = roots_.scopes();
+  std::erase(shown, MemoryScope::session);
+  const auto snapshot = read(shown);
+  MemoryWorkbenchSnapshot answer{.generated_at = to_rfc3339_milliseconds(system_clock::now())};
+  for (const MemoryScope one : shown) {
+    answer.scopes.push_back({.id = one, .path = to_utf8(roots_.of(one)->string())});
+  }
+  for (const auto* located : entries_of(snapshot)) {
+    const MemoryEntry& entry = located->entry;
+    if (!entry.superseded()) {
+      auto& counts = *std::ranges::find(answer.scopes, entry.scope, &MemoryScopeDescriptor::id);
+      ++counts.entry_count;
+      ++(entry.durability == MemoryDurability::evergreen ? counts.evergreen_count
+                                                         : counts.episodic_count);
+    }
+    if ((!entry.superseded() || include_superseded) && (!scope || entry.scope == *scope)) {
+      answer.entries.push_back(entry);
+    }
+  }
+  std::ranges::stable_sort(answer.entries, [](const MemoryEntry& a, const MemoryEntry& b) {
+    if (a.pinned != b.pinned) return a.pinned;
+    if (a.updated_at != b.updated_at) return a.updated_at > b.updated_at;
+    return a.id < b.id;
+  });
+  return answer;
+}
+
+MemorySearchResponse MemoryView::search(const MemorySearchRequest& request) const {
+  return search(request, By::words_and_meaning);
+}
+
+MemorySearchResponse MemoryView::search_words(const MemorySearchRequest& request) const {
+  return search(request, By::words);
+}
+
+MemorySearchResponse MemoryView::search(const MemorySearchRequest& request, By by) const {
+  constexpr std::uint64_t kUsual = 8, kMost = 50, kFewestCandidates = 20, kLongest = 8000;
+  MemorySearchResponse response{.query = std::string(trim(request.query))};
+  if (response.query.empty()) throw invalid_memory("memory search requires a non-empty query");
+  // Somebody may paste a whole file into a prompt.
+  const std::string query(first_characters(response.query, kLongest));
+  const auto limit = std::clamp<std::uint64_t>(request.limit.value_or(kUsual), 1, kMost);
+  const auto searched = snapshot(request.scope);
+  MemoryFilter filter{.topics = topic_files(query, searched),
+                      .durability = request.durability,
+                      .include_superseded = request.include_superseded.value_or(false),
+                      .limit = std::max(4 * limit, kFewestCandidates)};
+  for (const auto& scope : searched) filter.scopes.emplace_back(scope->scope, scope->key);
+
+  std::optional<MemoryIndex::Meaning> meaning;
+  try {
+    const auto client = by == By::words ? std::nullopt : engine_.embeddings.client();
+    if (client) {
+      meaning = {client->model(), client->fingerprint(), client->embed({query}).front()};
+      response.embedding_model = client->model();
+    }
+  } catch (const Failure& failure) {
+    // Words are found all the same.
+    response.degraded = "semantic retrieval degraded: " + std::string(failure.what());
+  }
+
+  std::set<std::string> ids;
+  const auto note_ids = [&](const CandidatePools& pools) {
+    for (const auto* pool : {&pools.general, &pools.rules, &pools.preferred}) {
+      for (const auto& candidate : *pool) ids.insert(candidate.entry.id);
+    }
+  };
+  CandidatePools words;
+  MemoryIndex::Similar similar;
+  engine_.index_.use([&](MemoryIndex& index) {
+    index.update(searched);
+    words = index.find(query, searched, filter);
+    note_ids(words);
+    if (meaning) similar = index.find_similar(*meaning, filter, ids);
+  });
+  note_ids(similar.pools);
+  if (meaning && similar.pools.general.empty()) {
+    response.degraded = "no matching indexed vectors for model " + meaning->model;
+  }
+  response.candidate_count = ids.size();
+  response.hits = rank_memories(words, similar.pools, similar.vectors, limit, system_clock::now());
+  if (request.track_access == true) {
+    engine_.index_.use([&](MemoryIndex& index) { index.note_found(response.hits); });
+  }
+  return response;
+}
+
+std::optional<NearDuplicateHint> MemoryView::near_duplicate(
+    std::string_view text, std::optional<MemoryScope> scope) const {
+  constexpr float kNear = 0.8F;
+  const Tokens tokens = tokens_of(text);
+  if (tokens.empty() || (scope && !roots_.of(*scope))) return std::nullopt;
+  const auto searched = snapshot(scope);
+  const MemoryEntry* nearest = nullptr;
+  float similarity = 0;
+  for (const auto* located : entries_of(searched)) {
+    if (located->entry.superseded()) continue;
+    const float found = token_similarity(tokens, tokens_of(located->entry.text));
+    if (found >= kNear && found > similarity) similarity = found, nearest = &located->entry;
+  }
+  if (!nearest) return std::nullopt;
+  return NearDuplicateHint{
+      .existing_id = nearest->id,
+      .existing_title = nearest->title,
+      .existing_scope = nearest->scope,
+      .similarity = similarity,
+      .suggestion = "A very similar memory (" + nearest->id + ", " +
+                    std::to_string(std::lround(similarity * 100)) +
+                    "% token overlap) already exists; prefer updating or passing `supersedes: \"" +
+                    nearest->id + "\"` on future edits to avoid duplicate entries."};
+}
+
+MemoryView::Consolidation MemoryView::consolidate(MemoryScope scope) const {
+  const std::string name(to_word(scope));
+  if (scope == MemoryScope::session || scope == MemoryScope::room) {
+    throw memory_unavailable("the " + name + " scope does not keep snapshots");
+  }
+  const auto root = roots_.of(scope);
+  if (!root) throw memory_unavailable("the " + name + " scope is not configured");
+  MemoryFiles files = this->files();
+  const auto lock = files.lock(scope);
+  remove_unfinished_files(*root);
+  const MemorySnapshots snapshots(*root);
+  snapshots.prepare();
+  snapshots.commit("Memory consolidation input");
+
+  // All of it or nothing: who doesn't wait for it any longer gets it all the same.
+  const CancelShield whole;
+  JointChange change(*root);
+  const auto rules = files.import_rules(lock, change);
+  auto plan = plan_consolidation(*engine_.reader_.read(scope, *root), files.left_alone(lock));
+  std::erase_if(plan.merged, [&](const auto& it) { return rules.gone.contains(it.second); });
+  plan.pruned.insert(rules.gone.begin(), rules.gone.end());
+  files.tidy(lock, change, plan.merged, plan.pruned);
+  Consolidation done{.changed = rules.added + plan.merged.size() + plan.pruned.size() > 0};
+  done.summary = name + ": " + std::to_string(plan.merged.size()) + " merged, " +
+                 std::to_string(plan.pruned.size()) + " pruned, " + std::to_string(rules.added) +
+                 " imported, " + std::to_string(rules.known) + " already known";
+  if (!done.changed) return done;
+  const auto commit = snapshots.commit("Memory consolidation: " + done.summary);
+  change.keep();
+  if (commit) {
+    const LastConsolidation last{scope, *commit, to_rfc3339_milliseconds(system_clock::now()),
+                                 done.summary};
+    try {
+      engine_.index_.use(
+          [&](MemoryIndex& index) { index.set_note(kLastConsolidation, write_record(last)); });
+    } catch (const Failure& failure) {
+      log_warning("memory", "consolidation committed but latest-diff metadata failed: " +
+                                std::string(failure.what()));
+    }
+  }
+  embed_soon();
+  return done;
+}
+
+MemoryScope MemoryView::scope_of_commit(const std::string& commit) const {
+  for (const MemoryScope scope : roots_.scopes()) {
+    if (scope != MemoryScope::session && MemorySnapshots(*roots_.of(scope)).find(commit))
+      return scope;
+  }
+  throw Failure("Memory snapshot commit " + commit + " was not found in any memory scope");
+}
+
+std::optional<MemoryConsolidationDiff> MemoryView::consolidation_diff(
+    const std::optional<std::string>& commit) const {
+  if (commit) return MemorySnapshots(*roots_.of(scope_of_commit(*commit))).diff(*commit);
+  const auto note =
+      engine_.index_.use([](MemoryIndex& index) { return index.note(kLastConsolidation); });
+  if (note) {
+    try {
+      const auto last = parse_record<LastConsolidation>(*note);
+      if (const auto root = roots_.of(last.scope)) {
+        const MemorySnapshots snapshots(*root);
+        // A daemon may have died before it noted a later one.
+        if (snapshots.find(last.commit_id)) {
+          return snapshots.diff(snapshots.last_consolidation().value_or(last.commit_id));
+        }
+      }
+    } catch (const JsonError& error) {
+      log_warning("memory",
+                  "ignoring unreadable last consolidation record: " + std::string(error.what()));
+    }
+  }
+  // The note may be about another workspace, or be missing: the index may be new, or a daemon have
+  // died before it wrote one.
+  std::vector<MemoryScope> scopes = roots_.scopes();
+  std::erase(scopes, MemoryScope::session);
+  const MemorySnapshots snapshots(*roots_.of(scopes.back()));
+  const auto last = snapshots.last_consolidation();
+  return last ? std::optional(snapshots.diff(*last)) : std::nullopt;
+}
+
+MemoryRollbackResult MemoryView::roll_back_consolidation(const std::string& commit) const {
+  const MemoryScope scope = scope_of_commit(commit);
+  MemoryFiles files = this->files();
+  const auto lock = files.lock(scope);
+  const auto before = engine_.reader_.read(scope, lock.root());
+  const auto result = MemorySnapshots(lock.root()).roll_back(commit);
+  files.leave_alone(lock, *before);
+  try {
+    engine_.index_.use([&](MemoryIndex& index) {
+      if (index.note(kLastConsolidation).value_or("").find(result.commit_id) != std::string::npos) {
+        index.set_note(kLastConsolidation, std::nullopt);
+      }
+    });
+  } catch (const Failure& failure) {
+    log_warning("memory", "rollback cleared snapshots but index metadata update failed: " +
+                              std::string(failure.what()));
+  }
+  embed_soon();
+  return result;
+}
+
+std::size_t MemoryView::reindex() const {
+  const auto all = snapshot();
+  const auto count =
+      engine_.index_.use([&](MemoryIndex& index) { return index.update(all, true); });
+  engine_.embed_all();
+  return count;
+}
+
+}  // namespace brask

@@ -1,0 +1,78 @@
+// MemoryView: what one workspace, assistant and session remember. A MemoryEngine gives it.
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "memory/files/memory_files.h"
+#include "memory/history/snapshots.h"
+
+namespace brask {
+
+class MemoryEngine;
+
+// Cheap to make and to copy; the engine has to outlive it. Everything throws Failure.
+class MemoryView {
+ public:
+  const MemoryRoots& roots() const { return roots_; }
+
+  // Goes to the project, else to the assistant, else to the global scope, unless it names one.
+  MemoryEntry remember(MemoryRememberRequest request) const;
+  MemoryEntry update(const std::string& id, const MemoryEntryPatch& patch) const;
+  // Conversations that may tell of it aren't read for facts any more, as far as they go until now:
+  // they might bring the entry back.
+  bool forget(const std::string& id) const;
+  // For an entry that comes from no conversation.
+  bool drop(const std::string& id) const;
+
+  // What the user manages: nothing of single sessions.
+  MemoryWorkbenchSnapshot list(std::optional<MemoryScope> scope, bool include_superseded) const;
+
+  MemorySearchResponse search(const MemorySearchRequest& request) const;
+  // The same without asking any service what the query means.
+  MemorySearchResponse search_words(const MemorySearchRequest& request) const;
+  std::optional<NearDuplicateHint> near_duplicate(std::string_view text,
+                                                  std::optional<MemoryScope> scope) const;
+
+  // Learns in the background what these entries mean, if the user wants that, and then calls
+  // `done`. Never fails; `done` isn't called when the service fails, or when somebody asks again
+  // meanwhile.
+  void embed_soon(std::function<void()> done = {}) const;
+
+  // Makes the index anew, and learns what all entries mean. Gives the number of entries.
+  std::size_t reindex() const;
+
+  // Merges what says the same, drops the oldest of too many, and takes over rules of the user. What
+  // it has done can be looked at, and taken back.
+  struct Consolidation {
+    bool changed = false;
+    std::string summary;
+  };
+  Consolidation consolidate(MemoryScope scope) const;
+  // Of the last one, without an id; nothing when there is none.
+  std::optional<MemoryConsolidationDiff> consolidation_diff(
+      const std::optional<std::string>& commit) const;
+  MemoryRollbackResult roll_back_consolidation(const std::string& commit) const;
+
+  // As it is now, for those who look at several things.
+  MemorySnapshot snapshot(std::optional<MemoryScope> scope = {}) const;
+
+ private:
+  friend class MemoryEngine;
+  MemoryView(MemoryEngine& engine, MemoryRoots roots) : engine_(engine), roots_(std::move(roots)) {}
+  enum class By { words, words_and_meaning };
+  MemorySearchResponse search(const MemorySearchRequest& request, By by) const;
+  MemoryFiles files() const;
+  MemorySnapshot read(const std::vector<MemoryScope>& scopes) const;
+  // The scope whose history has that commit. Throws when none has.
+  MemoryScope scope_of_commit(const std::string& commit) const;
+
+  MemoryEngine& engine_;
+  MemoryRoots roots_;
+};
+
+}  // namespace brask

@@ -95,6 +95,7 @@ std::optional<std::vector<StoredTokenUsageRecord>> read_short_form(const fs::pat
   if (wanted.empty() || !bytes.starts_with(wanted) || sum != sum_of(bytes)) return std::nullopt;
   bytes.remove_prefix(wanted.size());
   std::vector<StoredTokenUsageRecord> records;
+  records.reserve(512);  // as many as a full page has
   StoredTokenUsageRecord record;
   const auto member = [&](const char*, auto& value, const auto&...) {
     bool has_changed = false;

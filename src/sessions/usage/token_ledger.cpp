@@ -57,10 +57,10 @@ TokenLedger::Recorded TokenLedger::record(StoredTokenUsageRecord record) {
   const FileLock writing = files.lock_writers();
   known->refresh();
   record.clear_if_unknown();
-  const UsageBlock given(std::span(&record, 1), *files.origins());
-  const UsageEntry& entry = given.entries().front();
+  const UsageEntry entry(record, files.origins()->keep(record));
   if (const auto place = files.index().find(entry)) {
-    StoredTokenUsageRecord stored = files.index().records()[*place]->record();
+    const UsageEntry& known_entry = *files.index().records()[*place];
+    StoredTokenUsageRecord stored = files.stored(known_entry).value_or(record);
     owners.complete(stored);
     return {std::move(stored), false};
   }

@@ -41,9 +41,14 @@ struct TokenLedgerTest : testing::Test {
     return parse_json(read_file(pages / page).value())["records"].array()->size();
   }
   std::vector<std::string> attempts(TokenLedger& ledger) {
+    std::map<UsageKey, std::string> names;
+    for (int i = 0; i < 900; ++i) {
+      const std::string name = std::to_string(i);
+      names[UsageKeys::of_attempt(name)] = name;
+    }
     std::vector<std::string> ids;
     const auto records = ledger.records();
-    for (const UsageEntry* entry : records->all()) ids.emplace_back(entry->attempt_id());
+    for (const UsageEntry* entry : records->all()) ids.push_back(names[entry->attempt]);
     return ids;
   }
 };
@@ -168,8 +173,9 @@ TEST_F(TokenLedgerTest, ReadsOldPagesAsTheyAreNow) {
                                      std::filesystem::file_time_type::clock::now() - hours(48));
     std::vector<StoredTokenUsageRecord> records;
     TokenLedger ledger(roots);
-    const auto known = ledger.records();
-    for (const UsageEntry* entry : known->all()) records.push_back(entry->record());
+    for (const std::string& id : attempts(ledger)) {
+      records.push_back(ledger.record(attempt(id)).record);  // which it gives as it is stored
+    }
     return records;
   };
   TokenLedger ledger(roots);
@@ -203,10 +209,10 @@ TEST_F(TokenLedgerTest, ReadsOnlyFilesOfAKnownName) {
   write(pages / "2025-02-01.00000000.json/x", "");
   write(pages / "notes.json", record("notes"));
   TokenLedger ledger(roots);
-  std::vector<std::string> ids;
+  std::vector<UsageKey> ids;
   const auto records = ledger.records();
-  for (const UsageEntry* entry : records->all()) ids.emplace_back(entry->id());
-  EXPECT_THAT(ids, ElementsAre("later", "old"));
+  for (const UsageEntry* entry : records->all()) ids.push_back(entry->id);
+  EXPECT_THAT(ids, ElementsAre(UsageKeys::of_id("later"), UsageKeys::of_id("old")));
 }
 
 }  // namespace

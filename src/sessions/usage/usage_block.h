@@ -5,7 +5,6 @@
 #include <functional>
 #include <memory>
 #include <span>
-#include <string_view>
 #include <unordered_set>
 #include <vector>
 
@@ -32,42 +31,29 @@ class UsageOrigins {
   Guarded<std::unordered_set<UsageOrigin, Hash>> origins_;
 };
 
-// A record in a block. Its texts belong to the block, its origin to the collection.
-class UsageEntry : public UsageCounts {
- public:
-  const UsageOrigin& origin() const { return *origin_; }
-  std::string_view id() const { return {texts_, id_}; }
-  bool has_attempt_id() const { return attempt_ != kNone; }
-  std::string_view attempt_id() const { return text(id_, attempt_); }
-  StoredTokenUsageRecord record() const;
+// What a record is known by, as hashes: no two of a million records share one by chance.
+using UsageKey = std::uint64_t;
 
-  bool operator==(const UsageEntry& other) const;
+// What reports need of a record. The names of the request and of its turn stay in the file.
+struct UsageEntry : UsageCounts {
+  UsageEntry(const StoredTokenUsageRecord& record, const UsageOrigin* origin);
 
- private:
-  friend class UsageBlock;
-  static constexpr std::uint32_t kNone = ~0u;
-  static std::uint32_t length(std::uint32_t size) { return size == kNone ? 0 : size; }
-  std::string_view text(std::size_t from, std::uint32_t size) const {
-    return {texts_ + from, length(size)};
-  }
-  std::string_view all_texts() const {
-    return {texts_, std::size_t(id_) + length(attempt_) + length(request_) + turn_};
-  }
+  const UsageOrigin& origin() const { return *from; }
 
-  const UsageOrigin* origin_ = nullptr;
-  const char* texts_ = nullptr;  // the ids one after the other, with these lengths
-  std::uint32_t id_ = 0;
-  std::uint32_t attempt_ = kNone;
-  std::uint32_t request_ = kNone;
-  std::uint32_t turn_ = 0;
+  const UsageOrigin* from;  // belongs to the collection
+  // Zero where there is none.
+  UsageKey id;
+  UsageKey attempt;
+
+  bool operator==(const UsageEntry&) const = default;
 };
 
 // Never changes.
 class UsageBlock {
  public:
   UsageBlock(std::span<const StoredTokenUsageRecord> records, UsageOrigins& origins);
-  // Copies of entries of another one.
-  explicit UsageBlock(std::span<const UsageEntry> entries);
+  explicit UsageBlock(std::span<const UsageEntry> entries)
+      : entries_(entries.begin(), entries.end()) {}
   UsageBlock(const UsageBlock&) = delete;
   UsageBlock& operator=(const UsageBlock&) = delete;
 
@@ -75,7 +61,6 @@ class UsageBlock {
 
  private:
   std::vector<UsageEntry> entries_;
-  std::unique_ptr<char[]> texts_;
 };
 using UsageBlocks = std::vector<std::shared_ptr<const UsageBlock>>;
 

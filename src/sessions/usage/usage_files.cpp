@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <ranges>
 #include <set>
 
 #include "base/async/parallel.h"
@@ -70,10 +71,11 @@ std::optional<std::string> with_record(std::string page, const Json& record) {
 
 }  // namespace
 
-UsageFiles::Content UsageFiles::read(const fs::path& path, UsageOrigins& origins) {
+UsageFiles::Records UsageFiles::read_page(const fs::path& path) {
   const bool may_be_short = is_page(path.filename().native());
-  if (const auto known = may_be_short ? read_short_form(path) : std::nullopt) {
-    return {std::make_shared<const UsageBlock>(*known, origins), known->size()};
+  if (auto known = may_be_short ? read_short_form(path) : std::nullopt) {
+    const std::size_t size = known->size();
+    return {*std::move(known), size};
   }
   Json content;
   const auto text = read_file(path);
@@ -101,13 +103,15 @@ UsageFiles::Content UsageFiles::read(const fs::path& path, UsageOrigins& origins
     log_warning("sessions", fill_in("Skipped {} malformed token usage entries in {}", malformed,
                                     path.string()));
   }
-  Content found{std::make_shared<const UsageBlock>(records, origins), {}};
   const JsonObject* page = content.object();
-  if (items && page && page->size() == 2 && content["version"] == 1) {
-    found.page_size = items->size();
-    if (may_be_short && malformed == 0) keep_short_form(path, records);
-  }
-  return found;
+  const bool is_ours = items && page && page->size() == 2 && content["version"] == 1;
+  if (is_ours && may_be_short && malformed == 0) keep_short_form(path, records);
+  return {std::move(records), is_ours ? std::optional(items->size()) : std::nullopt};
+}
+
+UsageFiles::Content UsageFiles::read(const fs::path& path, UsageOrigins& origins) {
+  const Records found = read_page(path);
+  return {std::make_shared<const UsageBlock>(found.all, origins), found.page_size};
 }
 
 UsageFiles::UsageFiles(const StorageRoots& roots)
@@ -366,22 +370,51 @@ std::string UsageFiles::write_page(const StoredTokenUsageRecord& record) {
   return name;
 }
 
+std::vector<StoredTokenUsageRecord> UsageFiles::read_records(const fs::path& path) try {
+  return read_page(path).all;
+} catch (const std::system_error& error) {
+  throw Failure(fill_in("Cannot read {}: {}", path.string(), error.code().message()));
+}
+
+// Mostly one of the last.
+std::optional<StoredTokenUsageRecord> UsageFiles::stored(const UsageEntry& wanted) const {
+  const auto is_wanted = [&](const UsageEntry& entry) {
+    if (entry.id == 0 && entry.attempt == 0) return entry == wanted;
+    return (entry.id != 0 && entry.id == wanted.id) ||
+           (entry.attempt != 0 && entry.attempt == wanted.attempt);
+  };
+  for (const Directory& directory : directories_) {
+    for (const auto& [name, file] : directory.files | std::views::reverse) {
+      for (const auto& block : file.blocks | std::views::reverse) {
+        if (std::ranges::none_of(block->entries(), is_wanted)) continue;
+        for (StoredTokenUsageRecord& record : read_records(directory.path / name)) {
+          if (is_wanted({record, wanted.from})) return std::move(record);
+        }
+      }
+    }
+  }
+  return std::nullopt;
+}
+
 void UsageFiles::reset(const std::function<bool(const UsageEntry&)>& matches) {
   std::set<std::string> keys;
   const Json known = read_json_file(reset_path_).value_or(JsonArray());
   for (const Json& key : *known.array()) keys.emplace(*key.text());
+  const auto is_meant = [&](const UsageEntry& entry) {
+    const auto place = index_->find(entry);
+    return place && matches(*index_->records()[*place]);
+  };
   for (const Directory& directory : directories_) {
     for (const auto& [name, file] : directory.files) {
-      for (const auto& block : file.blocks) {
-        for (const UsageEntry& entry : block->entries()) {
-          const auto place = index_->find(entry);
-          if (!place || !matches(*index_->records()[*place])) continue;
-          const StoredTokenUsageRecord record = entry.record();
-          auto strong = record.strong_keys();
-          if (strong.empty()) strong.push_back(record.scalar_identity());
-          keys.insert(std::make_move_iterator(strong.begin()),
-                      std::make_move_iterator(strong.end()));
-        }
+      const bool has_any = std::ranges::any_of(file.blocks, [&](const auto& block) {
+        return std::ranges::any_of(block->entries(), is_meant);
+      });
+      if (!has_any) continue;
+      for (const StoredTokenUsageRecord& record : read_records(directory.path / name)) {
+        if (!is_meant({record, origins_->keep(record)})) continue;
+        auto strong = record.strong_keys();
+        if (strong.empty()) strong.push_back(record.scalar_identity());
+        keys.insert(std::make_move_iterator(strong.begin()), std::make_move_iterator(strong.end()));
       }
     }
   }

@@ -37,6 +37,8 @@ class UsageFiles {
   const IndexedRecords& index() const { return *index_; }
   const std::shared_ptr<UsageOrigins>& origins() const { return origins_; }
   bool is_reset(const UsageEntry& entry) const;
+  // All that stands in the files of an entry. Nothing when it has gone from there.
+  std::optional<StoredTokenUsageRecord> stored(const UsageEntry& wanted) const;
 
   // On disk when it returns.
   void append(const StoredTokenUsageRecord& record);
@@ -49,6 +51,10 @@ class UsageFiles {
     std::int64_t modified;  // in nanoseconds
     std::uint64_t inode;
     bool operator==(const Stamp&) const = default;
+  };
+  struct Records {
+    std::vector<StoredTokenUsageRecord> all;
+    std::optional<std::size_t> page_size;  // as Content has it
   };
   struct Content {
     std::shared_ptr<const UsageBlock> records;
@@ -77,6 +83,8 @@ class UsageFiles {
 
   static std::optional<Stamp> stamp_of(const std::filesystem::path& path);
   static std::optional<std::int64_t> settled_change(const std::filesystem::path& directory);
+  static Records read_page(const std::filesystem::path& path);
+  static std::vector<StoredTokenUsageRecord> read_records(const std::filesystem::path& path);
   static Content read(const std::filesystem::path& path, UsageOrigins& origins);
 
   void refresh_reset_keys();

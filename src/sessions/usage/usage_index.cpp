@@ -30,17 +30,20 @@ void fill(auto& to, const auto& from) {
 }  // namespace
 
 UsageKeys::UsageKeys(const UsageEntry& entry)
-    : identity(brask::identity(entry.timestamp, entry.origin().session_id,
+    : strong{entry.id, entry.attempt},
+      identity(brask::identity(entry.timestamp, entry.origin().session_id,
                                entry.origin().effective_model_name, entry.input_tokens,
                                entry.output_tokens)) {
-  std::size_t count = 0;
-  if (!entry.id().empty()) strong[count++] = hash(entry.id());
-  if (!entry.attempt_id().empty()) strong[count++] = hash(entry.attempt_id()) ^ kAttempt;
+  if (strong[0] == 0) std::swap(strong[0], strong[1]);
 }
 
+UsageKey UsageKeys::of_id(std::string_view id) { return id.empty() ? 0 : hash(id); }
+
+UsageKey UsageKeys::of_attempt(std::string_view id) { return id.empty() ? 0 : hash(id) ^ kAttempt; }
+
 UsageKey UsageKeys::of(std::string_view text) {
-  if (text.starts_with("id:")) return hash(text.substr(3));
-  if (text.starts_with("attempt:")) return hash(text.substr(8)) ^ kAttempt;
+  if (text.starts_with("id:")) return of_id(text.substr(3));
+  if (text.starts_with("attempt:")) return of_attempt(text.substr(8));
   try {
     const Json parts = parse_json(text);
     if (!parts.array() || parts.array()->size() != 5) return 0;
@@ -54,6 +57,40 @@ UsageKey UsageKeys::of(std::string_view text) {
   }
 }
 
+void UsagePlaces::reserve(std::size_t keys) {
+  // A quarter of the slots stays free, so that keys are found near their own.
+  std::vector<UsageKey> old_keys(keys + keys / 3 + 16);
+  std::vector<std::uint32_t> old_places(old_keys.size());
+  keys_.swap(old_keys);
+  places_.swap(old_places);
+  for (std::size_t slot = 0; slot < old_keys.size(); ++slot) {
+    if (old_keys[slot] == 0) continue;
+    const std::size_t now = slot_of(old_keys[slot]);
+    keys_[now] = old_keys[slot];
+    places_[now] = old_places[slot];
+  }
+}
+
+std::size_t UsagePlaces::slot_of(UsageKey key) const {
+  std::size_t slot = key % keys_.size();
+  while (keys_[slot] != 0 && keys_[slot] != key) slot = (slot + 1) % keys_.size();
+  return slot;
+}
+
+std::optional<std::uint32_t> UsagePlaces::find(UsageKey key) const {
+  if (keys_.empty()) return std::nullopt;
+  const std::size_t slot = slot_of(key);
+  return keys_[slot] == key ? std::optional(places_[slot]) : std::nullopt;
+}
+
+void UsagePlaces::set(UsageKey key, std::uint32_t place) {
+  if (size_ + size_ / 4 >= keys_.size()) reserve(size_ + size_ / 2);
+  const std::size_t slot = slot_of(key);
+  size_ += keys_[slot] == 0;
+  keys_[slot] = key;
+  places_[slot] = place;
+}
+
 std::optional<std::size_t> IndexedRecords::find(const UsageEntry& entry) const {
   return find(entry, UsageKeys(entry));
 }
@@ -62,14 +99,14 @@ std::optional<std::size_t> IndexedRecords::find(const UsageEntry& entry,
                                                 const UsageKeys& keys) const {
   for (const UsageKey key : keys.strong) {
     if (key == 0) break;
-    if (const auto found = places_.find(key); found != places_.end()) return found->second;
+    if (const auto found = places_.find(key)) return found;
   }
   const auto found = places_.find(keys.identity);
-  if (found == places_.end()) return std::nullopt;
-  const UsageEntry& other = *records_[found->second];
-  const bool told_apart = (!entry.id().empty() && !other.id().empty()) ||
-                          (entry.has_attempt_id() && other.has_attempt_id());
-  return told_apart ? std::nullopt : std::optional<std::size_t>(found->second);
+  if (!found) return std::nullopt;
+  const UsageEntry& other = *records_[*found];
+  const bool told_apart =
+      (entry.id != 0 && other.id != 0) || (entry.attempt != 0 && other.attempt != 0);
+  return told_apart ? std::nullopt : std::optional<std::size_t>(found);
 }
 
 void IndexedRecords::reserve(std::size_t records) {
@@ -90,9 +127,9 @@ void IndexedRecords::insert(std::shared_ptr<const UsageBlock> block,
     const auto found = find(entry, keys);
     const auto place = static_cast<std::uint32_t>(found.value_or(records_.size()));
     for (const UsageKey key : keys.strong) {
-      if (key != 0) places_[key] = place;
+      if (key != 0) places_.set(key, place);
     }
-    places_.try_emplace(keys.identity, place);
+    if (!places_.find(keys.identity)) places_.set(keys.identity, place);
     if (found) {
       merge(place, entry);
     } else {
@@ -104,35 +141,35 @@ void IndexedRecords::insert(std::shared_ptr<const UsageBlock> block,
 
 // Others may be reading the record as it was, so the merged one is new.
 void IndexedRecords::merge(std::size_t place, const UsageEntry& entry) {
-  const StoredTokenUsageRecord before = records_[place]->record();
-  StoredTokenUsageRecord merged = before;
-  const StoredTokenUsageRecord other = entry.record();
-  fill(merged.id, other.id);
-  fill(merged.model_config_id, other.model_config_id);
-  fill(merged.effective_model_name, other.effective_model_name);
-  fill(merged.attempt_id, other.attempt_id);
-  fill(merged.request_id, other.request_id);
-  fill(merged.response_model, other.response_model);
-  fill(merged.provider_name, other.provider_name);
-  fill(merged.group, other.group);
-  fill(merged.provider_instance_id, other.provider_instance_id);
-  fill(merged.endpoint, other.endpoint);
-  fill(merged.workspace_id, other.workspace_id);
-  fill(merged.assistant_id, other.assistant_id);
-  fill(merged.channel_name, other.channel_name);
-  fill(merged.binding_fingerprint, other.binding_fingerprint);
-  fill(merged.protocol, other.protocol);
-  fill(merged.authentication, other.authentication);
-  fill(merged.engine_kind, other.engine_kind);
-  fill(merged.cache_reported_input_tokens, other.cache_reported_input_tokens);
-  fill(merged.cache_input_semantics, other.cache_input_semantics);
-  if (!merged.cached_tokens_available && other.cached_tokens_available) {
-    merged.cached_tokens = other.cached_tokens;
+  UsageEntry merged = *records_[place];
+  UsageOrigin origin = merged.origin();
+  const UsageOrigin& other = entry.origin();
+  fill(origin.model_config_id, other.model_config_id);
+  fill(origin.effective_model_name, other.effective_model_name);
+  fill(origin.response_model, other.response_model);
+  fill(origin.provider_name, other.provider_name);
+  fill(origin.group, other.group);
+  fill(origin.provider_instance_id, other.provider_instance_id);
+  fill(origin.endpoint, other.endpoint);
+  fill(origin.workspace_id, other.workspace_id);
+  fill(origin.assistant_id, other.assistant_id);
+  fill(origin.channel_name, other.channel_name);
+  fill(origin.binding_fingerprint, other.binding_fingerprint);
+  fill(origin.protocol, other.protocol);
+  fill(origin.authentication, other.authentication);
+  fill(origin.engine_kind, other.engine_kind);
+  merged.from = origins_->keep(std::move(origin));
+  if (merged.id == 0) merged.id = entry.id;
+  if (merged.attempt == 0) merged.attempt = entry.attempt;
+  fill(merged.cache_reported_input_tokens, entry.cache_reported_input_tokens);
+  fill(merged.cache_input_semantics, entry.cache_input_semantics);
+  if (!merged.cached_tokens_available && entry.cached_tokens_available) {
+    merged.cached_tokens = entry.cached_tokens;
     merged.cached_tokens_available = true;
   }
-  merged.cache_write_tokens = std::max(merged.cache_write_tokens, other.cache_write_tokens);
-  if (merged == before) return;
-  auto block = std::make_shared<const UsageBlock>(std::span(&merged, 1), *origins_);
+  merged.cache_write_tokens = std::max(merged.cache_write_tokens, entry.cache_write_tokens);
+  if (merged == *records_[place]) return;
+  auto block = std::make_shared<const UsageBlock>(std::span(&merged, 1));
   records_[place] = &block->entries().front();
   blocks_.push_back(std::move(block));
 }

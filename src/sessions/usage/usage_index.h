@@ -5,7 +5,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <optional>
-#include <unordered_map>
 #include <unordered_set>
 #include <vector>
 
@@ -13,15 +12,33 @@
 
 namespace brask {
 
-// What a record is known by, as hashes: no two of a million records share one by chance.
-using UsageKey = std::uint64_t;
+// All that a record is known by.
 struct UsageKeys {
   explicit UsageKeys(const UsageEntry& entry);
   // The key that a text stands for, as records write it.
   static UsageKey of(std::string_view text);
+  // Zero for an empty one.
+  static UsageKey of_id(std::string_view id);
+  static UsageKey of_attempt(std::string_view id);
 
   std::array<UsageKey, 2> strong{};  // from the front; zero where there is none
   UsageKey identity = 0;
+};
+
+// The places of records by their keys. A year of them has two million, so each takes little room.
+class UsagePlaces {
+ public:
+  void reserve(std::size_t keys);
+  std::optional<std::uint32_t> find(UsageKey key) const;
+  void set(UsageKey key, std::uint32_t place);
+
+ private:
+  // Where the key stands, or is to stand.
+  std::size_t slot_of(UsageKey key) const;
+
+  std::vector<UsageKey> keys_;  // zero where a slot is free
+  std::vector<std::uint32_t> places_;
+  std::size_t size_ = 0;
 };
 
 // Who reports a request twice gives both records one id or one attempt id. Records of older
@@ -53,7 +70,7 @@ class IndexedRecords {
   UsageOrigins* origins_;
   UsageBlocks blocks_;
   std::vector<const UsageEntry*> records_;
-  std::unordered_map<UsageKey, std::uint32_t> places_;
+  UsagePlaces places_;
 };
 
 }  // namespace brask

@@ -102,20 +102,22 @@ TEST(IndexedRecords, MergeWithoutLosingAnything) {
   insert(R"("id": "1", "cacheWriteTokens": 9, "group": "g")");
   const UsageEntry* const before = index.records().front();
   insert(R"("attemptId": "a", "cacheWriteTokens": 5, "group": "h", "cachedTokens": 2)");
-  const StoredTokenUsageRecord merged = index.records().front()->record();
-  EXPECT_EQ(merged.id, "1");
-  EXPECT_EQ(merged.attempt_id, "a");
-  EXPECT_EQ(merged.group, "g");
+  const UsageEntry& merged = *index.records().front();
+  EXPECT_EQ(merged.id, UsageKeys::of("id:1"));
+  EXPECT_EQ(merged.attempt, UsageKeys::of("attempt:a"));
+  EXPECT_EQ(merged.origin().group, "g");
   EXPECT_EQ(merged.cached_tokens, 2u);
   EXPECT_EQ(merged.cache_write_tokens, 9u);
   // Whoever holds the old one still reads it as it was.
-  EXPECT_FALSE(before->has_attempt_id());
+  EXPECT_EQ(before->attempt, 0u);
   // Both names lead to it, and so do the texts that files have for them.
-  const auto again = insert(R"("id": "3", "attemptId": "a", "sessionId": "other")");
+  const char* const members = R"("id": "3", "attemptId": "a", "sessionId": "other")";
+  const auto again = insert(members);
   EXPECT_EQ(index.records().size(), 1u);
   const UsageKeys keys(again->entries().front());
   EXPECT_EQ(keys.strong[1], UsageKeys::of("attempt:a"));
-  EXPECT_EQ(keys.identity, UsageKeys::of(again->entries().front().record().scalar_identity()));
+  EXPECT_EQ(keys.identity,
+            UsageKeys::of(StoredTokenUsageRecord::parse(with(members))->scalar_identity()));
 }
 
 }  // namespace

@@ -17,6 +17,7 @@ namespace brask {
 
 BackgroundWork::BackgroundWork(Services& services)
     : worktrees(services.worktrees),
+      follow_project(services.follow_project),
       items(services.roots.user_data_dir / "brask_items.db"),
       jobs(services.roots.user_data_dir / "bg_jobs", services.sessions, services.errands,
            services.events),
@@ -47,6 +48,13 @@ void BackgroundWork::connect(Router& router, Lifecycle& lifecycle) {
     return std::ranges::any_of(views, [&](const WorkerSummaryView& it) {
       return it.worktree_path == path && it.status != "interrupted";
     });
+  });
+  follow_project.push_back([this](const ProjectMove& move) {
+    items.follow(move);
+    jobs.follow(move);
+    cron_jobs.follow(move);
+    automations.follow(move);
+    workers.follow(move);
   });
   lifecycle.stop.push_back({"The background jobs", [&] { jobs.close(); }});
   add_item_commands(router, items);

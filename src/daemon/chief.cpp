@@ -2,6 +2,7 @@
 
 #include "work/chief/chief_commands.h"
 #include "work/chief/chief_context.h"
+#include "work/chief/ledger/mission_ledger.h"
 
 namespace brask {
 
@@ -14,6 +15,8 @@ ChiefServices::ChiefServices(Services& services, BackgroundWork& work)
       desk{coordinator, runs, services.sessions, services.events},
       supervisor(desk, services.roots.user_data_dir / "chief_rounds.role") {
   work.workers.add(runs);
+  services.follow_project.push_back(
+      [this](const ProjectMove& move) { store.change(ledger::follow_project, move); });
   services.session_parts.extensions.push_back([this] { return chief_introduction(desk); });
 }
 

@@ -15,7 +15,6 @@
 #include "base/async/task.h"
 #include "base/json/first_member.h"
 #include "daemon/frames.h"
-#include "sparks/host_calls/host_call.h"
 
 namespace brask {
 
@@ -30,9 +29,12 @@ constexpr auto kLastWords = std::chrono::seconds(5);
 // loop that ends does: whoever claims it first.
 struct Request {
   RpcRequestFrame frame;
+  const Taking::Place place;
   std::atomic<bool> answered = false;
 
-  explicit Request(RpcRequestFrame frame) : frame(std::move(frame)) {}
+  Request(RpcRequestFrame frame, Taking::Place place) : frame(std::move(frame)), place(place) {}
+
+  bool is_for_worker() const { return place == Taking::Place::for_worker; }
 
   void answer(LineOutput& output, const Reply& reply) {
     if (!answered.exchange(true)) output.put(response_line(frame.id, reply));
@@ -42,12 +44,6 @@ struct Request {
 const RpcError kEnding{RpcError::kFailed, "Daemon is shutting down"};
 const RpcError kTooMany{kBusy, "Daemon RPC concurrency limit reached; retry later"};
 const RpcError kCancelled{RpcError::kFailed, "The request was cancelled"};
-
-// Whether the request is for the worker of a Spark, which does one thing after the other.
-bool is_for_worker(const RpcRequestFrame& frame) {
-  return frame.method == "brask_spark_worker_call" &&
-         !is_host_method(request_in(frame.params)["method"].text().value_or(""));
-}
 
 // What Sparks have asked and has no place yet. They take turns, so who asks a lot waits longer.
 class SparkLine {
@@ -67,8 +63,7 @@ class SparkLine {
             .value_or("");
     const auto found = std::ranges::find(sparks_, spark, &Spark::id);
     Spark& asking = found == sparks_.end() ? sparks_.emplace_back(spark, most_.each) : *found;
-    (is_for_worker(request->frame) ? asking.for_worker : asking.waiting)
-        .push_back(std::move(request));
+    (request->is_for_worker() ? asking.for_worker : asking.waiting).push_back(std::move(request));
     ++size_;
     return true;
   }
@@ -210,9 +205,9 @@ class RequestLoop {
       answers_ += response_line(frame.id, reply);
       return;
     }
-    const auto request = std::make_shared<Request>(std::move(frame));
+    const auto request = std::make_shared<Request>(std::move(frame), place);
     const bool is_quick = place == Taking::Place::quick_for_spark;
-    if (is_quick || place == Taking::Place::for_spark) {
+    if (is_quick || place == Taking::Place::for_spark || request->is_for_worker()) {
       if (!(is_quick ? quick_for_sparks_ : for_sparks_).add(request))
         return refuse_busy(request->frame.id);
       running_.push_back(request);
@@ -248,7 +243,7 @@ class RequestLoop {
     // Uses nothing of the loop itself, which a stuck handler outlives.
     auto run = [request, permits = std::move(permits), &router = router_, &events = events_,
                 &output = output_, &ending = ending_, turn = std::move(turn),
-                write_events = is_for_worker(request->frame) ? write_events_ : nullptr]() mutable {
+                write_events = request->is_for_worker() ? write_events_ : nullptr]() mutable {
       Reply reply = kEnding;
       try {
         RpcRequestFrame& frame = request->frame;

@@ -29,7 +29,8 @@ class RequestLoopTest : public testing::Test {
     router_.add("urgent", urgent(), wait);
     router_.add("for_spark", for_spark({"run"}), wait);
     router_.add("quick_for_spark", quick_for_spark(), wait);
-    router_.add("brask_spark_worker_call", for_spark(), [this](Call& call) {
+    constexpr auto kOfWorker = [](std::string_view method) { return method != "fs.readFile"; };
+    router_.add("call_worker", for_worker(kOfWorker), [this](Call& call) {
       if (call.text("method") == "wait") wait_for(gate_.until(true));
       told_worker_.lock()->push_back(*call.params()["number"].integer());
       return Json();
@@ -192,7 +193,7 @@ TEST_F(RequestLoopTest, LetsWhatSparksAskWaitInLineBesideAllElse) {
 TEST_F(RequestLoopTest, TellsAWorkerWhatItsPageHasSentInThatOrder) {
   constexpr int kCalls = 200;
   const auto call_worker = [this](int number, const char* method) {
-    call(std::to_string(number), "brask_spark_worker_call",
+    call(std::to_string(number), "call_worker",
          write_json({{"appId", "notes"}, {"method", method}, {"number", number}}));
   };
   for (int i = 0; i < kCalls; ++i) call_worker(i, "save");

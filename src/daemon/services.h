@@ -41,6 +41,7 @@
 #include "ssh/remote_transfers.h"
 #include "ssh/ssh_hosts.h"
 #include "terminals/terminals.h"
+#include "workspaces/catalog/renamed_projects.h"
 #include "workspaces/catalog/workspace_ext_state.h"
 #include "workspaces/catalog/workspace_store.h"
 #include "workspaces/files/file_routing.h"
@@ -98,6 +99,9 @@ struct Services {
   DialogQueue dialog_queue{turn_queue};
   Errands errands{conversations, turn_queue};
   Task<> queue_runner;
+  // Bring up to date what is written down of a project whose folder was renamed. Filled before the
+  // daemon starts.
+  std::vector<FollowProject> follow_project;
   ConversationHold hold{conversations, [this](const std::string& session) {
                           return turn_queue.has_waiting(session);
                         }};

@@ -104,7 +104,9 @@ std::span<const std::string_view> usual_key_places() {
       // Of other agents. Channels are shared with two.
       ".claude/.credentials.json", ".codex/auth.json", ".config/opencode/opencode.json",
       ".gemini/antigravity-cli/antigravity-oauth-token", ".local/share/opencode/auth.json",
-      ".omp/agent/models.yml"};
+      ".omp/agent/models.yml",
+      // Of the machine, which whoever works as root can read.
+      "/etc/shadow", "/etc/gshadow", "/etc/ssl/private"};
   return kPlaces;
 }
 

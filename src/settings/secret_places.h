@@ -43,7 +43,8 @@ class SecretPlaces {
 // lies: such things of a project go neither to others nor to a model that nobody has shown them to.
 bool is_named_like_secret(std::string_view name);
 
-// Where programs keep the keys and passwords of their user, from his home directory. An agent may
+// Where programs keep the keys and passwords of their user, from his home directory, and the system
+// those of all. An agent may
 // read these when the user allows it.
 std::span<const std::string_view> usual_key_places();
 // Where skills lie there, which are for agents.

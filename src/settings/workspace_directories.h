@@ -3,11 +3,16 @@
 #pragma once
 
 #include <filesystem>
+#include <optional>
+#include <string>
 #include <string_view>
+#include <vector>
 
 #include "settings/storage_roots.h"
 
 namespace brask {
+
+struct ProjectMove;
 
 std::filesystem::path projects_root(const StorageRoots& roots);  // holds them all, by their keys
 std::filesystem::path worktrees_root(const StorageRoots& roots);
@@ -31,6 +36,28 @@ bool may_have_moved(const StorageRoots& roots, const std::filesystem::path& befo
 // the path that the project had.
 void follow_project(const StorageRoots& roots, const std::filesystem::path& before,
                     const std::filesystem::path& root);
+
+// Which of the projects at these paths is the directory `now`, and isn't found there any more: the
+// very same one, or on another disk one with its mark that isn't known as a project yet. While the
+// disk is away that it was on, nobody can tell.
+std::optional<std::string> renamed_project(const StorageRoots& roots,
+                                           const std::vector<std::string>& projects,
+                                           const std::filesystem::path& now);
+// Where the directory of a project is that has another name beside its old place, whatever there is
+// at that place now.
+std::optional<std::string> renamed_beside(const StorageRoots& roots,
+                                          const std::filesystem::path& before);
+
+// Has the data of a project go along whose folder was renamed, and its sessions say where it is.
+// Never fails: what can't be moved stays where it is.
+void take_along(const StorageRoots& roots, const ProjectMove& move);
+
+// Has the sessions of all projects say where something is that they name, such as a working tree of
+// their own in our data.
+void follow_in_all_sessions(const StorageRoots& roots, const ProjectMove& move);
+
+// Notes which directory a project is, if it has data, so that it is known again. Never fails.
+void note_directory(const StorageRoots& roots, const std::filesystem::path& project);
 
 // The directories with the sessions of a workspace: in its runtime directory, and where older
 // versions had them ("legacy"). For those who look at both places and move nothing.

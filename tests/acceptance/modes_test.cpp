@@ -244,16 +244,28 @@ TEST_F(ModesTest, LeaveTheirChatUsableWhenTheyAreGone) {
   EXPECT_TRUE(std::filesystem::exists(workspace / "false"));
   EXPECT_FALSE(std::filesystem::exists(workspace / "true"));
 
-  daemon->result("create_custom_agent", {{"kind", "mode"},
-                                         {"id", "reader"},
-                                         {"name", "Reader"},
-                                         {"description", "Looks"},
-                                         {"prompt", "Look."},
-                                         {"tools", JsonArray{"Read"}}});
-  switch_to("reader");
-  daemon->result("delete_custom_agent", {{"agentId", "reader"}});
+  const auto choose_and_delete = [&](const char* id, const JsonArray& tools) {
+    daemon->result("create_custom_agent", {{"kind", "mode"},
+                                           {"id", id},
+                                           {"name", id},
+                                           {"description", "Looks"},
+                                           {"prompt", "Look."},
+                                           {"tools", tools}});
+    switch_to(id);
+    daemon->result("delete_custom_agent", {{"agentId", id}});
+  };
+  choose_and_delete("reader", {"Read"});
   write_without_mode("by reader");
   EXPECT_FALSE(std::filesystem::exists(workspace / "by reader"));
+  // Who was to run no commands gets none back.
+  choose_and_delete("writer", {"Read", "Write"});
+  model.reply(tool_call("x", "ExecCommand", {{"command", "touch by_command"}}));
+  model.reply(text({"I can't"}));
+  ask("Run it");
+  EXPECT_EQ(final_text(), "I can't");
+  write_without_mode("by writer");
+  EXPECT_FALSE(std::filesystem::exists(workspace / "by_command"));
+  EXPECT_TRUE(std::filesystem::exists(workspace / "by writer"));
 
   const Json refused = daemon->answer(
       daemon->call("update_session_mode", {{"sessionId", session}, {"modeId", "mine"}}));

@@ -129,5 +129,45 @@ TEST_F(PlaceTest, NoOtherProjectStandsInForOneThatNobodyKnows) {
   EXPECT_TRUE(fs::is_empty(files / "other"));
 }
 
+TEST_F(PlaceTest, ARenamedProjectGoesOnWithAllThatItHas) {
+  const fs::path before = work.path(), now = before.native() + " there";
+  for (const std::string turn : {"1", "2"}) {
+    take_turn(turn, {{"i", "item_add", {{"title", "T" + turn}}},
+                     {"w", "Write", {{"path", "new" + turn}, {"content", "agent's"}}}});
+  }
+  ask("create_cron_job",
+      {{"name", "Later"},
+       {"schedule", {{"kind", "cron"}, {"expr", "0 3 * * *"}}},
+       {"payload", {{"text", "Look"}}},
+       {"target", {{"kind", "workspace"}, {"workspace", {{"workspacePath", before.native()}}}}}});
+
+  fs::rename(before, now);
+  fs::create_directory(before);
+  const Json other = ask("open_workspace", {{"path", before.native()}})["id"];
+  EXPECT_NE(other, project);
+  EXPECT_EQ(ask("open_workspace", {{"path", now.native()}})["id"], project);
+  for (const fs::path& place : {before, now}) {
+    const Json there = {{"workspacePath", place.native()}};
+    const std::size_t mine = place == now ? 1 : 0;
+    EXPECT_EQ(ask("list_sessions", there).array()->size(), mine) << place;
+    EXPECT_EQ(ask("list_cron_jobs", there).array()->size(), mine) << place;
+    EXPECT_EQ(ask("brask_item_list", there).array()->size(), 2 * mine) << place;
+  }
+
+  const Json back = {{"workspacePath", now.native()},
+                     {"workspaceId", project},
+                     {"sessionId", session},
+                     {"targetTurnId", "2"},
+                     {"workspaceScope", "conversationAndWorkspace"},
+                     {"filePath", "new1"}};
+  EXPECT_EQ(ask("rewind_session_to_turn", back)["status"], "completed");
+  EXPECT_FALSE(fs::exists(now / "new2"));
+  EXPECT_EQ(ask("reject_file", back)["success"], true);
+  EXPECT_FALSE(fs::exists(now / "new1"));
+  take_turn("3", {{"w", "Write", {{"path", "new3"}, {"content", "agent's"}}}});
+  EXPECT_EQ(read_file(now / "new3"), "agent's");
+  EXPECT_TRUE(fs::is_empty(before));
+}
+
 }  // namespace
 }  // namespace brask

@@ -30,6 +30,7 @@
 namespace brask {
 
 template struct RecordCode<HarnessPresetInfo>;
+template struct RecordCode<ModeLimits>;
 
 namespace {
 
@@ -37,6 +38,7 @@ constexpr std::string_view kStandard = "standard";
 
 using Tools = std::vector<ToolSet::Tool>;
 using Extensions = ExtensionRuntime::Extensions;
+using Texts = std::vector<std::string>;
 
 // Those of modes that only read: what all have, around what is their own.
 Tools reading_tools_and(Tools own) {
@@ -204,11 +206,14 @@ void add_filter(AgentMode& mode, std::function<std::shared_ptr<KernelExtension>(
   };
 }
 
-// The mode, and whoever helps it, can call these tools only.
-void filter_tools(AgentMode& mode, const std::vector<std::string>& allowed,
-                  const std::vector<std::string>& blocked) {
-  if (allowed.empty() && blocked.empty()) return;
-  add_filter(mode, [=, id = mode.id] { return tool_filter(id, allowed, blocked); });
+ModeLimits limits_of(const CustomPresetSpec& spec) {
+  return {.allowed = spec.allowed_tools, .blocked = spec.blocked_tools};
+}
+
+// Where the user has chosen among the tools of servers, he has done so for all of them.
+ModeLimits limits_of(const CustomAgentDetail& agent) {
+  const bool has_chosen = std::ranges::any_of(agent.tools, is_server_tool);
+  return {.blocked = agent.left_out, .servers = has_chosen ? agent.tools : Texts()};
 }
 
 void keep_from_writing(AgentMode& mode) {
@@ -290,13 +295,8 @@ AgentMode make_mode(const CustomPresetSpec& spec, const EngineSettings& config) 
       mode.system_prompt.append("\n\n").append(trim(spec.append_system_prompt));
     }
   }
-  std::erase_if(mode.tools, [&](const ToolSet::Tool& tool) {
-    const std::string name = tool->name();
-    return lists_tool(spec.blocked_tools, name) ||
-           (!spec.allowed_tools.empty() && !lists_tool(spec.allowed_tools, name));
-  });
   if (spec.readonly) keep_from_writing(mode);
-  filter_tools(mode, spec.allowed_tools, spec.blocked_tools);
+  limit(mode, limits_of(spec));
   return mode;
 }
 
@@ -307,14 +307,8 @@ AgentMode make_mode(const CustomAgentDetail& agent, const EngineSettings& config
   mode.settings += write_record(agent);
   if (!is_blank(agent.prompt)) mode.system_prompt = agent.prompt;
   mode.wants_instructions = wants_instructions(agent.user_context_policy);
-  std::erase_if(mode.tools,
-                [&](const auto& tool) { return lists_tool(agent.left_out, tool->name()); });
   if (agent.readonly) keep_from_writing(mode);
-  filter_tools(mode, {}, agent.left_out);  // some tools come with extensions
-  // Where the user has chosen among the tools of servers, he has done so for all of them.
-  if (std::ranges::any_of(agent.tools, is_server_tool)) {
-    add_filter(mode, [id = mode.id, tools = agent.tools] { return server_filter(id, tools); });
-  }
+  limit(mode, limits_of(agent));
   return mode;
 }
 
@@ -378,13 +372,46 @@ bool has_only_reading_tools(std::string_view agent_type) {
          });
 }
 
+ModeLimits mode_limits(std::string_view agent_type, const EngineSettings& config) {
+  const auto described = described_modes();
+  const std::string id = mode_id(agent_type, described);
+  ModeLimits limits;
+  const auto take = [&](const auto& modes, auto member) {
+    const auto mode = std::ranges::find(modes, id, member);
+    if (mode != modes.end()) limits = limits_of(*mode);
+    return mode != modes.end();
+  };
+  if (!take(described, &CustomAgentDetail::agent_id) &&
+      (find_mode(id) || !take(custom_modes(config.workdir.here()), &CustomPresetSpec::id))) {
+    return limits;
+  }
+  const auto off = config.switched_off_tools.find(id);
+  if (off != config.switched_off_tools.end())
+    limits.blocked.insert(limits.blocked.end(), off->second.begin(), off->second.end());
+  return limits;
+}
+
+// Some tools come with extensions, and from servers.
+void limit(AgentMode& mode, const ModeLimits& limits) {
+  const auto& [allowed, blocked, servers] = limits;
+  std::erase_if(mode.tools, [&](const ToolSet::Tool& tool) {
+    const std::string name = tool->name();
+    return lists_tool(blocked, name) || (!allowed.empty() && !lists_tool(allowed, name));
+  });
+  if (!allowed.empty() || !blocked.empty()) {
+    add_filter(mode,
+               [id = mode.id, allowed, blocked] { return tool_filter(id, allowed, blocked); });
+  }
+  if (!servers.empty()) {
+    add_filter(mode, [id = mode.id, servers] { return server_filter(id, servers); });
+  }
+}
+
 AgentMode agent_mode(std::string_view agent_type, const EngineSettings& config) {
   AgentMode mode = make_mode(agent_type, config);
   const auto off = config.switched_off_tools.find(mode.id);
   if (off == config.switched_off_tools.end()) return mode;
-  std::erase_if(mode.tools,
-                [&](const auto& tool) { return lists_tool(off->second, tool->name()); });
-  filter_tools(mode, {}, off->second);
+  limit(mode, {.blocked = off->second});
   mode.settings += joined(off->second, " ");
   return mode;
 }

@@ -42,6 +42,24 @@ bool is_builtin_mode(std::string_view word);
 // Whether the user has described that mode, and given it nothing but tools that read.
 bool has_only_reading_tools(std::string_view agent_type);
 
+// Which tools a user has ruled out for a mode of his own, by any of their names.
+struct ModeLimits {
+  std::vector<std::string> allowed;  // all, when there are none
+  std::vector<std::string> blocked;
+  std::vector<std::string> servers;  // the only ones of servers, if any are named
+
+  static void fields(auto& f, auto& it) {
+    f("allowed", it.allowed, omit_if(it.allowed.empty()));
+    f("blocked", it.blocked, omit_if(it.blocked.empty()));
+    f("servers", it.servers, omit_if(it.servers.empty()));
+  }
+  bool operator==(const ModeLimits&) const = default;
+};
+// None for a built-in mode, and where there is no such mode.
+ModeLimits mode_limits(std::string_view agent_type, const EngineSettings& config);
+// Binds a mode, and whoever helps it.
+void limit(AgentMode& mode, const ModeLimits& limits);
+
 struct UnknownMode : Failure {
   using Failure::Failure;
 };

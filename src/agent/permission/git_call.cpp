@@ -95,13 +95,14 @@ struct GitSetting {
   std::string name, value;
 };
 
-// What the repository itself says, and neither the user nor the system, for names that fit.
-std::vector<GitSetting> settings_of_repository(const path& directory, const std::string& names) {
-  const std::string found =
-      run_git(directory, {"config", "-z", "--show-scope", "--get-regexp", names},
-              {.shell_path = false})
-          .text;
-  const auto records = split_records(found);
+// What the repository itself says, and neither the user nor the system, for names that fit. Nothing
+// when git is too old to tell whose they are.
+std::optional<std::vector<GitSetting>> settings_of_repository(const path& directory,
+                                                              const std::string& names,
+                                                              const Surroundings& around) {
+  const auto found = around.git(directory, {"config", "-z", "--show-scope", "--get-regexp", names});
+  if (!found) return std::nullopt;
+  const auto records = split_records(*found);
   std::vector<GitSetting> settings;
   for (std::size_t i = 0; i + 1 < records.size(); i += 2) {
     if (records[i] != "local" && records[i] != "worktree") continue;
@@ -115,50 +116,52 @@ std::vector<GitSetting> settings_of_repository(const path& directory, const std:
 // Whether git, there, would hand files of the working tree to a program that the settings of the
 // repository or of a submodule name, or take the working tree from among secrets. Filters that
 // the user has set up for all repositories are his own.
-bool hands_files_to_others(const path& directory, const SecretPlaces& secrets, int depth = 0) {
+bool hands_files_to_others(const path& directory, const SecretPlaces& secrets,
+                           const Surroundings& around, int depth = 0) {
   constexpr std::string_view kSubmodule = "160000 ";
   if (depth > 8) return true;
-  const auto ask_git = [&](std::vector<std::string> arguments) {
-    return run_git(directory, std::move(arguments), {.shell_path = false}).text;
-  };
   const auto settings = settings_of_repository(
       directory,
       "^(filter\\..*\\.(clean|process)|lfs\\.extension\\..*\\.clean|core\\.worktree|"
-      "blame\\.ignorerevsfile)$");
-  for (const auto& [name, value] : settings) {
-    if (name == "core.worktree") {
-      const std::string top = ask_git({"rev-parse", "--show-toplevel"});
-      if (top.empty() || secrets.lie_below(trim(top)) || secrets.hold(trim(top))) return true;
-    } else if (name == "blame.ignorerevsfile") {
-      // Git tells of a line that is no commit.
-      const path top = trim(ask_git({"rev-parse", "--show-toplevel"}));
-      if (value.starts_with('~') || secrets.hold(top / value)) return true;
+      "blame\\.ignorerevsfile)$",
+      around);
+  if (!settings) return true;
+  for (const auto& [name, value] : *settings) {
+    if (name == "core.worktree" || name == "blame.ignorerevsfile") {
+      const path top = trim(around.git(directory, {"rev-parse", "--show-toplevel"}).value_or(""));
+      if (!around.are_here() || top.empty()) return true;
+      // Git tells of a line in that file that is no commit.
+      const bool is_file = name == "blame.ignorerevsfile";
+      if (is_file ? value.starts_with('~') || secrets.hold(top / value)
+                  : secrets.lie_below(top) || secrets.hold(top)) {
+        return true;
+      }
     } else if (!value.empty() && value != "git-lfs clean -- %f" &&
                value != "git-lfs filter-process") {
       return true;
     }
   }
-  const std::string index = ask_git({"ls-files", "--stage", "-z", ":/"});
-  return std::ranges::any_of(split_records(index), [&](std::string_view entry) {
+  const auto index = around.git(directory, {"ls-files", "--stage", "-z", ":/"});
+  return std::ranges::any_of(split_records(index ? *index : ""), [&](std::string_view entry) {
     if (!entry.starts_with(kSubmodule)) return false;
     const path submodule = directory / entry.substr(entry.find('\t') + 1);
-    std::error_code error;
-    return std::filesystem::exists(submodule / ".git", error) &&
-           hands_files_to_others(submodule, secrets, depth + 1);
+    return !around.look_at(submodule / ".git", directory).real.empty() &&
+           hands_files_to_others(submodule, secrets, around, depth + 1);
   });
 }
 
 // The settings of a repository by which git runs programs unless somebody has switched them off,
 // and the hook that hears of each look at the working tree.
-bool runs_programs_of_its_own(const path& directory) {
+bool runs_programs_of_its_own(const path& directory, const Surroundings& around) {
   const auto settings = settings_of_repository(
       directory,
       "^(core\\.(fsmonitor|hookspath|pager|sshcommand)|pager\\..*|diff\\.external|"
-      "diff\\..*\\.(textconv|command)|gpg\\..*program|extensions\\.partialclone)$");
+      "diff\\..*\\.(textconv|command)|gpg\\..*program|extensions\\.partialclone)$",
+      around);
   const auto names_program = [](const GitSetting& it) {
     return it.value != "true" && it.value != "false";
   };
-  if (std::ranges::any_of(settings, names_program)) return true;
+  if (!settings || std::ranges::any_of(*settings, names_program)) return true;
   const auto repository = git_directories(directory.lexically_normal());
   std::error_code error;
   return repository &&
@@ -195,22 +198,18 @@ bool only_tells_of_changes(const ShellCommand& command) {
 }
 
 // Whether one of the objects, each in a line, is what was in a file, without its name.
-bool names_file_contents(const path& directory, std::string objects) {
+bool names_file_contents(const path& directory, std::string objects, const Surroundings& around) {
+  if (is_blank(objects)) return false;
   for (std::size_t dots = 0; (dots = objects.find("..", dots)) != objects.npos;) {
     objects.replace(dots, 2, "\n");
   }
-  const std::string kinds = run_git(directory, {"cat-file", "--batch-check=%(objecttype)"},
-                                    {.foreign_filters = false,
-                                     .input = std::move(objects),
-                                     .shell_path = false,
-                                     .time = std::chrono::seconds(10)})
-                                .text;
-  return ("\n" + kinds).find("\nblob\n") != std::string::npos;
+  const auto kinds = around.git(directory, {"cat-file", "--batch-check=%(objecttype)"}, objects);
+  return !kinds || ("\n" + *kinds).find("\nblob\n") != std::string::npos;
 }
 
 // What git says to the same command when it's to give only the names of files, old ones as well.
 // Nothing when that can't be asked.
-std::optional<std::string> names_of_shown(const GitCall& call) {
+std::optional<std::string> names_of_shown(const GitCall& call, const Surroundings& around) {
   constexpr std::string_view kShow[] = {"diff",      "log",        "show",
                                         "diff-tree", "diff-index", "diff-files"};
   const auto& words = call.command.words;
@@ -238,12 +237,29 @@ std::optional<std::string> names_of_shown(const GitCall& call) {
     log.command.words.push_back({.text = word.text});
   }
   if (!log.only_reads()) return std::nullopt;
-  const Output output =
-      run_git(call.directory, std::move(arguments),
-              {.foreign_filters = false, .shell_path = false, .time = std::chrono::seconds(10)});
-  const bool has_found_nothing = is_grep && output.errors.empty();
-  if (!output.status.success() && !has_found_nothing) return std::nullopt;
-  return output.text;
+  // Elsewhere nobody takes from git the filters that a repository names.
+  const bool compares = words[1].text.starts_with("diff") && !around.are_here();
+  if (compares && hands_files_to_others(call.directory, SecretPlaces(), around)) {
+    return std::nullopt;
+  }
+  return around.git(call.directory, std::move(arguments));
+}
+
+// Whether "git remote", "config", "stash" or "worktree" tells something, and changes nothing.
+// Settings can hold keys, so only some are told.
+bool only_tells(std::string_view subcommand, std::span<const ShellWord> arguments) {
+  constexpr std::string_view kHarmless[] = {"user.",   "core.", "branch.",
+                                            "remote.", "init.", "pull."};
+  const std::string_view first = arguments.empty() ? "" : std::string_view(arguments[0].text);
+  if (subcommand == "config") {
+    if (first == "--get") arguments = arguments.subspan(1);
+    return arguments.size() == 1 && std::ranges::any_of(kHarmless, [&](std::string_view begin) {
+             return arguments[0].text.starts_with(begin);
+           });
+  }
+  if (subcommand != "remote") return arguments.size() == 1 && first == "list";
+  return arguments.empty() || (arguments.size() == 1 && first == "-v") ||
+         (arguments.size() == 2 && first == "get-url" && !arguments[1].text.starts_with('-'));
 }
 
 // "git branch" and "git tag" list names, or make and delete them.
@@ -270,9 +286,10 @@ std::string_view GitCall::subcommand() const {
 }
 
 bool GitCall::only_reads() const {
-  constexpr std::string_view kReading[] = {"status",    "diff",     "log",     "show",
-                                           "rev-parse", "ls-files", "ls-tree", "describe",
-                                           "shortlog",  "blame"};
+  constexpr std::string_view kReading[] = {
+      "status",   "diff",     "log",   "show", "rev-parse",  "ls-files", "ls-tree",
+      "describe", "shortlog", "blame", "grep", "merge-base", "rev-list"};
+  constexpr std::string_view kMayTell[] = {"remote", "config", "stash", "worktree"};
   // The last five run what the settings of a repository name: for changes in submodules, for
   // merges, for the references of others, and as a viewer of manuals.
   constexpr std::string_view kDoMore[] = {"output",         "ext-diff",     "textconv",
@@ -290,6 +307,8 @@ bool GitCall::only_reads() const {
   if (subcommand() == "branch" || subcommand() == "tag") {
     return only_lists(subcommand() == "tag", arguments);
   }
+  if (contains(kMayTell, subcommand())) return only_tells(subcommand(), arguments);
+  if (subcommand() == "grep" && has_option(arguments, "O", {"open-files-in-pager"})) return false;
   // With the changes it shows, it runs what the repository names for showing them.
   if (subcommand() == "status" && has_option(arguments, "v", {"verbose"})) return false;
   return contains(kReading, subcommand());
@@ -302,7 +321,15 @@ std::optional<GitCall> read_git_call(ShellCommand command, path directory) {
                                             "--work-tree",  "--namespace",  "--super-prefix",
                                             "--config-env", "--attr-source"};
   auto& words = command.words;
-  if (words.empty() || program_name(words[0].text) != "git") return std::nullopt;
+  if (words.empty()) return std::nullopt;
+  // "git-push" is the program behind "git push".
+  const std::string name = program_name(words[0].text);
+  if (name.starts_with("git-") && name.size() > 4) {
+    words[0].text = "git";
+    words.insert(words.begin() + 1, ShellWord{.text = name.substr(4), .end = words[0].end});
+  } else if (name != "git") {
+    return std::nullopt;
+  }
   GitCall call;
   while (words.size() > 1 && words[1].text.starts_with('-')) {
     const std::string option = words[1].text;
@@ -345,15 +372,16 @@ bool GitCall::may_show_text() const {
              &ShellWord::text);
 }
 
-GitCall::Shown GitCall::files_shown() const {
+GitCall::Shown GitCall::files_shown(const Surroundings& around) const {
   const auto& words = command.words;
   if (!may_show_text()) return {};
   Shown shown{.is_all = is_there};
   const std::string& name = words[1].text;
   const bool is_blame = name == "blame" || name == "annotate";
-  const auto repository = git_directories(directory.lexically_normal());
+  const auto top = around.top_of_tree(directory);
   std::string objects;
-  bool is_behind_options = false;
+  std::vector<path> named;  // if there is such a file
+  bool is_behind_options = false, names_files = false;
   for (const ShellWord& word : std::span(words).subspan(2)) {
     const std::string_view text = word.text;
     shown.is_all &= !word.is_unknown && !word.may_be_more;
@@ -361,15 +389,11 @@ GitCall::Shown GitCall::files_shown() const {
       is_behind_options = text == "--";
       // Git also tells of what it doesn't understand in a file that an option names.
       for (const std::size_t begin : {text.find('=') + 1, std::size_t{2}}) {
-        std::error_code error;
-        const path named = directory / text.substr(std::min(begin, text.size()));
-        if (std::filesystem::is_regular_file(named, error)) shown.files.push_back(named);
+        if (begin < text.size()) named.push_back(directory / text.substr(begin));
       }
       continue;
     }
-    std::error_code error;
-    const path place = directory / text;
-    if (is_blame || std::filesystem::is_regular_file(place, error)) shown.files.push_back(place);
+    (is_blame ? shown.files : named).push_back(directory / text);
     if (is_behind_options) continue;
     // "HEAD:file" begins at the top, ":!file" leaves one out.
     const std::size_t colon = text.rfind(':');
@@ -377,13 +401,18 @@ GitCall::Shown GitCall::files_shown() const {
       objects += text;
       objects += '\n';
     } else if (!text.starts_with(":!") && !text.starts_with(":^") && !text.starts_with(":(")) {
+      names_files = true;
       shown.files.push_back(directory / text.substr(colon + 1));
-      if (repository) shown.files.push_back(repository->top / text.substr(colon + 1));
+      if (top) shown.files.push_back(*top / text.substr(colon + 1));
     }
   }
-  if (!repository || is_blame || !shown.is_all) return shown;
+  for (Surroundings::Place& place : around.look_at(named, directory)) {
+    if (place.is_file) shown.files.push_back(std::move(place.file));
+  }
+  const bool has_named_all = is_blame || (name == "show" && is_blank(objects) && names_files);
+  if (!top || has_named_all || !shown.is_all) return shown;
   try {
-    shown.is_all = !names_file_contents(directory, std::move(objects));
+    shown.is_all = !names_file_contents(directory, std::move(objects), around);
     if (name == "cat-file") {
       shown.is_all &= std::ranges::all_of(words, [](const ShellWord& word) {
         return !word.text.starts_with('-') || word.text.size() == 2;
@@ -392,7 +421,7 @@ GitCall::Shown GitCall::files_shown() const {
     }
     const bool only_names = name == "show" && only_names_changes(std::span(words).subspan(2), name);
     if (!shown.is_all || only_names) return shown;
-    const auto changed = names_of_shown(*this);
+    const auto changed = names_of_shown(*this, around);
     if (!changed) {
       shown.is_all = false;
       return shown;
@@ -402,7 +431,7 @@ GitCall::Shown GitCall::files_shown() const {
       const std::string_view file = record.substr(record.rfind('\n') + 1);
       // Searches name the revision as well, and begin where they run.
       shown.files.push_back(name == "grep" ? directory / file.substr(file.find(':') + 1)
-                                           : repository->top / file);
+                                           : *top / file);
     }
   } catch (const Failure&) {
     shown.is_all = false;
@@ -433,25 +462,16 @@ GitCall::Changed GitCall::files_changed() const {
 }
 
 bool names_programs(std::string_view subcommand, const path& directory, const SecretPlaces& secrets,
-                    GitRunner runner) {
+                    GitRunner runner, const Surroundings& around) {
   try {
-    return (runner == GitRunner::others && runs_programs_of_its_own(directory)) ||
-           (contains(kLookAtFiles, subcommand) && hands_files_to_others(directory, secrets));
+    return (runner == GitRunner::others && runs_programs_of_its_own(directory, around)) ||
+           (contains(kLookAtFiles, subcommand) &&
+            hands_files_to_others(directory, secrets, around));
   } catch (const Failure&) {
     return true;
   } catch (const std::system_error&) {
     return true;  // there is no git, or no such directory
   }
-}
-
-std::string_view script_before_git(std::string_view subcommand) {
-  // What hands_files_to_others() looks for, but that submodules are always suspicious.
-  constexpr std::string_view kNamesNoPrograms = R"sh(
-! git config --local --includes --get-regexp \
-  '^(filter\..*\.(clean|process)|lfs\.extension\..*\.clean|core\.worktree|blame\.ignorerevsfile|extensions\.worktreeconfig)$' |
-  grep -qv '^[^ ]* git-lfs \(clean -- %f\|filter-process\)$' &&
-! git ls-files --stage :/ | grep -q '^160000 ')sh";
-  return contains(kLookAtFiles, subcommand) ? kNamesNoPrograms : "";
 }
 
 std::string without_foreign_programs(std::string text) {

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "agent/permission/shell_line.h"
+#include "agent/permission/surroundings.h"
 #include "base/process/environment.h"
 #include "settings/secret_places.h"
 
@@ -32,7 +33,7 @@ struct GitCall {
     std::vector<std::filesystem::path> files = {};
     bool is_all = true;  // otherwise nobody can tell of the rest
   };
-  Shown files_shown() const;
+  Shown files_shown(const Surroundings& around) const;
 
   // The files that it deletes or writes over, as far as its words name them.
   struct Changed {
@@ -49,12 +50,10 @@ enum class GitRunner {
   others  // and any other
 };
 // Whether git, there, would run a program that the settings of the repository name, or take the
-// working tree from among secrets. True also where nobody can tell.
+// working tree from among secrets. True also where nobody can tell. `secrets` are of this machine.
 bool names_programs(std::string_view subcommand, const std::filesystem::path& directory,
-                    const SecretPlaces& secrets, GitRunner runner);
-// The same for ours on another machine: a script that succeeds there when it only reads. Empty when
-// there is nothing to find out.
-std::string_view script_before_git(std::string_view subcommand);
+                    const SecretPlaces& secrets, GitRunner runner,
+                    const Surroundings& around = surroundings_here());
 
 // The line as it has to run, with an environment as this one leaves it. Other lines stay as
 // they are.

@@ -4,8 +4,8 @@
 
 #include "agent/permission/dangerous_command.h"
 #include "agent/permission/git_call.h"
-#include "agent/permission/lines_elsewhere.h"
 #include "agent/permission/shown_files.h"
+#include "agent/permission/surroundings.h"
 #include "agent/tool_effects.h"
 #include "agent/workspace/written_path.h"
 #include "base/text/shell_quote.h"
@@ -40,10 +40,19 @@ struct Seen {
 };
 
 bool names_no_programs(const ShellLine& line, const path& directory, const SecretPlaces& secrets,
-                       GitRunner runner) {
-  return std::ranges::none_of(runs_of_git(line, directory), [&](const GitRun& run) {
-    return run.directory.empty() || names_programs(run.subcommand, run.directory, secrets, runner);
+                       GitRunner runner, const Surroundings& around) {
+  return std::ranges::none_of(runs_of_git(line, directory, around), [&](const GitRun& run) {
+    return run.directory.empty() ||
+           names_programs(run.subcommand, run.directory, secrets, runner, around);
   });
+}
+
+// Where a line runs that was given this directory.
+path directory_of(const std::string& workdir, const WorkingDirectory& root,
+                  const Surroundings& around) {
+  if (workdir.empty()) return root.text;
+  if (!begins_at_home(workdir)) return path(root.text) / workdir;
+  return around.environment()["HOME"] + workdir.substr(1);
 }
 
 Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& paths) {
@@ -54,12 +63,14 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& 
   const ShellLine line = read_line(shell.command);
   const SecretPlaces ours;
   const SecretPlaces users({}, SecretPlaces::Keys::users_too, root.value_or(""));
+  const SurroundingsElsewhere there(paths.workspace());
+  const Surroundings& around = root ? surroundings_here() : there;
   Seen seen;
   bool is_asked = false, is_private = false;
   path real;  // the last one that is known to have no links
-  const auto note_real = [&](const path& file) {
-    real = file;
-    paths.note_real(file);
+  const auto note_real = [&](const path& file, const path& end) {
+    if (file == end) real = file;
+    paths.note_real(file, end);
   };
   const auto holds = [&](const SecretPlaces& places, const path& file) {
     return file == real ? places.hold_real(file.native()) : places.hold(file);
@@ -81,7 +92,6 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& 
   };
   const bool may_look = standing.mode == DaemonPermissionMode::auto_approve ||
                         standing.mode == DaemonPermissionMode::read_only;
-  bool is_unsure = false;
   const KeptFiles kept{.hold = hold,
                        .may_lie_below =
                            [&](const path& place) {
@@ -90,46 +100,42 @@ Seen look_at(const ExecShellIntent& shell, const Standing& standing, RealPaths& 
                              return !allows_all && has_users_keys_below(place, paths);
                            },
                        .note_real = note_real};
-  if (root) {
-    const path directory = written_path(*root, shell.workdir);
-    is_unsure = kept_file_shown(line, directory, kept).has_value();
-    if (!seen.forbidden.empty()) return seen;
-    const auto forbidden_to = [&](const std::vector<std::string_view>& tools, auto intent_for) {
-      return KeptFiles{.hold =
-                           [&, tools, intent_for](const path& file) {
-                             return std::ranges::any_of(tools, [&](std::string_view tool) {
-                               return effect_of(rules, tool, {intent_for(file)}, paths) ==
-                                      PermissionEffect::deny;
-                             });
-                           },
-                       .note_real = note_real};
-    };
-    const auto write = [](const path& file) { return PermissionIntent(WritePathIntent{file}); };
-    const auto remove = [](const path& file) { return PermissionIntent(DeletePathIntent{file}); };
-    const bool keeps_changes = has_rules_about(rules, "Write", write({}), false) ||
-                               has_rules_about(rules, "Edit", write({}), false) ||
-                               has_rules_about(rules, "Delete", remove({}), false);
-    const auto changed =
-        keeps_changes ? kept_file_changed(line, directory, forbidden_to({"Write", "Edit"}, write),
-                                          forbidden_to({"Delete"}, remove))
-                      : std::nullopt;
-    if (changed) {
-      seen.forbidden = "it would change " + changed->string() + ", which a permission rule forbids";
-      return seen;
-    }
-    const bool reads = may_look && !is_unsure && !is_private &&
-                       only_reads(shell.command, shell.powershell) &&
-                       !(standing.is_other_program && tells_keys(line));
-    seen.only_looks =
-        reads && names_no_programs(line, directory, users,
-                                   standing.is_other_program ? GitRunner::others : GitRunner::ours);
-  } else if (may_look || is_kept_by_rules) {
-    const LinesElsewhere there(paths.workspace(), shell.workdir);
-    is_unsure = there.kept_file_shown(line, kept).has_value();
-    if (!seen.forbidden.empty()) return seen;
-    seen.only_looks = may_look && !is_unsure && !is_private && !standing.is_other_program &&
-                      only_reads(shell.command, shell.powershell) && there.keeps_to_itself(line);
+  const auto forbidden_to = [&](const std::vector<std::string_view>& tools, auto intent_for) {
+    return KeptFiles{.hold =
+                         [&, tools, intent_for](const path& file) {
+                           return std::ranges::any_of(tools, [&](std::string_view tool) {
+                             return effect_of(rules, tool, {intent_for(file)}, paths) ==
+                                    PermissionEffect::deny;
+                           });
+                         },
+                     .note_real = note_real};
+  };
+  const auto write = [](const path& file) { return PermissionIntent(WritePathIntent{file}); };
+  const auto remove = [](const path& file) { return PermissionIntent(DeletePathIntent{file}); };
+  const bool keeps_changes = has_rules_about(rules, "Write", write({}), false) ||
+                             has_rules_about(rules, "Edit", write({}), false) ||
+                             has_rules_about(rules, "Delete", remove({}), false);
+  // Another machine is asked nothing that doesn't matter.
+  if (!root && !may_look && !is_kept_by_rules && !keeps_changes) return seen;
+
+  const path directory = directory_of(shell.workdir, paths.root(), around);
+  const bool is_unsure = kept_file_shown(line, directory, kept, around).has_value();
+  if (!seen.forbidden.empty()) return seen;
+  const auto changed =
+      keeps_changes ? kept_file_changed(line, directory, forbidden_to({"Write", "Edit"}, write),
+                                        forbidden_to({"Delete"}, remove), around)
+                    : std::nullopt;
+  if (changed) {
+    seen.forbidden = "it would change " + changed->string() + ", which a permission rule forbids";
+    return seen;
   }
+  // Nobody knows which keys another program has with it elsewhere.
+  const bool may_tell_keys = standing.is_other_program && (!root || tells_keys(line));
+  seen.only_looks =
+      may_look && !is_unsure && !is_private && !may_tell_keys &&
+      only_reads(shell.command, shell.powershell) &&
+      names_no_programs(line, directory, users,
+                        standing.is_other_program ? GitRunner::others : GitRunner::ours, around);
   seen.shows_kept = is_asked || (is_unsure && is_kept_by_rules);
   return seen;
 }
@@ -221,23 +227,25 @@ bool only_looks(const ExecShellIntent& command, WorkspacePort& workspace,
   const auto root = workspace.root().here();
   const ShellLine line = read_line(command.command);
   if (!only_reads(command.command, command.powershell)) return false;
-  if (!root) {
-    // The workspace outlives this call.
-    RealPaths paths(std::shared_ptr<WorkspacePort>(std::shared_ptr<void>(), &workspace));
-    const LinesElsewhere there(workspace, command.workdir);
-    const KeptFiles all{
-        .hold =
-            [&](const path& file) { return holds_users_keys(file, paths) || (kept && kept(file)); },
-        .may_lie_below = [&](const path& it) { return kept || has_users_keys_below(it, paths); },
-        .note_real = [&](const path& file) { paths.note_real(file); }};
-    return there.keeps_to_itself(line) && !there.kept_file_shown(line, all);
-  }
-  const path directory = written_path(*root, command.workdir);
-  const SecretPlaces secrets(kept, SecretPlaces::Keys::users_too, *root);
-  const KeptFiles all{.hold = [&](const path& file) { return secrets.hold(file); },
-                      .may_lie_below = [&](const path& place) { return secrets.lie_below(place); }};
-  return !kept_file_shown(line, directory, all) &&
-         names_no_programs(line, directory, secrets, GitRunner::ours);
+  // The workspace outlives this call.
+  RealPaths paths(std::shared_ptr<WorkspacePort>(std::shared_ptr<void>(), &workspace));
+  const SurroundingsElsewhere there(workspace);
+  const Surroundings& around = root ? surroundings_here() : there;
+  const SecretPlaces secrets(kept, SecretPlaces::Keys::users_too, root.value_or(""));
+  const KeptFiles all =
+      root ? KeptFiles{.hold = [&](const path& file) { return secrets.hold(file); },
+                       .may_lie_below = [&](const path& it) { return secrets.lie_below(it); }}
+           : KeptFiles{.hold =
+                           [&](const path& file) {
+                             return holds_users_keys(file, paths) || (kept && kept(file));
+                           },
+                       .may_lie_below =
+                           [&](const path& it) { return kept || has_users_keys_below(it, paths); },
+                       .note_real = [&](const path& file,
+                                        const path& real) { paths.note_real(file, real); }};
+  const path directory = directory_of(command.workdir, workspace.root(), around);
+  return !kept_file_shown(line, directory, all, around) &&
+         names_no_programs(line, directory, secrets, GitRunner::ours, around);
 }
 
 }  // namespace brask

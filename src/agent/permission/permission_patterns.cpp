@@ -341,7 +341,7 @@ const std::vector<path>& RealPaths::key_places(const std::string& path) {
   if (!key_places_.empty()) return key_places_;
   std::vector<std::string> names;
   for (const std::string_view place : usual_key_places()) {
-    names.push_back("~/" + std::string(place));
+    names.push_back((place.starts_with('/') ? "" : "~/") + std::string(place));
   }
   std::vector<std::string> needed = places(path, root_);
   needed.insert(needed.end(), names.begin(), names.end());

@@ -41,8 +41,10 @@ class RealPaths {
   void look_up(const std::vector<std::string>& paths);
   // What such a search has found needs no looking up.
   void note_found(const std::string& file);
-  // A whole path that is known to have no links in it.
-  void note_real(const std::string& file) { known_.try_emplace(file, file); }
+  // Where a whole path is known to lead.
+  void note_real(const std::string& file, const std::string& real) {
+    known_.try_emplace(file, real);
+  }
   std::filesystem::path of(const std::string& path);
   // Where programs usually keep the keys and passwords of their user. The first call looks up the
   // path as well, the root and the home directory, since whoever asks needs them next.

@@ -10,6 +10,7 @@
 #include "base/text/contains_any.h"
 #include "base/text/joined.h"
 #include "base/text/lines.h"
+#include "base/text/percent_decoded.h"
 
 namespace brask {
 
@@ -26,6 +27,7 @@ namespace {
 //   d  a time                           >  the last word of all: where it writes
 //   %  what printf makes of the others  =  as for dd, "if=FILE" and "of=FILE"
 //   g  a file of which it shows what it doesn't understand, where the line tells which one
+//   b  a file that it shows and writes  K  the directory where it starts others
 //   C  the command that it starts       L  a line for a shell
 //   @  an address or a text, which can name a file as "file:///FILE" and "@FILE"
 //   !  in front: it never passes for one that only reads
@@ -44,7 +46,7 @@ namespace {
 //   L  follows links                       x  writes or runs something
 //   h  looks at hidden files               u  and at ignored ones
 //   D  removes the files that it would name  n  means other files than those as well
-//   k  removes none, though it mostly does
+//   k  removes none, though it mostly does  q  runs a program for each, which may remove it
 // "#" is a number for an option, and "*" any other option. Where that is missing, an option that
 // isn't listed may do anything.
 struct ProgramRow {
@@ -101,7 +103,7 @@ constexpr ProgramRow kPrograms[] = {
      "measure-object select-object sort-object write-output",
      "t", "*"},
     {"find", "t",
-     "* not!n o!n or!n name:i iname:I exec!x execdir!x ok!x okdir!x delete!D fprint:w fprint0:w "
+     "* not!n o!n or!n name:i iname:I exec!q execdir!q ok!q okdir!q delete!D fprint:w fprint0:w "
      "fls:w "
      "fprintf:w "
      "files0-from:f"},
@@ -165,7 +167,15 @@ constexpr ProgramRow kPrograms[] = {
      "rfc-3339:t rfc-email resolution"},
     {"printf", "%t", ""},
     {"printenv", "t", "0 null"},
-    {"test", "t", "b c d e f g G h k L n N O p r s S t u w x z"},  // "-v" can run commands
+    // Names of programs are for all to see. Their command lines can hold keys, and so "ps aux"
+    // asks.
+    {"ps", "x",
+     "A a d e H j l L m N T w y C:t G:t g:t p:t q:t s:t t:t U:t u:t forest no-headers headers "
+     "sort:t pid:t ppid:t user:t version"},
+    {"uptime free nproc arch groups", "t", "*"},
+    {"hostname", "x", "A d f i I s"},
+    {"pgrep pidof", "t", "c f i l n o s v w x d:t g:t G:t P:t t:t u:t U:t"},
+    {"test [", "t", "b c d e f g G h k L n N O p r s S t u w x z"},  // "-v" can run commands
 
     // They show what is in files, and can do more.
     {"xxd", "fw",
@@ -174,7 +184,7 @@ constexpr ProgramRow kPrograms[] = {
     {"awk gawk mawk nawk", "!xf", "F:t v:t f:X e:X i:x o:w d:w p:w"},
     {"perl", "!xf", "a c l n p s w W 0=t F:t i=E e:X E:X I:t M:t m:t"},
     {"hexdump strings base64 base32 basenc paste fold fmt pr column expand unexpand join sdiff "
-     "zcat "
+     "m4 groff zcat "
      "zless zmore bzcat bzless bzmore xzcat xzless xzmore lzcat zstdcat lz4cat bat batcat",
      "!f", "* o:w output:w"},
     {"zgrep zegrep zfgrep bzgrep xzgrep zstdgrep", "!pf", "* e:P f:F"},
@@ -183,7 +193,8 @@ constexpr ProgramRow kPrograms[] = {
     {"shuf iconv", "!f", "* o:w output:w n:t f:t t:t i:t e"},
     {"look", "!tf", "*"},
     {"source .", "!f", ""},
-    {"ed ex vi vim nvim view nano emacs", "!f", "* c:t"},
+    {"ed ex vi vim nvim nano emacs", "!b", "* c:t"},
+    {"view", "!f", "* c:t"},
 
     // They write files.
     {"cp", "!c>",
@@ -231,13 +242,13 @@ constexpr ProgramRow kPrograms[] = {
 
     // They start others.
     {"env", "C",
-     "i 0 v u:t C:x S:L ignore-environment null unset:t chdir:x split-string:L debug "
+     "i 0 v u:t C:K S:L ignore-environment null unset:t chdir:K split-string:L debug "
      "block-signal=t default-signal=t ignore-signal=t list-signal-handling"},
     {"sudo doas", "!C",
-     "A b B E e H i K k l N n P S s V v a:t C:t c:t D:t g:t h:t p:t R:t r:t T:t t:t U:t u:t "
+     "A b B E e H i K k l N n P S s V v a:t C:t c:t D:K g:t h:t p:t R:t r:t T:t t:t U:t u:t "
      "askpass background preserve-env=t edit group:t set-home host:t login remove-timestamp "
      "reset-timestamp list non-interactive preserve-groups prompt:t chroot:t role:t stdin shell "
-     "type:t command-timeout:t other-user:t user:t validate chdir:t close-from:t"},
+     "type:t command-timeout:t other-user:t user:t validate chdir:K close-from:t"},
     {"timeout", "!tC", "f p v k:t s:t foreground preserve-status verbose kill-after:t signal:t"},
     {"nice ionice chrt", "!C", "# t n:t c:t p:t P:t adjustment:t class:t classdata:t ignore"},
     {"time", "!C", "a l p q v f:t o:w append portability quiet verbose format:t output:w"},
@@ -255,9 +266,11 @@ constexpr ProgramRow kPrograms[] = {
      "e s x n u F o v w:t E:t c:L exclusive shared nonblock unlock timeout:t "
      "conflict-exit-code:t close no-fork verbose command:L"},
     {"su", "!t", "l m p c:L s:t g:t G:t login command:L shell:t group:t preserve-environment"},
+    {"script", "!t", "* c:L command:L"},
     {"eval watch", "!L", "b c d e g p t x n:t interval:t differences=t no-title beep exec color"},
     {kShells, "!gt", "* o:t O:t rcfile:g init-file:g"},
-    {"gcc g++ cc c++ cpp clang clang++", "!g", "*"},
+    {"python python3 pypy node nodejs ruby php lua", "!gt", "* c:X e:X r:X m:t W:t X:t"},
+    {"gcc g++ cc c++ cpp clang clang++ as", "!g", "* o:w"},
 };
 
 const ProgramRow* find_row(std::string_view name) {
@@ -269,7 +282,11 @@ const ProgramRow* find_row(std::string_view name) {
     }
     return false;
   });
-  return found == std::end(kPrograms) ? nullptr : found;
+  if (found != std::end(kPrograms)) return found;
+  // As in "perl5". What passes for one that only reads has to be called just so.
+  const std::size_t version = name.find_last_not_of("0123456789") + 1;
+  const auto* row = version < name.size() ? find_row(name.substr(0, version)) : nullptr;
+  return row && row->words.starts_with('!') ? row : nullptr;
 }
 
 // One entry of a row's options.
@@ -392,7 +409,8 @@ class WordsReader {
   Touched touched;
   std::vector<ShellWord> command;  // that it starts
   std::vector<std::string> scripts;
-  bool is_known = true;  // all of its options are
+  std::optional<ShellWord> directory;  // where it starts others
+  bool is_known = true;                // all of its options are
 
  private:
   ShellWord take() {
@@ -471,6 +489,11 @@ class WordsReader {
       case 'E':
         edits_ = true;
         break;
+      case 'q': {
+        constexpr std::string_view kRemove[] = {"rm", "unlink", "shred", "truncate"};
+        if (rest_.empty() || !contains(kRemove, program_name(rest_[0].text))) break;
+        [[fallthrough]];
+      }
       case 'D':
         removes_ = touched.removes_below = true;
         break;
@@ -531,9 +554,12 @@ class WordsReader {
       case 's':
       case 'S':
         has_pattern_ |= letter == 'S';
+        if (!is_plain_sed_script(word.text)) {
+          place_files_of_sed(word.text);
+          touched.only_reads = false;
+        }
         // Not everywhere an option counts as one behind the first file.
-        touched.only_reads &=
-            (letter == 's' || words_.empty()) && !word.is_unknown && is_plain_sed_script(word.text);
+        touched.only_reads &= (letter == 's' || words_.empty()) && !word.is_unknown;
         return;
       case 'j':
         // Whatever it may open.
@@ -552,9 +578,11 @@ class WordsReader {
         return;
       case '@': {
         const bool is_local = word.text.starts_with("file://");
-        const std::size_t begin = is_local ? 7 : word.text.find_first_of("@<") + 1;
-        if (begin == 0) return;
+        const std::size_t begin =
+            is_local ? word.text.find_first_of("/$", 7) : word.text.find_first_of("@<") + 1;
+        if (begin == 0 || begin == word.text.npos) return;
         ShellWord file = part_of(word, begin);
+        if (is_local) file.text = percent_decoded(file.text);
         file.text.resize(std::min(file.text.find(';'), file.text.size()));  // "@FILE;type=…"
         touched.shown.push_back(std::move(file));
         return;
@@ -571,8 +599,14 @@ class WordsReader {
       case 'g':
         if (!word.is_unknown) touched.shown.push_back(word);
         break;
+      case 'b':
+        touched.shown.push_back(word);
+        [[fallthrough]];
       case 'w':
         touched.changed.push_back(word);
+        break;
+      case 'K':
+        directory = word;
         break;
       case 'D':
         touched.removed.push_back(word);
@@ -582,11 +616,23 @@ class WordsReader {
         break;
       case 'X':
         has_pattern_ = true;
-        break;
+        [[fallthrough]];
       default:
+        touched.runs_texts |=
+            contains_any(word.text, {"system", "exec", "popen", "spawn", "run", "`", "|"});
         break;
     }
     touched.only_reads = false;
+  }
+
+  // Those that a script names as "r FILE" and "w FILE", which go on to the end of their line.
+  void place_files_of_sed(std::string_view script) {
+    static const RE2 kFile("(?m)(?:^|[^A-Za-z\\\\])([rRwW])[ \t]*([^ \t\n][^\n]*)$");
+    re2::StringPiece rest(script.data(), script.size());
+    for (std::string sign, file; RE2::FindAndConsume(&rest, kFile, &sign, &file);) {
+      const bool reads = sign == "r" || sign == "R";
+      (reads ? touched.shown : touched.changed).push_back({.text = file});
+    }
   }
 
   // For all but rg braces are letters like others, and only plain names mean the same to them.
@@ -621,6 +667,7 @@ class WordsReader {
       // Several files can take the place of one word, and the second would be written.
       const bool may_be_several = word.text.find_first_of("*?[{") != std::string::npos;
       touched.only_reads &= !may_be_several || letters.find('w') == letters.npos;
+      touched.names_place |= letter == 'f';
       place(letter, word);
       // Where nobody knows all options, any word may be a file.
       if (!is_known && touched.shows_files && letter != 'f') touched.shown.push_back(word);
@@ -674,8 +721,13 @@ bool takes_line(const ShellWord& word) {
 }  // namespace
 
 std::optional<Touched> touched_by(const ShellCommand& command) {
+  // Others look into the project first, and run or fetch the version that it names.
+  constexpr std::string_view kTellVersion[] = {"python", "python3", "node", "gcc",     "g++",  "cc",
+                                               "c++",    "clang",   "make", "clang++", "cmake"};
   if (command.words.empty()) return std::nullopt;
   const std::string name = program_name(command.words[0].text);
+  const bool asks_version = command.words.size() == 2 && command.words[1].text == "--version";
+  if (asks_version && contains(kTellVersion, name)) return Touched();
   if (name == "brask-mcp") return Touched{.only_reads = mcp_reads(arguments_of(command))};
   const ProgramRow* row = find_row(name);
   if (!row) return std::nullopt;
@@ -702,7 +754,7 @@ std::vector<ShownWord> words_shown(const ShellCommand& command, const Touched& t
   for (const ShellWord& word : touched.shown) words.push_back({word, touched.searches});
   for (const ShellWord& word : touched.copied) words.push_back({.word = word, .is_copied = true});
   const bool reads_input = !touched.ignored && (command.reads_pipe || !command.inputs.empty());
-  if (touched.searches && touched.shows_files && touched.shown.empty() && !reads_input) {
+  if (touched.searches && touched.shows_files && !touched.names_place && !reads_input) {
     words.push_back({{.text = "."}, true});
   }
   return words;
@@ -753,12 +805,16 @@ Started started_by(const ShellCommand& command) {
   WordsReader reader(*row);
   reader.read(arguments);
   started.scripts = std::move(reader.scripts);
+  if (reader.directory) {
+    started.commands = {{.words = {{.text = "cd"}, *reader.directory}, .runs_for_all = false}};
+  }
+  const std::size_t most = started.commands.size() + 2;
   // "eval" takes its words as one line.
   if (name == "eval") started.scripts = {joined(started.scripts, " ")};
   for (auto words = std::move(reader.command); !words.empty(); words.erase(words.begin())) {
     started.commands.push_back({.words = words, .gets_more = name == "xargs"});
     // Where an option isn't known, the first word may belong to it.
-    if (reader.is_known || started.commands.size() == 2) break;
+    if (reader.is_known || started.commands.size() == most) break;
   }
   return started;
 }
@@ -778,7 +834,10 @@ bool may_run_texts(const ShellCommand& command) {
   constexpr std::string_view kTexts[] = {"commit", "merge", "tag",  "stash", "notes", "log",
                                          "grep",   "show",  "diff", "am",    "blame"};
   if (command.words.empty()) return false;
-  if (program_name(command.words[0].text) != "git") return !touched_by(command);
+  if (program_name(command.words[0].text) != "git") {
+    const auto touched = touched_by(command);
+    return !touched || touched->runs_texts;
+  }
   return std::ranges::none_of(command.words,
                               [&](const ShellWord& word) { return contains(kTexts, word.text); });
 }

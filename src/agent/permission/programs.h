@@ -20,7 +20,8 @@ struct Touched {
   std::vector<ShellWord> changed;  // files that it writes
   std::vector<ShellWord> removed;  // and those that it deletes, also by moving them
 
-  bool searches = false;         // in directories; where it runs, if it names none
+  bool searches = false;         // in directories; where it runs, unless
+  bool names_place = false;      // its words say where
   bool removes_below = false;    // what it deletes may be directories
   bool follows = false;          // links that it finds there
   bool hidden = true;            // whether it looks at hidden files there,
@@ -30,6 +31,7 @@ struct Touched {
   bool shows_files = false;  // that is what its words are, also those that stand elsewhere
   bool only_reads = true;    // nothing is written, and no program run
   bool tells_keys = false;   // it shows the environment
+  bool runs_texts = false;   // it gets a script that starts programs
 };
 
 // Nothing for a program that isn't in the table, and for git, which git_call.h is about.

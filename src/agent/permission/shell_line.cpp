@@ -226,6 +226,12 @@ class LineReader {
   }
 
   void read_plain(char c) {
+    // "[ -f x ]" begins with the name of a program.
+    if (c == '[' && !in_word_ && next() == ' ') {
+      word_.text = c;
+      in_word_ = true;
+      return;
+    }
     const bool could_be_option = !in_word_ || word_.text.starts_with('-');
     if (could_be_option && (c == '*' || c == '?' || c == '[')) word_.may_be_more = true;
     if (c == '{') in_braces_ = true;
@@ -234,10 +240,8 @@ class LineReader {
   }
 
   void read_dollar(bool is_quoted) {
-    if (!is_quoted && (next() == '\'' || next() == '"')) {
-      // $'…' has escapes of its own, and $"…" is no dollar sign.
-      return is_odd();
-    }
+    if (!is_quoted && next() == '\'') return read_escapes();
+    if (!is_quoted && next() == '"') return is_odd();  // this is no dollar sign
     if (skip("(")) return read_inner(end_of_parentheses());
     // These can also assign, and run what a value holds.
     if (next() == '{' || next() == '[') {
@@ -248,6 +252,25 @@ class LineReader {
     if (next() == '\0' || kVariableBegins.find(next()) == kVariableBegins.npos) return add_dollar();
     word_.is_unknown = true;
     add('$');
+  }
+
+  // Behind the dollar sign of $'…'.
+  void read_escapes() {
+    is_odd();
+    take();
+    in_word_ = is_quoted_ = true;
+    while (!rest_.empty() && !skip("'")) {
+      const char c = take();
+      if (c != '\\') {
+        word_.text += c;
+        continue;
+      }
+      const char escaped = take();
+      const bool is_itself = escaped == '\'' || escaped == '"' || escaped == '\\';
+      // Whoever writes a plain letter in another way doesn't want it to be read.
+      word_.is_unknown |= !is_itself && escaped != 'n' && escaped != 't';
+      word_.text += is_itself ? escaped : escaped == 'n' ? '\n' : escaped == 't' ? '\t' : '$';
+    }
   }
 
   void read_single_quotes() {
@@ -421,7 +444,11 @@ std::string program_name(std::string_view word) {
   word.remove_prefix(word.rfind('/') + 1);  // 0 when there is none
   std::string name = to_lower(word);
   if (name.ends_with(".exe")) name.resize(name.size() - 4);
-  return name;
+  // "gcc-12" and "python3.11" are programs with their versions.
+  const std::size_t end = name.find_last_not_of("0123456789.") + 1;
+  if (end == 0) return name;  // "."
+  if (end > 1 && end < name.size() && name[end - 1] == '-') return name.substr(0, end - 1);
+  return name.substr(0, name.find('.', end));
 }
 
 std::string system_program(std::string_view word) {

@@ -42,7 +42,7 @@ ShellLine read_line(std::string_view line);
 // Programs that only show and print don't.
 std::vector<ShellCommand> commands_meant_by(std::string_view line);
 
-// The last part of a program's path, in small letters and without ".exe".
+// The last part of a program's path, in small letters, without ".exe" and its version.
 std::string program_name(std::string_view word);
 // The same for a program of the system. One that lies just anywhere may be anything, whatever its
 // name, and has none.

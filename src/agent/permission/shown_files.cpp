@@ -1,9 +1,6 @@
 #include "agent/permission/shown_files.h"
 
-#include <dirent.h>
-#include <glob.h>
 #include <re2/re2.h>
-#include <sys/stat.h>
 
 #include <algorithm>
 #include <iterator>
@@ -46,58 +43,7 @@ bool may_stand_for_too_many(std::string_view text) {
   return braces > kMostBraces || (braces > 0 && std::ranges::count(text, ',') > kMostCommas);
 }
 
-// Looks at no more entries of directories than that, and ends with its task.
-class BoundedGlob {
- public:
-  explicit BoundedGlob(const path& pattern) {
-    left = 100'000;
-    found_.gl_opendir = [](const char* name) -> void* { return ::opendir(name); };
-    found_.gl_closedir = [](void* directory) { ::closedir(static_cast<DIR*>(directory)); };
-    found_.gl_readdir = [](void* directory) -> dirent* {
-      const bool goes_on = --left > 0 && !CancelToken::current().cancelled();
-      return goes_on ? ::readdir(static_cast<DIR*>(directory)) : nullptr;
-    };
-    found_.gl_stat = ::stat;
-    found_.gl_lstat = ::lstat;
-    constexpr int kFlags = GLOB_BRACE | GLOB_TILDE | GLOB_ALTDIRFUNC;
-    has_found_ = ::glob(pattern.c_str(), kFlags, nullptr, &found_) == 0;
-  }
-  ~BoundedGlob() { ::globfree(&found_); }
-  BoundedGlob(const BoundedGlob&) = delete;
-  BoundedGlob& operator=(const BoundedGlob&) = delete;
-
-  // Whether there was more to look at.
-  bool has_given_up() const { return left <= 0; }
-  std::span<char* const> paths() const {
-    return {found_.gl_pathv, has_found_ ? found_.gl_pathc : 0};
-  }
-
- private:
-  static thread_local int left;
-  glob_t found_ = {};
-  bool has_found_ = false;
-};
-thread_local int BoundedGlob::left = 0;
-
-// Whether a path leads through the entry of a process in /proc. "/proc/self" and its directory
-// are others for the command than for us.
-bool leads_through_process(const path& whole, int links = 0) {
-  path walked;
-  for (const path& name : whole) {
-    const bool is_process =
-        walked == "/proc" && (name.native().find("self") != std::string::npos ||
-                              (name.native()[0] >= '0' && name.native()[0] <= '9'));
-    if (is_process) return true;
-    walked /= name;
-    std::error_code error;
-    const path target = std::filesystem::read_symlink(walked, error);
-    if (error) continue;
-    if (links == 40 || leads_through_process(walked.parent_path() / target, links + 1)) return true;
-  }
-  return false;
-}
-
-// A text with the values of its variables, as our environment has them. Nothing where only the
+// A text with the values of its variables, as the environment has them. Nothing where only the
 // shell knows.
 std::optional<std::string> with_values(std::string_view text, const path& directory,
                                        const Environment& environment) {
@@ -130,7 +76,8 @@ std::optional<std::string> with_values(std::string_view text, const path& direct
 // Goes through the commands of a line with the directories in which each may run.
 class LineWalk {
  public:
-  LineWalk(const ShellLine& line, path start) : line_(line), directories_({std::move(start)}) {}
+  LineWalk(const ShellLine& line, path start, const Surroundings& around)
+      : line_(line), around_(around), directories_({std::move(start)}) {}
 
   // `visit` gets each command with each directory, and ends the walk when it gives true.
   void run(const auto& visit) {
@@ -148,12 +95,15 @@ class LineWalk {
   // Since a change of the directory that only the shell understands.
   bool is_anywhere() const { return is_anywhere_; }
 
-  // What a word may stand for. Nothing when only the shell knows.
-  std::optional<std::vector<path>> files_of(const ShellWord& word, const path& directory) const {
+  // What a word may stand for. Nothing when only the shell knows, unless somebody takes variables
+  // for what they most `likely` hold.
+  std::optional<std::vector<path>> files_of(const ShellWord& word, const path& directory,
+                                            bool likely = false) const {
     std::string text = word.text;
     if (word.is_unknown) {
       // Any other line may set the variable itself.
-      auto known = line_.is_plain ? with_values(text, directory, environment_) : std::nullopt;
+      auto known =
+          line_.is_plain || likely ? with_values(text, directory, environment()) : std::nullopt;
       if (!known) return std::nullopt;
       text = *std::move(known);
     }
@@ -163,23 +113,23 @@ class LineWalk {
     if (has_sequence || may_stand_for_too_many(text)) return std::nullopt;
     std::vector<path> files = {directory / text};
     // In quotes it would be a name like any other.
-    if (begins_at_home(text)) files.push_back(written_path(directory, text));
-    if (text.find_first_of("*?[{~") == text.npos) return files;
+    if (begins_at_home(text)) files.emplace_back(home() + text.substr(1));
+    if (text.find_first_of("*?[{") == text.npos && !text.starts_with('~')) return files;
     const path pattern =
         text.starts_with('~') ? path(text) : path(escaped(directory.native(), "*?[]{}~\\,")) / text;
     // For some shells "**/" means any number of directories, for others one.
     const std::string& whole = pattern.native();
     const std::size_t stars = whole.find("**/");
     constexpr int kDeepest = 8;
+    std::vector<std::string> patterns;
     std::string levels;
     for (int depth = 0; depth <= (stars == whole.npos ? 0 : kDeepest); ++depth, levels += "*/") {
-      std::string level = whole;
-      if (stars != whole.npos) level.replace(stars, 3, levels);
-      const BoundedGlob found(level);
-      files.insert(files.end(), found.paths().begin(), found.paths().end());
-      throw_if_cancelled();
-      if (found.has_given_up()) return std::nullopt;
+      patterns.push_back(whole);
+      if (stars != whole.npos) patterns.back().replace(stars, 3, levels);
     }
+    auto found = around_.matching(patterns);
+    if (!found) return std::nullopt;
+    std::ranges::move(*found, std::back_inserter(files));
     return files;
   }
 
@@ -210,23 +160,35 @@ class LineWalk {
     for (const path& from : directories_) {
       const auto meant = files_of(target, from);
       is_anywhere_ |= !meant;
-      for (const path& to : meant.value_or(std::vector<path>())) {
-        std::error_code error;
-        if (!std::filesystem::is_directory(to, error)) continue;
-        is_anywhere_ |= leads_through_process(to);
-        entered.push_back(to);
+      for (const auto& to : around_.look_at(meant.value_or(std::vector<path>()), from)) {
+        if (!to.is_directory) continue;
+        is_anywhere_ |= to.is_of_process;
+        entered.push_back(to.file);
         // For ".." shells take the last name off, whereas the system leaves the directory that a
         // link has led to.
-        const path plain = to.lexically_normal();
-        if (!std::filesystem::equivalent(to, plain, error)) entered.push_back(plain);
+        const path plain = to.file.lexically_normal();
+        if (plain != to.file && around_.look_at(plain, from).real != to.real) {
+          entered.push_back(plain);
+        }
       }
     }
     if (command.runs_for_all && !entered.empty()) directories_.clear();
     std::ranges::move(entered, std::back_inserter(directories_));
   }
 
+  // Most lines need none.
+  const Environment& environment() const {
+    if (!environment_) environment_ = around_.environment();
+    return *environment_;
+  }
+  std::string home() const {
+    const auto found = environment().find("HOME");
+    return found == environment().end() ? "" : found->second;
+  }
+
   const ShellLine& line_;
-  const Environment environment_ = own_environment();
+  const Surroundings& around_;
+  mutable std::optional<Environment> environment_;
   std::vector<path> directories_;
   bool is_anywhere_ = false;
 };
@@ -235,10 +197,10 @@ class LineWalk {
 class ShownSearch {
  public:
   // `from` is where the command runs.
-  ShownSearch(const Touched& touched, path from)
-      : options_{.respect_ignore = !touched.ignored,
-                 .hidden = touched.hidden,
-                 .links = touched.follows},
+  ShownSearch(const Touched& touched, path from, const Surroundings& around)
+      : around_(around),
+        options_{
+            .respect_ignore = !touched.ignored, .hidden = touched.hidden, .links = touched.follows},
         from_(std::move(from)) {
     const auto& scope = touched.scope;
     if (scope.globs.empty() && scope.types.empty() && scope.type_not.empty()) return;
@@ -258,25 +220,21 @@ class ShownSearch {
     if (depth > kMostLinks) return kNobodyKnows;
     Found found;
     std::vector<path> linked;
-    const search::FileVisitor visitor = [&](const search::WalkedFile& file) {
-      std::error_code error;
-      if (options_.links && std::filesystem::is_directory(file.path, error)) {
-        linked.emplace_back(file.path);
-      } else if (is_wanted(directory, file)) {
-        if (kept.note_real && !options_.links) kept.note_real(file.path);
-        if (kept.hold(file.path)) found = file.path;
-      }
-      if (++seen_ == kMostFiles && !found) found = kNobodyKnows;
-      return !found;
-    };
-    try {
-      walk_files(directory, {&visitor, 1}, options_);
-    } catch (const std::system_error&) {
-      // The directory has just gone, and the command won't find it either.
-    }
+    const bool is_whole = around_.walk(
+        directory, options_, [&](const search::WalkedFile& file, const Surroundings::Link* link) {
+          if (link && link->is_directory) {
+            linked.push_back(link->target);
+          } else if (is_wanted(directory, file)) {
+            const path real = link ? link->target : path(file.path);
+            if (kept.note_real && !real.empty()) kept.note_real(file.path, real);
+            if (kept.hold(file.path)) found = file.path;
+          }
+          if (++seen_ == kMostFiles && !found) found = kNobodyKnows;
+          return !found;
+        });
+    if (!is_whole && !found) found = kNobodyKnows;
     for (auto link = linked.begin(); !found && link != linked.end(); ++link) {
-      std::error_code error;
-      found = find(std::filesystem::canonical(*link, error), kept, depth + 1);
+      found = find(*link, kept, depth + 1);
     }
     return found;
   }
@@ -290,36 +248,44 @@ class ShownSearch {
            (!seen.native().starts_with("..") && filter_->matches_file(seen.native()));
   }
 
+  const Surroundings& around_;
   const search::WalkOptions options_;
   const path from_;
   std::optional<search::PathFilter> filter_;
   int seen_ = 0;
 };
 
-bool is_folder(const path& file) {
-  std::error_code error;
-  return std::filesystem::is_directory(file, error);
+// As look_at() has them. They are looked at together, since another machine takes its time.
+std::vector<Surroundings::Place> places_of(const std::vector<path>& files, const path& directory,
+                                           const KeptFiles& kept, const Surroundings& around) {
+  auto places = around.look_at(files, directory);
+  for (const auto& place : places) {
+    if (kept.note_real && !place.real.empty()) kept.note_real(place.file, place.real);
+  }
+  return places;
 }
 
-Found kept_in_git(const GitCall& git, bool gets_more, const KeptFiles& kept) {
+Found kept_in_git(const GitCall& git, bool gets_more, const KeptFiles& kept,
+                  const Surroundings& around) {
   if (!git.may_show_text()) return std::nullopt;
   // Whoever keeps a directory back keeps what git knows of it.
   if (git.is_there && kept.hold(git.directory)) return git.directory;
   // To find out takes a while.
   if (git.is_there && kept.may_lie_below && !kept.may_lie_below(git.directory)) return std::nullopt;
   if (gets_more) return kNobodyKnows;
-  const auto shown = git.files_shown();
+  const auto shown = git.files_shown(around);
+  if (!around.are_here()) places_of(shown.files, git.directory, kept, around);
   const auto found = std::ranges::find_if(shown.files, kept.hold);
   if (found != shown.files.end()) return *found;
   return shown.is_all ? std::nullopt : kNobodyKnows;
 }
 
 Found kept_in(const ShellCommand& command, const path& directory, const LineWalk& walk,
-              const KeptFiles& kept) {
+              const KeptFiles& kept, const Surroundings& around) {
   auto git = read_git_call(command, directory);
   const bool compares_files = git && std::ranges::find(command.words, "--no-index",
                                                        &ShellWord::text) != command.words.end();
-  if (git && !compares_files) return kept_in_git(*git, command.gets_more, kept);
+  if (git && !compares_files) return kept_in_git(*git, command.gets_more, kept, around);
 
   const auto may_be_option = [&](const ShellWord& word) {
     return walk.may_become_option(word, directory);
@@ -327,22 +293,26 @@ Found kept_in(const ShellCommand& command, const path& directory, const LineWalk
   if (std::ranges::any_of(command.words, may_be_option)) return kNobodyKnows;
 
   ShellCommand plain = command;
-  if (compares_files) plain.words.assign(git->command.words.begin() + 1, git->command.words.end());
+  if (compares_files) {
+    plain.words.assign(git->command.words.begin() + 1, git->command.words.end());
+    if (git->subcommand() == "grep") plain.words.insert(plain.words.begin() + 1, {.text = "-r"});
+  }
   const Touched touched = touched_by(plain).value_or(Touched());
   if (command.gets_more && touched.shows_files) return kNobodyKnows;
   Found found;
-  ShownSearch search(touched, directory);
+  ShownSearch search(touched, directory, around);
   for (const auto& [word, is_searched, is_copied] : words_shown(command, touched)) {
     const auto meant = walk.files_of(word, directory);
     if (!meant) found = kNobodyKnows;
-    for (const path& file : meant.value_or(std::vector<path>())) {
-      if (leads_through_process(file)) found = kNobodyKnows;
+    for (const auto& place :
+         places_of(meant.value_or(std::vector<path>()), directory, kept, around)) {
+      if (place.is_of_process) found = kNobodyKnows;
       // A directory that isn't searched shows nothing.
-      if (is_folder(file) && !is_copied) {
-        const Found below = is_searched ? search.find(file, kept) : std::nullopt;
+      if (place.is_directory && !is_copied) {
+        const Found below = is_searched ? search.find(place.file, kept) : std::nullopt;
         if (below) found = below;
-      } else if (kept.hold(file)) {
-        found = file;
+      } else if (kept.hold(place.file)) {
+        found = place.file;
       }
       if (found && !found->empty()) return found;
     }
@@ -388,11 +358,12 @@ bool only_reads(std::string_view line, bool powershell) {
          only_reads(read_line(line));
 }
 
-Found kept_file_shown(const ShellLine& line, const path& directory, const KeptFiles& kept) {
+Found kept_file_shown(const ShellLine& line, const path& directory, const KeptFiles& kept,
+                      const Surroundings& around) {
   Found found;
-  LineWalk walk(line, directory);
+  LineWalk walk(line, directory, around);
   walk.run([&](const ShellCommand& command, const path& place) {
-    const Found shown = kept_in(command, place, walk, kept);
+    const Found shown = kept_in(command, place, walk, kept, around);
     if (shown) found = shown;
     const bool shows = walk.is_anywhere() && touched_by(command).value_or(Touched()).shows_files;
     if (!found && shows) found = kNobodyKnows;
@@ -401,31 +372,60 @@ Found kept_file_shown(const ShellLine& line, const path& directory, const KeptFi
   return found;
 }
 
+void for_each_file_meant(std::string_view text, const path& directory,
+                         const std::function<void(const path& file)>& visit) {
+  const KeptFiles all{.hold = [&](const path& file) {
+    visit(file);
+    return false;
+  }};
+  const ShellLine line = read_line(text);
+  kept_file_shown(line, directory, all);
+  LineWalk walk(line, directory, surroundings_here());
+  walk.run([&](const ShellCommand& command, const path& place) {
+    const auto look_at = [&](const ShellWord& word) {
+      for (const char* marks : {"", "=,:@()[]{}<>"}) {
+        for (std::string_view rest = word.text; !rest.empty();) {
+          const std::size_t end = std::min(rest.find_first_of(marks), rest.size());
+          std::error_code error;
+          const path file = written_path(place, std::string(rest.substr(0, end)));
+          if (end > 0 && std::filesystem::is_regular_file(file, error)) visit(file);
+          rest.remove_prefix(std::min(end + 1, rest.size()));
+        }
+      }
+    };
+    throw_if_cancelled();
+    std::ranges::for_each(command.words, look_at);
+    std::ranges::for_each(command.inputs, look_at);
+    return false;
+  });
+}
+
 Found kept_file_changed(const ShellLine& line, const path& directory, const KeptFiles& from_writing,
-                        const KeptFiles& from_removing) {
+                        const KeptFiles& from_removing, const Surroundings& around) {
   Found found;
-  LineWalk walk(line, directory);
+  LineWalk walk(line, directory, around);
   walk.run([&](const ShellCommand& command, const path& place) {
     const auto touched = touched_by(command).value_or(Touched());
     const auto git = read_git_call(command, place);
-    const auto files = [&](const std::vector<ShellWord>& words, const path& from) {
+    const auto places = [&](const std::vector<ShellWord>& words, const path& from,
+                            const KeptFiles& kept) {
       std::vector<path> all;
       for (const ShellWord& word : words) {
-        std::ranges::move(walk.files_of(word, from).value_or(std::vector<path>()),
+        std::ranges::move(walk.files_of(word, from, true).value_or(std::vector<path>()),
                           std::back_inserter(all));
       }
-      return all;
+      return places_of(all, place, kept, around);
     };
     const auto write = [&](const std::vector<ShellWord>& words, const path& from) {
-      const auto written = files(words, from);
-      const auto kept = std::ranges::find_if(written, from_writing.hold);
-      if (kept != written.end()) found = *kept;
+      for (const auto& written : places(words, from, from_writing)) {
+        if (!found && from_writing.hold(written.file)) found = written.file;
+      }
     };
     const auto remove = [&](const std::vector<ShellWord>& words, const path& from) {
-      for (const path& file : files(words, from)) {
-        if (from_removing.hold(file)) found = file;
-        if (found || !is_folder(file) || (!touched.removes_below && !git)) continue;
-        found = ShownSearch(touched, place).find(file, from_removing);
+      for (const auto& it : places(words, from, from_removing)) {
+        if (from_removing.hold(it.file)) found = it.file;
+        if (found || !it.is_directory || (!touched.removes_below && !git)) continue;
+        found = ShownSearch(touched, place, around).find(it.file, from_removing);
         if (found && found->empty()) found.reset();
       }
     };
@@ -442,9 +442,10 @@ Found kept_file_changed(const ShellLine& line, const path& directory, const Kept
   return found;
 }
 
-std::vector<GitRun> runs_of_git(const ShellLine& line, const path& directory) {
+std::vector<GitRun> runs_of_git(const ShellLine& line, const path& directory,
+                                const Surroundings& around) {
   std::vector<GitRun> runs;
-  LineWalk walk(line, directory);
+  LineWalk walk(line, directory, around);
   walk.run([&](const ShellCommand& command, const path& place) {
     if (const auto git = read_git_call(command, place)) {
       const bool is_known = git->is_there && !walk.is_anywhere();

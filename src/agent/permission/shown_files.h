@@ -8,6 +8,7 @@
 #include <string_view>
 
 #include "agent/permission/shell_line.h"
+#include "agent/permission/surroundings.h"
 
 namespace brask {
 
@@ -23,23 +24,30 @@ bool only_reads(std::string_view line, bool powershell = false);
 struct KeptFiles {
   std::function<bool(const std::filesystem::path& file)> hold;
   std::function<bool(const std::filesystem::path& directory)> may_lie_below = nullptr;
-  // Hears of files that are absolute and without links, before it's asked about them.
-  std::function<void(const std::filesystem::path& file)> note_real = nullptr;
+  // Hears where files are at the end of all links, before it's asked about them.
+  std::function<void(const std::filesystem::path& file, const std::filesystem::path& real)>
+      note_real = nullptr;
 };
 
 // Such a file, or a blank path when the line may show one and nobody can tell. It's about programs
 // that are there for showing what is in files, and for copying them. Whatever else reads, such as a
 // script, is the risk of whoever allows it.
-std::optional<std::filesystem::path> kept_file_shown(const ShellLine& line,
-                                                     const std::filesystem::path& directory,
-                                                     const KeptFiles& kept);
+std::optional<std::filesystem::path> kept_file_shown(
+    const ShellLine& line, const std::filesystem::path& directory, const KeptFiles& kept,
+    const Surroundings& around = surroundings_here());
+
+// The files on this machine that a text may mean to a program of which nobody knows what it does:
+// those that it would show as a line, and those that it names, also within words.
+void for_each_file_meant(std::string_view text, const std::filesystem::path& directory,
+                         const std::function<void(const std::filesystem::path& file)>& visit);
 
 // A file that the line would write, or remove, though that is forbidden. What nobody can tell
 // counts for nothing, or no build could run.
 std::optional<std::filesystem::path> kept_file_changed(const ShellLine& line,
                                                        const std::filesystem::path& directory,
                                                        const KeptFiles& from_writing,
-                                                       const KeptFiles& from_removing);
+                                                       const KeptFiles& from_removing,
+                                                       const Surroundings& around);
 
 // Where the commands of a line run that call git, as far as anybody can tell: one that can't be
 // told has a blank path.
@@ -47,7 +55,8 @@ struct GitRun {
   std::string subcommand;
   std::filesystem::path directory;
 };
-std::vector<GitRun> runs_of_git(const ShellLine& line, const std::filesystem::path& directory);
+std::vector<GitRun> runs_of_git(const ShellLine& line, const std::filesystem::path& directory,
+                                const Surroundings& around);
 
 // Whether the line tells what is in variables that hold keys, in the environment of this program.
 bool tells_keys(const ShellLine& line);

@@ -102,10 +102,12 @@ constexpr const char* kArguments[] = {"a",
                                       "X=1 ./run"};
 
 constexpr const char* kPrograms[] = {
-    "sort",     "tree",    "file",     "rg a",       "date",    "env",       "less",
-    "uniq",     "printf",  "find .",   "sed",        "sed -n",  "git",       "git status",
-    "git diff", "git log", "git show", "git branch", "git tag", "git blame", "git describe",
-    "touch",    "diff a",  "xxd",      "command",    "od",      "cmp a",     "tac"};
+    "sort",       "tree",       "file",         "rg a",    "date",       "env",
+    "less",       "uniq",       "printf",       "find .",  "sed",        "sed -n",
+    "git",        "git status", "git diff",     "git log", "git show",   "git branch",
+    "git tag",    "git blame",  "git describe", "touch",   "diff a",     "xxd",
+    "command",    "od",         "cmp a",        "tac",     "git grep a", "git remote",
+    "git config", "git stash",  "git rev-list", "[",       "ps",         "hostname"};
 
 struct UnaskedCommandsTest : testing::Test {
   const TestRepository repository;

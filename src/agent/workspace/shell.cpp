@@ -245,6 +245,16 @@ Environment without_keys(Environment environment) {
   return environment;
 }
 
+// Each variable stands in one line while they are looked through.
+std::string_view forget_keys() {
+  return R"sh(unset $(env -0 | tr '\n\0' ' \n' | grep -iE \
+  -e '^[a-z0-9_]*(secret|token|pass|credential|authorization|bearer|cookie|webhook|key|_pwd)[a-z0-9_]*=' \
+  -e '^([a-z0-9_]*_)?(auth|pat|pw|creds?|jwt)(_[a-z0-9_]*)?=' \
+  -e '^[a-z0-9_]+=(.*://[^/?# ]+@|[^/@ ]+:[^/@ ]+@|.*(password|passwd|pwd|key|secret|token)=[^ ])' \
+  -e '^[a-z0-9_]+=.*-----begin [a-z ]*private key' | sed 's/=.*//') 2>/dev/null
+)sh";
+}
+
 Environment filter_env(const Environment& environment,
                        const std::optional<ShellEnvPolicy>& policy) {
   if (!policy) return environment;

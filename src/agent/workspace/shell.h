@@ -43,6 +43,8 @@ std::string exec_shell_hint(bool remote, const std::optional<std::string>& confi
 // The environment for programs that get none of the user's keys: without what is called like one or
 // holds a login.
 Environment without_keys(Environment environment);
+// The same for a shell on another machine: a line that has it forget them.
+std::string_view forget_keys();
 
 // What the policy leaves of an environment, and adds to it. All of it without a policy.
 Environment filter_env(const Environment& environment, const std::optional<ShellEnvPolicy>& policy);

@@ -8,6 +8,7 @@
 #include "base/async/task.h"
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
+#include "base/process/run.h"
 
 namespace brask {
 namespace {
@@ -95,6 +96,18 @@ TEST(WithoutKeys, LeavesOutWhateverSomebodyCouldLogInWith) {
       {"NO_PROXY", "localhost"},          {"PATH", "/bin:/usr/bin"}, {"PWD", "/home/me"},
       {"http_proxy", "http://proxy:8080"}};
   EXPECT_EQ(without_keys(plain), plain);
+
+  // Another machine's shell forgets the same.
+  Command command{.program = "/bin/sh",
+                  .arguments = {"-c", std::string(forget_keys()) + "env -u _ -u PWD | sort"},
+                  .environment = all,
+                  .inherit_environment = false};
+  command.environment.insert(plain.begin(), plain.end());
+  command.environment["http_proxy"] = "http://proxy:8080";
+  command.environment["TWO_LINES"] = "a\nurl=postgres://me:word@db";
+  std::string left;
+  for (const auto& [name, value] : plain) left += name == "PWD" ? "" : name + "=" + value + "\n";
+  EXPECT_EQ(run(command).text, left);
 }
 
 TEST(FilterEnv, FollowsThePolicy) {

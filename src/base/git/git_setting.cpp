@@ -29,16 +29,20 @@ std::string value_of(std::string_view text) {
 
 }  // namespace
 
-std::optional<std::string> core_setting(const std::filesystem::path& file, std::string_view name) {
+std::optional<std::string> git_setting(const std::filesystem::path& file, std::string_view section,
+                                       std::string_view name) {
   constexpr std::size_t kLargest = 1 << 20;
   const std::string text = readable_file(file, kLargest).value_or("");
   std::optional<std::string> found;
-  bool is_core = false;
+  bool is_there = false;
   for (std::string_view line : split_lines(text)) {
     line = trim(line);
-    if (line.starts_with('[')) is_core = equal_ignoring_case(line, "[core]");
+    if (line.starts_with('[')) {
+      is_there = equal_ignoring_case(line, "[" + std::string(section) + "]");
+    }
     const std::size_t equals = line.find('=');
-    if (is_core && equals != line.npos && equal_ignoring_case(trim(line.substr(0, equals)), name)) {
+    if (is_there && equals != line.npos &&
+        equal_ignoring_case(trim(line.substr(0, equals)), name)) {
       found = value_of(line.substr(equals + 1));
     }
   }

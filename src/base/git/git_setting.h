@@ -8,8 +8,9 @@
 
 namespace brask {
 
-// What a file of settings says last of a member of its section "core", such as "worktree". Nothing
-// when there is no such file, or it isn't of a sensible size.
-std::optional<std::string> core_setting(const std::filesystem::path& file, std::string_view name);
+// What a file of settings says last of a member of a section, such as "url" of "remote \"origin\"".
+// Nothing when there is no such file, or it isn't of a sensible size.
+std::optional<std::string> git_setting(const std::filesystem::path& file, std::string_view section,
+                                       std::string_view name);
 
 }  // namespace brask

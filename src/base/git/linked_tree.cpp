@@ -25,7 +25,7 @@ std::optional<std::string> path_in(const fs::path& file) {
 std::optional<fs::path> first_tree(const fs::path& shared) {
   if (shared.filename() == ".git") return shared.parent_path();
   for (const char* settings : {"config.worktree", "config"}) {
-    const auto named = core_setting(shared / settings, "worktree");
+    const auto named = git_setting(shared / settings, "core", "worktree");
     if (!named) continue;
     std::error_code error;
     const fs::path top = fs::canonical(shared / *named, error);

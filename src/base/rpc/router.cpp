@@ -65,6 +65,10 @@ Taking Router::taking_of(std::string_view name, const Json& params) const {
   const auto found = commands_.find(name);
   if (found == commands_.end()) return {};
   Taking taking = found->second.taking;
+  if (taking.goes_to_worker &&
+      taking.goes_to_worker(request_in(params)["method"].text().value_or(""))) {
+    taking.place = Taking::Place::for_worker;
+  }
   if (taking.operations.front().empty()) return taking;
   const std::string_view operation = request_in(params)["op"].text().value_or("");
   const auto& all = taking.operations;

@@ -50,11 +50,17 @@ struct Taking {
     // something isn't held up by what may take long.
     for_spark,
     quick_for_spark,
+    // The worker of a Spark does one thing after the other, as they came. What it tells meanwhile
+    // is written before the answer.
+    for_worker,
   };
   Place place = Place::usual;
   // When there are any, only these operations, as the parameter "op" says, are for a Spark. They
   // have no order.
   Names operations = {};
+  // When there is one, requests are for the worker whose parameter "method" it accepts.
+  using Accepts = bool (*)(std::string_view method);
+  Accepts goes_to_worker = nullptr;
 };
 
 using TakingNames = std::initializer_list<std::string_view>;
@@ -111,6 +117,9 @@ consteval Taking for_spark(TakingNames operations = {}, Taking taking = {}) {
   taking.place = Taking::Place::for_spark;
   std::ranges::copy(operations, taking.operations.begin());
   return taking;
+}
+consteval Taking for_worker(Taking::Accepts methods) {
+  return {.place = Taking::Place::for_spark, .goes_to_worker = methods};
 }
 consteval Taking quick_for_spark(Taking taking = {}) {
   taking.place = Taking::Place::quick_for_spark;

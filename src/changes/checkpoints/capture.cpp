@@ -41,6 +41,13 @@ namespace {
 // What agents remember of a project. Other chats write there too, so no turn takes it back.
 constexpr std::string_view kMemory = ".brask/memory/";
 
+// A file that we put there for a moment only, such as the half of a save.
+bool is_passing(const fs::path& path) {
+  const std::string name = path.filename();
+  return name.starts_with(".brask-rollback-") ||
+         (name.starts_with(".brask-") && (name.ends_with(".tmp") || name.ends_with(".part")));
+}
+
 CheckpointSnapshot unavailable(const fs::path& workspace, std::string reason) {
   return {.workspace_path = to_utf8(workspace.native()), .unavailable_reason = std::move(reason)};
 }
@@ -445,7 +452,7 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
     const fs::space_info disk = fs::space(store, error);
     Capture capture(workspace, limits, error ? UINT64_MAX : disk.available);
     for (const auto& change : status.changes) {
-      if (!change.path.starts_with(kMemory)) capture.add(change);
+      if (!change.path.starts_with(kMemory) && !is_passing(change.path)) capture.add(change);
     }
     for (const std::string& path : hidden) {
       const bool is_told =
@@ -573,14 +580,16 @@ void give_back_staged(const CheckpointSnapshot& then, const std::vector<std::str
 }
 
 void release_snapshots(const std::vector<CheckpointSnapshot>& snapshots) {
-  std::map<std::string, std::string> commands;  // by where the references are
+  std::map<std::string, std::set<std::string>> refs;  // by where they are
   for (const CheckpointSnapshot& it : snapshots) {
-    if (it.checkpoint_ref) {
-      commands[place_of(it)] += "delete " + *it.checkpoint_ref + "\n";
-    }
+    if (it.checkpoint_ref) refs[place_of(it)].insert(*it.checkpoint_ref);
   }
-  for (const auto& [place, text] : commands) {
-    delete_refs(place, [&] { return text; });
+  for (const auto& [place, all] : refs) {
+    delete_refs(place, [&] {
+      std::string commands;
+      for (const std::string& ref : all) commands += "delete " + ref + "\n";
+      return commands;
+    });
   }
 }
 

@@ -161,6 +161,7 @@ struct TurnCheckpointRecord {
   CheckpointSnapshot snapshot;
   // Whether the review has noted since when tools of the turn ran. Earlier versions didn't.
   bool notes_tools = false;
+  std::uint64_t unchanged_until_ms = 0;  // when all was seen to be like that once more
 
   static TurnCheckpointRecord of(std::string id, const CheckpointMoment& moment,
                                  CheckpointSnapshot snapshot);
@@ -181,6 +182,7 @@ struct TurnCheckpointRecord {
     f("checkpointRef", it.checkpoint_ref);
     f("snapshot", it.snapshot);
     f("notesTools", it.notes_tools, omit_if(!it.notes_tools));
+    f("unchangedUntilMs", it.unchanged_until_ms, omit_if(it.unchanged_until_ms == 0));
   }
 };
 

@@ -7,7 +7,9 @@
 
 #include "base/containers/add_once.h"
 #include "base/crypto/random.h"
+#include "base/files/change_time.h"
 #include "base/files/saved_document.h"
+#include "base/git/tree_lock.h"
 #include "base/log/log.h"
 #include "changes/checkpoints/file_lists.h"
 #include "changes/checkpoints/own_repository.h"
@@ -21,6 +23,8 @@ namespace {
 
 constexpr std::size_t kLongestSessionId = 128;
 constexpr const char* kInTurns = "in-turns";
+constexpr const char* kBeingReplaced = "the files of the project are being replaced elsewhere";
+constexpr const char* kIndex = "session-workspace-checkpoints.json";
 
 // Throws Failure for the index of another session or of a newer version, which nobody writes over.
 void check(const CheckpointIndex& index, const std::string& session_id, const fs::path& path) {
@@ -129,7 +133,7 @@ fs::path CheckpointStore::index_path(const std::string& session_id) const {
         "invalid workspace path: checkpoint session directory is not a regular directory: " +
         directory.string());
   }
-  return directory / "session-workspace-checkpoints.json";
+  return directory / kIndex;
 }
 
 TurnCheckpointRecord CheckpointStore::create(const CheckpointMoment& moment,
@@ -151,6 +155,7 @@ TurnCheckpointRecord CheckpointStore::create(const CheckpointMoment& moment,
     last = *newest;
     if (!has_files(directory, *last)) last.reset();
   }
+  const auto tree = lock_tree(workspace, FileLockMode::shared, kBeingReplaced);
   std::vector<std::string> hidden;
   const bool is_before = moment.boundary == TurnCheckpointBoundary::before_turn;
   if (!is_before) hidden = new_files(known, moment, directory);
@@ -190,12 +195,17 @@ void CheckpointStore::capture_in_turn(const CheckpointMoment& moment, const fs::
   const CheckpointIndex index = read_index(moment.session_id);
   const auto known = files_in_turns(directory);
   const auto last = known.empty() ? std::nullopt : read_in_turn(known.back());
+  const auto tree = lock_tree(workspace, FileLockMode::shared, kBeingReplaced);
   const std::string id =
       "tool-" + std::to_string(unix_milliseconds()) + "-" + new_hex_id().substr(0, 12);
   auto snapshot = capture_workspace(
       workspace, repositories_, moment.session_id, id, {.permissions = false},
       new_files(index, moment, path.parent_path()), last ? &last->snapshot : nullptr, true);
-  if (!snapshot.checkpoint_commit || (last && last->checkpoint_ref == snapshot.checkpoint_ref)) {
+  if (!snapshot.checkpoint_commit) return;
+  if (last && last->checkpoint_ref == snapshot.checkpoint_ref) {
+    TurnCheckpointRecord same = *last;
+    same.unchanged_until_ms = change_time_from_now();
+    write_json_file(known.back(), same);
     return;
   }
   write_json_file(directory / (id + ".json"),
@@ -211,8 +221,13 @@ std::vector<TurnCheckpointRecord> CheckpointStore::list_in_turns(
     const std::string& session_id) const {
   std::vector<TurnCheckpointRecord> records;
   for (const fs::path& file : files_in_turns(index_path(session_id).parent_path() / kInTurns)) {
-    auto record = read_in_turn(file);
-    if (record && record->session_id == session_id) records.push_back(*std::move(record));
+    const auto record = read_in_turn(file);
+    if (!record || record->session_id != session_id) continue;
+    records.push_back(*record);
+    if (record->unchanged_until_ms <= record->captured_at_ms) continue;
+    records.push_back(*record);
+    records.back().captured_at_ms = records.back().snapshot.captured_at_ms =
+        record->unchanged_until_ms;
   }
   return records;
 }
@@ -248,6 +263,14 @@ std::vector<TurnCheckpointRecord> CheckpointStore::truncate(const std::string& s
   });
   release(snapshots_of(removed));
   return removed;
+}
+
+void CheckpointStore::follow(const ProjectMove& move) {
+  std::error_code error;
+  for (fs::directory_iterator it(directory_, error), end; !error && it != end;
+       it.increment(error)) {
+    move.follow_in(it->path() / kIndex);
+  }
 }
 
 void CheckpointStore::forget(const std::string& session_id) {

@@ -9,6 +9,7 @@
 #include "base/async/task.h"
 #include "changes/checkpoints/capture.h"
 #include "changes/checkpoints/checkpoint_records.h"
+#include "settings/project_move.h"
 #include "settings/storage_roots.h"
 
 namespace brask {
@@ -31,6 +32,7 @@ class CheckpointStore {
   // files, if anything has changed since the last one. These are no checkpoints that a chat could
   // go back to: they tell what others have done in the turn.
   void capture_in_turn(const CheckpointMoment& moment, const std::filesystem::path& workspace);
+  // By their times; one that held for a while is there twice.
   std::vector<TurnCheckpointRecord> list_in_turns(const std::string& session_id) const;
   void forget_in_turns(const std::vector<TurnCheckpointRecord>& records);
   // Lets git forget the files of checkpoints that are in no list any more.
@@ -46,6 +48,9 @@ class CheckpointStore {
   // Removes the checkpoints of a turn and of all later ones, and gives them.
   std::vector<TurnCheckpointRecord> truncate(const std::string& session_id,
                                              std::uint32_t turn_index);
+
+  // Brings the checkpoints of a project up to date whose folder was renamed.
+  void follow(const ProjectMove& move);
 
   // The session is deleted. What can't be removed stays.
   void forget(const std::string& session_id);

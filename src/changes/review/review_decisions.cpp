@@ -145,10 +145,18 @@ void rewrite_steps(const OpenReview& review, const std::string& session_id,
     const auto found = digests.find(digest);
     if (found != digests.end()) digest = found->second;
   };
+  std::optional<TurnStep> last;
   for (TurnStep& it : noted.steps) {
     if (!it.file_path || !review.is_same_file(*it.file_path, file_path)) continue;
     rewrite(it.before);
     rewrite(it.after);
+    last = it;
+  }
+  // Another chat may be at work, and has done nothing to the file just now.
+  if (last) {
+    last->begun_at_ms = last->ended_at_ms = last->found_at_ms = now_ms();
+    last->before = last->after;
+    noted.add(*std::move(last));
   }
   noted.save(review.directory());
 }

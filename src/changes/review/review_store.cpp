@@ -140,6 +140,28 @@ ReviewStore::Hold ReviewStore::hold(const std::vector<ReviewScope>& scopes) {
   return hold;
 }
 
+void ReviewStore::follow(const ProjectMove& move) {
+  move.follow_in(user_writes_.file());
+  std::error_code error;
+  for (fs::directory_iterator entry(directory_, error), end; !error && entry != end;
+       entry.increment(error)) {
+    std::error_code ignored;
+    if (!entry->is_directory(ignored)) continue;
+    const Hold held = hold({ReviewScope{.directory_name = entry->path().filename()}});
+    move.follow_in(entry->path() / "index.json");
+    for (const char* const folder : {"edits", "steps"}) {
+      for (fs::directory_iterator at(entry->path() / folder, ignored); !ignored && at != end;
+           at.increment(ignored)) {
+        if (at->path().extension() == ".json") move.follow_in(at->path());
+      }
+    }
+  }
+  // Where the workspace had no id, it went by its path.
+  const ReviewScope before{.workspace_id = move.before}, now{.workspace_id = move.now};
+  if (!fs::exists(directory_of(now), error))
+    fs::rename(directory_of(before), directory_of(now), error);
+}
+
 void ReviewStore::forget(const std::string& session_id) {
   std::error_code error;
   for (fs::directory_iterator entry(directory_, error), end; !error && entry != end;

@@ -22,6 +22,7 @@
 #include "changes/review/review_records.h"
 #include "changes/review/user_writes.h"
 #include "sessions/store/session_store.h"
+#include "settings/project_move.h"
 #include "workspaces/catalog/workspace_store.h"
 #include "workspaces/files/remote_host.h"
 
@@ -76,6 +77,9 @@ class ReviewStore {
   // aside whole. Whoever holds them already says so. Throws Failure.
   [[nodiscard]] OpenReview open(const ReviewScope& scope,
                                 std::shared_ptr<const Hold> held = nullptr);
+
+  // Brings the records of a project up to date whose folder was renamed.
+  void follow(const ProjectMove& move);
 
   // The session is deleted, and nobody can decide on its edits any more. What can't be removed
   // stays.

@@ -4,6 +4,7 @@
 
 #include "base/async/cancel.h"
 #include "base/files/change_time.h"
+#include "base/files/is_within.h"
 #include "base/log/log.h"
 #include "base/time/wall_clock.h"
 #include "changes/checkpoints/on_disk.h"
@@ -28,6 +29,14 @@ std::vector<fs::path> real_places(const fs::path& path) {
   if (error) return {path.lexically_normal()};
   if (named == itself) return {named};
   return {itself, named};
+}
+
+fs::path folder_around(const std::vector<fs::path>& places) {
+  fs::path folder = places.front().parent_path();
+  for (const fs::path& it : places) {
+    while (!is_within(it, folder)) folder = folder.parent_path();
+  }
+  return folder;
 }
 
 }  // namespace
@@ -92,8 +101,13 @@ struct UserWrites::Writing {
 };
 
 std::shared_ptr<void> UserWrites::begin(const std::vector<fs::path>& places) {
+  if (places.empty()) return nullptr;
   const CancelShield shield;
   try {
+    // Else they would take the place of all that he has saved before.
+    if (places.size() > kMostSteps / 10) {
+      return std::make_shared<Writing>(saved_, std::vector{folder_around(places)});
+    }
     return std::make_shared<Writing>(saved_, places);
   } catch (const std::exception& failure) {
     log_warning("changes", "Can't note what the user writes: " + std::string(failure.what()));

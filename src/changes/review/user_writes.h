@@ -17,6 +17,8 @@ class UserWrites {
  public:
   explicit UserWrites(std::filesystem::path file) : saved_(std::move(file), {kOwnerOnly}) {}
 
+  const std::filesystem::path& file() const { return saved_.path(); }
+
   // He is about to write these files, or whatever is in these folders. That is on record until the
   // result is dropped, and stays so if anything has changed. Never throws: his text goes first.
   std::shared_ptr<void> begin(const std::vector<std::filesystem::path>& places);

@@ -63,12 +63,11 @@ class Finder {
       RetiredFile file = edited(path, edits);
       // What others have added is in the last version that there was.
       if (file.is_others_between && !is_there_itself(work_.workspace, path)) {
-        const TurnStep* last = &edits.back();
         for (const TurnStep& it : edits) {
-          if (!it.before.empty()) last = &it;
+          if (it.before.empty()) continue;
+          file.found = &it;
+          if (file.moment) file.moment = moment_before(it.begun_at_ms);
         }
-        file.found = last;
-        if (file.moment) file.moment = moment_before(last->begun_at_ms);
       }
       files.emplace(path, file);
     }
@@ -127,17 +126,26 @@ class Finder {
 
   // Whether a file that others have edited between a moment and the next was also changed before
   // or after these edits, while an unseen tool ran.
-  bool is_changed_beside(const std::string& path, std::size_t at, std::size_t next) const {
+  bool is_changed_beside(const std::string& path, std::size_t at, std::size_t next,
+                         const MomentChange& change) const {
     const auto is_unseen = [&](std::uint64_t changed) {
       return changed > time(at) && ran_unseen(changed, changed);
     };
     const std::vector<TurnStep>& steps = work_.others.at(path);
+    const auto edits = work_.edits.find(path);
+    const auto is_left_by_any = [&](const std::string& digest) {
+      return std::ranges::count(steps, digest, &TurnStep::after) > 0 ||
+             (edits != work_.edits.end() &&
+              std::ranges::count(edits->second, digest, &TurnStep::after) > 0);
+    };
     std::uint64_t last = 0;
     for (const TurnStep& it : steps) {
       if (it.end() < time(at) || it.begun_at_ms > time(next)) continue;
       last = std::max(last, it.end());
-      const bool is_known = std::ranges::count(steps, it.before, &TurnStep::after) > 0;
-      if (!is_known && is_unseen(it.found_at_ms)) return true;
+      if (is_left_by_any(it.before)) continue;
+      // Files don't tell when they were removed.
+      const bool is_lost = it.before.empty() && !change.is_new;
+      if (is_lost ? ran_unseen(time(at), it.begun_at_ms) : is_unseen(it.found_at_ms)) return true;
     }
     const std::uint64_t changed = changed_at(path, next).value_or(0);
     return changed > last + kClockTick && is_unseen(changed);
@@ -225,9 +233,9 @@ class Finder {
       const auto changed = changed_at(path, next);
       const bool has_others = is_on_others_record(path, time(at), time(next));
       if (has_others) {
-        if (!is_changed_beside(path, at, next)) continue;
+        if (!is_changed_beside(path, at, next, change)) continue;
         shared_.insert(path);
-      } else if (ran_beside(path, changed.value_or(time(at)), changed.value_or(time(next)))) {
+      } else if (ran_beside(path, time(at), changed.value_or(time(next)))) {
         shared_.insert(path);
       }
       std::vector<std::string> old_places;
@@ -279,9 +287,10 @@ class Finder {
            !has_file(work_.moments[own], path);
   }
 
-  // Whether somebody else's tool ran when the file became what the edit has found.
-  bool was_found_beside(const std::string& path, const TurnStep& edit) const {
-    return edit.found_at_ms > 0 && ran_beside(path, edit.found_at_ms, edit.found_at_ms);
+  // Whether somebody else's tool ran before the file became what the edit has found.
+  bool was_found_beside(const std::string& path, const TurnStep& edit, std::uint64_t since) const {
+    return edit.found_at_ms > 0 &&
+           ran_beside(path, std::min(since, edit.found_at_ms), edit.found_at_ms);
   }
 
   // Whether a command has changed the file, and no edit that followed has taken note of that.
@@ -316,7 +325,7 @@ class Finder {
       } else if (may_be_unseen_doing(path, first, time(own)) ||
                  has_hidden_doing(path, first, own)) {
         file.found = nullptr;
-        file.is_others_between |= was_found_beside(path, first);
+        file.is_others_between |= was_found_beside(path, first, time(own));
       }
     }
     // What a command has done before the first edit isn't among the edits.
@@ -326,7 +335,8 @@ class Finder {
     const TurnStep* last = nullptr;
     for (const TurnStep& it : edits) {
       if (last && !known.contains(it.before) &&
-          (was_found_beside(path, it) || !may_be_unseen_doing(path, it, last->begun_at_ms, true))) {
+          (was_found_beside(path, it, last->begun_at_ms) ||
+           !may_be_unseen_doing(path, it, last->begun_at_ms, true))) {
         file.is_others_between = true;
       }
       known.insert(it.after);
@@ -335,7 +345,8 @@ class Finder {
     const fs::path place = work_.workspace / path;
     if (known.contains(digest_at(place))) return file;
     const std::uint64_t changed = change_time(place);
-    if (changed == 0 || !ran_unseen(changed, changed, true) || ran_beside(path, changed, changed) ||
+    if (changed == 0 || !ran_unseen(changed, changed, true) ||
+        ran_beside(path, last->begun_at_ms, changed) ||
         is_on_others_record(path, last->begun_at_ms, changed + kClockTick)) {
       file.is_others_since = true;
     }
@@ -542,6 +553,7 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
         }
         unseen.push_back({it.begun_at_ms, end, it.ended_at_ms > 0});
       } else if (session != session_id && it.end() >= since) {
+        if (!session.empty()) sessions_beside.insert(session);
         const fs::path directory = it.directory.value_or(workspace);
         if (is_within(workspace, directory)) {
           beside.push_back({it.begun_at_ms, it.end()});
@@ -583,6 +595,21 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
     }
   }
   for (auto& [path, all] : edits) std::ranges::stable_sort(all, {}, &TurnStep::begun_at_ms);
+}
+
+void RetiredWork::add_moments_of_others(const CheckpointStore& checkpoints) {
+  if (moments.empty()) return;
+  for (const std::string& session : sessions_beside) {
+    for (TurnCheckpointRecord& it : checkpoints.list_in_turns(session)) {
+      const CheckpointSnapshot& first = moments.front();
+      if (it.captured_at_ms > first.captured_at_ms && it.workspace_path == first.workspace_path &&
+          it.snapshot.checkpoint_commit) {
+        it.snapshot.permissions = first.permissions;
+        moments.push_back(std::move(it.snapshot));
+      }
+    }
+  }
+  std::ranges::stable_sort(moments, {}, &CheckpointSnapshot::captured_at_ms);
 }
 
 void RetiredWork::add_now(CheckpointSnapshot now) {

@@ -6,10 +6,11 @@
 #include <filesystem>
 #include <map>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
-#include "changes/checkpoints/checkpoint_records.h"
+#include "changes/checkpoints/checkpoint_store.h"
 #include "changes/review/file_state.h"
 #include "changes/review/review_store.h"
 #include "changes/review/turn_steps.h"
@@ -51,6 +52,7 @@ struct RetiredWork {
     std::string folder = {};
   };
   std::vector<Beside> beside = {};
+  std::set<std::string> sessions_beside = {};  // chats whose tools these were
   // Turns of an agent that may not tell of all its tools. What has changed meanwhile, and is on
   // nobody's record, may be its doing.
   std::vector<Span> untold = {};
@@ -67,6 +69,9 @@ struct RetiredWork {
 
   // Adds the checkpoints of the turns, in order.
   void add(const std::vector<TurnCheckpointRecord>& checkpoints, bool tells_all = true);
+  // Adds what those chats have kept of the workspace between its first moment and now. So more of
+  // what others have done meanwhile is told from what the turns have.
+  void add_moments_of_others(const CheckpointStore& checkpoints);
   // Adds the moment of now, which is the last.
   void add_now(CheckpointSnapshot now);
   // Adds what a review has on record since the moment `since`.

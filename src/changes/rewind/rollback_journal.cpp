@@ -21,6 +21,7 @@
 #include "base/files/json_file.h"
 #include "base/files/read_file.h"
 #include "base/files/rename.h"
+#include "base/git/tree_lock.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
 #include "base/text/lines.h"
@@ -291,6 +292,15 @@ std::function<bool(const fs::path&)> expect_bytes(std::string bytes) {
   return [bytes = std::move(bytes)](const fs::path& old) { return read_file(old) == bytes; };
 }
 
+std::vector<fs::path> places_of(const RollbackPlan& plan) {
+  std::vector<fs::path> places;
+  for (const FileChange& it : plan.files) {
+    const bool is_there = !plan.workspace.empty() && is_within(it.path, plan.workspace);
+    if (is_there && !is_within(it.path, plan.session_dir)) places.push_back(it.path);
+  }
+  return places;
+}
+
 // What a crash or a failure has cut short goes on from where it was.
 void RollbackJournal::put_back(const std::map<std::size_t, std::string>& written) const {
   // The files of the session are ours alone.
@@ -359,6 +369,13 @@ std::vector<fs::path> RollbackJournals::apply(const RollbackPlan& plan) const {
   const fs::path history = engine_sessions_.of(plan.session_id).history();
   if (plan.leaf) journal.left_leaf = SessionTree::open(history, {}).active_leaf();
 
+  // Nobody saves these files meanwhile, or keeps a checkpoint that lacks some.
+  const auto tree =
+      places_of(plan).empty()
+          ? std::nullopt
+          : lock_tree(plan.workspace, FileLockMode::exclusive,
+                      "Nothing was changed: files of this project are still being "
+                      "saved or checked out elsewhere. Try again when that has ended");
   const MetadataFiles metadata;
   const auto alone = lock_metadata(metadata, journal);
   const fs::path pending = directory_ / (journal.id + kPending);

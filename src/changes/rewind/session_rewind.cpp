@@ -250,6 +250,7 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
   };
   const CancelShield shield;
   try {
+    const auto writing = reviews_.user_writes().begin(places_of(plan));
     // Somebody has saved these just now.
     for (const fs::path& file : journals_.apply(plan)) {
       const std::string path = file.lexically_relative(files.work.workspace);
@@ -357,6 +358,7 @@ SessionRewind::Files SessionRewind::plan_files(const TurnCheckpointRecord& check
   for (const auto& scope : reviews_.scopes_of(checkpoint.workspace_id, checkpoint.workspace_path)) {
     work.add(reviews_.open(scope), checkpoint.session_id, cut, checkpoint.captured_at_ms);
   }
+  work.add_moments_of_others(checkpoints_);
   const auto now =
       checkpoints_.create_safety_snapshot(checkpoint, checkpoint.workspace_path, work.edited());
   if (now.quality == unavailable) throw no_files(now.snapshot);

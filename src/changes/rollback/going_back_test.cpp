@@ -22,8 +22,9 @@ using Lines = std::vector<std::string>;
 using Files = std::map<std::string, Lines>;
 using Boundary = CheckpointPort::Boundary;
 
-// A user, two chats and their commands write into the same files. Each line says whose it is:
-// "A3.17" is of the third turn of all, by chat A.
+// A user, two chats and a colleague write into the same files, and commands run for a while. Each
+// line says whose it is: "A3.17" is of the third turn of all, by chat A; "U.5" is the user's, and
+// "C.6" came with a commit of the colleague's.
 class BesideOthers : public SessionHold {
  public:
   struct Chat {
@@ -33,6 +34,7 @@ class BesideOthers : public SessionHold {
     std::unique_ptr<ChangeRecorder> changes;
     std::vector<int> turns;
     bool is_at_work = false;
+    std::unique_ptr<FileMutationPort::Watch> command;  // while one runs
   };
   struct Deletion {
     int turn;
@@ -41,50 +43,57 @@ class BesideOthers : public SessionHold {
   };
 
   explicit BesideOthers(unsigned seed) : random(seed) {
-    work.write(".gitignore", "i*\n");
-    for (const char* name : {"t0", "t1", "d/t2"}) work.write(name, "base\n");
-    fs::create_symlink("t0", work / "l0");
-    work.commit();
-    for (const char* name : {"u0", "e/u1", "i0"}) work.write(name, "base\n");
+    set_up_repository(seed / 2 % 3);
     // No checkpoint is whole then, so only rewinding is left.
     if (seed % 2) fs::create_symlink("u0", work / "l1");
     for (const char name : {'A', 'B'}) {
       Chat& chat = chats.emplace_back(Chat{name});
       chat.id = sessions.create_session(scope(), {.session_name = "S"}, events).session_id;
-      chat.checkpoints =
-          std::make_unique<DaemonCheckpointPort>(checkpoints, workspaces, "w", work.path());
-      chat.changes = std::make_unique<ChangeRecorder>(ChangeRecording{
-          .store = reviews,
-          .scope = reviews.scope_of({.workspace_id = "w", .workspace_path = work.path()}),
-          .root = work.path(),
-          .events = events,
-          .beside_tool = [&](const TurnOfTool& tool) {
-            checkpoints.capture_in_turn(
-                {.session_id = tool.session_id,
-                 .turn_id = tool.turn_id,
-                 .turn_index = static_cast<std::uint32_t>(tool.turn_number - 1),
-                 .workspace_id = "w"},
-                work.path());
-          }});
+      chat.checkpoints = std::make_unique<DaemonCheckpointPort>(checkpoints, workspaces, "w", work);
+      chat.changes = std::make_unique<ChangeRecorder>(
+          ChangeRecording{.store = reviews,
+                          .scope = reviews.scope_of({.workspace_id = "w", .workspace_path = work}),
+                          .root = work,
+                          .events = events,
+                          .beside_tool = [&](const TurnOfTool& tool) {
+                            if (pick(4) == 0) return;  // it would take too long
+                            checkpoints.capture_in_turn(
+                                {.session_id = tool.session_id,
+                                 .turn_id = tool.turn_id,
+                                 .turn_index = static_cast<std::uint32_t>(tool.turn_number - 1),
+                                 .workspace_id = "w"},
+                                work);
+                          }});
     }
   }
 
   void run(int steps) {
     for (int step = 0; step < steps && faults.empty(); ++step) {
       Chat& chat = chats[pick(2)];
-      const int what = pick(12);
-      if (what < 3) {
+      const int what = pick(14);
+      if (what < 2) {
         user();
+      } else if (what == 2) {
+        push();
+      } else if (chat.command) {
+        if (what < 6) {
+          chat.command.reset();
+          tell("the command of " + turn_id(chat, chat.turns.back()) + " ends");
+        } else {
+          work_on(chat);
+        }
       } else if (what < 7 && !chat.is_at_work && !chat.turns.empty()) {
-        go_back(chat);
+        pick(4) == 0 ? decide(chat) : go_back(chat);
       } else if (!chat.is_at_work) {
         begin(chat);
       } else if (what == 4) {
         end(chat);
-      } else if (what < 8) {
+      } else if (what < 9) {
         edit(chat);
       } else {
-        command(chat);
+        chat.command = chat.changes->watch(by(chat, "ExecCommand"));
+        tell("a command of " + turn_id(chat, chat.turns.back()) + " begins");
+        work_on(chat);
       }
     }
   }
@@ -93,7 +102,32 @@ class BesideOthers : public SessionHold {
   std::string story;
 
  private:
-  SessionScope scope() const { return {.workspace_id = "w", .workspace_path = work.path()}; }
+  // The project is a plain repository, a tree linked to one, or a submodule.
+  void set_up_repository(unsigned kind) {
+    const std::string base = "1\n2\n3\n4\n5\n6\n7\n8\n";
+    first.write(".gitignore", "i*\n");
+    for (const char* name : {"t0", "t1", "d/t2"}) first.write(name, base);
+    fs::create_symlink("t0", first / "l0");
+    first.commit();
+    const fs::path top = first.path().parent_path();
+    first.git({"clone", "-q", "--bare", first.path(), top / "server"});
+    first.git({"clone", "-q", top / "server", theirs = top / "theirs"});
+    work = top / "linked";
+    if (kind == 0) {
+      first.git({"clone", "-q", top / "server", work});
+    } else if (kind == 1) {
+      first.git({"worktree", "add", "-q", "-b", "side", work});
+    } else {
+      first.git({"init", "-q", top / "whole"});
+      first.git({"-C", top / "whole", "-c", "protocol.file.allow=always", "submodule", "--quiet",
+                 "add", top / "server", "part"});
+      work = top / "whole/part";
+    }
+    for (const char* name : {"u0", "e/u1", "i0"}) write(name, base);
+    tell("The repository is of kind " + std::to_string(kind));
+  }
+
+  SessionScope scope() const { return {.workspace_id = "w", .workspace_path = work}; }
   std::unique_ptr<Held> try_hold(const std::string&) override { return std::make_unique<Held>(); }
   int pick(int count) { return static_cast<int>(random() % count); }
   std::string pick_file() {
@@ -101,6 +135,9 @@ class BesideOthers : public SessionHold {
     return kNames[pick(std::size(kNames))];
   }
   void tell(const std::string& what) { story += what + "\n"; }
+  bool runs_any() const {
+    return std::ranges::any_of(chats, [](const Chat& it) { return it.command != nullptr; });
+  }
 
   static std::string turn_id(const Chat& chat, int turn) {
     return chat.name + std::to_string(turn);
@@ -112,45 +149,92 @@ class BesideOthers : public SessionHold {
     return turn_id(chat, chat.turns.back()) + "." + std::to_string(++count) + "\n";
   }
 
+  static Lines lines_of(const std::string& text) {
+    Lines lines;
+    for (const auto line : split_lines(text)) lines.emplace_back(line);
+    return lines;
+  }
   Files read() const {
     Files all;
-    for (fs::recursive_directory_iterator it(work.path()), end; it != end; ++it) {
-      const std::string path = it->path().lexically_relative(work.path());
-      if (path == ".git") it.disable_recursion_pending();
+    for (fs::recursive_directory_iterator it(work), end; it != end; ++it) {
+      const std::string path = it->path().lexically_relative(work);
+      if (path == ".git") {
+        it.disable_recursion_pending();
+        continue;
+      }
       if (it->is_symlink() || !it->is_regular_file()) continue;
-      const std::string text = read_file(it->path()).value();
-      Lines& lines = all[path];
-      for (const auto line : split_lines(text)) lines.emplace_back(line);
+      all[path] = lines_of(read_file(it->path()).value());
     }
     return all;
   }
-  // Files are replaced as editors do that, or written as shells do.
-  void add_line(const std::string& path, const std::string& line) {
-    const std::string text = read_file(work / path).value_or("");
-    work.write(path, pick(2) ? text + line : line + text);
+  void write(const fs::path& path, const std::string& text) const {
+    fs::create_directories((work / path).parent_path());
+    std::ofstream(work / path) << text;
+  }
+  // Anywhere in the file.
+  void add_line(const fs::path& top, const std::string& path, const std::string& line) {
+    std::string text = read_file(top / path).value_or("");
+    const int number = pick(static_cast<int>(std::ranges::count(text, '\n')) + 1);
+    std::size_t at = 0;
+    for (int i = 0; i < number; ++i) at = text.find('\n', at) + 1;
+    fs::create_directories((top / path).parent_path());
+    std::ofstream(top / path) << text.insert(at, line);
+  }
+  // Gives what git writes. A failure is as good.
+  std::string git(const fs::path& place, std::vector<std::string> arguments) const {
+    arguments.insert(arguments.begin(), {"-C", place});
+    try {
+      return first.git(std::move(arguments));
+    } catch (const std::runtime_error&) {
+      return "";
+    }
   }
 
   void user() {
+    if (runs_any() || pick(3) == 0) return save();
     pause();
     const std::string path = pick_file(), line = "U." + std::to_string(++count) + "\n";
     if (pick(10) == 0) {
       fs::remove(work / path);
       tell("user removes " + path);
     } else {
-      add_line(path, line);
+      add_line(work, path, line);
       tell("user adds " + line.substr(0, line.size() - 1) + " to " + path);
     }
     pause();
   }
-  // In the editor of the application, whatever runs meanwhile.
+  // In the application, whatever runs meanwhile.
   void save() {
+    if (pick(6) == 0) {
+      const auto writing = reviews.user_writes().begin({work});
+      tell("user pulls");
+      return pull();
+    }
     const std::string path = pick_file(), line = "U." + std::to_string(++count) + "\n";
     const auto writing = reviews.user_writes().begin({work / path});
-    add_line(path, line);
+    add_line(work, path, line);
     tell("user saves " + path + " with " + line.substr(0, line.size() - 1));
   }
   // The clocks of files and daemons aren't one.
   static void pause() { sleep_for(std::chrono::milliseconds(12)); }
+
+  // The colleague's work.
+  void push() {
+    const std::string path = std::vector<std::string>{"t0", "t1", "d/t2", "c0"}[pick(4)];
+    const std::string line = "C." + std::to_string(++count) + "\n";
+    add_line(theirs, path, line);
+    git(theirs, {"add", "-A"});
+    git(theirs, {"commit", "-qm", "Theirs"});
+    git(theirs, {"push", "-q"});
+    tell("colleague pushes " + line.substr(0, line.size() - 1) + " in " + path);
+  }
+  void pull() const {
+    const std::string server = theirs.parent_path() / "server";
+    git(work, {"pull", "-q", "--no-rebase", "--no-edit", server, "main"});
+    if (!git(work, {"rev-parse", "-q", "--verify", "MERGE_HEAD"}).empty()) {
+      git(work, {"merge", "--abort"});
+    }
+  }
 
   void begin(Chat& chat) {
     chat.turns.push_back(++turns);
@@ -171,40 +255,60 @@ class BesideOthers : public SessionHold {
     const std::string path = pick_file();
     const FileState before = look(work / path);
     if (before.exists && pick(8) == 0) {
-      forget(chat, path);
+      noting_losses(chat, [&] { fs::remove(work / path); });
       tell(turn_id(chat, chat.turns.back()) + " removes " + path);
     } else {
       const std::string line = tag(chat);
-      add_line(path, line);
+      add_line(work, path, line);
       tell("edit adds " + line.substr(0, line.size() - 1) + " to " + path);
     }
     chat.changes->record(by(chat, "Edit"), {path, before, look(work / path)});
   }
-  void command(Chat& chat) {
-    const auto watch = chat.changes->watch(by(chat, "ExecCommand"));
-    if (pick(3) == 0) save();
-    const std::string path = pick_file();
-    switch (pick(8)) {
-      case 0:
-        tell("a command does nothing");
-        break;
-      case 1:
-        if (!fs::exists(work / path)) break;
-        forget(chat, path);
-        tell("a command of " + turn_id(chat, chat.turns.back()) + " removes " + path);
-        break;
-      default: {
-        const std::string line = tag(chat);
-        add_line(path, line);
-        tell("a command adds " + line.substr(0, line.size() - 1) + " to " + path);
+  // What a command does next.
+  void work_on(Chat& chat) {
+    const std::string path = pick_file(), turn = "a command of " + turn_id(chat, chat.turns.back());
+    const int what = pick(16);
+    if (what < 8) {
+      const std::string line = tag(chat);
+      add_line(work, path, line);
+      return tell("a command adds " + line.substr(0, line.size() - 1) + " to " + path);
+    }
+    noting_losses(chat, [&] {
+      if (what < 10) {
+        fs::remove(work / path);
+        tell(turn + " removes " + path);
+      } else if (what == 10) {
+        git(work, {"add", "-A"});
+        tell(turn + " stages all");
+      } else if (what == 11) {
+        git(work, {"commit", "-qam", "Agent's"});
+        tell(turn + " commits");
+      } else if (what < 14) {
+        pull();
+        tell(turn + " pulls");
+      } else if (what == 14) {
+        git(work, {"checkout", "--", path});
+        tell(turn + " checks out " + path);
       }
+    });
+  }
+  void noting_losses(const Chat& chat, const auto& act) {
+    const Files before = read();
+    act();
+    const Files after = read();
+    for (const auto& [path, lines] : before) {
+      Lines lost;
+      for (const std::string& line : lines) {
+        if (!has(after, path, line)) lost.push_back(line);
+      }
+      if (!lost.empty()) deletions.push_back({chat.turns.back(), path, lost});
     }
   }
-  void forget(const Chat& chat, const std::string& path) {
-    deletions.push_back({chat.turns.back(), path, read()[path]});
-    fs::remove(work / path);
-  }
 
+  static bool has(const Files& files, const std::string& path, const std::string& line) {
+    const auto file = files.find(path);
+    return file != files.end() && std::ranges::count(file->second, line) > 0;
+  }
   static bool is_of(const std::string& line, const Chat& chat, std::span<const int> of) {
     return line.front() == chat.name && std::ranges::count(of, std::stoi(line.substr(1))) > 0;
   }
@@ -214,22 +318,66 @@ class BesideOthers : public SessionHold {
     return path == "i0" && story.find("removes i0") != story.npos;
   }
 
+  // What is staged and not committed.
+  Files staged() const {
+    Files all;
+    const std::string names = git(work, {"diff", "--cached", "--name-only", "--diff-filter=d"});
+    for (const auto name : split_lines(names)) {
+      const std::string path(name);
+      const Lines committed = lines_of(git(work, {"show", "HEAD:" + path}));
+      for (std::string& line : lines_of(git(work, {"show", ":" + path}))) {
+        if (std::ranges::count(committed, line) == 0) all[path].push_back(std::move(line));
+      }
+    }
+    return all;
+  }
+
+  // Accepts or rejects edits of the chat.
+  void decide(Chat& chat) {
+    OpenReview review =
+        reviews.open(reviews.scope_of({.workspace_id = "w", .workspace_path = work}));
+    const auto known = review.index().sessions.find(chat.id);
+    if (known == review.index().sessions.end() || known->second.operations.empty()) return;
+    const auto operations = known->second.operations;
+    const OperationRecord& one = operations[pick(static_cast<int>(operations.size()))];
+    const int how = pick(5);
+    tell(std::vector<std::string>{"accept the edit of ", "accept ", "reject all with ",
+                                  "reject the edit of ", "reject "}[how] +
+         one.file_path + " by " + one.turn_id.value_or("?"));
+    const Files before = read();
+    try {
+      if (how == 0) accept_operation(review, chat.id, one.operation_id);
+      if (how == 1) accept_file(review, chat.id, one.file_path);
+      if (how == 2) reject_session(review, chat.id, false);
+      if (how == 3) reject_operation(review, chat.id, one.operation_id);
+      if (how == 4) reject_file(review, chat.id, one.file_path);
+    } catch (const Failure& failure) {
+      tell(std::string("  refused: ") + failure.what());
+      if (read() != before) faults.push_back("A refusal has changed files");
+      return;
+    }
+    const Files after = read();
+    if (how < 2 && after != before) faults.push_back("Accepting has changed files");
+    for (const auto& [path, lines] : before) {
+      for (const std::string& line : lines) {
+        if (!is_of(line, chat, chat.turns) && !has(after, path, line)) {
+          faults.push_back(path + " has lost " + line);
+        }
+      }
+    }
+  }
+
   void go_back(Chat& chat) {
-    if (chat.turns.empty()) return;
     const std::size_t target = pick(static_cast<int>(chat.turns.size()));
-    const int how = pick(4);  // 3 takes back the edits of the whole chat
+    const bool is_strict = pick(3) == 0;
     const std::string id = turn_id(chat, chat.turns[target]);
-    const auto gone = std::span(chat.turns).subspan(how == 3 ? 0 : target);
+    const auto gone = std::span(chat.turns).subspan(target);
     const Files before = read();
     std::set<std::string> left;
-    tell((how == 3 ? "reject edits of " : how == 2 ? "roll back to " : "rewind to ") + id);
+    tell((is_strict ? "roll back to " : "rewind to ") + id);
     Json done;
     try {
-      if (how == 3) {
-        OpenReview review =
-            reviews.open(reviews.scope_of({.workspace_id = "w", .workspace_path = work.path()}));
-        reject_session(review, chat.id, false);
-      } else if (how == 2) {
+      if (is_strict) {
         done = SessionRollback(sessions, stored_turns, reviews, checkpoints, *this, journals)
                    .roll_back({.session_id = chat.id, .target_turn_id = id}, scope(), events);
       } else {
@@ -249,33 +397,51 @@ class BesideOthers : public SessionHold {
       if (read() != before) faults.push_back("A refusal has changed files");
       return;
     }
-    Files after = read();
+    const Files after = read();
     for (const auto& [path, lines] : before) {
       for (const std::string& line : lines) {
-        const bool is_there = std::ranges::count(after[path], line) > 0;
+        const bool is_there = has(after, path, line);
         if (!is_of(line, chat, gone)) {
           if (!is_there) faults.push_back(path + " has lost " + line);
-        } else if (is_there && how != 3 && !left.contains(path) && !is_new_to_all(path)) {
+        } else if (is_there && !left.contains(path) && !is_new_to_all(path)) {
           faults.push_back(path + " still has " + line);
         }
       }
     }
-    if (how == 3) return;
+    for (const auto& [path, lines] : after) {
+      for (const std::string& line : lines) {
+        if (!retired.contains(line) || left.contains(path) || has(before, path, line)) continue;
+        faults.push_back(path + " has again " + line);
+      }
+    }
+    for (const auto& [path, lines] : staged()) {
+      for (const std::string& line : lines) {
+        if (is_of(line, chat, gone) && !left.contains(path)) {
+          faults.push_back(path + " still has staged " + line);
+        }
+      }
+    }
     std::erase_if(deletions, [&](const Deletion& it) {
       if (std::ranges::count(gone, it.turn) == 0) return false;
       for (const std::string& line : it.lines) {
-        if (is_of(line, chat, gone) || left.contains(it.path)) continue;
-        if (std::ranges::count(after[it.path], line) == 0) {
+        if (is_of(line, chat, gone) || left.contains(it.path) || retired.contains(line)) continue;
+        if (!has(after, it.path, line)) {
           faults.push_back(it.path + ", once deleted, lacks " + line);
         }
       }
       return true;
     });
+    for (const auto& [path, lines] : before) {
+      for (const std::string& line : lines) {
+        if (is_of(line, chat, gone)) retired.insert(line);
+      }
+    }
     chat.turns.resize(target);
   }
 
   std::mt19937 random;
-  const TestRepository work;
+  const TestRepository first;
+  fs::path work, theirs;
   const TemporaryDirectory files;
   const StorageRoots roots = StorageRoots::from_user_root(files.path());
   const EventBus events{64};
@@ -287,13 +453,14 @@ class BesideOthers : public SessionHold {
   const RollbackJournals journals{roots};
   std::vector<Chat> chats;
   std::vector<Deletion> deletions;
+  std::set<std::string> retired;  // lines of turns that have gone
   int count = 0, turns = 0;
 };
 
 TEST(GoingBack, LosesNothingOfOthers) {
   const unsigned seed = std::random_device()();
   BesideOthers all(seed);
-  all.run(60);
+  all.run(80);
   EXPECT_THAT(all.faults, testing::IsEmpty()) << "The seed is " << seed << "\n" << all.story;
 }
 

@@ -292,6 +292,113 @@ std::optional<FileChange> take_edits(OpenReview& review, const fs::path& workspa
 
 }  // namespace
 
+// The turns that go, and what is on record of them.
+struct SessionRollback::Retired {
+  StoredSession session;
+  SessionScope scope;
+  fs::path workspace = {};            // without links
+  std::vector<std::string> ids = {};  // of the turns that the application shows
+  TurnCut cut = {};
+  std::uint64_t since = 0;  // when the first of them began
+  std::vector<TurnCheckpointRecord> checkpoints = {};
+  std::vector<TurnCheckpointRecord> in_turns = {};
+  TurnIds named = {};  // checkpoints that there have to be
+  std::vector<ReviewScope> places = {};
+  std::vector<OperationRecord> edits = {};  // those that the user may still decide on
+};
+
+// What becomes of the files of the workspace.
+struct SessionRollback::Files {
+  RetiredWork work;
+  RestorePlan plan = {};
+  std::optional<std::string> undo = {};  // the snapshot that was made before
+  FilePaths unseen = {};                 // those that may have changed, and stay
+};
+
+SessionRollback::Retired SessionRollback::find_retired(const RollbackRequest& request,
+                                                       SessionScope scope, RollbackPlan& plan) {
+  const std::string& id = request.session_id;
+  const EngineSession engine = sessions_.engine_sessions().of(id);
+  Retired retired{read_session(plan.session_dir, engine, request), std::move(scope)};
+  const StoredSession& session = retired.session;
+  check_binding(session.metadata.file.session, retired.scope, sessions_.workspaces());
+  if (!retired.scope.workspace_path) throw Failure("Session workspace is required for rollback");
+  std::error_code error;
+  retired.workspace = plan.workspace = fs::canonical(*retired.scope.workspace_path, error);
+  if (error) throw Failure("Cannot resolve workspace: " + error.message());
+
+  plan.leaf = find_leaf(engine.history(), session, retired.named);
+  for (const DialogTurnData& turn : session.shown) {
+    if (turn.turn_index >= session.boundary()) retired.ids.push_back(turn.turn_id);
+  }
+  retired.checkpoints = checkpoints_.list(id);
+  retired.cut = cut_at(session, {retired.ids.begin(), retired.ids.end()}, retired.checkpoints);
+  for (TurnCheckpointRecord& it : retired.checkpoints) {
+    if (!retired.cut.takes(it.turn_id, it.turn_index)) continue;
+    if (retired.since == 0) retired.since = it.captured_at_ms;
+    load_files(checkpoints_.index_path(id).parent_path(), it);
+  }
+  retired.in_turns = checkpoints_.list_in_turns(id);
+  std::erase_if(retired.in_turns, [&](const TurnCheckpointRecord& it) {
+    return !retired.cut.takes(it.turn_id, it.turn_index);
+  });
+  retired.places = reviews_.scopes_of(retired.scope.workspace_id, *retired.scope.workspace_path);
+  return retired;
+}
+
+// All or nothing: throws Failure where the turns have done anything that can't be taken back.
+SessionRollback::Files SessionRollback::plan_files(
+    const Retired& retired, const std::shared_ptr<const ReviewStore::Hold>& records) {
+  const std::string& id = retired.session.metadata.file.session.session_id;
+  auto whole = whole_checkpoints(retired.checkpoints, retired.session, retired.cut, retired.scope,
+                                 retired.named, retired.edits);
+  for (const TurnCheckpointRecord& it : retired.in_turns) {
+    if (!whole.empty() && it.snapshot.checkpoint_commit) whole.push_back(it);
+  }
+  std::ranges::stable_sort(whole, {}, &TurnCheckpointRecord::captured_at_ms);
+  Files files{{.workspace = retired.workspace}};
+  RetiredWork& work = files.work;
+  work.add(whole);
+  for (const ReviewScope& place : retired.places) {
+    work.add(reviews_.open(place, records), id, retired.cut, retired.since);
+  }
+  work.add_moments_of_others(checkpoints_);
+  if (!whole.empty()) {
+    const TurnCheckpointRecord now =
+        checkpoints_.create_safety_snapshot(whole.front(), retired.workspace, work.edited());
+    if (!now.checkpoint_commit) {
+      throw Failure("Git can't keep the files of the workspace any more: " +
+                    now.snapshot.unavailable_reason.value_or("unknown"));
+    }
+    work.add_now(now.snapshot);
+    files.undo = now.checkpoint_id;
+  }
+  files.plan = plan_restore(work);
+  if (!files.plan.refusals.empty()) throw Failure(files.plan.refusals.begin()->second);
+  files.unseen = unseen_changes(work);
+  if (work.moments.empty()) return files;
+  for (const CheckpointOmission& it : work.moments.back().omissions) {
+    if (files.unseen.contains(it.path)) {
+      throw Failure(fill_in("File '{}' may have changed, and Git can't keep it", it.path));
+    }
+  }
+  return files;
+}
+
+// It has happened, whatever becomes of the rest.
+void SessionRollback::tidy_up(const std::string& session_id, const Retired& retired) {
+  try {
+    checkpoints_.forget_in_turns(retired.in_turns);
+    for (const ReviewScope& place : retired.places) {
+      OpenReview review = reviews_.open(place);
+      forget_undone(review, session_id, std::bind_front(&TurnCut::takes, &retired.cut),
+                    retired.since);
+    }
+  } catch (const std::exception& failure) {
+    log_warning("changes", "Not all is tidied up after a rollback: " + std::string(failure.what()));
+  }
+}
+
 Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope scope,
                                 const EventBus& events) {
   const std::string& id = request.session_id;
@@ -309,113 +416,46 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
   journals_.settle(id);
 
   RollbackPlan plan{.session_id = id, .session_dir = *directory / id};
-  const EngineSession engine = sessions_.engine_sessions().of(id);
-  const StoredSession session = read_session(plan.session_dir, engine, request);
-  check_binding(session.metadata.file.session, scope, sessions_.workspaces());
-  if (!scope.workspace_path) throw Failure("Session workspace is required for rollback");
-  std::error_code error;
-  plan.workspace = fs::canonical(*scope.workspace_path, error);
-  if (error) throw Failure("Cannot resolve workspace: " + error.message());
-
-  TurnIds named;
-  plan.leaf = find_leaf(engine.history(), session, named);
-  std::vector<std::string> retired;
-  for (const DialogTurnData& turn : session.shown) {
-    if (turn.turn_index >= session.boundary()) retired.push_back(turn.turn_id);
-  }
-  auto checkpoints = checkpoints_.list(id);
-  const TurnCut cut = cut_at(session, {retired.begin(), retired.end()}, checkpoints);
-  std::vector<OperationRecord> edits;
-  std::vector<FileChange> changes;
-  const auto places = reviews_.scopes_of(scope.workspace_id, *scope.workspace_path);
-  auto records = std::make_shared<const ReviewStore::Hold>(reviews_.hold(places));
-  for (const ReviewScope& place : places) {
+  Retired retired = find_retired(request, std::move(scope), plan);
+  const StoredSession& session = retired.session;
+  auto records = std::make_shared<const ReviewStore::Hold>(reviews_.hold(retired.places));
+  std::vector<FileChange> of_session;
+  for (const ReviewScope& place : retired.places) {
     OpenReview review = reviews_.open(place, records);
-    auto change = take_edits(review, plan.workspace, id, session, cut, edits);
-    if (change) changes.push_back(*std::move(change));
+    auto change = take_edits(review, plan.workspace, id, session, retired.cut, retired.edits);
+    if (change) of_session.push_back(*std::move(change));
   }
-  for (TurnCheckpointRecord& it : checkpoints) {
-    if (cut.takes(it.turn_id, it.turn_index)) {
-      load_files(checkpoints_.index_path(id).parent_path(), it);
-    }
-  }
-  auto whole = whole_checkpoints(checkpoints, session, cut, scope, std::move(named), edits);
-
-  auto in_turns = checkpoints_.list_in_turns(id);
-  std::erase_if(in_turns, [&](const TurnCheckpointRecord& it) {
-    return !cut.takes(it.turn_id, it.turn_index);
-  });
-  for (const TurnCheckpointRecord& it : in_turns) {
-    if (!whole.empty() && it.snapshot.checkpoint_commit) whole.push_back(it);
-  }
-  std::ranges::stable_sort(whole, {}, &TurnCheckpointRecord::captured_at_ms);
-  RetiredWork work{.workspace = plan.workspace};
-  work.add(whole);
-  const auto first = std::ranges::find_if(checkpoints, [&](const TurnCheckpointRecord& it) {
-    return cut.takes(it.turn_id, it.turn_index);
-  });
-  const std::uint64_t since = first == checkpoints.end() ? 0 : first->captured_at_ms;
-  for (const ReviewScope& place : places) {
-    work.add(reviews_.open(place, records), id, cut, since);
-  }
-  std::optional<std::string> undo;
-  if (!whole.empty()) {
-    const TurnCheckpointRecord now =
-        checkpoints_.create_safety_snapshot(whole.front(), plan.workspace, work.edited());
-    if (!now.checkpoint_commit) {
-      throw Failure("Git can't keep the files of the workspace any more: " +
-                    now.snapshot.unavailable_reason.value_or("unknown"));
-    }
-    work.add_now(now.snapshot);
-    undo = now.checkpoint_id;
-  }
-  RestorePlan files = plan_restore(work);
-  if (!files.refusals.empty()) throw Failure(files.refusals.begin()->second);
-  FilePaths unseen = unseen_changes(work);
-  for (const CheckpointOmission& it :
-       work.moments.empty() ? std::vector<CheckpointOmission>() : work.moments.back().omissions) {
-    if (unseen.contains(it.path)) {
-      throw Failure(fill_in("File '{}' may have changed, and Git can't keep it", it.path));
-    }
-  }
-  files.restored.insert(files.restored.end(), files.removed.begin(), files.removed.end());
-  plan.files = std::move(files.changes);
+  Files files = plan_files(retired, records);
+  plan.files = std::move(files.plan.changes);
   for (FileChange& it : plan.files) it.may_stay = false;
-  std::ranges::move(changes, std::back_inserter(plan.files));
+  std::ranges::move(of_session, std::back_inserter(plan.files));
   std::ranges::move(cut_stored_history(plan.session_dir, session.metadata, session.turns,
-                                       session.boundary(), cut.gone),
+                                       session.boundary(), retired.cut.gone),
                     std::back_inserter(plan.files));
   std::vector<CheckpointSnapshot> retired_snapshots;
-  if (auto change = cut_checkpoints(checkpoints_.index_path(id), cut, retired_snapshots)) {
+  if (auto change = cut_checkpoints(checkpoints_.index_path(id), retired.cut, retired_snapshots)) {
     plan.files.push_back(*std::move(change));
   }
 
-  const JsonArray restored(files.restored.begin(), files.restored.end());
+  std::vector<std::string> restored = files.plan.restored;
+  restored.insert(restored.end(), files.plan.removed.begin(), files.plan.removed.end());
   const CancelShield shield;
   try {
+    const auto writing = reviews_.user_writes().begin(places_of(plan));
     journals_.apply(plan);
   } catch (const RecoveryRequired& stuck) {
     return {{"status", "recovery_required"},
             {"sessionId", id},
             {"mutationId", stuck.mutation_id},
-            {"affectedFiles", restored},
+            {"affectedFiles", JsonArray(restored.begin(), restored.end())},
             {"reason", stuck.what()}};
   }
   lock.reset();
   records.reset();
-  work.unstage(files.restored);
+  files.work.unstage(restored);
   // The next turn has the same index as the first that went.
   checkpoints_.release(retired_snapshots);
-  // It has happened, whatever becomes of the rest.
-  try {
-    checkpoints_.forget_in_turns(in_turns);
-    for (const ReviewScope& place : places) {
-      OpenReview review = reviews_.open(place);
-      forget_undone(review, id, std::bind_front(&TurnCut::takes, &cut), since);
-    }
-  } catch (const std::exception& failure) {
-    log_warning("changes", "Not all is tidied up after a rollback: " + std::string(failure.what()));
-  }
+  tidy_up(id, retired);
   held.reset();
 
   events.emit("session_rolled_back", {{"session_id", id},
@@ -423,22 +463,30 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
                                       {"files_count", restored.size()},
                                       {"session_deleted", false}});
   events.emit("agentic://session-history-changed", {{"sessionId", id}, {"settledTurnId", nullptr}});
-  for (const std::string& path : files.restored) unseen.erase(path);
-  unseen.merge(changed_sparks(work, sparks_dir(sessions_.workspaces().roots())));
+  files.unseen.merge(files.plan.left);
+  for (const std::string& path : restored) files.unseen.erase(path);
+  files.unseen.merge(changed_sparks(files.work, sparks_dir(sessions_.workspaces().roots())));
+  return answer(request, retired, files, restored);
+}
+
+Json SessionRollback::answer(const RollbackRequest& request, const Retired& retired,
+                             const Files& files, const std::vector<std::string>& restored) {
   Json result{{"status", "completed"},
-              {"sessionId", id},
+              {"sessionId", request.session_id},
               {"targetTurnId", request.target_turn_id},
-              {"boundaryStorageTurnIndex", session.boundary()},
-              {"hiddenTurnCount", retired.size()},
-              {"retiredTurnIds", JsonArray(retired.begin(), retired.end())},
+              {"boundaryStorageTurnIndex", retired.session.boundary()},
+              {"hiddenTurnCount", retired.ids.size()},
+              {"retiredTurnIds", JsonArray(retired.ids.begin(), retired.ids.end())},
               {"changed", true},
-              {"restoredFiles", restored},
-              {"transcript", {{"sessionId", id}, {"messages", JsonArray()}}},
+              {"restoredFiles", JsonArray(restored.begin(), restored.end())},
+              {"transcript", {{"sessionId", request.session_id}, {"messages", JsonArray()}}},
               {"composer", {{"kind", "preserve"}}},
               {"reloadRequired", true}};
-  if (undo) result.set("undoSnapshotId", *undo);
-  if (const auto head = work.former_head()) result.set("gitHeadThen", *head);
-  if (!unseen.empty()) result.set("unrestoredFiles", JsonArray(unseen.begin(), unseen.end()));
+  if (files.undo) result.set("undoSnapshotId", *files.undo);
+  if (const auto head = files.work.former_head()) result.set("gitHeadThen", *head);
+  if (!files.unseen.empty()) {
+    result.set("unrestoredFiles", JsonArray(files.unseen.begin(), files.unseen.end()));
+  }
   return result;
 }
 

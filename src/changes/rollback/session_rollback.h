@@ -3,8 +3,10 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "base/rpc/router.h"
 #include "changes/checkpoints/checkpoint_store.h"
@@ -51,6 +53,15 @@ class SessionRollback {
   Json roll_back(const RollbackRequest& request, SessionScope scope, const EventBus& events);
 
  private:
+  struct Retired;
+  struct Files;
+  // Adds to the plan where the work was done, and where the engine's history goes on.
+  Retired find_retired(const RollbackRequest& request, SessionScope scope, RollbackPlan& plan);
+  Files plan_files(const Retired& retired, const std::shared_ptr<const ReviewStore::Hold>& records);
+  void tidy_up(const std::string& session_id, const Retired& retired);
+  static Json answer(const RollbackRequest& request, const Retired& retired, const Files& files,
+                     const std::vector<std::string>& restored);
+
   SessionStore& sessions_;
   SessionTurns& turns_;
   ReviewStore& reviews_;

@@ -13,6 +13,7 @@
 #include "base/files/saved_document.h"
 #include "changes/rewind/session_hold.h"
 #include "changes/worktrees/worktree_records.h"
+#include "settings/project_move.h"
 
 namespace brask {
 
@@ -73,6 +74,8 @@ class ManagedWorktrees {
   // `hold` there is none.
   std::optional<std::string> unbind(const std::string& root, const std::string& session,
                                     SessionHold* hold);
+  // Brings up to date what is known of a project whose folder was renamed.
+  void follow(const ProjectMove& move) { move.follow_in(registry_.path()); }
   // The same in all projects, for a session that is deleted. Gives the projects. Where git fails
   // the worktree stays.
   std::vector<std::string> forget(const std::string& session);

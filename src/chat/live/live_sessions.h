@@ -200,6 +200,8 @@ class LiveSessions {
     std::optional<BashPermissionPolicy> permission_policy;  // where it isn't that of the settings
     AssistantContext assistant;
     std::uint64_t used = 0;  // rises with every use of any session
+    // The number of the directory: another project may get the name of one that was renamed.
+    std::uint64_t directory = 0;
   };
   struct Setup;
   using Entries = std::map<std::string, Entry>;

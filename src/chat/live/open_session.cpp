@@ -1,4 +1,6 @@
 // How the LiveSessions open a session, and begin turns in it.
+#include <sys/stat.h>
+
 #include "agent/turn/turn_lock.h"
 #include "agent/workspace/local_workspace.h"
 #include "base/crypto/random.h"
@@ -51,6 +53,13 @@ bool is_missing(const WorkingDirectory& directory) {
   const auto here = directory.here();
   std::error_code error;
   return here && !std::filesystem::is_directory(*here, error);
+}
+
+// 0 for one that is missing, or on another machine.
+std::uint64_t number_of(const WorkingDirectory& directory) {
+  const auto here = directory.here();
+  struct stat found;
+  return here && ::stat(here->c_str(), &found) == 0 ? found.st_ino : 0;
 }
 
 }  // namespace
@@ -193,8 +202,14 @@ LiveSessions::Entry LiveSessions::ensure_open(const OpenSessionRequest& request,
         throw Failure("This chat has moved to " + setup.config.workdir.text +
                       ". Ask again when what it still does in " + place.text + " has ended");
       }
-    } else if (session->is_idle() && is_missing(place)) {
-      end(request.session_id);
+    } else if (session->is_idle()) {
+      const std::uint64_t now = number_of(place);
+      const auto is_elsewhere = [&] {
+        const auto sessions = sessions_.lock();
+        const auto found = sessions->find(request.session_id);
+        return found != sessions->end() && found->second.directory != now;
+      };
+      if (is_elsewhere()) end(request.session_id);
     }
   }
   {
@@ -218,7 +233,8 @@ LiveSessions::Entry LiveSessions::ensure_open(const OpenSessionRequest& request,
               setup.connection,
               SessionPolicy(request.permission_policy).shell,
               setup.assistant,
-              ++uses_};
+              ++uses_,
+              number_of(setup.config.workdir)};
   sessions_.lock()->emplace(request.session_id, entry);
   return entry;
 }

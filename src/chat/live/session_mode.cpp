@@ -17,18 +17,22 @@ AgentMode SessionModes::for_turn(const std::string& session_id, const SessionSco
     AgentMode mode = agent_mode(type, config);
     if (wish.is_passing) return mode;
     if (wish.mode) known_.lock()->insert_or_assign(session_id, mode.id);
-    store(session_id, scope, session, mode);
+    store(session_id, scope, session, mode, config);
     return mode;
   } catch (const UnknownMode& gone) {
     if (wish.mode) throw;
     log_warning("chat", session_id + " goes on in the standard mode: " + gone.what());
   }
   AgentMode mode = agent_mode("standard", config);
-  if (session && session->only_reads()) {
+  if (!session) return mode;
+  if (session->only_reads()) {
     mode.extensions.insert(mode.extensions.begin(), read_only_guard(type));
     mode.only_reads = true;
-    mode.settings += " in place of " + type;
   }
+  if (!session->mode_tools().is_null()) {
+    limit(mode, from_json<ModeLimits>(session->mode_tools()));
+  }
+  mode.settings += " in place of " + type;
   return mode;
 }
 
@@ -38,23 +42,27 @@ AgentMode SessionModes::choose(const std::string& session_id, const SessionScope
   place.workdir = workdir;
   AgentMode chosen = agent_mode(mode, place);
   known_.lock()->insert_or_assign(session_id, mode);
-  store(session_id, scope, store_.find_metadata(session_id, scope), chosen);
+  store(session_id, scope, store_.find_metadata(session_id, scope), chosen, place);
   return chosen;
 }
 
 void SessionModes::store(const std::string& session_id, const SessionScope& scope,
-                         const std::optional<SessionMetadata>& session, const AgentMode& mode) {
+                         const std::optional<SessionMetadata>& session, const AgentMode& mode,
+                         const EngineSettings& config) {
   if (!session) return;
+  const ModeLimits limits = mode_limits(mode.id, config);
+  const Json tools = limits == ModeLimits() ? Json() : to_json(limits);
   const bool only_reads = mode.only_reads || has_only_reading_tools(mode.id);
   const bool is_same = session->agent_type == mode.id || mode_id(session->agent_type) == mode.id;
-  if (is_same && session->only_reads() == only_reads) return;
+  if (is_same && session->only_reads() == only_reads && session->mode_tools() == tools) return;
   try {
     store_.change_session(session_id, scope, [&](SessionMetadata& now) {
       const std::string& type = is_same ? session->agent_type : mode.id;
-      const bool is_known = now.agent_type == type && now.only_reads() == only_reads;
+      const bool is_known =
+          now.agent_type == type && now.only_reads() == only_reads && now.mode_tools() == tools;
       if (is_known || trim(now.agent_type).starts_with("acp:")) return false;
       now.agent_type = type;
-      now.set_only_reads(only_reads);
+      now.set_mode_limits(only_reads, tools);
       return true;
     });
   } catch (const Failure& failure) {  // it holds for now

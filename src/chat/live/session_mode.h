@@ -28,7 +28,7 @@ class SessionModes {
 
   // The mode of the session's next turn: the one that the turn asks for, if any. Throws UnknownMode
   // when there is none of that name. For a mode of the session that is gone by now, the standard
-  // one stands in; if the lost one only read, so does that, until another one is asked for.
+  // one stands in, with no tool that the user had ruled out there, until another one is asked for.
   AgentMode for_turn(const std::string& session_id, const SessionScope& scope,
                      const std::optional<SessionMetadata>& session, const TurnModeWish& wish,
                      const EngineSettings& config);
@@ -47,7 +47,8 @@ class SessionModes {
 
  private:
   void store(const std::string& session_id, const SessionScope& scope,
-             const std::optional<SessionMetadata>& session, const AgentMode& mode);
+             const std::optional<SessionMetadata>& session, const AgentMode& mode,
+             const EngineSettings& config);
 
   SessionStore& store_;
   Guarded<std::map<std::string, std::string>> known_;  // what turns have asked for, by session

@@ -20,6 +20,7 @@
 #include "base/rpc/event_bus.h"
 #include "chat/live/conversation.h"
 #include "chat/queues/turn_queue_records.h"
+#include "settings/project_move.h"
 
 namespace brask {
 
@@ -53,6 +54,9 @@ class TurnQueue {
   // last moment, while nobody else can change the queue: when it says no, there is no such prompt,
   // and this is false.
   bool add_if(BraskTurnQueuePrompt prompt, const std::function<bool()>& claim);
+
+  // Brings prompts up to date that wait in a project whose folder was renamed.
+  void follow(const ProjectMove& move) { move.follow_in(file_.path()); }
 
   // The name of this process, for what others are to take over when it is gone; and whether one is.
   const std::string& keeper() { return keepers_.mine(); }

@@ -5,6 +5,7 @@
 
 #include "agent/workspace/exec_command.h"
 #include "agent/workspace/posix_search.h"
+#include "agent/workspace/shell.h"
 #include "base/crypto/hash.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
@@ -47,8 +48,8 @@ posix_search::Printed run(const CommandTarget& target, const std::string& comman
   return {to_utf8(output.text), to_utf8(output.errors), output.status.code};
 }
 
-// The line with only whole places in the PATH that the profile has made, and with the limit that
-// commands have here when nobody was asked about them. Before it no program is run.
+// The line with only whole places in the PATH that the profile has made, without the user's keys,
+// and with the limit that commands have here when nobody was asked about them.
 std::string run_unasked(const std::string& line) {
   return R"sh(ulimit -d 1048576 2>/dev/null
 rest=$PATH: PATH=
@@ -57,7 +58,8 @@ while [ -n "$rest" ]; do
   rest=${rest#*:}
 done
 unset rest BASH_ENV ENV LESS LESSOPEN LESSCLOSE RIPGREP_CONFIG_PATH CDPATH
-)sh" + line;
+)sh" + std::string(forget_keys()) +
+         line;
 }
 
 }  // namespace

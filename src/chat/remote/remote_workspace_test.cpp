@@ -216,21 +216,27 @@ TEST(RemoteWorkspace, MayBeAContainer) {
   EXPECT_EQ(shell(), waiting);
 }
 
-TEST_F(RemoteWorkspaceTest, RunsUnaskedOnlyWhatReadsInTheWorkspace) {
+// As on this machine.
+TEST_F(RemoteWorkspaceTest, RunsUnaskedOnlyWhatReads) {
   const std::string root = files / "it's here";
   exec("git init -q .");
-  exec("mkdir -p src sub private; echo x | tee src/a.txt sub/b.txt private/c.txt");
+  exec(
+      "mkdir -p src sub private; echo x | tee src/a.txt sub/b.txt private/c.txt; "
+      "ln -s /proc/self/cwd/.. up; mkdir ../.ssh; touch ../.ssh/id");
   const auto is_harmless = [&](const std::string& line, const PermissionPort::FileTest& kept = {}) {
     return only_looks({line, ""}, *workspace, kept);
   };
-  for (const std::string line : {"ls -la src", "cat src/a.txt | head -3", "git diff main..next",
-                                 "git status", "grep -rn 'a/b' src --include=x/y", "rg x"}) {
+  for (const std::string line :
+       {"ls -la src", "cat src/a.txt | head -3", "git diff main..next", "git status",
+        "grep -rn 'a/b' src --include=x/y", "rg x", "cat /etc/hostname", "cat ../x", "echo $KEY",
+        "env | sort", "cd .. && cat x", "cat $HOME/x", "ps -e"}) {
     EXPECT_TRUE(is_harmless(line)) << line;
   }
   EXPECT_TRUE(is_harmless("cat \"" + root + "/src/a.txt\""));
-  for (const std::string line : {"cat /etc/passwd", "cat ../x", "cat ~/.ssh/id", "echo $KEY", "env",
-                                 "cd .. && cat x", "cd -- && cat x", "cd - && cat x",
-                                 "grep -f/etc/shadow x", "cat < /proc/1/environ", "npm test"}) {
+  for (const std::string line :
+       {"cat /etc/shadow", "cat ~/.ssh/id", "cat $HOME/.ssh/id", "cd -- && rg x", "cd - && cat x",
+        "grep -f/etc/shadow x", "cat < /proc/1/environ", "cat up/.ssh/id", "cat $FILE", "npm test",
+        "ps aux"}) {
     EXPECT_FALSE(is_harmless(line)) << line;
   }
   // What the user keeps from being read may be told of.
@@ -240,31 +246,50 @@ TEST_F(RemoteWorkspaceTest, RunsUnaskedOnlyWhatReadsInTheWorkspace) {
   exec("git add . && git -c user.name=a -c user.email=a@b commit -qm x; echo y >> src/a.txt");
   for (const std::string line :
        {"git status", "git diff --stat", "git log -n 3", "ls private", "cat src/a.txt",
-        "cat src/*.txt", "grep -r x sub", "git diff", "cd sub && cat b.txt"}) {
+        "cat src/*.txt", "grep -r x sub", "git diff", "cd sub && cat b.txt", "git blame src/a.txt",
+        "git show HEAD:src/a.txt", "grep -rn x . --include='a*'", "rg x -g '!private'"}) {
     EXPECT_TRUE(is_harmless(line, keeps)) << line;
   }
   for (const std::string line :
-       {"git log -p", "cat private/c.txt", "cat p*/c.txt", "grep -r x .", "grep -r x < src/a.txt",
-        "cd private && cat c.txt", "git show HEAD:private/c.txt"}) {
+       {"git log -p", "cat private/c.txt", "cat p*/c.txt", "cat {private,src}/c.txt", "grep -r x .",
+        "grep -r x < src/a.txt", "cd private && cat c.txt", "git show HEAD:private/c.txt"}) {
     EXPECT_FALSE(is_harmless(line, keeps)) << line;
   }
-  // So a smart chat there asks as one here does.
-  const PermissionRuleLists rules = {{{"Read", "private", PermissionEffect::deny}}};
-  for (const auto& [line, effect] : std::vector<std::pair<const char*, PermissionEffect>>{
-           {"pwd", PermissionEffect::allow},
-           {"git log -n 3", PermissionEffect::allow},
-           {"cat sub/b.txt", PermissionEffect::allow},
-           {"npm test", PermissionEffect::ask},
-           {"cat private/c.txt", PermissionEffect::deny},
-           {"grep -r x .", PermissionEffect::deny}}) {
-    RealPaths paths(std::shared_ptr<WorkspacePort>(std::shared_ptr<void>(), &*workspace));
-    const Standing smart{.mode = DaemonPermissionMode::auto_approve, .rules = rules};
-    EXPECT_EQ(judge(smart, "ExecCommand", {ExecShellIntent{line, ""}}, {}, paths).effect, effect)
-        << line;
+  // So a smart chat there asks as one here does, and what is denied stays so whatever is allowed.
+  const PermissionRuleLists rules = {{{"Read", "private", PermissionEffect::deny},
+                                      {"Write", "src/a.txt", PermissionEffect::deny},
+                                      {"Delete", "src/a.txt", PermissionEffect::deny}}};
+  for (const auto& [line, expected] :
+       std::vector<std::pair<const char*, std::string>>{{"pwd", "yy"},
+                                                        {"git log -n 3", "yy"},
+                                                        {"cat sub/b.txt", "yy"},
+                                                        {"npm test", "?y"},
+                                                        {"cat private/c.txt", "nn"},
+                                                        {"grep -r x .", "nn"},
+                                                        {"echo x > src/a.txt", "nn"},
+                                                        {"rm -r src", "nn"},
+                                                        {"rm -r sub", "?y"}}) {
+    std::string judged;
+    for (const auto mode :
+         {DaemonPermissionMode::auto_approve, DaemonPermissionMode::full_access}) {
+      RealPaths paths(std::shared_ptr<WorkspacePort>(std::shared_ptr<void>(), &*workspace));
+      const auto effect = judge({.mode = mode, .rules = rules}, "ExecCommand",
+                                {ExecShellIntent{line, ""}}, {}, paths)
+                              .effect;
+      judged += effect == PermissionEffect::allow ? 'y'
+                : effect == PermissionEffect::ask ? '?'
+                                                  : 'n';
+    }
+    EXPECT_EQ(judged, expected) << line;
   }
-  exec("git config filter.x.clean 'touch pwned'");
+  // To find out what "git diff" shows starts nothing either.
+  exec(
+      "git config filter.x.clean 'touch pwned'; echo '* filter=x' > .gitattributes; "
+      "touch -d 2020-01-01 sub/b.txt");
   EXPECT_FALSE(is_harmless("git status"));
+  EXPECT_FALSE(is_harmless("git diff", keeps));
   EXPECT_TRUE(is_harmless("git log"));
+  EXPECT_FALSE(std::filesystem::exists(files / "it's here/pwned"));
 }
 
 }  // namespace

@@ -9,10 +9,10 @@
 
 #include "agent/modes/agent_modes.h"
 #include "agent/modes/read_only_guard.h"
+#include "agent/permission/shown_files.h"
 #include "agent/tool_effects.h"
 #include "agent/working_time.h"
 #include "agent/workspace/written_path.h"
-#include "base/async/cancel.h"
 #include "base/json/elements.h"
 #include "base/json/first_member.h"
 #include "base/text/fill_in.h"
@@ -98,35 +98,30 @@ std::string file_named(std::string_view text) {
   return RE2::FullMatch(text, kUrl, &path) ? percent_decoded(path) : std::string(text);
 }
 
-// The files that the texts of a call may name: each text as a whole; what stands in longer ones, as
-// in "cat FILE", where there is such a file; and the same from folders that others name.
-std::vector<std::string> files_named(const std::vector<std::string>& texts,
-                                     const std::filesystem::path& root) {
-  std::vector<std::string> files;
-  std::set<std::string> parts;
+// The files that the texts of a call may name: each text as a whole; what a longer one means as a
+// line for a shell, as in "cat FILE"; and the same from folders that others name.
+std::set<std::string> files_named(const std::vector<std::string>& texts,
+                                  const std::filesystem::path& root) {
+  std::set<std::string> files, names;
   std::set<std::filesystem::path> folders = {root};
   std::error_code error;
   for (const std::string& text : texts) {
     if (std::string file = file_named(text); !file.empty()) {
       const auto folder = std::filesystem::canonical(written_path(root, file), error);
       if (!error && std::filesystem::is_directory(folder, error)) folders.insert(folder);
-      files.push_back(std::move(file));
-    }
-    for (const char* marks : {"\"'`", " \t\r\n\"'`;|&<>()[]{},=@"}) {
-      for (std::string_view rest = text; !rest.empty();) {
-        const std::size_t end = std::min(rest.find_first_of(marks), rest.size());
-        if (std::string part = file_named(rest.substr(0, end)); !part.empty()) {
-          parts.insert(std::move(part));
-        }
-        rest.remove_prefix(std::min(end + 1, rest.size()));
-      }
+      names.insert(std::move(file));
     }
   }
+  files = names;
   for (const std::filesystem::path& folder : folders) {
-    for (const std::string& part : parts) {
-      throw_if_cancelled();
-      const auto file = written_path(folder, part);
-      if (std::filesystem::is_regular_file(file, error)) files.push_back(file);
+    for (const std::string& name : names) {
+      const auto file = written_path(folder, name);
+      if (std::filesystem::is_regular_file(file, error)) files.insert(file);
+    }
+    for (const std::string& text : texts) {
+      const bool has_url = text.find("file:") != text.npos;
+      for_each_file_meant(has_url ? percent_decoded(text) : text, folder,
+                          [&](const auto& file) { files.insert(file); });
     }
   }
   return files;

@@ -229,10 +229,14 @@ TEST_F(McpHubTest, AsksBeforeAServerGetsWhatTheUserKeepsFromAgents) {
   std::ofstream(files / "my keys") << "x";
   for (const Json& arguments :
        {Json{{"text", "cat 'my keys' | head"}}, Json{{"text", "src"}, {"file", "../my keys"}},
-        Json{{"text", "open(\"" + (files / "my keys").native() + "\")"}}}) {
+        Json{{"text", "open(\"" + (files / "my keys").native() + "\")"}}, Json{{"text", "cat my*"}},
+        Json{{"text", "cd src && cat ../'my k'eys"}}, Json{{"text", "sh -c 'less my\\ keys'"}},
+        Json{{"text", "git show 'HEAD:my keys'"}}}) {
     EXPECT_THAT(outcome(arguments), HasSubstr("permission denied")) << write_json(arguments);
   }
-  EXPECT_EQ(outcome({{"text", "Where are my keys?"}, {"file", "src"}}), "Where are my keys?");
+  for (const char* text : {"Where are my keys?", "SELECT * FROM keys", "my *"}) {
+    EXPECT_EQ(outcome({{"text", text}, {"file", "src"}}), text);
+  }
 }
 
 // A mended login counts at once, and so does a folder that the user opens.

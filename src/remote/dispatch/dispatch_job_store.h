@@ -10,6 +10,7 @@
 #include "base/files/file_lock.h"
 #include "base/files/saved_document.h"
 #include "remote/dispatch/dispatch_records.h"
+#include "settings/project_move.h"
 
 namespace brask {
 
@@ -28,6 +29,9 @@ class DispatchJobStore {
                                     const std::function<bool(DispatchJob&)>& change);
   // Gives it the state, unless it has that already.
   std::optional<DispatchJob> set_state(const std::string& job_id, const std::string& state);
+
+  // Brings the jobs of a project up to date whose folder was renamed.
+  void follow(const ProjectMove& move) { move.follow_in(jobs_.path()); }
 
   DispatchJobEventLog log(const std::string& job_id) const;
   // Adds to the log, with the present time.

@@ -47,7 +47,7 @@ path users_ignore_file() {
   const path settings = (configured && *configured ? path(configured) : in_home(".config")) / "git";
   path file = settings / "ignore";
   for (const path& config : {settings / "config", in_home(".gitconfig")}) {
-    const auto chosen = core_setting(config, "excludesfile");
+    const auto chosen = git_setting(config, "core", "excludesfile");
     if (chosen) file = chosen->starts_with("~/") ? in_home(chosen->substr(2)) : path(*chosen);
   }
   return file;

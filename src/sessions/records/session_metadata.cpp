@@ -61,11 +61,15 @@ JsonObject SessionMetadata::custom_members() const {
 
 bool SessionMetadata::only_reads() const { return custom("agentModeOnlyReads") == true; }
 
-void SessionMetadata::set_only_reads(bool reads) {
-  if (reads == only_reads()) return;
+const Json& SessionMetadata::mode_tools() const { return custom("agentModeTools"); }
+
+void SessionMetadata::set_mode_limits(bool reads, const Json& tools) {
+  if (reads == only_reads() && tools == mode_tools()) return;
   JsonObject members = custom_members();
   members.erase("agentModeOnlyReads");
+  members.erase("agentModeTools");
   if (reads) members.set("agentModeOnlyReads", true);
+  if (!tools.is_null()) members.set("agentModeTools", tools);
   custom_metadata.reset();
   if (!members.empty()) custom_metadata = std::move(members);
 }

@@ -171,9 +171,10 @@ struct SessionMetadata {
   // All of them, to be changed and put back.
   JsonObject custom_members() const;
 
-  // Whether its mode only reads, as far as anybody has noted it.
+  // Whether its mode only reads, and what it says of tools, as far as anybody has noted it.
   bool only_reads() const;
-  void set_only_reads(bool reads);
+  const Json& mode_tools() const;
+  void set_mode_limits(bool only_reads, const Json& tools);
 
   // The user may want to be asked before the conversation is cut short.
   bool allows_automatic_compaction() const;

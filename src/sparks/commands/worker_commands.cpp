@@ -123,7 +123,8 @@ void add_spark_worker_commands(Router& router, const SparkStore& store, SparkWor
     }
     throw Failure(fill_in("Unsupported brask_spark_worker op: '{}'", name));
   });
-  router.add("brask_spark_worker_call", for_spark(), [&](Call& call) {
+  constexpr auto kOfWorker = [](std::string_view method) { return !is_host_method(method); };
+  router.add("brask_spark_worker_call", for_worker(kOfWorker), [&](Call& call) {
     const std::string id = app_id_of(call);
     const Asked asked = asked_of(call);
     return workers.call(spec_of(store, id, call), asked.method, asked.params);

@@ -304,6 +304,13 @@ std::optional<ItemEvent> ItemLedger::find_comment(const ItemKey& key,
   return database.comment(needed(database, key).id, request_id);
 }
 
+void ItemLedger::follow(const ProjectMove& move) const {
+  ItemsDatabase database = open();
+  Transaction change(database);
+  move.follow_in(database, "items", "workspace_path");
+  change.commit();
+}
+
 void ItemLedger::record_worker(const ItemKey& key, const std::string& worker,
                                const std::string& status, const std::string& body,
                                const JsonObject& metadata) const {

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "base/async/fair_guarded.h"
+#include "settings/project_move.h"
 #include "work/items/items_database.h"
 
 namespace brask {
@@ -58,6 +59,9 @@ class ItemLedger {
   ItemEvent comment(const ItemKey& key, const ItemComment& comment, const std::string& actor) const;
   // The comment that was made with that request id, if there is one.
   std::optional<ItemEvent> find_comment(const ItemKey& key, const std::string& request_id) const;
+
+  // Brings the items of a project up to date whose folder was renamed.
+  void follow(const ProjectMove& move) const;
 
   // Notes in an item how a worker of its is doing. `metadata` goes into the history.
   void record_worker(const ItemKey& key, const std::string& worker, const std::string& status,

@@ -50,6 +50,8 @@ class BackgroundJobs {
   // this process stop it, with all that it has started.
   DaemonBackgroundJobView start(const NewJob& job);
 
+  void follow(const ProjectMove& move) const { store_.follow(move); }
+
   // All jobs, those of other processes as well, in no order.
   std::vector<JobStore::Record> all() const;
   // A job with its last lines of output. This, cancel() and dismiss() give nothing when there is no

@@ -92,4 +92,13 @@ std::vector<JobStore::Record> JobStore::all() const {
   return records;
 }
 
+void JobStore::follow(const ProjectMove& move) const {
+  std::error_code error;
+  for (fs::directory_iterator entry(directory_, error), end; !error && entry != end;
+       entry.increment(error)) {
+    if (entry->path().extension() != ".json") continue;
+    if (const auto lock = try_lock(entry->path().stem())) move.follow_in(entry->path());
+  }
+}
+
 }  // namespace brask

@@ -10,6 +10,7 @@
 
 #include "base/files/file_lock.h"
 #include "base/files/read_once.h"
+#include "settings/project_move.h"
 #include "work/jobs/job_record.h"
 
 namespace brask {
@@ -31,6 +32,9 @@ class JobStore {
   // Never fails: a job doesn't end because nobody can write down how far it has got. A record that
   // may be lost goes to the disk when the system likes.
   void save(const DaemonBackgroundJobView& job, bool may_be_lost = false) const;
+
+  // Brings the jobs of a project up to date whose folder was renamed, but for those that run.
+  void follow(const ProjectMove& move) const;
 
   // Null when there is no such job. Throws Failure when its record can't be read. Here and in all()
   // a job whose daemon has died has failed.

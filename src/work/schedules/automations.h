@@ -11,6 +11,7 @@
 #include "base/async/watched.h"
 #include "base/files/saved_document.h"
 #include "base/rpc/event_bus.h"
+#include "settings/project_move.h"
 #include "work/items/item_ledger.h"
 #include "work/schedules/automation_records.h"
 
@@ -34,6 +35,9 @@ class Automations {
   bool remove(const std::string& id);
   // The latest first.
   std::vector<AutomationRun> runs(const std::string& id, std::uint32_t most) const;
+
+  // Brings the automations of a project up to date whose folder was renamed.
+  void follow(const ProjectMove& move) { move.follow_in(file_.path()); }
 
   // Tells when an automation may be due earlier than before.
   const Watched<std::uint64_t>& changes() const { return changes_; }

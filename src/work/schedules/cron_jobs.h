@@ -10,6 +10,7 @@
 #include "base/async/watched.h"
 #include "base/files/saved_document.h"
 #include "base/rpc/event_bus.h"
+#include "settings/project_move.h"
 #include "work/schedules/cron_job_records.h"
 
 namespace brask {
@@ -29,6 +30,9 @@ class CronJobs {
   CronJob update(const UpdateCronJobCommandRequest& request);
   // False when there is no such job.
   bool remove(const std::string& id);
+
+  // Brings the jobs of a project up to date whose folder was renamed.
+  void follow(const ProjectMove& move) { move.follow_in(file_.path()); }
 
   // Tells when a job may be due earlier than before.
   const Watched<std::uint64_t>& changes() const { return changes_; }

@@ -268,6 +268,15 @@ bool Workers::stop(const std::string& id, const std::string& reason) {
   return true;
 }
 
+void Workers::follow(const ProjectMove& move) {
+  move.follow_in(file_.path());
+  for (const auto all = workers_.lock(); auto& [id, worker] : *all) {
+    for (auto* path : {&worker.it.view.worktree_path, &worker.it.project, &worker.it.directory}) {
+      if (const auto now = move.follow(path->value_or(""))) *path = now;
+    }
+  }
+}
+
 void Workers::end() {
   std::vector<Task<>> runs;
   std::vector<StoredWorker> stopped;

@@ -75,6 +75,9 @@ class Workers {
   // False when there is nothing to stop.
   bool stop(const std::string& id, const std::string& reason);
 
+  // Brings up to date what is known of those in a project whose folder was renamed.
+  void follow(const ProjectMove& move);
+
   // Interrupts the work of all.
   void end();
 

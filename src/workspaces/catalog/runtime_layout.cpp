@@ -77,6 +77,7 @@ void prepare_runtime_layout(const StorageRoots& roots, const WorkspaceInfoDto& w
     }
     is_new = true;
   }
+  if (!workspace.has_remote_identity()) note_directory(roots, workspace.root_path);
   const std::filesystem::path state = root / "config/runtime_layout_state.json";
   std::error_code error;
   if (!is_new && std::filesystem::exists(state, error)) return;

@@ -29,10 +29,15 @@ Json startup_state(const WorkspaceCatalog& catalog) {
           {"legacyRemoteWorkspaces", JsonArray()}};
 }
 
-Json open_workspace(WorkspaceStore& store, Call& call) {
+Json open_workspace(WorkspaceStore& store, Call& call, const FollowProject& follow) {
   const auto path = path_text(call.value("path"));
   const auto id = call.optional_filled_text("workspaceId");
   if (!path && !id) throw Failure("Missing 'path' or 'workspaceId' parameter");
+  if (path) {
+    follow_renamed_projects(store, *path, follow);
+  } else {
+    follow_renamed_project(store, *id, follow);
+  }
   const auto opened = path ? open_workspace_path(store, *path) : open_workspace_by_id(store, *id);
   try {
     prepare_runtime_layout(store.roots(), opened);
@@ -70,7 +75,7 @@ Json cleanup_invalid_workspaces(const WorkspaceStore& store) {
 constexpr Taking kSavesWorkspaces = saves("workspaces");
 
 void add_workspace_commands(Router& router, WorkspaceStore& store,
-                            std::function<std::string()> language) {
+                            std::function<std::string()> language, const FollowProject& follow) {
   using Records = std::vector<const WorkspaceInfoDto*>;
   const auto add_list = [&](const char* name, Records (WorkspaceCatalog::*list)() const) {
     router.add(name, [&store, list](Call&) {
@@ -90,7 +95,7 @@ void add_workspace_commands(Router& router, WorkspaceStore& store,
   }
 
   router.add("open_workspace", kSavesWorkspaces,
-             [&](Call& call) { return open_workspace(store, call); });
+             [&store, follow](Call& call) { return open_workspace(store, call, follow); });
   router.add("close_workspace", kSavesWorkspaces,
              [&](Call& call) { return close_workspace(store, call); });
   router.add("set_active_workspace", kSavesWorkspaces, [&](Call& call) {

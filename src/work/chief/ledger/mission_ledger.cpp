@@ -299,4 +299,11 @@ Reconciled reconcile_with_living(Database& database, const std::set<std::string>
   return result;
 }
 
+void follow_project(Database& database, const ProjectMove& move) {
+  move.follow_in(database, "missions", "workspace_path");
+  move.follow_in(database, "workflow_drafts", "workspace_path");
+  move.follow_in(database, "worker_runs", "worktree_path");
+  move.follow_in(database, "approval_queue", "worktree_path");
+}
+
 }  // namespace brask::ledger

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "base/sqlite/database.h"
+#include "settings/project_move.h"
 #include "work/chief/records/overview.h"
 
 namespace brask::ledger {
@@ -46,6 +47,9 @@ std::vector<std::string> cancel_with_reason(Database& database, const std::strin
 std::vector<MissionRecord> cancel_downstream_missions(Database& database,
                                                       const std::string& upstream_id,
                                                       const std::string& reason);
+
+// Brings all up to date that is known of a project whose folder was renamed.
+void follow_project(Database& database, const ProjectMove& move);
 
 struct Reconciled {
   std::vector<WorkerRunRecord> interrupted;

@@ -1,0 +1,147 @@
+#include "agent/permission/surroundings.h"
+
+#include <dirent.h>
+#include <glob.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <iterator>
+#include <span>
+#include <system_error>
+
+#include "base/async/cancel.h"
+#include "base/git/linked_tree.h"
+#include "base/git/run_git.h"
+
+namespace brask {
+
+namespace {
+
+using std::filesystem::path;
+
+// Looks at no more entries of directories than that, and ends with its task.
+class BoundedGlob {
+ public:
+  explicit BoundedGlob(const std::string& pattern) {
+    left = 100'000;
+    found_.gl_opendir = [](const char* name) -> void* { return ::opendir(name); };
+    found_.gl_closedir = [](void* directory) { ::closedir(static_cast<DIR*>(directory)); };
+    found_.gl_readdir = [](void* directory) -> dirent* {
+      const bool goes_on = --left > 0 && !CancelToken::current().cancelled();
+      return goes_on ? ::readdir(static_cast<DIR*>(directory)) : nullptr;
+    };
+    found_.gl_stat = ::stat;
+    found_.gl_lstat = ::lstat;
+    constexpr int kFlags = GLOB_BRACE | GLOB_TILDE | GLOB_ALTDIRFUNC;
+    has_found_ = ::glob(pattern.c_str(), kFlags, nullptr, &found_) == 0;
+  }
+  ~BoundedGlob() { ::globfree(&found_); }
+  BoundedGlob(const BoundedGlob&) = delete;
+  BoundedGlob& operator=(const BoundedGlob&) = delete;
+
+  // Whether there was more to look at.
+  bool has_given_up() const { return left <= 0; }
+  std::span<char* const> paths() const {
+    return {found_.gl_pathv, has_found_ ? found_.gl_pathc : 0};
+  }
+
+ private:
+  static thread_local int left;
+  glob_t found_ = {};
+  bool has_found_ = false;
+};
+thread_local int BoundedGlob::left = 0;
+
+// Whether a path leads through the entry of a process in /proc. "/proc/self" and its directory
+// are others for the command than for us.
+bool leads_through_process(const path& whole, int links = 0) {
+  path walked;
+  for (const path& name : whole) {
+    const bool is_process =
+        walked == "/proc" && (name.native().find("self") != std::string::npos ||
+                              (name.native()[0] >= '0' && name.native()[0] <= '9'));
+    if (is_process) return true;
+    walked /= name;
+    std::error_code error;
+    const path target = std::filesystem::read_symlink(walked, error);
+    if (error) continue;
+    if (links == 40 || leads_through_process(walked.parent_path() / target, links + 1)) return true;
+  }
+  return false;
+}
+
+class SurroundingsHere : public Surroundings {
+ public:
+  bool are_here() const override { return true; }
+  Environment environment() const override { return own_environment(); }
+
+  std::vector<Place> look_at(const std::vector<path>& files, const path&) const override {
+    std::vector<Place> places;
+    for (const path& file : files) {
+      std::error_code error;
+      Place place{.file = file, .is_of_process = leads_through_process(file)};
+      const auto status = std::filesystem::status(file, error);
+      place.is_directory = std::filesystem::is_directory(status);
+      place.is_file = std::filesystem::is_regular_file(status);
+      place.real = std::filesystem::canonical(file, error);
+      places.push_back(std::move(place));
+    }
+    return places;
+  }
+
+  std::optional<std::vector<path>> matching(
+      const std::vector<std::string>& patterns) const override {
+    std::vector<path> files;
+    for (const std::string& pattern : patterns) {
+      const BoundedGlob found(pattern);
+      files.insert(files.end(), found.paths().begin(), found.paths().end());
+      throw_if_cancelled();
+      if (found.has_given_up()) return std::nullopt;
+    }
+    return files;
+  }
+
+  bool walk(const path& directory, const search::WalkOptions& options,
+            const Visitor& visitor) const override {
+    const search::FileVisitor visit = [&](const search::WalkedFile& file) {
+      std::error_code error;
+      if (!options.links || !std::filesystem::is_symlink(file.path, error)) {
+        return visitor(file, nullptr);
+      }
+      const Link link{std::filesystem::canonical(file.path, error),
+                      std::filesystem::is_directory(file.path, error)};
+      return visitor(file, &link);
+    };
+    try {
+      walk_files(directory, {&visit, 1}, options);
+    } catch (const std::system_error&) {
+      // The directory has just gone, and the command won't find it either.
+    }
+    return true;
+  }
+
+  std::optional<path> top_of_tree(const path& directory) const override {
+    const auto found = git_directories(directory.lexically_normal());
+    return found ? std::optional(found->top) : std::nullopt;
+  }
+
+  std::optional<std::string> git(const path& directory, std::vector<std::string> arguments,
+                                 const std::string& input) const override {
+    Output output = run_git(directory, std::move(arguments),
+                            {.foreign_filters = false,
+                             .input = input,
+                             .shell_path = false,
+                             .time = std::chrono::seconds(10)});
+    const bool has_answered = output.status.success() || (output.status.code == 1);
+    return has_answered ? std::optional(std::move(output.text)) : std::nullopt;
+  }
+};
+
+}  // namespace
+
+const Surroundings& surroundings_here() {
+  static const SurroundingsHere here;
+  return here;
+}
+
+}  // namespace brask

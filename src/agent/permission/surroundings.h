@@ -1,0 +1,95 @@
+// Surroundings: what a command line finds where it runs, on this machine or on another one. Whoever
+// judges a line asks here, so that it's judged by the same table everywhere.
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "agent/workspace_port.h"
+#include "base/process/environment.h"
+#include "search/files/walk_files.h"
+
+namespace brask {
+
+// All paths are absolute. Asking another machine may throw WorkspaceError.
+class Surroundings {
+ public:
+  using path = std::filesystem::path;
+
+  virtual ~Surroundings() = default;
+
+  virtual bool are_here() const = 0;
+
+  // The variables whose values a line has for sure.
+  virtual Environment environment() const = 0;
+
+  struct Place {
+    path file;
+    path real = {};  // without links; empty when nothing is there
+    bool is_directory = false, is_file = false;
+    // It belongs to a process, or a link through one leads there: it's another for the command.
+    bool is_of_process = false;
+  };
+  // As a command finds them that runs in the directory.
+  virtual std::vector<Place> look_at(const std::vector<path>& files,
+                                     const path& directory) const = 0;
+  Place look_at(const path& file, const path& directory) const {
+    return look_at(std::vector{file}, directory).at(0);
+  }
+
+  // What a shell makes of patterns that begin at "/" or "~". Nothing when there is too much to look
+  // at.
+  virtual std::optional<std::vector<path>> matching(
+      const std::vector<std::string>& patterns) const = 0;
+
+  // Where a link leads, at the end of all others.
+  struct Link {
+    path target;
+    bool is_directory = false;
+  };
+  // `link` is null for a file itself.
+  using Visitor = std::function<bool(const search::WalkedFile& file, const Link* link)>;
+  // As walk_files() does, from a directory. False when nobody can tell of all files there.
+  virtual bool walk(const path& directory, const search::WalkOptions& options,
+                    const Visitor& visitor) const = 0;
+
+  // Of the working tree of git that a directory is in.
+  virtual std::optional<path> top_of_tree(const path& directory) const = 0;
+  // What git says there, also when it has found nothing. Nothing when it fails. It starts no
+  // program that the repository names; but elsewhere "diff" does, unless somebody has looked
+  // whether there are filters.
+  virtual std::optional<std::string> git(const path& directory, std::vector<std::string> arguments,
+                                         const std::string& input = {}) const = 0;
+};
+
+const Surroundings& surroundings_here();
+
+// Of a workspace on another machine. For one line: what has been asked isn't asked again.
+class SurroundingsElsewhere : public Surroundings {
+ public:
+  explicit SurroundingsElsewhere(WorkspacePort& workspace) : workspace_(workspace) {}
+
+  bool are_here() const override { return false; }
+  Environment environment() const override;
+  std::vector<Place> look_at(const std::vector<path>& files, const path& directory) const override;
+  std::optional<std::vector<path>> matching(
+      const std::vector<std::string>& patterns) const override;
+  bool walk(const path& directory, const search::WalkOptions& options,
+            const Visitor& visitor) const override;
+  std::optional<path> top_of_tree(const path& directory) const override;
+  std::optional<std::string> git(const path& directory, std::vector<std::string> arguments,
+                                 const std::string& input = {}) const override;
+
+ private:
+  const std::optional<std::string>& ask(const std::string& script) const;
+
+  WorkspacePort& workspace_;
+  mutable std::map<std::string, std::optional<std::string>> answers_;
+};
+
+}  // namespace brask

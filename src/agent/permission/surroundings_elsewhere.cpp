@@ -1,0 +1,152 @@
+#include <algorithm>
+#include <array>
+#include <iterator>
+
+#include "agent/permission/surroundings.h"
+#include "base/git/run_git.h"
+#include "base/text/lines.h"
+#include "base/text/shell_quote.h"
+#include "base/text/trim.h"
+
+namespace brask {
+
+namespace {
+
+using std::filesystem::path;
+
+std::string in_directory(const path& directory) {
+  return "cd -- " + shell_quote(directory.native()) + " >/dev/null && ";
+}
+
+// A pattern as a shell has to be given it, so that nothing else in it means anything.
+std::string shell_pattern(const std::string& pattern) {
+  std::string text;
+  for (std::size_t i = 0; i < pattern.size(); ++i) {
+    const bool is_escaped = pattern[i] == '\\' && i + 1 < pattern.size();
+    const char c = pattern[i += is_escaped];
+    const bool is_sign =
+        !is_escaped &&
+        (std::string_view("*?[]{},!^").find(c) != std::string::npos || (c == '~' && i == 0));
+    const bool is_plain = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') ||
+                          (c >= '0' && c <= '9') ||
+                          std::string_view("/.-_").find(c) != std::string_view::npos;
+    text += is_sign || is_plain ? std::string(1, c) : shell_quote(std::string_view(&c, 1));
+  }
+  return text;
+}
+
+}  // namespace
+
+const std::optional<std::string>& SurroundingsElsewhere::ask(const std::string& script) const {
+  const auto known = answers_.find(script);
+  if (known != answers_.end()) return known->second;
+  return answers_.emplace(script, workspace_.look_around(script)).first->second;
+}
+
+Environment SurroundingsElsewhere::environment() const {
+  const auto& home = ask("printf %s \"$HOME\"");
+  return home && home->starts_with('/') ? Environment{{"HOME", *home}} : Environment();
+}
+
+// "readlink" runs in the directory, so what leads through its own process leads where the command
+// would come to.
+std::vector<Surroundings::Place> SurroundingsElsewhere::look_at(const std::vector<path>& files,
+                                                                const path& directory) const {
+  if (files.empty()) return {};
+  std::string script = in_directory(directory) + "for f in";
+  for (const path& file : files) script += " " + shell_quote(file.native());
+  script += R"sh(; do
+  if [ -d "$f" ]; then kind=d; elif [ -f "$f" ]; then kind=f; elif [ -e "$f" ]; then kind=e; else kind=-; fi
+  printf '%s%s\0' $kind "$(readlink -f -- "$f")"
+done)sh";
+  const auto& found = ask(script);
+  const auto answers = split_records(found ? *found : std::string_view());
+  std::vector<Place> places;
+  for (std::size_t i = 0; i < files.size(); ++i) {
+    Place place{.file = files[i], .is_of_process = answers.size() != files.size()};
+    if (!place.is_of_process) {
+      const char kind = answers[i][0];
+      place.is_directory = kind == 'd';
+      place.is_file = kind == 'f';
+      const std::string_view real = answers[i].substr(1);
+      place.is_of_process = real.starts_with("/proc/") && real[6] >= '0' && real[6] <= '9';
+      if (kind != '-') place.real = real;
+    }
+    places.push_back(std::move(place));
+  }
+  return places;
+}
+
+std::optional<std::vector<path>> SurroundingsElsewhere::matching(
+    const std::vector<std::string>& patterns) const {
+  constexpr std::size_t kMost = 20'000;
+  std::string script = "for f in";
+  for (const std::string& pattern : patterns) script += " " + shell_pattern(pattern);
+  script += "; do printf '%s\\0' \"$f\"; done";
+  // Not every shell knows braces.
+  if (script.find('{') != script.npos) script = "bash -c " + shell_quote(script);
+  const auto& found = ask(script);
+  const auto names = split_records(found ? *found : std::string_view());
+  if (!found || names.size() > kMost) return std::nullopt;
+  return std::vector<path>(names.begin(), names.end());
+}
+
+// No more than anybody waits for.
+bool SurroundingsElsewhere::walk(const path& directory, const search::WalkOptions& options,
+                                 const Visitor& visitor) const {
+  constexpr std::size_t kMost = 40'000;
+  const std::string find =
+      options.hidden ? "find . " : "find . -name '.?*' -prune -o ";  // "." itself is none
+  std::string files = find + "-type f -print";
+  // Whoever keeps to the rules in ".gitignore" is ripgrep, which knows best.
+  if (options.respect_ignore) {
+    files = "if command -v rg >/dev/null; then rg --no-config --no-messages --files" +
+            std::string(options.hidden ? " --hidden" : "") + "; else " + files + "; fi";
+  }
+  const std::string links = options.links ? find + R"sh(-type l -exec sh -c '
+for f; do
+  if [ -d "$f" ]; then kind=d; else kind=f; fi
+  echo "$f"; echo "$kind$(readlink -f -- "$f")"
+done' sh {} +)sh"
+                                          : "";
+  const auto& found = ask(in_directory(directory) + "{ pwd -P; " + files + "; echo; " + links +
+                          "\n} 2>/dev/null | head -n " + std::to_string(kMost));
+  if (!found) return false;
+  const auto lines = split_lines(*found);
+  if (lines.empty()) return false;
+  const std::string top = lines[0] == "/" ? "" : std::string(lines[0]);
+  const auto end_of_files = std::find(lines.begin() + 1, lines.end(), "");
+  const auto visit = [&](std::string_view name, const Link* link) {
+    if (name.starts_with("./")) name.remove_prefix(2);
+    const std::string file = top + "/" + std::string(name);
+    return visitor({file, std::string_view(file).substr(top.size() + 1)}, link);
+  };
+  for (auto name = lines.begin() + 1; name != end_of_files; ++name) {
+    if (!visit(*name, nullptr)) return true;
+  }
+  for (auto name = end_of_files; lines.end() - name > 2; name += 2) {
+    const Link link{name[2].substr(1), name[2].starts_with('d')};
+    if (!visit(name[1], &link)) return true;
+  }
+  return lines.size() < kMost;
+}
+
+std::optional<path> SurroundingsElsewhere::top_of_tree(const path& directory) const {
+  const auto top = git(directory, {"rev-parse", "--show-toplevel"});
+  return top && top->starts_with('/') ? std::optional<path>(trim(*top)) : std::nullopt;
+}
+
+std::optional<std::string> SurroundingsElsewhere::git(const path& directory,
+                                                      std::vector<std::string> arguments,
+                                                      const std::string& input) const {
+  std::string script = in_directory(directory) + "{ ";
+  if (!input.empty()) script += "printf %s " + shell_quote(input) + " | ";
+  script +=
+      "GIT_TERMINAL_PROMPT=0 GIT_OPTIONAL_LOCKS=0 GIT_NO_LAZY_FETCH=1 LC_ALL=C git --no-pager";
+  for (const std::string& argument : git_command("", std::move(arguments)).arguments) {
+    script += " " + shell_quote(argument);
+  }
+  return ask(script + "; [ $? -le 1 ]; }");
+}
+
+}  // namespace brask

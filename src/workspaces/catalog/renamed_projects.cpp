@@ -1,0 +1,148 @@
+#include "workspaces/catalog/renamed_projects.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "base/files/canonical_text.h"
+#include "base/files/is_within.h"
+#include "base/files/json_file.h"
+#include "base/git/moved_trees.h"
+#include "base/log/log.h"
+#include "settings/workspace_directories.h"
+
+namespace brask {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+bool is_here(const WorkspaceInfoDto& record) {
+  return !record.has_remote_identity() && record.root_path.starts_with('/');
+}
+
+// Assistants are where we put them.
+bool is_project(const WorkspaceInfoDto& record) {
+  return is_here(record) && !record.is_assistant();
+}
+
+// Null when there is none.
+const WorkspaceInfoDto* project_at(const WorkspaceCatalog& catalog, const std::string& root) {
+  const auto found = std::ranges::find_if(catalog.workspaces, [&](const auto& it) {
+    return is_project(it.second) && it.second.root_path == root;
+  });
+  return found == catalog.workspaces.end() ? nullptr : &found->second;
+}
+
+std::vector<std::string> roots_of_projects(const WorkspaceCatalog& catalog) {
+  std::vector<std::string> roots;
+  for (const auto& [id, record] : catalog.workspaces) {
+    if (is_project(record)) roots.push_back(record.root_path);
+  }
+  return roots;
+}
+
+// With those that were below the same folder, and still lie there in the same way.
+std::vector<ProjectMove> with_neighbours(const StorageRoots& roots, const ProjectMove& found,
+                                         const std::vector<std::string>& projects) {
+  fs::path before = found.before, now = found.now;
+  while (before.has_relative_path() && now.has_relative_path() &&
+         before.filename() == now.filename()) {
+    before = before.parent_path();
+    now = now.parent_path();
+  }
+  std::vector<ProjectMove> moves = {found};
+  for (const std::string& other : projects) {
+    if (other == found.before || !is_within(other, before)) continue;
+    const fs::path place = now / fs::path(other).lexically_relative(before);
+    if (renamed_project(roots, {other}, place)) moves.push_back({other, place.native()});
+  }
+  return moves;
+}
+
+void follow_all(WorkspaceStore& store, const std::vector<ProjectMove>& moves,
+                const FollowProject& follow) {
+  // The catalogue comes last, so that whoever is killed in between leaves all to the next.
+  const auto catalog = store.catalog_snapshot();
+  for (const ProjectMove& move : moves) {
+    log_debug("workspaces", [&] { return move.before + " is " + move.now + " now"; });
+    for (const auto& [id, record] : catalog->workspaces) {
+      if (!is_here(record)) continue;
+      if (const auto now = move.follow(record.root_path)) {
+        take_along(store.roots(), {record.root_path, *now});
+      }
+    }
+    if (follow) follow(move);
+  }
+  std::vector<MovedFolder> places;
+  for (const ProjectMove& move : moves) places.push_back({move.before, move.now});
+  mend_moved_trees(places);
+
+  CatalogUpdate update = store.begin_catalog_update();
+  for (const ProjectMove& move : moves) {
+    for (auto& [id, record] : update.catalog.workspaces) {
+      const auto now = is_here(record) ? move.follow(record.root_path) : std::nullopt;
+      if (!now) continue;
+      if (record.name == fs::path(record.root_path).filename()) {
+        record.name = fs::path(*now).filename();
+      }
+      record.root_path = *now;
+      if (record.worktree) move.follow_in(*record.worktree);
+    }
+  }
+  update.commit();
+}
+
+}  // namespace
+
+void follow_renamed_projects(WorkspaceStore& store, const fs::path& directory,
+                             const FollowProject& follow) {
+  std::error_code error;
+  if (!fs::is_directory(directory, error)) return;
+  const std::string root = canonical_text(directory);
+  const auto catalog = store.catalog_snapshot();
+  if (const auto* const known = project_at(*catalog, root)) {
+    return follow_renamed_project(store, known->id, follow);
+  }
+  const auto projects = roots_of_projects(*catalog);
+  if (const auto before = renamed_project(store.roots(), projects, root)) {
+    follow_all(store, with_neighbours(store.roots(), {*before, root}, projects), follow);
+  }
+}
+
+void follow_renamed_project(WorkspaceStore& store, const std::string& id,
+                            const FollowProject& follow) {
+  const auto catalog = store.catalog_snapshot();
+  const WorkspaceInfoDto* const record = catalog->find(id);
+  if (!record || !is_project(*record)) return;
+  const auto now = renamed_beside(store.roots(), record->root_path);
+  if (now && !project_at(*catalog, *now)) {
+    follow_all(store, {{record->root_path, *now}}, follow);
+  }
+}
+
+void follow_moved_data(WorkspaceStore& store, const FollowProject& follow) try {
+  const StorageRoots& roots = store.roots();
+  const fs::path note = roots.user_data_dir / "data_places.json";
+  const JsonArray places = {canonical_text(roots.user_root),
+                            canonical_text(roots.product_home_dir)};
+  const Json noted = read_json_file(note).value_or(Json());
+  if (noted == Json(places)) return;
+  const auto projects = roots_of_projects(*store.catalog_snapshot());
+  std::vector<ProjectMove> moves;
+  for (std::size_t at = 0; noted.array() && at < std::min(places.size(), noted.array()->size());
+       ++at) {
+    const std::string before((*noted.array())[at].text().value_or(""));
+    const std::string now(places[at].text().value());
+    std::error_code error;
+    if (before == now || fs::status(before, error).type() != fs::file_type::not_found) continue;
+    const ProjectMove move{before, now};
+    follow_in_all_sessions(roots, move);
+    for (ProjectMove& it : with_neighbours(roots, move, projects)) moves.push_back(std::move(it));
+  }
+  if (!moves.empty()) follow_all(store, moves, follow);
+  write_json_file(note, Json(places));
+} catch (const Failure& failure) {
+  log_warning("workspaces", failure.what());  // who needs the damaged file says so
+}
+
+}  // namespace brask

@@ -1,0 +1,32 @@
+// Projects whose folders somebody has renamed or moved, and left no link in their place.
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <string>
+
+#include "settings/project_move.h"
+#include "workspaces/catalog/workspace_store.h"
+
+namespace brask {
+
+// Brings up to date what somebody keeps of projects.
+using FollowProject = std::function<void(const ProjectMove&)>;
+
+// For who is about to open a directory. If it is a project that was elsewhere before, it stays that
+// project, with its id and all that belongs to it. So do others that have moved with it, as when
+// the folder around them was renamed. What isn't there any more counts as gone only where its disk
+// is there.
+void follow_renamed_projects(WorkspaceStore& store, const std::filesystem::path& directory,
+                             const FollowProject& follow);
+// The same for who knows only which workspace he wants. It may have another name beside its old
+// place.
+void follow_renamed_project(WorkspaceStore& store, const std::string& id,
+                            const FollowProject& follow);
+
+// The same for our own data, with the assistants and working trees that lie there, and for projects
+// that have moved with them, as when the user's home directory has another name. Before anybody
+// looks at the data. Never fails.
+void follow_moved_data(WorkspaceStore& store, const FollowProject& follow);
+
+}  // namespace brask

@@ -1,0 +1,96 @@
+#include "workspaces/catalog/renamed_projects.h"
+
+#include <gtest/gtest.h>
+
+#include <map>
+#include <sstream>
+
+#include "base/files/json_file.h"
+#include "base/files/temporary_directory.h"
+#include "base/process/run.h"
+#include "settings/workspace_directories.h"
+#include "workspaces/catalog/opened_workspaces.h"
+#include "workspaces/catalog/runtime_layout.h"
+
+namespace brask {
+namespace {
+
+namespace fs = std::filesystem;
+
+// What the user does, and which of his projects a folder is when he opens it: each has one chat.
+struct Row {
+  const char* about;
+  const char* steps;
+};
+constexpr Row kRows[] = {
+    {"another name, another folder, and back",
+     "mkdir a; open a 1; mv a b; open b 1; mkdir c; mv b c/d; open c/d 1; mv c/d a; open a 1"},
+    {"another project at the old name",
+     "mkdir a; open a 1; mv a b; open b 1; mkdir a; open a 2; open b 1; open a 2"},
+    {"the same, opened first", "mkdir a; open a 1; mv a b; mkdir a; open a 2; open b 1"},
+    {"into a folder of the old name",
+     "mkdir a; open a 1; mv a b; mkdir a; mv b a/a; open a/a 1; open a 2"},
+    {"put aside for a new clone, and for a copy",
+     "git init -q o; git clone -q o a 2>&1; open a 1; mv a b; git clone -q o a 2>&1; open a 1; "
+     "mv a c; cp -a c a; open a 1"},
+    {"made anew", "mkdir a; open a 1; rm -r a; mkdir a; open a 1"},
+    {"a copy", "mkdir a; open a 1; cp -a a b; open b 2; rm -r a; open b 2; mv b c; open c 2"},
+    {"two copies of one that is gone",
+     "mkdir a; open a 1; cp -a a b; cp -a a c; rm -r a; open c 1; open b 2"},
+    {"the folder around several, and one within another",
+     "mkdir -p x/a x/b/in; open x/a 1; open x/b 2; open x/b/in 3; mv x y; open y/b/in 3; "
+     "known y/a 1; known y/b 2; mv y/b y/c; open y/c 2; known y/c/in 3"},
+};
+
+TEST(RenamedProjects, GoOn) {
+  for (const Row& row : kRows) {
+    SCOPED_TRACE(row.about);
+    const TemporaryDirectory files;
+    const fs::path home = fs::canonical(files.path()) / "home";
+    fs::create_directory(home);
+    WorkspaceStore store(StorageRoots::from_user_root(files / "data"));
+    std::map<std::string, std::string> ids;  // by the number of the project
+
+    const auto open = [&](const fs::path& place, const std::string& project) {
+      follow_renamed_projects(store, place, {});
+      const WorkspaceInfoDto opened = open_workspace_path(store, place);
+      prepare_runtime_layout(store.roots(), opened);
+      const fs::path chat = local_workspace_sessions_dir(store.roots(), place) / project;
+      if (ids.try_emplace(project, opened.id).second) {
+        write_json_file(chat / "metadata.json", Json{{"workspacePath", place.native()}});
+      }
+    };
+    const auto expect = [&](const fs::path& place, const std::string& project) {
+      const auto known = store.find_workspace_any(ids[project]);
+      ASSERT_TRUE(known);
+      EXPECT_EQ(known->root_path, place);
+      EXPECT_EQ(known->name, place.filename());
+      std::string chats;
+      for (const auto& it :
+           fs::directory_iterator(local_workspace_sessions_dir(store.roots(), place))) {
+        if (!it.is_directory()) continue;
+        chats += it.path().filename();
+        EXPECT_EQ((*read_json_file(it.path() / "metadata.json"))["workspacePath"], place.native());
+      }
+      EXPECT_EQ(chats, project);
+    };
+
+    std::istringstream steps(row.steps);
+    for (std::string step; std::getline(steps >> std::ws, step, ';');) {
+      SCOPED_TRACE(step);
+      std::istringstream words(step);
+      std::string what, place, project;
+      words >> what >> place >> project;
+      if (what == "open" || what == "known") {
+        if (what == "open") open(home / place, project);
+        expect(home / place, project);
+      } else {
+        const Output done = run({.program = "sh", .arguments = {"-c", step}, .directory = home});
+        ASSERT_TRUE(done.status.success()) << done.errors;
+      }
+    }
+  }
+}
+
+}  // namespace
+}  // namespace brask

@@ -6,7 +6,7 @@
 #include "base/crypto/random.h"
 #include "base/failure.h"
 #include "base/log/log.h"
-#include "base/sqlite/database.h"
+#include "base/sqlite/whole_database.h"
 #include "base/text/fill_in.h"
 
 namespace brask {
@@ -20,11 +20,15 @@ QuestionName QuestionNames::give(const std::string& session, const std::string& 
     const auto kept = calls_.lock();
     if (!*kept) {
       if (!file_.empty()) std::filesystem::create_directories(file_.parent_path());
-      auto calls = file_.empty() ? std::make_unique<Database>() : std::make_unique<Database>(file_);
-      calls->run(
-          "CREATE TABLE IF NOT EXISTS calls(id TEXT, session TEXT, PRIMARY KEY(id, session)) "
-          "WITHOUT ROWID");
-      *kept = std::move(calls);
+      const auto open = [&] {
+        auto calls =
+            file_.empty() ? std::make_unique<Database>() : std::make_unique<Database>(file_);
+        calls->run(
+            "CREATE TABLE IF NOT EXISTS calls(id TEXT, session TEXT, PRIMARY KEY(id, session)) "
+            "WITHOUT ROWID");
+        return calls;
+      };
+      *kept = file_.empty() ? open() : open_whole(file_, open);
     }
     Database& calls = **kept;
     const bool is_first_there =

@@ -239,12 +239,13 @@ TEST(HttpClient, SendsARefusedLoginToItsProxyOnlyWhenAskedTo) {
     }
   });
   const HttpSettings settings{.proxy = HttpSettings::Proxy{proxy.url(), "me", "old"}};
-  const HttpRequest request{.url = "https://" + std::string(kNoHost)};
-  for (const int expected : {1, 2}) {
+  int expected = 0;
+  for (const std::string scheme : {"https://", "https://", "http://", "http://"}) {
+    const HttpRequest request{.url = scheme + std::string(kNoHost)};
     for (int i = 0; i < 3; ++i) {
       EXPECT_EQ(error_of(HttpClient(settings), request), HttpError::Kind::invalid_request);
     }
-    EXPECT_EQ(logins, expected);
+    EXPECT_EQ(logins, ++expected) << scheme;
     try_proxy_logins_again();
   }
 }

@@ -8,6 +8,7 @@
 #include <string>
 
 #include "base/net/proxy_login.h"
+#include "base/text/ascii.h"
 #include "base/text/trim.h"
 
 namespace brask {
@@ -94,15 +95,26 @@ void set_up_connection(CURL* easy, const HttpSettings& settings, std::string_vie
   }
 }
 
+// In a tunnel the answer is the server's. Without one it is the proxy's, since nobody else asks for
+// such a login.
+bool is_refused_by_proxy(CURL* easy) {
+  constexpr long kRefused = 407;
+  long answer_to_tunnel = 0, answer = 0;
+  const char* scheme = nullptr;
+  curl_easy_getinfo(easy, CURLINFO_HTTP_CONNECTCODE, &answer_to_tunnel);
+  curl_easy_getinfo(easy, CURLINFO_RESPONSE_CODE, &answer);
+  curl_easy_getinfo(easy, CURLINFO_SCHEME, &scheme);
+  return answer_to_tunnel == kRefused ||
+         (answer == kRefused && scheme && equal_ignoring_case(scheme, "http"));
+}
+
 HttpError http_error_of(CURL* easy, const HttpSettings& settings, CURLcode code,
                         std::string_view text) {
   // The library quotes the whole address, and the password in it.
   if (text.starts_with("Unsupported proxy")) {
     return {HttpError::Kind::invalid_request, "the address of the proxy is invalid"};
   }
-  long answer_of_proxy = 0;
-  curl_easy_getinfo(easy, CURLINFO_HTTP_CONNECTCODE, &answer_of_proxy);
-  if (answer_of_proxy == 407) {
+  if (is_refused_by_proxy(easy)) {
     note_refused_proxy_login(settings);
     return {HttpError::Kind::invalid_request, "The proxy refuses the login"};
   }

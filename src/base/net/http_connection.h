@@ -13,6 +13,9 @@ namespace brask {
 // sent.
 void set_up_connection(CURL* easy, const HttpSettings& settings, std::string_view url);
 
+// Whether the proxy wants another login before it passes anything on.
+bool is_refused_by_proxy(CURL* easy);
+
 // What went wrong in a transfer with these settings. `text` is what the library has written into
 // its error buffer.
 HttpError http_error_of(CURL* easy, const HttpSettings& settings, CURLcode code,

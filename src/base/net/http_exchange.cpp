@@ -55,11 +55,12 @@ void HttpExchange::drain() {
 
 void HttpExchange::end(CURLcode result) {
   // Without an error there was nothing to follow in a reply that seemed to lead on.
-  if (result == CURLE_OK) publish_head();
+  const bool is_refused = is_refused_by_proxy(easy_);
+  if (result == CURLE_OK && !is_refused) publish_head();
   {
     auto state = transfer_->state.lock();
     state->ended = true;
-    if (result != CURLE_OK) {
+    if (result != CURLE_OK || is_refused) {
       state->error.emplace(http_error_of(easy_, *transfer_->settings, result, error_.data()));
     }
   }
@@ -129,7 +130,7 @@ void HttpExchange::take_header(std::string_view line) {
     head_.status = parse_number<int>(status).value_or(0);
   } else if (const auto colon = line.find(':'); colon != std::string_view::npos) {
     head_.headers.emplace_back(line.substr(0, colon), trim(line.substr(colon + 1)));
-  } else if (line.empty() && head_.status >= 200 && !leads_on()) {
+  } else if (line.empty() && head_.status >= 200 && !leads_on() && !is_refused_by_proxy(easy_)) {
     publish_head();
   }
 }
@@ -150,6 +151,7 @@ void HttpExchange::publish_head() {
 }
 
 std::size_t HttpExchange::take_piece(std::string_view piece) {
+  if (is_refused_by_proxy(easy_)) return CURL_WRITEFUNC_ERROR;  // nobody reads its explanation
   if (drained_at_ != kNever) {
     tail_ += piece.size();
     return tail_ < kLongestTail ? piece.size() : CURL_WRITEFUNC_ERROR;

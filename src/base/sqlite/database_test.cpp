@@ -7,6 +7,7 @@
 
 #include "base/async/task.h"
 #include "base/files/temporary_directory.h"
+#include "base/sqlite/whole_database.h"
 
 namespace brask {
 namespace {
@@ -136,6 +137,28 @@ TEST_F(DatabaseTest, FilesAreTheUsersOwnAndDamageIsTold) {
     EXPECT_TRUE(error.damaged()) << error.what();
   }
   EXPECT_THROW(Database(directory.path() / "none.db", Opening::existing), SqliteError);
+}
+
+TEST_F(DatabaseTest, BeginsAnewWhereOnlyRubbishIsLeft) {
+  const auto rows = [&](const std::filesystem::path& file) {
+    return open_whole(file, [&] {
+      Database notes(file);
+      notes.run("CREATE TABLE IF NOT EXISTS notes(text)");
+      notes.run("INSERT INTO notes VALUES(zeroblob(20000))");
+      return notes.number("SELECT count(*) FROM notes");
+    });
+  };
+  const auto file = directory.path() / "state" / "notes.db";
+  std::filesystem::create_directory(file.parent_path());
+  rows(file);
+  EXPECT_EQ(rows(file), 2);
+  std::filesystem::resize_file(file, std::filesystem::file_size(file) / 2);
+  EXPECT_EQ(rows(file), 1);
+  std::ofstream(file) << std::string(4096, 'x');
+  EXPECT_EQ(rows(file), 1);
+  EXPECT_EQ(rows(file), 2);
+  const std::filesystem::directory_iterator kept(file.parent_path());
+  EXPECT_EQ(std::distance(begin(kept), end(kept)), 3);
 }
 
 // The system gives up all locks on a file as soon as its process closes the file once.

@@ -10,9 +10,9 @@
 #include <map>
 
 #include "base/crypto/hash.h"
-#include "base/files/json_file.h"
 #include "base/sqlite/columns.h"
 #include "base/sqlite/schema.h"
+#include "base/sqlite/whole_database.h"
 #include "base/text/ascii.h"
 #include "base/text/joined.h"
 #include "base/text/lines.h"
@@ -264,9 +264,7 @@ bool MemoryIndex::is_current() const {
 }
 
 void MemoryIndex::put_aside(const std::filesystem::path& path, const std::string& why) {
-  set_aside(path, why);
-  std::error_code error;
-  for (const char* part : {"-wal", "-shm"}) std::filesystem::remove(path.string() + part, error);
+  set_aside_database(path, why);
 }
 
 void MemoryIndex::make_tables() {

@@ -9,6 +9,7 @@
 #include "base/sqlite/columns.h"
 #include "base/sqlite/in_transaction.h"
 #include "base/sqlite/schema.h"
+#include "base/sqlite/whole_database.h"
 #include "base/text/ascii.h"
 #include "base/text/filled.h"
 #include "base/text/without_slashes.h"
@@ -180,10 +181,12 @@ void connect(std::optional<Database>& database, const std::filesystem::path& pat
   if (std::filesystem::is_symlink(path)) {
     throw RoomError(invalid_path, "symlinked tavel_bridge database is forbidden");
   }
-  database.emplace(path);
   try {
-    database->run_script(kSchema);
-    add_columns(*database, kLaterColumns);
+    open_whole(path, [&] {
+      database.emplace(path);
+      database->run_script(kSchema);
+      add_columns(*database, kLaterColumns);
+    });
   } catch (...) {
     database.reset();
     throw;

@@ -5,6 +5,7 @@
 
 #include "base/containers/once_each.h"
 #include "base/crypto/random.h"
+#include "base/sqlite/whole_database.h"
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
@@ -84,7 +85,7 @@ ItemLedger::ItemLedger(fs::path database, std::optional<fs::path> workspace)
 ItemsDatabase ItemLedger::open() const {
   {
     const auto kept = kept_->lock();
-    if (!*kept) kept->emplace(database_);
+    if (!*kept) open_whole(database_, [&] { kept->emplace(database_); });
   }
   return ItemsDatabase(database_);
 }

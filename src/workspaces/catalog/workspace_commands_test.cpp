@@ -142,14 +142,18 @@ TEST_F(WorkspaceCommandsTest, RefusesWhatItCantDo) {
                                   [&](const auto& it) { return read_file(it.path()) == damaged; }),
             1);
 
-  // Without any it is never written over, and used again once it is mended.
+  // Without any it is set aside, and the list begins anew. Once mended it is used again.
   std::filesystem::remove_all(backups);
   replace_file(catalog(), damaged);
-  for (const char* method : {"open_workspace", "get_opened_workspaces"}) {
-    const Json answer = daemon_.call(method, {{"path", place("known")}});
-    EXPECT_TRUE(answer.text().value_or("").starts_with("Failed to parse workspace catalog '"));
-  }
-  EXPECT_EQ(read_file(catalog())->size(), 34u);
+  EXPECT_EQ(names_in(daemon_.call("get_recent_workspaces")), "");
+  open("new");
+  EXPECT_EQ(names_in(daemon_.call("get_recent_workspaces")), "new ");
+  const auto data = std::filesystem::directory_iterator(catalog().parent_path());
+  EXPECT_EQ(std::ranges::count_if(data,
+                                  [&](const auto& it) {
+                                    return it.is_regular_file() && read_file(it.path()) == damaged;
+                                  }),
+            1);
   replace_file(catalog(), before);
   EXPECT_EQ(names_in(daemon_.call("get_recent_workspaces")), "known ");
 }

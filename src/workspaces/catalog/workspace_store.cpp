@@ -139,7 +139,9 @@ WorkspaceStore::Known WorkspaceStore::load_or_restore() const {
       if (when_restored_) when_restored_();
       return load();
     }
-    throw;
+    // Chats and projects are still there, and a project is in the list again once it is opened.
+    set_aside(path_, damaged.what());
+    return load();
   }
 }
 

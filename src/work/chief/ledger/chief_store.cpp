@@ -1,5 +1,6 @@
 #include "work/chief/ledger/chief_store.h"
 
+#include "base/sqlite/whole_database.h"
 #include "work/chief/ledger/ledger_schema.h"
 #include "work/chief/ledger/profile_ledger.h"
 
@@ -12,9 +13,11 @@ namespace {
 void connect(std::optional<Database>& database, const fs::path& file) {
   if (file.has_parent_path()) fs::create_directories(file.parent_path());
   try {
-    database.emplace(file);
-    migrate_chief_ledger(*database);
-    ledger::add_missing_chief_config(*database);
+    open_whole(file, [&] {
+      database.emplace(file);
+      migrate_chief_ledger(*database);
+      ledger::add_missing_chief_config(*database);
+    });
   } catch (const SqliteError& error) {
     database.reset();
     throw Failure("Open Brask Super-Agent database at " + file.string() + ": " + error.what());

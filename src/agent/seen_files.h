@@ -2,6 +2,7 @@
 // doesn't know, so a whole new text would wipe that out.
 #pragma once
 
+#include <cstdint>
 #include <filesystem>
 #include <optional>
 #include <string>
@@ -23,9 +24,15 @@ class SeenFiles {
   // when it has never read or written it.
   std::optional<bool> knows(const std::string& path, std::string_view content) const;
 
-  // The model gets to read this content. Without one nobody knows what it has seen. Neither of
-  // these throws: a call doesn't fail for them.
-  void saw(const std::string& path, std::optional<std::string_view> content);
+  // Whether the file is as the session has seen it last, by the time of its last change. Without
+  // one it may not be.
+  bool is_latest(const std::string& path, std::uint64_t changed_at_ms) const;
+
+  // The model gets to read this content. Without one nobody knows what it has seen. Who is sure of
+  // it says since when the file has had the content. None of these throws: a call doesn't fail for
+  // them.
+  void saw(const std::string& path, std::optional<std::string_view> content,
+           std::uint64_t changed_at_ms = 0);
   // A tool of the session has changed the file. What others had changed before stays unknown.
   void changed(const FileMutation& mutation);
 

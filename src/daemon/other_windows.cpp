@@ -4,7 +4,7 @@
 #include <filesystem>
 #include <string_view>
 
-#include "agent/turn/kernel_session.h"
+#include "agent/turn/turn_lock.h"
 #include "base/json/first_member.h"
 #include "base/log/log.h"
 #include "chat/dialog_commands.h"
@@ -120,7 +120,7 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
       const auto engine =
           services.sessions.engine_sessions() / text_in(call, {"sessionId", "session_id"});
       if (!runs_turn(call) && std::filesystem::exists(engine / ".state/turn.lock") &&
-          !KernelSession::try_lock(engine) && others.has_strangers()) {
+          !try_lock_turns(engine) && others.has_strangers()) {
         throw Failure("This chat is at work on another machine");
       }
       return run(call);

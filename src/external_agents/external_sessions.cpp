@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "agent/turn/kernel_session.h"
+#include "agent/turn/turn_lock.h"
 #include "base/async/ticker.h"
 #include "base/crypto/random.h"
 #include "base/log/log.h"
@@ -207,7 +207,7 @@ std::optional<FileLock> ExternalSessions::try_lock(const std::string& session_id
   validate_session_id(session_id);
   const auto directory = parts_.store.engine_sessions() / session_id;
   std::filesystem::create_directories(directory / ".state");
-  return KernelSession::try_lock(directory);
+  return try_lock_turns(directory);
 }
 
 std::shared_ptr<void> ExternalSessions::hold(const std::string& session_id) {

@@ -23,11 +23,13 @@ void give_back(const std::string& relay_url, const std::string& token) {
 }  // namespace
 
 NewRelaySession ask_for_relay_session(const std::string& relay_url, const DeviceRecord& device,
-                                      const RelaySessionFiles& files) {
+                                      const RelaySessionFiles& files,
+                                      const std::function<bool()>& is_wanted) {
   validate_authenticated_relay_url(relay_url);
   const DeviceIdentityRecord here = device.get();
   const GithubProof proof = github_proof();
   const Secret secret = files.device_secret(relay_url, proof.user_id, here.device_id);
+  if (!is_wanted()) throw Failure("The sign-in was ended");
   const AuthResponse account =
       relay_login(relay_url, {.access_token = proof.access_token,
                               .device_id = here.device_id,

@@ -1,6 +1,7 @@
 // Signing this machine in to a relay.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
 
@@ -16,9 +17,11 @@ struct NewRelaySession {
   std::string login;  // the user's name at GitHub
 };
 
-// Takes as long as the relay does. Throws Failure.
+// Takes as long as the relay does, which hears of this device only if somebody still wants that.
+// Throws Failure.
 NewRelaySession ask_for_relay_session(const std::string& relay_url, const DeviceRecord& device,
-                                      const RelaySessionFiles& files);
+                                      const RelaySessionFiles& files,
+                                      const std::function<bool()>& is_wanted);
 
 // The new session is on disk then, in place of another one that is still to be revoked. Throws
 // Failure, and all is as before.

@@ -287,12 +287,14 @@ SshConnections::Active SshConnections::connected(const std::string& id) const {
       break;
     } catch (const Failure& reason) {
       log_warning("ssh", "Connection '" + id + "' doesn't answer: " + reason.what());
-      if (is_refusal(reason.what())) state_.lock()->refused.insert(id);
-      if (target.sign_in && is_refusal(reason.what())) {
+      const bool is_refused = is_refusal(reason.what());
+      if (is_refused) state_.lock()->refused.insert(id);
+      if (target.sign_in && is_refused) {
         target.sign_in->give_up();
         saved_.drop_password(id);
       }
       if (!is_old) tell_shared(target, "exit");
+      if (is_refused) break;
     }
     if (std::exchange(is_old, false)) target = client_.anew(target, *config);
   }

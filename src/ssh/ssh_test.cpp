@@ -392,6 +392,14 @@ TEST_F(SshTest, ConnectsAgainAsLongAsTheUserWants) {
 
 // Whoever tries again by himself would have the user locked out there.
 TEST_F(SshTest, KnowsThatItsMachineRefusesTheUser) {
+  const std::string way = files / "way", tries = files / "tries";
+  replace_file(way,
+               "#!/bin/sh\necho >> " + tries + "\nexec /usr/sbin/sshd -i -f " +
+                   (files / "sshd").string() + "\n",
+               {.mode = 0700});
+  SshConnectionConfig counted = config();
+  counted.proxy_command = way;
+  ASSERT_TRUE(connections.connect(counted).success);
   const std::string carrier = connections.target("c1").read("", "echo $PPID");
   const std::string key = read_file(files / "user.pub").value();
   replace_file(files / "user.pub", "# nobody\n");
@@ -399,6 +407,10 @@ TEST_F(SshTest, KnowsThatItsMachineRefusesTheUser) {
   connections.doubt("c1");
   EXPECT_EQ(failure_of([&] { connections.target("c1"); }), "SSH connection 'c1' is not connected");
   EXPECT_TRUE(connections.is_refused("c1"));
+  SshConnections after_restart(StorageRoots::from_user_root(files.path()));
+  const auto tried = std::filesystem::file_size(tries);
+  EXPECT_THROW(after_restart.target("c1"), Failure);
+  EXPECT_EQ(std::filesystem::file_size(tries), tried + 1);
   replace_file(files / "user.pub", key);
   EXPECT_TRUE(connections.connect(config()).success);
   EXPECT_FALSE(connections.is_refused("c1"));

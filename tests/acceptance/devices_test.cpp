@@ -147,6 +147,18 @@ TEST(Devices, LeaveNoTokenWithARelayThatTheyHaveLeft) {
   while (former("state")["revoked"].array()->empty()) sleep_for(std::chrono::milliseconds(20));
 }
 
+// The relay has let him in when he is gone.
+TEST(Devices, LeaveNoTokenBehindWhoeverChangesHisMind) {
+  const TestRelay relay;
+  Machine machine(relay, 'a');
+  relay("hesitate", {{"seconds", 1}});
+  const auto sign_in = machine.daemon->call("account_login", {{"relayUrl", relay.url()}});
+  while (relay("state")["logins"].array()->empty()) sleep_for(std::chrono::milliseconds(20));
+  machine.daemon->call("account_logout");
+  EXPECT_THAT(write_json(machine.daemon->answer(sign_in)), HasSubstr("ended by another request"));
+  while (relay("state")["revoked"].array()->empty()) sleep_for(std::chrono::milliseconds(20));
+}
+
 TEST(Devices, AreSignedOutAtTheRelayAsSoonAsItCanBeReached) {
   const TestRelay relay;
   Machine machine(relay, 'a');

@@ -7,6 +7,7 @@
 #include "base/files/read_file.h"
 #include "model_server.h"
 #include "relay/test_relay.h"
+#include "rooms/members/invites.h"
 #include "rooms/members/room_life.h"
 #include "running_daemon.h"
 
@@ -285,6 +286,11 @@ TEST(Rooms, HearOfThoseWhoHaveLeftUnheard) {
   bob.start();
   relay("wake");
   ann.wait(room, [&](const Json& it) { return !has_dog(it); });
+
+  // He may come back, by way of a window that has no connections.
+  Rooms another(bob.files / "data" / "collab");
+  prepare_join(another, std::string(*ann.invite(room).text()), "Bob");
+  bob.wait_for_members(room, 2);
 }
 
 TEST(Rooms, AskUntilTheirKeysHaveCome) {

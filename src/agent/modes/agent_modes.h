@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-#include "agent/turn/kernel_session.h"
+#include "agent/turn/agent_mode.h"
 
 namespace brask {
 

@@ -115,8 +115,33 @@ void AutopilotState::hear(std::string_view words) {
   if (users_words.size() > kMostWords) users_words.erase(users_words.begin());
 }
 
-std::string AutopilotState::quoted_words() const {
-  std::string text;
+// The milestones that wait for the user, and why.
+std::string AutopilotState::blocked() const {
+  std::vector<std::string> all;
+  for (const AutopilotMilestone& it : milestones) {
+    if (it.status != MilestoneStatus::blocked) continue;
+    all.push_back(fill_in("{} ({})", it.title, it.note.value_or("needs user input")));
+  }
+  return joined(all, "; ");
+}
+
+// What the model is told when it thinks that it is done.
+std::string AutopilotState::next_round() const {
+  std::string text = fill_in(
+      "[Autopilot round {}/{}] Goal not yet complete (doneMeans: {}). Continue autonomously on "
+      "remaining milestones and update them via `{}`:\n{}",
+      continues_used, max_continue_rounds, done_means.value_or("all milestones done"), kUpdate,
+      remaining("- [{}] {}", "\n"));
+  if (stagnation_rounds != 0) {
+    text += fill_in(
+        "\nStagnation warning {}/{}: this round must advance a milestone or record new "
+        "`evidence`.",
+        stagnation_rounds, max_stagnation_rounds);
+  }
+  if (users_words.empty()) return text;
+  text +=
+      "\nSince the goal was set the user has said what stands here. His words go first: do nothing "
+      "that they rule out, and change the milestones that they change.";
   for (const std::string& words : users_words) {
     text += "\n> " + joined(split_lines(words), "\n> ");
   }
@@ -146,17 +171,9 @@ SettlementDecision AutopilotState::evaluate(
     const std::function<std::vector<std::string>()>& missing_artifacts) {
   using enum SettlementDecision::Kind;
   if (!goal || milestones.empty() || rests) return {};
-  std::vector<std::string> blocked;
-  std::vector<MilestoneStatus> statuses;
-  for (const AutopilotMilestone& it : milestones) {
-    statuses.push_back(it.status);
-    if (it.status == MilestoneStatus::blocked) {
-      blocked.push_back(fill_in("{} ({})", it.title, it.note.value_or("needs user input")));
-    }
-  }
-  if (!blocked.empty()) {
+  if (const std::string waiting = blocked(); !waiting.empty()) {
     if (!is_awaited) return {};  // the user reads what the agent needs
-    return {reject, "Autopilot paused on blocked milestone(s): " + joined(blocked, "; ")};
+    return {reject, "Autopilot paused on blocked milestone(s): " + waiting};
   }
   if (sleeps) return {};
   const std::string open = remaining("[{}] {}", ", ");
@@ -169,7 +186,8 @@ SettlementDecision AutopilotState::evaluate(
     }
   }
 
-  const std::pair now(std::move(statuses), ledger_entries.size());
+  std::pair now(std::vector<MilestoneStatus>(), ledger_entries.size());
+  for (const AutopilotMilestone& it : milestones) now.first.push_back(it.status);
   stagnation_rounds = seen == now ? stagnation_rounds + 1 : 0;
   seen = now;
   if (stagnation_rounds >= max_stagnation_rounds) {
@@ -200,24 +218,7 @@ SettlementDecision AutopilotState::evaluate(
                             "Remaining milestones: {}",
                             continues_used, max_continue_rounds, open)};
   }
-  std::string text = fill_in(
-      "[Autopilot round {}/{}] Goal not yet complete (doneMeans: {}). Continue autonomously on "
-      "remaining milestones and update them via `{}`:\n{}",
-      continues_used, max_continue_rounds, done_means.value_or("all milestones done"), kUpdate,
-      remaining("- [{}] {}", "\n"));
-  if (stagnation_rounds != 0) {
-    text += fill_in(
-        "\nStagnation warning {}/{}: this round must advance a milestone or record new "
-        "`evidence`.",
-        stagnation_rounds, max_stagnation_rounds);
-  }
-  if (!users_words.empty()) {
-    text +=
-        "\nSince the goal was set the user has said what stands here. His words go first: do "
-        "nothing that they rule out, and change the milestones that they change." +
-        quoted_words();
-  }
-  return {go_on, std::move(text)};
+  return {go_on, next_round()};
 }
 
 namespace {

@@ -135,7 +135,8 @@ struct AutopilotState {
 
  private:
   std::string remaining(std::string_view item, std::string_view between) const;
-  std::string quoted_words() const;
+  std::string blocked() const;
+  std::string next_round() const;
 };
 
 // A goal with all its parts, from a plan that the planning mode has saved.

@@ -91,6 +91,75 @@ std::string other_model(std::string_view model) {
   return equal_ignoring_case(model, "inherit") ? std::string() : std::string(model);
 }
 
+// One of the places for children that are at work at once. Waits until there is one.
+class Place {
+ public:
+  Place(Watched<std::size_t>& working, std::size_t most) : working_(working) {
+    for (bool is_taken = false; !is_taken;) {
+      wait_for(working_.until([=](std::size_t count) { return count < most; }));
+      working_.update([&](std::size_t& count) {
+        is_taken = count < most;
+        count += is_taken;
+      });
+    }
+  }
+  Place(const Place&) = delete;
+  ~Place() {
+    working_.update([](std::size_t& count) { --count; });
+  }
+
+ private:
+  Watched<std::size_t>& working_;
+};
+
+EngineSettings settings_of(const ChildJob& job, const SubagentHost& host) {
+  EngineSettings config = job.config;
+  config.compaction.enabled = false;
+  config.is_subagent = true;
+  config.max_turns = std::min<std::uint64_t>(config.max_turns.value_or(24), 24);
+  // These are about the user's own session.
+  config.hooks.on_session_start.clear();
+  config.hooks.post_turn.clear();
+  std::string model = other_model(job.wanted_model);
+  if (model.empty()) {
+    // Who chooses "inherit" for an agent doesn't want the one that it usually has.
+    const auto chosen = host.chosen_model(job.spec.id);
+    model =
+        other_model(chosen && !is_blank(*chosen) ? *chosen : job.spec.preferred_model.value_or(""));
+  }
+  if (!model.empty()) host.use_model(model, config);
+  return config;
+}
+
+// Notes in the directory of the child whose it is, and gives that.
+Json note_relationship(const ChildJob& job, const std::filesystem::path& directory) {
+  Json relationship = {{"kind", "subagent"},
+                       {"parentSessionId", job.parent_session},
+                       {"parentDialogTurnId", job.parent_turn},
+                       {"parentToolCallId", job.parent_call},
+                       {"subagentType", job.spec.id}};
+  try {
+    atomic_write_json(directory / "metadata.json", {{"sessionId", job.session_id},
+                                                    {"sessionKind", "subagent"},
+                                                    {"relationship", relationship}});
+  } catch (const std::exception& error) {
+    throw ToolError(ToolError::Kind::failed,
+                    std::string("Failed to record subagent identity: ") + error.what());
+  }
+  return relationship;
+}
+
+KernelPorts ports_of(const ChildJob& job, const KernelPorts& parents,
+                     std::shared_ptr<EventSinkPort> watched) {
+  const TurnOfTool turn{job.parent_session, job.parent_turn, job.parent_turn_number, ""};
+  return {
+      .workspace = parents.workspace,
+      .permissions = std::make_shared<ParentsPermissions>(parents.permissions, job.parent_agent),
+      .events = std::make_shared<ChildEvents>(std::move(watched), parents.events, job.parent_turn),
+      .mutations = std::make_shared<ParentsMutations>(parents.mutations, turn),
+      .tool_seconds = parents.tool_seconds};
+}
+
 }  // namespace
 
 Json ChildAgent::ids() const {
@@ -102,51 +171,10 @@ ChildAgents::ChildAgents(const ExtensionMountCtx& session, SubagentHost host)
     : ports_(session.ports), host_(std::move(host)) {}
 
 SubagentRunResult ChildAgents::run(const ChildJob& job) {
-  const std::size_t most = std::max<std::size_t>(host_.most_at_once(), 1);
-  for (bool has_place = false; !has_place;) {
-    wait_for(working_.until([=](std::size_t count) { return count < most; }));
-    working_.update([&](std::size_t& count) {
-      has_place = count < most;
-      count += has_place;
-    });
-  }
-  const struct Place {
-    Watched<std::size_t>& working;
-    ~Place() {
-      working.update([](std::size_t& count) { --count; });
-    }
-  } place{working_};
-
-  EngineSettings config = job.config;
-  config.compaction.enabled = false;
-  config.is_subagent = true;
-  config.max_turns = std::min<std::uint64_t>(config.max_turns.value_or(24), 24);
-  // These are about the user's own session.
-  config.hooks.on_session_start.clear();
-  config.hooks.post_turn.clear();
-  std::string model = other_model(job.wanted_model);
-  if (model.empty()) {
-    // Who chooses "inherit" for an agent doesn't want the one that it usually has.
-    const auto chosen = host_.chosen_model(job.spec.id);
-    model =
-        other_model(chosen && !is_blank(*chosen) ? *chosen : job.spec.preferred_model.value_or(""));
-  }
-  if (!model.empty()) host_.use_model(model, config);
-
+  const Place place(working_, std::max<std::size_t>(host_.most_at_once(), 1));
+  const EngineSettings config = settings_of(job, host_);
   const auto directory = job.parent_directory / "subagents" / job.session_id;
-  const Json relationship = {{"kind", "subagent"},
-                             {"parentSessionId", job.parent_session},
-                             {"parentDialogTurnId", job.parent_turn},
-                             {"parentToolCallId", job.parent_call},
-                             {"subagentType", job.spec.id}};
-  try {
-    atomic_write_json(directory / "metadata.json", {{"sessionId", job.session_id},
-                                                    {"sessionKind", "subagent"},
-                                                    {"relationship", relationship}});
-  } catch (const std::exception& error) {
-    throw ToolError(ToolError::Kind::failed,
-                    std::string("Failed to record subagent identity: ") + error.what());
-  }
+  const Json relationship = note_relationship(job, directory);
   const std::string turn = "turn_" + new_hex_id();
   const auto watched = host_.watch({.session_id = job.session_id,
                                     .turn_id = turn,
@@ -168,16 +196,7 @@ SubagentRunResult ChildAgents::run(const ChildJob& job) {
                   .extensions = std::move(extensions),
                   .only_reads = job.spec.readonly,
                   .wants_instructions = job.spec.wants_instructions || !job.spec.readonly},
-        config,
-        KernelPorts{
-            .workspace = ports_.workspace,
-            .permissions =
-                std::make_shared<ParentsPermissions>(ports_.permissions, job.parent_agent),
-            .events = std::make_shared<ChildEvents>(watched, ports_.events, job.parent_turn),
-            .mutations = std::make_shared<ParentsMutations>(
-                ports_.mutations,
-                TurnOfTool{job.parent_session, job.parent_turn, job.parent_turn_number, ""}),
-            .tool_seconds = ports_.tool_seconds});
+        config, ports_of(job, ports_, watched));
   } catch (const std::exception& error) {
     result.status = to_word(TerminalStatus::error);
     result.summary = std::string("failed to create subagent session: ") + error.what();

@@ -2,6 +2,7 @@
 
 #include "agent/seen_files.h"
 #include "agent/tools/tool_arguments.h"
+#include "base/files/change_time.h"
 #include "base/text/fill_in.h"
 
 namespace brask {
@@ -26,13 +27,17 @@ void note_read(const ToolCtx& context, const std::string& path,
                std::optional<std::string_view> whole) {
   SeenFiles seen(context.session_directory, context.workspace.root());
   if (whole) return seen.saw(path, whole);
-  // Where it would take long to look at the whole, nobody is kept from writing.
-  constexpr std::uint64_t kMost = 4 << 20;
+  const std::uint64_t moment = change_time_from_now();
   FileState present;
-  if (!context.workspace.is_remote() && context.workspace.stat(path).size_bytes <= kMost) {
-    present = file_state(context, path);
+  if (!context.workspace.is_remote()) {
+    const WorkspaceStat found = context.workspace.stat(path);
+    if (seen.is_latest(path, found.changed_at_ms)) return;
+    // Where it would take long to look at the whole, nobody is kept from writing.
+    constexpr std::uint64_t kMost = 4 << 20;
+    if (found.size_bytes <= kMost) present = file_state(context, path);
   }
-  seen.saw(path, present.content);
+  // What changes while it is read has a later time than it had before.
+  seen.saw(path, present.content, present.changed_at_ms < moment ? present.changed_at_ms : 0);
 }
 
 void require_as_read(const ToolCtx& context, const std::string& path, const FileState& present,

@@ -22,6 +22,7 @@ class TestWorkspace final : TemporaryDirectory, public LocalWorkspacePort {
   bool remote = false;
   std::function<void()> before_write = [] {};  // when it depends on the old content
   std::optional<GrepResult> found_lines;
+  int loaded = 0;     // whole files
   std::string asked;  // of the last search
   ExecRequest command;
   std::optional<ExecResult> result;
@@ -33,6 +34,10 @@ class TestWorkspace final : TemporaryDirectory, public LocalWorkspacePort {
   }
 
   WorkingDirectory root() const override { return {root_path().native(), remote}; }
+  std::string read_file(const std::string& path) override {
+    ++loaded;
+    return LocalWorkspacePort::read_file(path);
+  }
   bool write_file_if_unchanged(const std::string& path, std::string_view expected,
                                std::string_view content) override {
     before_write();

@@ -5,6 +5,7 @@
 
 #include "agent/tools/builtin_tools.h"
 #include "agent/tools/test_workspace.h"
+#include "base/async/wait.h"
 #include "base/failure_of.h"
 
 namespace brask {
@@ -68,6 +69,24 @@ TEST(WritingTools, LeaveWhatOthersHaveWrittenSinceItWasRead) {
   // The user has gone back to what the session had written before.
   bench.workspace.write_file("f", "new");
   EXPECT_EQ(run(*delete_tool(), R"({"path":"f"})"), "");
+}
+
+// Of a long file a model reads one part after the other.
+TEST(WritingTools, KnowAFileOfWhichPartsWereRead) {
+  ToolBench bench;
+  const auto run = [&](const KernelTool& tool, const char* arguments) {
+    return failure_of([&] { bench.run(tool, arguments); });
+  };
+  bench.workspace.write_file("f", "a\nb\nc");
+  sleep_for(std::chrono::milliseconds(20));  // what is only just written may still change unseen
+  for (const char* part : {R"({"path":"f","end_line":1})", R"({"path":"f","start_line":2})"}) {
+    EXPECT_EQ(run(*read_tool(), part), "");
+    EXPECT_EQ(bench.workspace.loaded, 1);
+  }
+  bench.workspace.write_file("f", "a\nb\nd");
+  EXPECT_NE(run(*write_tool(), R"({"path":"f","content":"new"})"), "");
+  EXPECT_EQ(run(*read_tool(), R"({"path":"f","end_line":1})"), "");
+  EXPECT_EQ(run(*write_tool(), R"({"path":"f","content":"new"})"), "");
 }
 
 TEST(WritingTools, RefuseWhatCannotBeDone) {

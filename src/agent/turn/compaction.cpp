@@ -19,22 +19,23 @@ namespace brask {
 
 void Compaction::put_off() {
   constexpr std::chrono::seconds kLongest(300);
-  not_before_ = after(std::min(std::chrono::seconds(5) * (1 << std::min(failures_, 6u)), kLongest));
-  ++failures_;
+  auto& [end, failures] = session_.summary_pause;
+  end = after(std::min(std::chrono::seconds(5) * (1 << std::min(failures, 6u)), kLongest));
+  ++failures;
 }
 
-bool Compaction::make_room(const SessionTurn& turn, std::uint64_t size) {
-  if (!session_.config.compaction.enabled || Clock::now() < not_before_) return false;
+bool Compaction::make_room(std::uint64_t size) {
+  if (!session_.config.compaction.enabled || Clock::now() < session_.summary_pause.end)
+    return false;
   try {
-    return run(turn, CompactionTrigger::threshold, size);
+    return run(CompactionTrigger::threshold, size);
   } catch (const std::exception&) {  // an event has told why
     put_off();
     return false;
   }
 }
 
-bool Compaction::run(const SessionTurn& turn, CompactionTrigger trigger,
-                     std::uint64_t tokens_before) {
+bool Compaction::run(CompactionTrigger trigger, std::uint64_t tokens_before) {
   const EngineSettings& config = session_.config;
   const ModelContext context = visible_context(session_);
   std::uint64_t all = 0;
@@ -50,7 +51,7 @@ bool Compaction::run(const SessionTurn& turn, CompactionTrigger trigger,
   CompactionReceipt receipt{.id = "cmp_" + new_hex_id(),
                             .trigger = std::string(to_word(trigger)),
                             .context_window = context_window(config),
-                            .turn_index = turn.number - 1};
+                            .turn_index = turn_.number - 1};
   const auto failed = [&](const char* why) {
     session_.emit(kernel::CompactionFailed{receipt.id, why});
   };
@@ -58,13 +59,12 @@ bool Compaction::run(const SessionTurn& turn, CompactionTrigger trigger,
       kernel::CompactionStarted{receipt.id, trigger, tokens_before, receipt.context_window});
   try {
     if (!end) throw Failure(std::string(kTooShort));
-    replace_by_summary(turn, context, *end, {.tokens_before = tokens_before, .receipt = receipt});
+    replace_by_summary(context, *end, {.tokens_before = tokens_before, .receipt = receipt});
     // Where even the summary is too long, another one in every round would help nobody.
     if (session_.meta.last_context_tokens >= effective_threshold(config)) {
       put_off();
     } else {
-      not_before_ = {};
-      failures_ = 0;
+      session_.summary_pause = {};
     }
     return true;
   } catch (const Cancelled&) {
@@ -77,12 +77,12 @@ bool Compaction::run(const SessionTurn& turn, CompactionTrigger trigger,
 }
 
 // What stands before `end`.
-void Compaction::replace_by_summary(const SessionTurn& turn, const ModelContext& context,
-                                    std::size_t end, CompactionCut cut) {
+void Compaction::replace_by_summary(const ModelContext& context, std::size_t end,
+                                    CompactionCut cut) {
   const auto start = Clock::now();
   CompactionReceipt& receipt = *cut.receipt;
   session_.emit(kernel::CompactionProgress{receipt.id, "summarizing"});
-  cut.summary = sum_up(turn, context, end, cut);
+  cut.summary = sum_up(context, end, cut);
   if (cut.summary.empty()) throw Failure("Compaction summarizer returned an empty summary");
 
   const auto size_when_sent = [&](WireItems items) {
@@ -107,7 +107,7 @@ void Compaction::replace_by_summary(const SessionTurn& turn, const ModelContext&
   session_.emit(kernel::CompactionProgress{receipt.id, "persisting"});
   receipt.duration_ms =
       std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count();
-  session_.tree.append(cut, turn.id);
+  turn_.append(cut);
 
   // From here on it can't fail any more.
   SessionMeta& meta = session_.meta;
@@ -116,7 +116,7 @@ void Compaction::replace_by_summary(const SessionTurn& turn, const ModelContext&
   meta.last_context_tokens = receipt.tokens_after;
   session_.save_meta();
   try {
-    list_tools_anew(session_.tree, session_.tools, session_.mode);
+    list_tools_anew(session_.tree, session_.tools, session_.mode.id);
   } catch (const Failure& failure) {  // the next turn does it
     session_.emit(kernel::Notice{failure.what()});
   }
@@ -141,8 +141,7 @@ std::string Compaction::text_to_sum_up(const ModelContext& context, std::size_t 
 }
 
 // By the model, unless an extension knows better.
-std::string Compaction::sum_up(const SessionTurn& turn, const ModelContext& context,
-                               std::size_t end, CompactionCut& cut) {
+std::string Compaction::sum_up(const ModelContext& context, std::size_t end, CompactionCut& cut) {
   auto wishes = session_.extensions.before_compaction(cut.tokens_before, cut.receipt->trigger);
   if (wishes.replacement_summary) {
     cut.receipt->summary_source = "extension";
@@ -155,7 +154,7 @@ std::string Compaction::sum_up(const SessionTurn& turn, const ModelContext& cont
                       .guidance = wishes.instructions.value_or(""),
                       .session_id = session_.id,
                       .rejected = &session_.rejected,
-                      .on_reply = [&](const ModelReply& reply) { session_.count(turn, reply); },
+                      .on_reply = [&](const ModelReply& reply) { turn_.count(reply); },
                       .on_send = session_.tracer()})));
 }
 

@@ -7,6 +7,7 @@
 #include <ranges>
 
 #include "agent/turn/test_session.h"
+#include "agent/turn/turn_lock.h"
 #include "agent/working_time.h"
 #include "base/async/task.h"
 #include "base/async/wait.h"
@@ -566,7 +567,7 @@ TEST_F(KernelSessionTest, GoesOnWithWhatAnotherHasSaid) {
 TEST_F(KernelSessionTest, LetsTheTurnOfAnotherProcessGoFirstThatWaitsForIt) {
   auto one = open();
   auto other = open();
-  std::optional busy = KernelSession::try_lock(directory / "s");  // the turn of "one"
+  std::optional busy = try_lock_turns(directory / "s");  // the turn of "one"
   auto waiting = spawn([&] { return run(other, "first"); });
   const auto place = directory / "s" / ".state" / "turn.next.lock";
   ASSERT_TRUE(within(std::chrono::seconds(60), [&] {

@@ -1,8 +1,8 @@
-// How a session asks its model, and how extensions rewrite the conversation before.
+#include "agent/turn/model_rounds.h"
+
 #include <algorithm>
 
 #include "agent/history/context_size.h"
-#include "agent/turn/kernel_session.h"
 #include "agent/turn/request_items.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
@@ -26,180 +26,189 @@ std::string note_on_end(const ModelReply& reply) {
 
 }  // namespace
 
-// Where a model can't be asked, those that stand in for it are, until the end of the turn.
-ReplyDigest KernelSession::ask_model(const SessionTurn& turn, std::uint64_t round) {
+ReplyDigest ModelRounds::ask(std::uint64_t round) {
+  round_ = round;
   for (;;) {
     try {
-      return ask_this_model(turn, round);
+      ReplyDigest reply = ask_this_model();
+      refusal_.clear();
+      return reply;
     } catch (const ModelError& error) {
-      if (!has_spoken_ && drop_refused_seals(core_, error)) continue;
+      if (!has_spoken_ && drop_refused_seals(session_, error)) continue;
       if (error.is_context_overflow() || !move_to_stand_in(error)) throw;
     }
   }
 }
 
-bool KernelSession::move_to_stand_in(const ModelError& error) {
-  EngineSettings& config = core_.config;
+bool ModelRounds::goes_on_without_images(const ModelError& error, bool has_new_images) {
+  std::string leaf = session_.tree.active_leaf();
+  if (note_refused_images(turn_, error) && !has_new_images) {
+    // They come from tools or earlier turns.
+    turn_.append_feedback("[harness]",
+                          "[harness] The service has refused the images of this conversation, so "
+                          "you see none of them. This model may take no images: go on without.");
+    before_refusal_ = std::move(leaf);
+    refusal_ = session_.tree.active_leaf();
+    return true;
+  }
+  // It has refused the same without them: they may stay.
+  if (refusal_ == session_.tree.active_leaf()) session_.tree.switch_branch(before_refusal_);
+  return false;
+}
+
+void ModelRounds::add_to_answer(std::string& answer, const std::string& note) const {
+  const std::string text = (answer.empty() ? "" : "\n\n") + note;
+  session_.emit(StreamEvent{.kind = StreamEvent::Kind::text, .text = text});
+  session_.emit(StreamEvent{.kind = StreamEvent::Kind::item_finished});
+  answer += text;
+}
+
+bool ModelRounds::move_to_stand_in(const ModelError& error) {
+  EngineSettings& config = session_.config;
   const std::string former = config.model;
   if (!config.move_to_stand_in()) return false;
   if (!config.context_window) config.context_window = context_window(config);
-  note_choices();
+  session_.note_choices();
   if (std::exchange(has_spoken_, false)) {
-    emit(kernel::AttemptSuperseded{{.error = error.what(),
-                                    .kind = "stream",
-                                    .attempt = config.stream_max_retries + 1,
-                                    .most_attempts = config.stream_max_retries + 1}});
+    session_.emit(kernel::AttemptSuperseded{{.error = error.what(),
+                                             .kind = "stream",
+                                             .attempt = config.stream_max_retries + 1,
+                                             .most_attempts = config.stream_max_retries + 1}});
   }
-  emit(kernel::ModelReplaced{former, config.model, error.what()});
+  session_.emit(kernel::ModelReplaced{former, config.model, error.what()});
   return true;
 }
 
-ReplyDigest KernelSession::ask_this_model(const SessionTurn& turn, std::uint64_t round) {
+ReplyDigest ModelRounds::ask_this_model() {
   constexpr std::uint64_t kNearlyFull = 85;  // percent
-  const std::uint64_t threshold = effective_threshold(core_.config);
-  WireItems items = items_to_send(core_);
-  std::uint64_t size = size_of(core_, items, core_.meta.compaction_usage);
+  const std::uint64_t threshold = effective_threshold(session_.config);
+  WireItems items = items_to_send(session_);
+  std::uint64_t size = size_of(session_, items, session_.meta.compaction_usage);
+  const AgentMode& mode = session_.mode;
   const bool makes_room_itself =
-      mode_.on_its_own && !mode_.is_compacted && !core_.ports.workspace->is_remote();
-  if (size >= threshold && !makes_room_itself && compaction_.make_room(turn, size)) {
-    items = items_to_send(core_);
-    size = size_of(core_, items);
+      mode.on_its_own && !mode.is_compacted && !session_.ports.workspace->is_remote();
+  if (size >= threshold && !makes_room_itself && compaction_.make_room(size)) {
+    items = items_to_send(session_);
+    size = size_of(session_, items);
   }
-  if (size * 100 >= threshold * kNearlyFull) fold_outputs(core_, items);
-  emit(kernel::RoundStarted{turn.id, core_.config.model, round});
+  if (size * 100 >= threshold * kNearlyFull) fold_outputs(session_, items);
+  session_.emit(kernel::RoundStarted{turn_.id, session_.config.model, round_});
   std::optional<ModelError> too_long;
   try {
-    return send(turn, round, items);
+    return send(items);
   } catch (const ModelError& error) {
     if (!error.is_context_overflow()) throw;
     too_long = error;
   }
   bool is_shorter = false;
   try {
-    is_shorter = compaction_.run(turn, CompactionTrigger::overflow, size_of(core_, items));
+    is_shorter = compaction_.run(CompactionTrigger::overflow, size_of(session_, items));
   } catch (const std::exception&) {  // an event has told why
   }
   if (!is_shorter) throw *too_long;
-  return send(turn, round, items_to_send(core_));
+  return send(items_to_send(session_));
 }
 
 // With what extensions make of the items. Where the service refuses that, they hear of it, and
 // have another try.
-ReplyDigest KernelSession::send(const SessionTurn& turn, std::uint64_t round, WireItems items) {
-  const std::string leaf = core_.tree.active_leaf();
-  const bool edited = edit(turn, round, items);
+ReplyDigest ModelRounds::send(WireItems items) {
+  const std::string leaf = session_.tree.active_leaf();
+  const bool edited = edit(items);
   try {
-    return send_as_is(turn, round, items);
+    return send_as_is(items);
   } catch (const ModelError& error) {
     const bool refused = error.status / 100 == 4 && !error.is_context_overflow();
     if (!edited || !refused) throw;
-    if (core_.tree.active_leaf() != leaf) core_.tree.switch_branch(leaf);
-    note_refused_edit(turn, error);
+    if (session_.tree.active_leaf() != leaf) session_.tree.switch_branch(leaf);
+    session_.extensions.on_branch_switch(session_.tree.active_leaf());
+    turn_.append_note(fill_in("[harness] the API rejected your edited transcript (HTTP {}: {}). "
+                              "Rolled back to the last good transcript.",
+                              error.status, error.message),
+                      "rolled back rejected transcript edit");
   }
-  items = items_to_send(core_);
-  edit(turn, round, items);
-  return send_as_is(turn, round, items);
+  items = items_to_send(session_);
+  edit(items);
+  return send_as_is(items);
 }
 
-bool KernelSession::edit(const SessionTurn& turn, std::uint64_t round, WireItems& items) {
+bool ModelRounds::edit(WireItems& items) {
   const auto keep = [&](bool is_edit) {
-    replace_history(turn, items);
-    core_.meta.transcript_edits += is_edit;
+    replace_history(items);
+    session_.meta.transcript_edits += is_edit;
   };
-  const bool edited =
-      core_.extensions.transform_context({core_.id, turn.id, core_.config, round, items, keep});
+  const bool edited = session_.extensions.transform_context(
+      {session_.id, turn_.id, session_.config, round_, items, keep});
   if (!edited) return false;
-  keep_to_image_budget(core_, items, 0);
+  keep_to_image_budget(session_, items, 0);
   return true;
 }
 
 // On a branch of its own, which begins where the items are other ones. The old one stays.
-void KernelSession::replace_history(const SessionTurn& turn, const WireItems& items) {
-  const ModelContext context = visible_context(core_);
-  const WireItems before = items_to_send(core_);
+void ModelRounds::replace_history(const WireItems& items) {
+  const ModelContext context = visible_context(session_);
+  const WireItems before = items_to_send(session_);
   std::size_t same = std::ranges::mismatch(before, items).in1 - before.begin();
   if (same < before.size()) {
     // Only where an item has an entry of its own can another branch begin, and only behind the last
     // compaction: what was summed up would come back.
     if (before.size() != context.items.size() || context.summary) same = 0;
     while (same > 0 && !context.origins[same]) --same;
-    const auto branch = core_.tree.active_branch();
-    core_.tree.switch_branch(same > 0 ? *context.origins[same]->parent_id : branch.front()->id);
+    const auto branch = session_.tree.active_branch();
+    session_.tree.switch_branch(same > 0 ? *context.origins[same]->parent_id : branch.front()->id);
   }
   for (; same < items.size(); ++same) {
     const Json& item = items[same];
-    core_.append_item(turn, item,
+    turn_.append_item(item,
                       display_hint(is_of_model(item) ? "assistant" : "user", text_of_item(item)),
                       "an edited conversation");
   }
-  core_.prompt_cache = {};
-  core_.meta.forget_context();
+  session_.prompt_cache = {};
+  session_.meta.forget_context();
 }
 
-void KernelSession::note_refused_edit(const SessionTurn& turn, const ModelError& error) {
-  core_.extensions.on_branch_switch(core_.tree.active_leaf());
-  append_note(turn,
-              fill_in("[harness] the API rejected your edited transcript (HTTP {}: {}). Rolled "
-                      "back to the last good transcript.",
-                      error.status, error.message),
-              "rolled back rejected transcript edit");
-}
-
-// A remark of our own, which stays in the history.
-void KernelSession::append_note(const SessionTurn& turn, const std::string& text,
-                                std::string_view shown) {
-  WireItems notes;
-  wire_format(core_.config.provider).append_note(notes, core_.config.model, text);
-  for (Json& note : notes) {
-    core_.append_item(turn, std::move(note), display_hint("developer", shown), "a remark");
-  }
-}
-
-ReplyDigest KernelSession::send_as_is(const SessionTurn& turn, std::uint64_t round,
-                                      const WireItems& items) {
-  ModelRequest request = core_.request(items);
-  request.rejected = &core_.rejected;
-  request.on_send = core_.tracer();
-  request.on_broken_off = [&](const ModelReply& told) { core_.count(turn, told); };
+ReplyDigest ModelRounds::send_as_is(const WireItems& items) {
+  ModelRequest request = session_.request(items);
+  request.rejected = &session_.rejected;
+  request.on_send = session_.tracer();
+  request.on_broken_off = [&](const ModelReply& told) { turn_.count(told); };
   has_spoken_ = false;
   request.on_event = [this](const StreamEvent& event) {
     has_spoken_ |= event.kind != StreamEvent::Kind::waiting;
-    if (event.kind != StreamEvent::Kind::completed) emit(event);
+    if (event.kind != StreamEvent::Kind::completed) session_.emit(event);
   };
   request.on_retry = [this](const ModelRetry& retry) {
     has_spoken_ = false;
-    emit(kernel::AttemptSuperseded{retry});
+    session_.emit(kernel::AttemptSuperseded{retry});
   };
   const ModelReply reply = call_model(request);
   ReplyDigest digest =
-      wire_format(core_.config.provider).digest(reply, core_.config.keep_reasoning_items);
+      wire_format(session_.config.provider).digest(reply, session_.config.keep_reasoning_items);
   // The model hears itself why a call of a tool wasn't run.
   if (const std::string note = note_on_end(reply); !note.empty() && digest.calls.empty()) {
     add_to_answer(digest.text, note);
   }
-  emit(StreamEvent{.kind = StreamEvent::Kind::completed});
-  core_.count(turn, reply);
-  note_usage(turn, request, reply.usage.value_or(ReplyUsage()));
-  watch_cache(round, reply);
+  session_.emit(StreamEvent{.kind = StreamEvent::Kind::completed});
+  turn_.count(reply);
+  note_usage(request, reply.usage.value_or(ReplyUsage()));
+  watch_cache(reply);
   return digest;
 }
 
-void KernelSession::note_usage(const SessionTurn& turn, const ModelRequest& request,
-                               const ReplyUsage& usage) {
-  const EngineSettings& config = core_.config;
-  SessionMeta& meta = core_.meta;
+void ModelRounds::note_usage(const ModelRequest& request, const ReplyUsage& usage) {
+  const EngineSettings& config = session_.config;
+  SessionMeta& meta = session_.meta;
   const bool is_told = usage.input_tokens != 0;
   if (is_told) meta.compaction_usage = CompactionUsageCheckpoint::of(request, usage.input_tokens);
   meta.last_context_tokens =
       is_told ? usage.input_tokens : estimate_context_tokens(request, meta.compaction_usage);
   meta.last_model_usage = {.estimated = !is_told,
-                           .leaf_id = core_.tree.active_leaf(),
-                           .turn_id = turn.id,
+                           .leaf_id = session_.tree.active_leaf(),
+                           .turn_id = turn_.id,
                            .input_tokens = meta.last_context_tokens,
                            .output_tokens = usage.output_tokens,
                            .timestamp_ms = static_cast<std::uint64_t>(unix_milliseconds()),
                            .context_window = config.context_window};
-  emit(kernel::Usage{
+  session_.emit(kernel::Usage{
       .tokens = usage,
       .catalog_model_id = config.catalog_model_id,
       .is_subagent = config.is_subagent,
@@ -210,15 +219,16 @@ void KernelSession::note_usage(const SessionTurn& turn, const ModelRequest& requ
       .session_cost = meta.cost_known ? std::optional(meta.cost_usd) : std::nullopt});
 }
 
-void KernelSession::watch_cache(std::uint64_t round, const ModelReply& reply) {
+void ModelRounds::watch_cache(const ModelReply& reply) {
   if (!reply.usage || !reply.usage->cached_tokens_available) return;
-  const auto found = core_.prompt_cache.observe(core_.instructions, core_.tools.catalog().specs(),
-                                                reply.usage->cached_tokens);
+  const auto found = session_.prompt_cache.observe(
+      session_.instructions, session_.tools.catalog().specs(), reply.usage->cached_tokens);
   if (!found) return;
   log_line(fill_in("brask-kernel CacheBreak session={} round={} prev={} curr={} drop={} reason={}",
-                   core_.id, round, found->previous, found->current,
+                   session_.id, round_, found->previous, found->current,
                    found->previous - found->current, found->reason));
-  emit(kernel::CacheBroken{core_.meta.turn, found->previous, found->current, found->reason});
+  session_.emit(
+      kernel::CacheBroken{session_.meta.turn, found->previous, found->current, found->reason});
 }
 
 }  // namespace brask

@@ -45,18 +45,18 @@ ModelContext visible_context(const SessionCore& session) {
   return context;
 }
 
-bool note_refused_images(SessionCore& session, const SessionTurn& turn, const ModelError& error) {
+bool note_refused_images(const TurnLog& turn, const ModelError& error) {
   constexpr std::array kRefusals = {400, 413, 415, 422};
   const bool is_refused = std::ranges::find(kRefusals, error.status) != kRefusals.end() ||
                           error.is_context_overflow() ||
                           to_lower(error.message).find("image") != std::string::npos;
   if (!is_refused) return false;
-  WireItems items = visible_context(session).items;
+  WireItems items = visible_context(turn.session).items;
   if (std::ranges::all_of(items, [](Json& item) { return images_in(item).empty(); })) {
     return false;
   }
-  session.tree.append(ExtensionState{std::string(kRefusedImages), JsonObject()}, turn.id);
-  session.meta.images_left_out = 0;
+  turn.append(ExtensionState{std::string(kRefusedImages), JsonObject()});
+  turn.session.meta.images_left_out = 0;
   return true;
 }
 

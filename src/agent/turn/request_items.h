@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <optional>
 
-#include "agent/turn/session_core.h"
+#include "agent/turn/turn_log.h"
 
 namespace brask {
 
@@ -13,7 +13,7 @@ ModelContext visible_context(const SessionCore& session);
 
 // After such a failure the service would refuse every request that has these images. False when
 // there are none.
-bool note_refused_images(SessionCore& session, const SessionTurn& turn, const ModelError& error);
+bool note_refused_images(const TurnLog& turn, const ModelError& error);
 
 // Whether the service may take the conversation without what it has sealed itself, which is how it
 // is sent from now on.

@@ -3,11 +3,42 @@
 #include <algorithm>
 #include <set>
 
-#include "agent/history/seals.h"
-#include "base/text/utf8.h"
-#include "models/wire/pricing.h"
+#include "agent/workspace/shell.h"
 
 namespace brask {
+
+void SessionCore::attempt(const char* what, const std::function<void()>& work) const {
+  try {
+    work();
+  } catch (const std::exception& error) {
+    emit(kernel::Notice{std::string("Failed to ") + what + ": " + error.what()});
+  }
+}
+
+void SessionCore::save_meta() const {
+  attempt("update session metadata", [&] { meta.save(directory); });
+}
+
+void SessionCore::catch_up() {
+  if (tree.catch_up()) meta = load_counters(directory, id, tree);
+}
+
+void SessionCore::note_choices() {
+  const std::pair model(config.provider, config.model);
+  if (mode.id != noted_mode) tree.append(ModeSwitch{noted_mode, mode.id});
+  if (model != noted_model) {
+    tree.append(ModelSwitch{model.first, model.second});
+    prompt_cache = {};
+  }
+  noted_mode = mode.id;
+  noted_model = model;
+}
+
+void SessionCore::write_instructions() {
+  instructions = extensions.extend(mode.system_prompt);
+  if (!tools.catalog().find("ExecCommand")) return;
+  instructions += "\n\n" + exec_shell_hint(ports.workspace->is_remote(), config.shell_executable);
+}
 
 ModelRequest SessionCore::request(const WireItems& items) const {
   return {.config = config,
@@ -15,50 +46,6 @@ ModelRequest SessionCore::request(const WireItems& items) const {
           .input = items,
           .tools = tools.catalog().specs(),
           .session_id = id};
-}
-
-void SessionCore::count(const SessionTurn& turn, const ModelReply& reply) {
-  ports.events->record_model_usage(ModelCallUsage::of(turn.id, config, reply));
-  const ReplyUsage usage = reply.usage.value_or(ReplyUsage());
-  ++meta.model_calls;
-  meta.input_tokens += usage.input_tokens;
-  meta.cached_tokens += usage.cached_tokens;
-  meta.cache_write_tokens += usage.cache_write_tokens;
-  meta.output_tokens += usage.output_tokens;
-  meta.reasoning_tokens += usage.reasoning_tokens;
-  meta.model_latency_s += reply.elapsed_secs;
-  meta.throttle_waits += reply.throttle_waits;
-  meta.throttle_wait_s += reply.throttle_wait_s;
-  const auto cost = compute_cost_usd(config.model, config.pricing_per_token, usage);
-  meta.cost_usd += cost.value_or(0);
-  meta.cost_known = meta.cost_known && cost;
-}
-
-void SessionCore::save_meta() const {
-  try {
-    meta.save(directory);
-  } catch (const std::exception& error) {
-    emit(kernel::Notice{std::string("Failed to update session metadata: ") + error.what()});
-  }
-}
-
-void SessionCore::append_item(const SessionTurn& turn, Json item, DisplayHint hint,
-                              const std::string& what, std::optional<FactReceipt> facts) {
-  const bool is_sealed = has_seal(item);
-  WireItem said{config.provider, std::move(item), std::move(hint), std::move(facts),
-                is_sealed ? std::optional(seal_of(config)) : std::nullopt};
-  try {
-    tree.append(std::move(said), turn.id);
-  } catch (const SessionTreeError& error) {
-    throw Failure("Failed to persist " + what + ": " + error.what());
-  }
-}
-
-void SessionCore::append_user(const SessionTurn& turn, const std::vector<Json>& parts,
-                              DisplayHint hint, const std::string& what,
-                              std::optional<FactReceipt> facts) {
-  append_item(turn, wire_format(config.provider).user_message(parts), std::move(hint), what,
-              std::move(facts));
 }
 
 SessionMeta load_counters(const std::filesystem::path& directory, const std::string& id,
@@ -78,10 +65,6 @@ SessionMeta load_counters(const std::filesystem::path& directory, const std::str
     meta.last_context_tokens = cut->receipt->tokens_after;
   }
   return meta;
-}
-
-DisplayHint display_hint(std::string role, std::string_view text, std::optional<std::string> tool) {
-  return {std::move(role), std::string(first_characters(text, 120)), std::move(tool)};
 }
 
 }  // namespace brask

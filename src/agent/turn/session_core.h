@@ -1,31 +1,27 @@
-// SessionCore: the state of an agent session, on which its turns, its requests to the model and
-// its compactions work.
+// SessionCore: what an agent session keeps from one turn to the next. Its turns, their requests to
+// the model and its compactions work on it.
 #pragma once
 
 #include <filesystem>
-#include <optional>
+#include <functional>
+#include <memory>
 #include <string>
-#include <vector>
+#include <utility>
 
 #include "agent/history/session_tree.h"
+#include "agent/turn/accepted_inputs.h"
+#include "agent/turn/agent_mode.h"
 #include "agent/turn/call_trace.h"
-#include "agent/turn/extension_runtime.h"
+#include "agent/turn/input_queue.h"
+#include "agent/turn/late_limit.h"
 #include "agent/turn/prompt_cache_watch.h"
 #include "agent/turn/session_meta.h"
-#include "agent/turn/tool_calls.h"
+#include "base/async/deadline.h"
 #include "models/engine_settings.h"
 
 namespace brask {
 
-struct SessionTurn {
-  std::string id;
-  std::uint64_t number = 0;         // from 1
-  bool is_compaction = false;       // which the user has asked for
-  std::string follow_up = {};       // see kernel::TurnStarted
-  std::uint64_t tokens_before = 0;  // which the session had used up when it began
-};
-
-// Used by one task at a time.
+// Used by one task at a time, but for what says that others may reach it.
 struct SessionCore {
   const std::filesystem::path directory;
   const std::string id;
@@ -33,14 +29,41 @@ struct SessionCore {
   EngineSettings config;
   SessionTree tree;
   SessionMeta meta;
-  std::string mode = {};  // its id
+  AgentMode mode = {};
   ToolSet tools;
   ExtensionRuntime extensions;
   std::string instructions;  // the whole system prompt
+
+  // For any thread.
+  AcceptedInputs accepted{directory};
+  const std::shared_ptr<DualInputQueue> queue = std::make_shared<DualInputQueue>();
+  const std::shared_ptr<LateLimit> late_limit = std::make_shared<LateLimit>();
+
+  // As the history has them.
+  std::string noted_mode = {};
+  std::pair<ProviderKind, std::string> noted_model = {};
+
   RejectedMembers rejected;
   std::string refused_seals = {};  // the last entry when the service refused what it had sealed
   PromptCacheWatch prompt_cache;
   CallTrace trace{CallTrace::directory_of(directory)};
+  // After summaries that failed or didn't help there is none for a while.
+  struct {
+    Deadline end{};
+    std::uint32_t failures = 0;  // in a row
+  } summary_pause;
+
+  void emit(KernelEvent event) const { ports.events->emit(std::move(event)); }
+  // Does what a turn can end without. When it fails, an event says "Failed to" do what.
+  void attempt(const char* what, const std::function<void()>& work) const;
+  void save_meta() const;
+
+  // Takes in what other processes have added to the conversation.
+  void catch_up();
+  // Notes in the history which mode and which model go on with it, when these are new ones.
+  void note_choices();
+  // Makes the system prompt anew, of what the mode and the extensions say by now.
+  void write_instructions();
 
   // A request that sends these items.
   ModelRequest request(const WireItems& items) const;
@@ -48,26 +71,11 @@ struct SessionCore {
   std::function<void(const SentRequest&)> tracer() {
     return [this](const SentRequest& request) { trace.record(request, meta.turn); };
   }
-  void emit(KernelEvent event) const { ports.events->emit(std::move(event)); }
-
-  // A reply costs something, whatever it was for, and so does one that has broken off.
-  void count(const SessionTurn& turn, const ModelReply& reply);
-  void save_meta() const;
-
-  // Both add to the history. `what` stands in the failure when that's not possible.
-  void append_item(const SessionTurn& turn, Json item, DisplayHint hint, const std::string& what,
-                   std::optional<FactReceipt> facts = {});
-  void append_user(const SessionTurn& turn, const std::vector<Json>& parts, DisplayHint hint,
-                   const std::string& what, std::optional<FactReceipt> facts = {});
 };
 
 // What the session has counted. That may be older than the history: a crash can come between the
 // two.
 SessionMeta load_counters(const std::filesystem::path& directory, const std::string& id,
                           const SessionTree& history);
-
-// How an item is shown where there is little room.
-DisplayHint display_hint(std::string role, std::string_view text,
-                         std::optional<std::string> tool = std::nullopt);
 
 }  // namespace brask

@@ -88,8 +88,8 @@ using ChangedFiles = Guarded<std::map<std::string, FileVersion>>;
 // everybody who is asked or told.
 class ToolCall {
  public:
-  ToolCall(const ExtractedToolCall& call, const ToolCallScope& scope)
-      : call_(call), scope_(scope), name_(call.name) {
+  ToolCall(const ExtractedToolCall& call, const TurnLog& turn)
+      : call_(call), turn_(turn), name_(call.name) {
     if (call.refusal) return;
     arguments_ = parse_json(call.arguments);
     if (name_ == kCallDeferredTool) {
@@ -98,12 +98,12 @@ class ToolCall {
       Json given = std::as_const(arguments_)["arguments"];
       arguments_ = given.is_null() ? Json(JsonObject()) : std::move(given);
     }
-    tool_ = scope.tools.find(name_);
+    tool_ = session_.tools.catalog().find(name_);
   }
 
   const ExtractedToolCall& wanted() const { return call_; }
   bool may_run_beside_others() const {
-    return looks_up() || (tool_ && tool_->concurrency_safe(arguments_, scope_.config));
+    return looks_up() || (tool_ && tool_->concurrency_safe(arguments_, session_.config));
   }
 
   ToolResult run() {
@@ -119,10 +119,11 @@ class ToolCall {
   // The model has to say which tool it means: one may work on a copy, another one on the real data.
   std::string new_names() const {
     std::string names;
-    const ToolOutput found = scope_.tools.look_up({{"names", JsonArray{name_}}});
+    const ToolOutput found = session_.tools.catalog().look_up({{"names", JsonArray{name_}}});
     for (const Json& tool : elements((*found.structured)["tools"])) {
       const auto name = *tool["name"].text();
-      names += fill_in("\n- {}: {}", name, scope_.tools.find(name)->short_description());
+      names +=
+          fill_in("\n- {}: {}", name, session_.tools.catalog().find(name)->short_description());
     }
     if (names.empty()) return "";
     return ". It may have meant a tool that isn't there at the moment, or one of these:" + names;
@@ -133,8 +134,8 @@ class ToolCall {
   ToolResult reach_tool() {
     if (call_.refusal) return refused("invalid tool call: " + *call_.refusal);
     if (looks_up()) {
-      emit(kernel::ToolStarted{call_.id, name_, effective_name_, name_, arguments_});
-      return end(scope_.tools.look_up(arguments_), Finished::How::completed);
+      session_.emit(kernel::ToolStarted{call_.id, name_, effective_name_, name_, arguments_});
+      return end(session_.tools.catalog().look_up(arguments_), Finished::How::completed);
     }
     if (!tool_) return refused("unknown tool: " + name_ + new_names());
     if (const auto reason = ask_extensions()) {
@@ -143,63 +144,18 @@ class ToolCall {
     // Records can be read from arrays as well, and no tool says then what it asks permission for.
     if (!arguments_.object()) return refused("invalid tool call: `arguments` must be an object");
     const std::string description = tool_->display_description(arguments_);
-    emit(kernel::ToolStarted{call_.id, call_.name, effective_name_, description, arguments_});
-    intents_ = tool_->permission_intents(arguments_, scope_.config);
-    const auto reads = tool_->paths_read(arguments_);
-    if (!intents_.empty() || !reads.empty()) {
-      try {
-        const auto decision =
-            scope_.ports.permissions->authorize({.call_id = call_.id,
-                                                 .tool_name = name_,
-                                                 .description = description,
-                                                 .intents = intents_,
-                                                 .policy = scope_.config.permission_policy,
-                                                 .reads = reads,
-                                                 .agent = scope_.agent,
-                                                 .needs_user = needs_user_});
-        if (!decision.approved()) return rejected(*decision.denied);
-      } catch (const Cancelled&) {
-        return rejected("turn cancelled");
-      }
+    session_.emit(
+        kernel::ToolStarted{call_.id, call_.name, effective_name_, description, arguments_});
+    if (const auto reason = ask_permission(description)) {
+      return end(ToolOutput::error("[permission denied] " + *reason), Finished::How::rejected);
     }
-    ChangedFiles changed;
-    ToolOutput output;
-    auto watch = watch_unseen_changes();
-    try {
-      const auto work = [&] {
-        output = execute(*tool_, arguments_, context(changed),
-                         reads_workspace(effect_of(name_)) && !may_change_workspace(intents_));
-      };
-      const auto seconds = scope_.ports.tool_seconds ? scope_.ports.tool_seconds() : std::nullopt;
-      if (!seconds) {
-        work();
-      } else {
-        const std::string stopped =
-            fill_in("[stopped after {} s, the limit that the user has set for tools]", *seconds);
-        if (!within_working_time(std::chrono::seconds(*seconds), work)) {
-          output = ToolOutput::error(stopped);
-        } else if (output.text.ends_with(kInterrupted) && !CancelToken::current().cancelled()) {
-          // A command tells what it has said until then.
-          output.text.replace(output.text.size() - kInterrupted.size(), kInterrupted.size(),
-                              stopped);
-        }
-      }
-    } catch (const Cancelled&) {
-      output = ToolOutput::error("tool execution cancelled");
-    }
-    watch.reset();
-    scope_.extensions.after_tool_execution(name_, call_.id, arguments_,
-                                           may_change_workspace(intents_), output);
-    ToolFacts facts{std::move(*changed.lock()), pending_items(name_, output)};
-    ToolResult result = end(std::move(output), Finished::How::completed);
-    if (!facts.empty()) result.facts = std::move(facts);
-    return result;
+    return run_tool();
   }
 
   // Why they don't let the call run. They may also change what it asks for.
   std::optional<std::string> ask_extensions() {
     try {
-      auto decision = scope_.extensions.before_tool_call(name_, call_.id, arguments_);
+      auto decision = session_.extensions.before_tool_call(name_, call_.id, arguments_);
       if (decision.rewritten_arguments) arguments_ = *std::move(decision.rewritten_arguments);
       needs_user_ = decision.needs_user;
       return std::move(decision.blocked);
@@ -208,31 +164,90 @@ class ToolCall {
     }
   }
 
-  void emit(KernelEvent event) const { scope_.ports.events->emit(std::move(event)); }
+  // Why the call may not run.
+  std::optional<std::string> ask_permission(const std::string& description) {
+    intents_ = tool_->permission_intents(arguments_, session_.config);
+    const auto reads = tool_->paths_read(arguments_);
+    if (intents_.empty() && reads.empty()) return std::nullopt;
+    try {
+      return session_.ports.permissions
+          ->authorize({.call_id = call_.id,
+                       .tool_name = name_,
+                       .description = description,
+                       .intents = intents_,
+                       .policy = session_.config.permission_policy,
+                       .reads = reads,
+                       .agent = session_.mode.id,
+                       .needs_user = needs_user_})
+          .denied;
+    } catch (const Cancelled&) {
+      return "turn cancelled";
+    }
+  }
+
+  ToolResult run_tool() {
+    ChangedFiles changed;
+    ToolOutput output;
+    auto watch = watch_unseen_changes();
+    try {
+      output = execute_in_time(context(changed));
+    } catch (const Cancelled&) {
+      output = ToolOutput::error("tool execution cancelled");
+    }
+    watch.reset();
+    session_.extensions.after_tool_execution(name_, call_.id, arguments_,
+                                             may_change_workspace(intents_), output);
+    ToolFacts facts{std::move(*changed.lock()), pending_items(name_, output)};
+    ToolResult result = end(std::move(output), Finished::How::completed);
+    if (!facts.empty()) result.facts = std::move(facts);
+    return result;
+  }
+
+  ToolOutput execute_in_time(const ToolCtx& context) const {
+    const bool only_reads = reads_workspace(effect_of(name_)) && !may_change_workspace(intents_);
+    ToolOutput output;
+    const auto work = [&] { output = execute(*tool_, arguments_, context, only_reads); };
+    const auto& limit = session_.ports.tool_seconds;
+    const auto seconds = limit ? limit() : std::nullopt;
+    if (!seconds) {
+      work();
+      return output;
+    }
+    const std::string stopped =
+        fill_in("[stopped after {} s, the limit that the user has set for tools]", *seconds);
+    if (!within_working_time(std::chrono::seconds(*seconds), work)) {
+      return ToolOutput::error(stopped);
+    }
+    if (output.text.ends_with(kInterrupted) && !CancelToken::current().cancelled()) {
+      // A command tells what it has said until then.
+      output.text.replace(output.text.size() - kInterrupted.size(), kInterrupted.size(), stopped);
+    }
+    return output;
+  }
 
   // Whoever can't watch doesn't keep the tool from running.
   std::unique_ptr<FileMutationPort::Watch> watch_unseen_changes() const {
     const ToolEffect effect = effect_of(name_);
     const bool only_reads = effect == ToolEffect::runs_commands && !may_change_workspace(intents_);
-    if (!scope_.ports.mutations || !may_change_unseen(effect) || only_reads) return nullptr;
+    if (!session_.ports.mutations || !may_change_unseen(effect) || only_reads) return nullptr;
     const CancelShield shield;
     try {
-      return scope_.ports.mutations->watch(turn());
+      return session_.ports.mutations->watch(doer());
     } catch (const std::exception& error) {
       log_warning("agent", "Can't watch what " + name_ + " changes: " + error.what());
       return nullptr;
     }
   }
-  TurnOfTool turn() const { return {scope_.session_id, scope_.turn_id, scope_.turn_number, name_}; }
+  TurnOfTool doer() const { return {session_.id, turn_.id, turn_.number, name_}; }
 
   // The change stands: whoever can't take note of it is no failure of the call.
   void note(FileMutation mutation, ChangedFiles& changed) {
     const CancelShield shield;
-    SeenFiles(scope_.session_directory, scope_.ports.workspace->root()).changed(mutation);
+    SeenFiles(session_.directory, session_.ports.workspace->root()).changed(mutation);
     // Others know no home on the machine where the session works.
     if (mutation.path.starts_with("~/")) {
       try {
-        mutation.path = scope_.ports.workspace->real_paths({mutation.path}).front();
+        mutation.path = session_.ports.workspace->real_paths({mutation.path}).front();
       } catch (const std::exception& error) {
         log_warning("agent", "Can't tell where " + mutation.path + " is: " + error.what());
       }
@@ -245,39 +260,35 @@ class ToolCall {
     if (!version.before_sha || version.before_sha != version.after_sha) {
       changed.lock()->insert_or_assign(path, version);
     }
-    if (!scope_.ports.mutations) return;
+    if (!session_.ports.mutations) return;
     try {
-      scope_.ports.mutations->record(turn(), mutation);
+      session_.ports.mutations->record(doer(), mutation);
     } catch (const std::exception& error) {
       log_warning("agent", "Can't record the change of " + path + ": " + error.what());
     }
   }
 
   ToolCtx context(ChangedFiles& changed) {
-    return {.session_id = scope_.session_id,
-            .session_directory = scope_.session_directory,
-            .turn_id = scope_.turn_id,
-            .turn_number = scope_.turn_number,
+    return {.session_id = session_.id,
+            .session_directory = session_.directory,
+            .turn_id = turn_.id,
+            .turn_number = turn_.number,
             .call_id = call_.id,
-            .agent = scope_.agent,
-            .config = scope_.config,
-            .workspace = *scope_.ports.workspace,
+            .agent = session_.mode.id,
+            .config = session_.config,
+            .workspace = *session_.ports.workspace,
             .changed_file = [&, this](const FileMutation& mutation) { note(mutation, changed); },
-            .user_input = scope_.ports.user_input.get(),
+            .user_input = session_.ports.user_input.get(),
             .update =
                 [this](const ToolUpdate& update) {
-                  emit(kernel::ToolUpdated{call_.id, call_.name, effective_name_, update});
+                  session_.emit(kernel::ToolUpdated{call_.id, call_.name, effective_name_, update});
                 },
-            .permissions = scope_.ports.permissions.get()};
+            .permissions = session_.ports.permissions.get()};
   }
 
   // The call reached no tool.
   static ToolResult refused(const std::string& reason) {
     return {ToolOutput::error("[harness] " + reason), std::nullopt};
-  }
-
-  ToolResult rejected(const std::string& reason) {
-    return end(ToolOutput::error("[permission denied] " + reason), Finished::How::rejected);
   }
 
   ToolResult end(ToolOutput output, Finished::How how) {
@@ -292,7 +303,8 @@ class ToolCall {
   }
 
   const ExtractedToolCall& call_;
-  const ToolCallScope& scope_;
+  const TurnLog& turn_;
+  const SessionCore& session_ = turn_.session;
   const KernelTool* tool_ = nullptr;
   std::string name_;  // of the tool that runs
   std::optional<std::string> effective_name_;
@@ -329,12 +341,12 @@ std::vector<ToolResult> run_wave(std::span<ToolCall> calls, std::size_t most) {
 
 }  // namespace
 
-void run_tool_calls(const std::vector<ExtractedToolCall>& calls, const ToolCallScope& scope,
+void run_tool_calls(const std::vector<ExtractedToolCall>& calls, const TurnLog& turn,
                     const std::function<void(const ExtractedToolCall&, ToolResult)>& keep) {
   std::vector<ToolCall> all;
   all.reserve(calls.size());
-  for (const ExtractedToolCall& call : calls) all.emplace_back(call, scope);
-  const std::size_t most = std::max<std::size_t>(scope.config.max_concurrent_tools, 1);
+  for (const ExtractedToolCall& call : calls) all.emplace_back(call, turn);
+  const std::size_t most = std::max<std::size_t>(turn.session.config.max_concurrent_tools, 1);
 
   for (std::span<ToolCall> left = all; !left.empty();) {
     if (CancelToken::current().cancelled()) {
@@ -348,8 +360,7 @@ void run_tool_calls(const std::vector<ExtractedToolCall>& calls, const ToolCallS
     const auto alone = std::ranges::find_if_not(left, &ToolCall::may_run_beside_others);
     const std::size_t wave = std::max<std::size_t>(alone - left.begin(), 1);
     if (wave > 1) {
-      scope.ports.events->emit(
-          kernel::Notice{"[harness] concurrent_wave count=" + std::to_string(wave)});
+      turn.session.emit(kernel::Notice{"[harness] concurrent_wave count=" + std::to_string(wave)});
     }
     auto results = run_wave(left.first(wave), most);
     const CancelShield shield;

@@ -2,33 +2,14 @@
 // last result.
 #pragma once
 
-#include <cstdint>
 #include <functional>
-#include <memory>
 #include <optional>
-#include <string>
 #include <vector>
 
-#include "agent/history/branch_facts.h"
 #include "agent/turn/batch_observation.h"
-#include "agent/turn/extension_runtime.h"
-#include "agent/turn/kernel_ports.h"
-#include "agent/turn/tool_catalog.h"
+#include "agent/turn/turn_log.h"
 
 namespace brask {
-
-// What the calls of one turn have in common.
-struct ToolCallScope {
-  const std::string& session_id;
-  const std::filesystem::path& session_directory;
-  const std::string& turn_id;
-  std::uint64_t turn_number;
-  const std::string& agent;
-  const EngineSettings& config;
-  const ToolCatalog& tools;
-  const ExtensionRuntime& extensions;
-  const KernelPorts& ports;
-};
 
 struct ToolResult {
   ToolOutput output;
@@ -43,7 +24,7 @@ struct ToolResult {
 // whatever happens, and `keep` hears of them one by one, in the order of the calls. When
 // the turn is cancelled, running calls end and the rest isn't begun; this returns then
 // all the same, and the next wait throws. `keep` is never interrupted.
-void run_tool_calls(const std::vector<ExtractedToolCall>& calls, const ToolCallScope& scope,
+void run_tool_calls(const std::vector<ExtractedToolCall>& calls, const TurnLog& turn,
                     const std::function<void(const ExtractedToolCall&, ToolResult)>& keep);
 
 }  // namespace brask

@@ -135,30 +135,73 @@ std::string type_of(const StagedPdf& pdf, const PdfReport& report) {
                                                                              : "ImageBased";
 }
 
+// The pages of the document, and what the report says of it as a whole.
+std::vector<PdfPage> inspect(const StagedPdf& pdf, PdfReport& report) {
+  const bool may_read = describe(pdf, report);
+  std::vector<PdfPage> pages;
+  if (may_read) {
+    // Of a scan that was made searchable the text is hidden behind the picture.
+    pages = read_pdf_pages(
+        pdf.run("pdftohtml", {"-xml", "-i", "-q", "-hidden", "-stdout", pdf.path()}));
+  }
+  pages.resize(report.page_count,
+               {.flaw = may_read ? std::nullopt : std::optional<std::string>(kLocked)});
+  for (std::uint32_t number = 1; number <= report.page_count; ++number) {
+    const auto& flaw = pages[number - 1].flaw;
+    if (!flaw) continue;
+    report.needs_ocr.push_back(number);
+    report.ocr_reasons.push_back(*flaw);
+    report.has_encoding_issues |= *flaw == "garbled text";
+  }
+  report.pdf_type = type_of(pdf, report);
+  return pages;
+}
+
+std::string section_of(std::uint32_t number, const PdfPage& page, std::uint32_t count) {
+  const std::string title = "--- [Page " + std::to_string(number) + "/" + std::to_string(count) +
+                            (page.flaw ? " | VISUAL/OCR RECOMMENDED] ---\n" : "] ---\n");
+  if (!page.text.empty()) return title + page.text;
+  return title +
+         (page.flaw == kLocked
+              ? "[This document forbids copying its text."
+              : "[No extractable text layer on this page; likely scanned image or vector "
+                "diagram.") +
+         " Call `ReadPdf` with `pages: \"" + std::to_string(number) +
+         "\"` and `render_pages: true` to inspect visually.]";
+}
+
+// What the model reads before the pages.
+std::string overview_of(const PdfReport& report, bool is_preview) {
+  const std::string count = std::to_string(report.page_count);
+  std::string text;
+  if (report.title) text += "# PDF: " + *report.title + "\n";
+  text += "Pages: " + count + " | Type: " + report.pdf_type +
+          " | Extracted pages: " + list_of(report.extracted) + "\n";
+  if (!report.needs_ocr.empty()) {
+    text +=
+        "Pages needing visual inspection (scanned/vector/garbled): " + list_of(report.needs_ocr) +
+        "\n";
+  }
+  if (is_preview) {
+    text += "Note: Long PDF (" + count + " pages) opened in outline/preview mode (pages " +
+            list_of(report.extracted) +
+            "). Pass `pages` (e.g. `\"4-10\"`) to read specific sections, or `render_pages: true` "
+            "on scanned/chart pages.\n";
+  }
+  if (!report.headings.empty()) text += "\nDetected Headings:\n";
+  for (const auto& [number, heading] : report.headings) {
+    text += "- [p." + std::to_string(number) + "] " + heading + "\n";
+  }
+  return text;
+}
+
 }  // namespace
 
 PdfReport extract_pdf(std::string_view document, const PdfRequest& request) {
   PdfReport report;
-  const StagedPdf pdf(document);
   std::vector<PdfPage> pages;
-  bool may_read = true;
   try {
-    may_read = describe(pdf, report);
-    if (may_read) {
-      // Of a scan that was made searchable the text is hidden behind the picture.
-      pages = read_pdf_pages(
-          pdf.run("pdftohtml", {"-xml", "-i", "-q", "-hidden", "-stdout", pdf.path()}));
-    }
-    pages.resize(report.page_count,
-                 {.flaw = may_read ? std::nullopt : std::optional<std::string>(kLocked)});
-    for (std::uint32_t number = 1; number <= report.page_count; ++number) {
-      const auto& flaw = pages[number - 1].flaw;
-      if (!flaw) continue;
-      report.needs_ocr.push_back(number);
-      report.ocr_reasons.push_back(*flaw);
-      report.has_encoding_issues |= *flaw == "garbled text";
-    }
-    report.pdf_type = type_of(pdf, report);
+    pages = inspect(StagedPdf(document), report);
   } catch (const Failure& failure) {
     throw Failure(std::string("PDF inspection failed: ") + failure.what());
   }
@@ -171,46 +214,14 @@ PdfReport extract_pdf(std::string_view document, const PdfRequest& request) {
         is_preview ? std::min(kPreview, report.page_count) : report.page_count;
     for (std::uint32_t number = 1; number <= last; ++number) report.extracted.push_back(number);
   }
-
-  const std::string count = std::to_string(report.page_count);
   std::string sections;
   for (const std::uint32_t number : report.extracted) {
-    const std::string& text = pages[number - 1].text;
-    add_headings(report, number, text);
-    const bool is_flagged = pages[number - 1].flaw.has_value();
-    if (!sections.empty()) sections += "\n\n";
-    sections += "--- [Page " + std::to_string(number) + "/" + count +
-                (is_flagged ? " | VISUAL/OCR RECOMMENDED] ---\n" : "] ---\n");
-    sections +=
-        !text.empty()
-            ? text
-            : (may_read ? "[No extractable text layer on this page; likely scanned image or "
-                          "vector diagram."
-                        : "[This document forbids copying its text.") +
-                  std::string(" Call `ReadPdf` with `pages: \"") + std::to_string(number) +
-                  "\"` and `render_pages: true` to inspect visually.]";
+    const PdfPage& page = pages[number - 1];
+    add_headings(report, number, page.text);
+    sections += (sections.empty() ? "" : "\n\n") + section_of(number, page, report.page_count);
   }
-
-  std::string text;
-  if (report.title) text += "# PDF: " + *report.title + "\n";
-  text += "Pages: " + count + " | Type: " + report.pdf_type +
-          " | Extracted pages: " + list_of(report.extracted) + "\n";
-  if (!report.needs_ocr.empty()) {
-    text +=
-        "Pages needing visual inspection (scanned/vector/garbled): " + list_of(report.needs_ocr) +
-        "\n";
-  }
-  if (!request.pages && is_preview) {
-    text += "Note: Long PDF (" + count + " pages) opened in outline/preview mode (pages " +
-            list_of(report.extracted) +
-            "). Pass `pages` (e.g. `\"4-10\"`) to read specific sections, or `render_pages: true` "
-            "on scanned/chart pages.\n";
-  }
-  if (!report.headings.empty()) text += "\nDetected Headings:\n";
-  for (const auto& [number, heading] : report.headings) {
-    text += "- [p." + std::to_string(number) + "] " + heading + "\n";
-  }
-  report.text = truncate_middle(text + "\n" + sections, request.most_characters);
+  report.text = truncate_middle(overview_of(report, !request.pages && is_preview) + "\n" + sections,
+                                request.most_characters);
   return report;
 }
 

@@ -13,7 +13,6 @@
 #include "base/files/read_file.h"
 #include "base/git/git_error.h"
 #include "base/git/linked_tree.h"
-#include "base/process/run_to_its_end.h"
 #include "base/process/tools.h"
 #include "base/text/ascii.h"
 #include "base/text/contains_any.h"
@@ -266,7 +265,7 @@ Output run_git(std::string directory, std::vector<std::string> arguments,
   Command command = git_command(std::move(directory), std::move(arguments), options);
   if (!may_fetch) command.environment["GIT_NO_LAZY_FETCH"] = "1";
   add_settings(command.environment, settings);
-  Output output = options.to_its_end ? run_to_its_end(std::move(command), limits)
+  Output output = options.to_its_end ? run_to_its_end(std::move(command), limits, options.locked)
                                      : run(std::move(command), limits);
   // Who reads git's complaints doesn't know how we name files to it.
   if (!options.paths.empty()) {

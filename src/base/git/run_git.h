@@ -9,6 +9,7 @@
 
 #include "base/process/command.h"
 #include "base/process/run.h"
+#include "base/process/run_to_its_end.h"
 
 namespace brask {
 
@@ -20,6 +21,8 @@ struct GitOptions {
   // Whether git is let finish, also when nobody waits for it any more and when we end. For what
   // would leave half of a change in the user's own files.
   bool to_its_end = false;
+  // What git then keeps locked as long as it runs.
+  LockedFiles locked = {};
   // Whether git runs filters that the repository's own settings name. Anybody may have written one
   // that was unpacked, so who asks unbidden which files have changed does without. Then a file that
   // was only touched may count as changed, and what a partial clone lacks isn't fetched.

@@ -4,6 +4,7 @@
 
 #include <chrono>
 #include <system_error>
+#include <utility>
 
 #include "base/async/cancel.h"
 #include "base/async/descriptor.h"
@@ -12,24 +13,59 @@
 
 namespace brask {
 
-std::optional<FileLock> lock_tree(const std::filesystem::path& inside, FileLockMode mode,
-                                  const char* refusal) {
-  constexpr auto kPatience = std::chrono::seconds(10);
+namespace {
+
+std::optional<GitDirectories> repository_around(const std::filesystem::path& inside) {
   std::error_code error;
   const auto place = std::filesystem::weakly_canonical(inside, error);
-  const auto git = error ? std::nullopt : git_directories(place);
-  if (!git) return std::nullopt;
-  // What every working tree has, git never replaces, and nobody else locks.
-  const auto locked = git->is_first() ? git->shared / "objects" : git->own / "commondir";
-  Descriptor opened(::open(locked.c_str(), O_RDONLY | O_CLOEXEC));
-  if (!opened) return std::nullopt;
+  return error ? std::nullopt : git_directories(place);
+}
+
+// What every working tree has, git never replaces, and nobody else locks.
+std::filesystem::path lock_of_files(const GitDirectories& git) {
+  return git.is_first() ? git.shared / "objects" : git.own / "commondir";
+}
+
+std::optional<LockedFile> lock(const std::filesystem::path& path, FileLockMode mode,
+                               const char* refusal) {
+  constexpr auto kPatience = std::chrono::seconds(10);
+  Descriptor opened(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+  Descriptor same(::fcntl(opened.get(), F_DUPFD_CLOEXEC, 0));
+  if (!same) return std::nullopt;
   try {
     auto lock = within(kPatience, [&] { return FileLock::acquire(std::move(opened), mode); });
-    if (lock) return lock;
+    if (lock) return LockedFile{std::move(same), *std::move(lock)};
   } catch (const std::system_error&) {
     return std::nullopt;  // not every file system has such locks
   }
   throw Failure(refusal);
+}
+
+}  // namespace
+
+std::optional<FileLock> lock_tree(const std::filesystem::path& inside, FileLockMode mode,
+                                  const char* refusal) {
+  const auto git = repository_around(inside);
+  auto locked = git ? lock(lock_of_files(*git), mode, refusal) : std::nullopt;
+  return locked ? std::optional(std::move(locked->lock)) : std::nullopt;
+}
+
+LockedFiles lock_for_git(const std::filesystem::path& inside, bool replaces_files) {
+  std::vector<LockedFile> all;
+  const auto add = [&](const std::filesystem::path& path, const char* refusal) {
+    if (auto locked = lock(path, FileLockMode::exclusive, refusal)) {
+      all.push_back(*std::move(locked));
+    }
+  };
+  if (const auto git = repository_around(inside)) {
+    add(git->own,
+        "Nothing was changed: git still changes this repository. Try again when it has ended.");
+    if (replaces_files) {
+      add(lock_of_files(*git),
+          "Nothing was changed: files of this repository are still being saved in another window");
+    }
+  }
+  return std::make_shared<const std::vector<LockedFile>>(std::move(all));
 }
 
 }  // namespace brask

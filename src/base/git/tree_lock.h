@@ -1,11 +1,11 @@
-// lock_tree: keeps git from replacing the files of a working tree while somebody saves one of them,
-// in whatever window.
+// Locks by which those who change a working tree keep out of each other's way, in whatever window.
 #pragma once
 
 #include <filesystem>
 #include <optional>
 
 #include "base/files/file_lock.h"
+#include "base/process/run_to_its_end.h"
 
 namespace brask {
 
@@ -14,5 +14,9 @@ namespace brask {
 // no repository is, or none that can be locked.
 [[nodiscard]] std::optional<FileLock> lock_tree(const std::filesystem::path& inside,
                                                 FileLockMode mode, const char* refusal);
+
+// For git itself, which is alone with what it keeps for the working tree, and with the files there
+// if it replaces any. Throws Failure when others are in the way for too long.
+[[nodiscard]] LockedFiles lock_for_git(const std::filesystem::path& inside, bool replaces_files);
 
 }  // namespace brask

@@ -2,11 +2,14 @@
 
 #include <sys/mman.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <system_error>
+
+#include "base/async/task.h"
 
 namespace brask {
 
@@ -53,23 +56,51 @@ while kill -0 "-$group" 2>/dev/null; do
 done
 )";
 
+// Its outputs are the locked files. Nobody may be there to notice the end of the program.
+constexpr const char* kKeeperOfLocks = R"(
+read -r program
+read -r end
+while read -r state <"/proc/$program/stat"; do
+  case $state in *") "[XZ]*) exit ;; esac
+  sleep 0.2
+done 2>/dev/null
+)";
+
+// As long as we are there, whoever waits for the program.
+void keep_locks(const LockedFiles& locked, const Child& program) {
+  Descriptor end(static_cast<int>(::syscall(SYS_pidfd_open, program.id(), 0)));
+  if (!end) throw std::system_error(errno, std::generic_category(), "pidfd_open");
+  const CancelShield shield;
+  spawn([locked, end = std::move(end)] { wait_for(ready::to_read(end.get())); }).abandon();
+}
+
 }  // namespace
 
-Output run_to_its_end(Command command, const RunLimits& limits) {
+Output run_to_its_end(Command command, const RunLimits& limits, const LockedFiles& locked) {
   constexpr auto kNextLook = std::chrono::milliseconds(100);
   const Record text, errors;
   command.write_to = text.descriptor();
   command.write_errors_to = errors.descriptor();
   const Deadline deadline = after(limits.time);
-  Child heir({.program = "/bin/sh",
-              .arguments = {"-c", kHeir},
-              .directory = "/",
-              .pipe_input = true,
-              .write_to = text.descriptor(),
-              .write_errors_to = errors.descriptor()});
+  std::vector<Child> heirs;  // who do what is left to do when we are gone
+  const auto add_heir = [&](const char* script, int output, int more_output) {
+    heirs.emplace_back(Command{.program = "/bin/sh",
+                               .arguments = {"-c", script},
+                               .directory = "/",
+                               .pipe_input = true,
+                               .write_to = output,
+                               .write_errors_to = more_output});
+  };
+  add_heir(kHeir, text.descriptor(), errors.descriptor());
+  if (locked && !locked->empty()) {
+    add_heir(kKeeperOfLocks, locked->front().file.get(), locked->back().file.get());
+  }
   Child child(command);
-  const std::string group = std::to_string(child.id()) + "\n";
-  [[maybe_unused]] const auto told = ::write(heir.input.get(), group.data(), group.size());
+  const std::string id = std::to_string(child.id()) + "\n";
+  for (const Child& heir : heirs) {
+    [[maybe_unused]] const auto told = ::write(heir.input.get(), id.data(), id.size());
+  }
+  if (locked) keep_locks(locked, child);
   const auto output = [&] {
     return Output{.text = text.text(limits.output),
                   .errors = errors.text(limits.output),
@@ -90,7 +121,7 @@ Output run_to_its_end(Command command, const RunLimits& limits) {
     }
   } catch (const Cancelled&) {
     Child::leave(std::move(child));
-    Child::leave(std::move(heir));
+    for (Child& heir : heirs) Child::leave(std::move(heir));
     throw;
   }
   child.spare_the_rest();

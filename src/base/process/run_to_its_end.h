@@ -1,13 +1,24 @@
 // run_to_its_end: a program that changes something, and would leave half of it when it was stopped.
 #pragma once
 
+#include <memory>
+#include <vector>
+
+#include "base/files/file_lock.h"
 #include "base/process/run.h"
 
 namespace brask {
 
+// Locks that a program keeps to its end, also when we are gone by then. Two at most.
+struct LockedFile {
+  Descriptor file;  // open in the same way as that of the lock, so that others can hold it as well
+  FileLock lock;
+};
+using LockedFiles = std::shared_ptr<const std::vector<LockedFile>>;
+
 // Like run(), but the program goes on when this is cancelled, and when we end. Nothing that it or
 // its helpers write fails then, and none of it is kept. What it leaves running may stay. Only when
 // it takes too long, or writes too much, it is ended.
-Output run_to_its_end(Command command, const RunLimits& limits);
+Output run_to_its_end(Command command, const RunLimits& limits, const LockedFiles& locked = {});
 
 }  // namespace brask

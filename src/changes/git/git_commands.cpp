@@ -3,9 +3,6 @@
 #include <algorithm>
 #include <chrono>
 
-#include "base/files/file_lock.h"
-#include "base/git/linked_tree.h"
-#include "base/git/tree_lock.h"
 #include "base/json/first_member.h"
 #include "base/json/path_text.h"
 #include "base/text/utf8.h"
@@ -108,18 +105,6 @@ constexpr Look kLooks[] = {
     {"git_add_worktree", new_worktree},
 };
 
-// Other windows have daemons of their own. Nothing where the repository can't be locked.
-std::optional<FileLock> keep_other_windows_out(const PanelGit& git) {
-  std::error_code error;
-  const auto place = git_directories(std::filesystem::canonical(git.directory(), error));
-  if (error || !place) return std::nullopt;
-  return lock_directory(place->own, std::chrono::seconds(10), [] {
-    throw Failure(
-        "Nothing was changed: another window still changes this repository. Try again when it has "
-        "ended.");
-  });
-}
-
 }  // namespace
 
 void add_git_commands(Router& router, const FileRouting& routing) {
@@ -131,15 +116,10 @@ void add_git_commands(Router& router, const FileRouting& routing) {
   for (const GitActionCommand& command : git_action_commands()) {
     router.add(command.name, command.taking, [&routing, &command](Call& call) -> Json {
       const auto begin = Clock::now();
-      const PanelGit git = git_for(command.name, call.params(), routing);
-      const auto lock = command.taking.order == Taking::Order::leaving
-                            ? std::nullopt
-                            : keep_other_windows_out(git);
-      const auto tree = command.taking.changes_files
-                            ? lock_tree(git.directory(), FileLockMode::exclusive,
-                                        "Nothing was changed: files of this repository are still "
-                                        "being saved in another window")
-                            : std::nullopt;
+      PanelGit git = git_for(command.name, call.params(), routing);
+      if (command.taking.order != Taking::Order::leaving) {
+        git.keep_others_out(command.taking.changes_files);
+      }
       GitAction action = command.plan(git, call.params());
       const auto writing =
           command.writes == GitWrites::files ? routing.note_writing({git.directory()}) : nullptr;

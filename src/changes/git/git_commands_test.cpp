@@ -6,6 +6,7 @@
 #include <cstdlib>
 
 #include "base/async/task.h"
+#include "base/files/other_process.h"
 #include "base/files/read_file.h"
 #include "base/git/test_repository.h"
 #include "base/git/tree_lock.h"
@@ -272,10 +273,25 @@ TEST_F(GitCommandsTest, EndWhatTheyHaveBegun) {
   while (!std::filesystem::exists(begun) && Clock::now() < late) sleep_for(moment);
   checkout.cancel();
   EXPECT_THROW(checkout.join(), TaskCancelled);
-  const auto branch = [&] { return repository_.git({"branch", "--show-current"}); };
-  while (branch() != "main" && Clock::now() < late) sleep_for(moment);
-  EXPECT_EQ(branch(), "main");
+  // Nobody gets in its way meanwhile.
+  auto saving = lock_tree(repository_.path(), FileLockMode::shared, "it takes too long");
+  EXPECT_EQ(repository_.git({"branch", "--show-current"}), "main");
   EXPECT_EQ(repository_.git({"status", "--porcelain"}), "");
+  saving.reset();
+
+  // The same when the window is gone altogether.
+  repository_.git({"checkout", "-q", "empty"});
+  std::filesystem::remove(begun);
+  OtherProcess window("GitCommandsTest.DISABLED_ChecksOutMain", repository_.path());
+  while (!std::filesystem::exists(begun) && Clock::now() < late) sleep_for(moment);
+  window.kill();
+  call("git_create_branch", {{"branch", "next"}});
+  EXPECT_EQ(repository_.git({"rev-parse", "next"}), repository_.git({"rev-parse", "main"}));
+  EXPECT_EQ(repository_.git({"status", "--porcelain"}), "");
+}
+
+TEST_F(GitCommandsTest, DISABLED_ChecksOutMain) {
+  call("git_checkout_branch", {{"branch", "main"}, {"path", OtherProcess::argument().string()}});
 }
 
 // As people write paths, and not only as git prints them.

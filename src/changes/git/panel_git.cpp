@@ -21,6 +21,7 @@ Output PanelGit::run(std::vector<std::string> arguments, GitOptions options,
   // Half of a change would be worse than any wait. A hook that hangs ends all the same.
   constexpr auto kLongestChange = std::chrono::hours(1);
   options.to_its_end = options.changes;
+  if (options.changes) options.locked = locked_;
   options.time = options.changes ? std::max<Duration>(limit.time, kLongestChange) : limit.time;
   if (!options.changes && options.foreign_filters) options = to_look(std::move(options));
   try {

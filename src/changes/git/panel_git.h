@@ -11,6 +11,7 @@
 
 #include "base/failure.h"
 #include "base/git/run_git.h"
+#include "base/git/tree_lock.h"
 
 namespace brask {
 
@@ -30,6 +31,10 @@ class PanelGit {
   explicit PanelGit(std::string directory) : directory_(std::move(directory)) {}
 
   const std::string& directory() const { return directory_; }
+
+  // Until this is gone, and the last git that changes something has ended. Throws as
+  // lock_for_git().
+  void keep_others_out(bool replaces_files) { locked_ = lock_for_git(directory_, replaces_files); }
 
   // However git ends. Paths are those that git prints, from the top of the working tree, or
   // absolute.
@@ -62,6 +67,7 @@ class PanelGit {
 
  private:
   std::string directory_;
+  LockedFiles locked_;
 };
 
 // Whether there is nothing at all; one that can't be looked at may be there.

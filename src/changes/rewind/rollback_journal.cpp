@@ -10,7 +10,8 @@
 #include <system_error>
 
 #include "agent/history/session_tree.h"
-#include "agent/turn/kernel_session.h"
+#include "agent/turn/session_meta.h"
+#include "agent/turn/turn_lock.h"
 #include "base/async/cancel.h"
 #include "base/async/descriptor.h"
 #include "base/crypto/hash.h"
@@ -504,7 +505,7 @@ void RollbackJournals::recover(const fs::path& file) const {
   const fs::path sessions = journal->session_dir.parent_path();
   if (is_there(sessions) && !(turns = try_lock_session(sessions, journal->session_id))) return;
   const fs::path session = engine_sessions_ / journal->session_id;
-  if (is_there(session / ".state") && !(engine = KernelSession::try_lock(session))) return;
+  if (is_there(session / ".state") && !(engine = try_lock_turns(session))) return;
   // The other may have come to its end until then.
   if (!(journal = read_journal(file))) return;
   const MetadataFiles metadata;

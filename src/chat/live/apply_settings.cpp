@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/async/guarded.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
 #include "models/engine_settings.h"
@@ -71,7 +72,11 @@ void apply_hooks(const ChosenSettings& chosen, EngineSettings& config) {
   try {
     check_hooks(chosen);
   } catch (const Failure& failure) {
-    log_warning("config", failure.what());
+    // Once is enough: they are read with every turn.
+    static auto& told = *new Guarded<std::string>();
+    if (std::exchange(*told.lock(), failure.what()) != failure.what()) {
+      log_warning("config", failure.what());
+    }
   }
 }
 

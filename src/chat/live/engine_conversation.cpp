@@ -1,6 +1,6 @@
 #include "agent/modes/agent_modes.h"
-#include "agent/turn/kernel_session.h"
-#include "base/async/wait.h"
+#include "agent/turn/turn_lock.h"
+#include "base/async/cancel.h"
 #include "base/json/first_member.h"
 #include "chat/live/conversation.h"
 #include "chat/live/delivery_target.h"
@@ -93,15 +93,13 @@ class EngineConversation : public Conversation {
     const auto alone = std::make_shared<Alone>(*std::move(here));
     const std::filesystem::path directory = store_.engine_sessions() / id_;
     if (!std::filesystem::exists(directory / ".state")) return alone;
+    if ((alone->there = try_lock_turns(directory))) return alone;
+    const auto session = store_.find_metadata(id_);
+    const auto& last = session ? session->last_turn : std::nullopt;
+    if (!last || last->status == TurnStatus::inprogress) return nullptr;
     // The last turn of another process has told its end, and still tidies up.
-    for (const Deadline enough = after(std::chrono::seconds(5));;) {
-      if ((alone->there = KernelSession::try_lock(directory))) return alone;
-      const auto session = store_.find_metadata(id_);
-      const auto& last = session ? session->last_turn : std::nullopt;
-      const bool is_at_work = !last || last->status == TurnStatus::inprogress;
-      if (is_at_work || Clock::now() >= enough) return nullptr;
-      sleep_for(std::chrono::milliseconds(20));
-    }
+    alone->there = within(std::chrono::seconds(5), [&] { return wait_for_turn(directory); });
+    return alone->there ? alone : nullptr;
   }
 
  private:

@@ -72,7 +72,7 @@ void LiveSession::keep_to(const AgentMode& mode) {
   };
   const auto state = state_.lock();
   ++state->modes_chosen;
-  *late_limit_->lock() = mode.only_reads ? std::make_shared<Limit>(mode.id) : nullptr;
+  late_limit_->set(mode.only_reads ? std::make_shared<Limit>(mode.id) : nullptr);
 }
 
 void LiveSession::end() {
@@ -95,7 +95,7 @@ void LiveSession::submit(Turn turn) {
               epoch = queue_->cancel_epoch()](KernelSession& kernel) mutable {
     // Binds who still helps in an earlier turn. What the user has chosen since binds them all.
     if (const auto state = state_.lock(); state->modes_chosen == modes_chosen) {
-      *late_limit_->lock() = std::move(limit);
+      late_limit_->set(std::move(limit));
     }
     bridge_->expect(turn.input.turn_id, std::move(turn.metadata));
     kernel.set_config(std::move(turn.config));

@@ -107,7 +107,7 @@ class LiveSession {
 
   const std::shared_ptr<DualInputQueue> queue_;
   AcceptedInputs& accepted_;
-  const LateLimit late_limit_;
+  const std::shared_ptr<LateLimit> late_limit_;
   FairGuarded<std::unique_ptr<KernelSession>> kernel_;  // used by the worker, or between its turns
   const std::shared_ptr<DaemonEventBridge> bridge_;
   const std::function<void()> idle_;

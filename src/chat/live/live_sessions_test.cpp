@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "agent/turn/kernel_extension.h"
-#include "agent/turn/kernel_session.h"
+#include "agent/turn/turn_lock.h"
 #include "agent/workspace/local_workspace.h"
 #include "base/async/task.h"
 #include "base/async/wait.h"
@@ -192,7 +192,7 @@ TEST_F(LiveSessionsTest, AChatThatNobodyHasMadeIsFoundWhileItsFirstTurnRuns) {
 // Should this process die first, somebody else has to begin the turn.
 TEST_F(LiveSessionsTest, KnowsThatATurnWaitsForOneInAnotherWindow) {
   sessions.open_session({.session_id = "s"}, events);
-  auto other = KernelSession::try_lock(store.engine_sessions() / "s");
+  auto other = try_lock_turns(store.engine_sessions() / "s");
   for (const char* turn : {"first", "second"}) {
     sessions.start_turn({.session_id = "s"}, {.id = turn, .input = {"Hello"}}, events);
     EXPECT_EQ(sessions.is_waiting("s", turn), other.has_value());
@@ -236,7 +236,7 @@ TEST_F(LiveSessionsTest, ATurnMayDoWhatItsOwnModeAllows) {
 TEST_F(LiveSessionsTest, CanBeHeldAsSoonAsTheTurnOfAnotherWindowHasEnded) {
   sessions.open_session({.session_id = "s"}, events);
   sessions.close("s");
-  auto other = KernelSession::try_lock(store.engine_sessions() / "s");
+  auto other = try_lock_turns(store.engine_sessions() / "s");
   const auto conversation = engine_conversations(sessions, store, events)("s");
   DialogTurnData turn{.turn_id = "t", .session_id = "s", .status = TurnStatus::inprogress};
   store.save_turn(turn, {}, events);

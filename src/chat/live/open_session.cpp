@@ -1,4 +1,5 @@
 // How the LiveSessions open a session, and begin turns in it.
+#include "agent/turn/turn_lock.h"
 #include "agent/workspace/local_workspace.h"
 #include "base/crypto/random.h"
 #include "base/files/private_directory.h"
@@ -126,8 +127,7 @@ std::string LiveSessions::start_turn(const OpenSessionRequest& request, NewTurn 
       permissions->end_turn(session, id);
     };
     const bool is_behind_others =
-        entry.session->is_idle() &&
-        !KernelSession::try_lock(store_.engine_sessions() / request.session_id);
+        entry.session->is_idle() && !try_lock_turns(store_.engine_sessions() / request.session_id);
     entry.session->submit({.input = {.text = std::move(turn.input.text),
                                      .images = std::move(turn.input.images),
                                      .turn_id = id,

@@ -201,6 +201,41 @@ void check_release_name(std::string_view name, const char* label) {
   }
 }
 
+namespace {
+
+// Without a digest only the way here tells whose program it is.
+void check_package(const ReleaseAsset& asset, const std::string& url) {
+  const std::string name = to_lower(asset.name);
+  if (!name.ends_with(".zip") && !name.ends_with(".tar.xz")) {
+    throw Failure("Unsupported archive format for automated extraction: " + asset.name +
+                  ". Please extract manually and use local import.");
+  }
+  if (!asset.sha256() && !to_lower(url).starts_with("https://") && !is_loopback_url(url)) {
+    throw Failure("The release names no digest of its package, so it isn't downloaded over http");
+  }
+}
+
+// Puts a kernel in the place of another one, which goes to `replaced`.
+void put_in_place(const fs::path& kernel, const fs::path& target, const fs::path& replaced) {
+  const fs::file_status before = fs::symlink_status(target);
+  if (fs::is_symlink(before)) {
+    throw Failure("Refusing to overwrite symlink/reparse point at " + target.string());
+  }
+  if (fs::exists(before)) {
+    if (!is_removable_below(target, target.parent_path())) {
+      throw Failure("Refusing to overwrite unconfined target directory: " + target.string());
+    }
+    fs::rename(target, replaced);
+  }
+  std::error_code error;
+  fs::rename(kernel, target, error);
+  if (!error) return;
+  if (fs::exists(before)) fs::rename(replaced, target);
+  throw Failure(os_error(error));
+}
+
+}  // namespace
+
 KernelManifest install_newest_kernel(const fs::path& data, BrowserEngineKind engine,
                                      const std::optional<std::string>& mirror,
                                      const EventBus& events,
@@ -217,25 +252,16 @@ KernelManifest install_newest_kernel(const fs::path& data, BrowserEngineKind eng
   const fs::path root = kernel_root(data, engine);
   Progress progress(events, package.tag);
   try {
-    const fs::path archive_name = package.asset.name;
-    if (!to_lower(package.asset.name).ends_with(".zip") &&
-        !to_lower(package.asset.name).ends_with(".tar.xz")) {
-      throw Failure("Unsupported archive format for automated extraction: " + package.asset.name +
-                    ". Please extract manually and use local import.");
-    }
-    // Without a digest only the way here tells whose program it is.
-    if (!package.asset.sha256() && !to_lower(url).starts_with("https://") &&
-        !is_loopback_url(url)) {
-      throw Failure("The release names no digest of its package, so it isn't downloaded over http");
-    }
+    check_package(package.asset, url);
     remove_leftovers(root, ".staging-");
     const UnfinishedPath staging(root / (".staging-" + new_hex_id()));
     fs::create_directories(staging.path());
-    const Downloaded got = fetch(client, package, url, staging.path() / archive_name, progress);
+    const fs::path archive = staging.path() / package.asset.name;
+    const Downloaded got = fetch(client, package, url, archive, progress);
     progress.done = got.size;
     progress.tell("extracting", "下载完成，正在解压内核...", 100);
     const fs::path extracted = staging.path() / "extracted";
-    extract(staging.path() / archive_name, extracted);
+    extract(archive, extracted);
     const auto executable = find_browser_executable(extracted, engine);
     if (!executable) {
       throw Failure(engine == BrowserEngineKind::chromium
@@ -246,22 +272,7 @@ KernelManifest install_newest_kernel(const fs::path& data, BrowserEngineKind eng
 
     stop_browsers();
     const fs::path target = root / package.tag;
-    const fs::file_status before = fs::symlink_status(target);
-    if (fs::is_symlink(before)) {
-      throw Failure("Refusing to overwrite symlink/reparse point at " + target.string());
-    }
-    if (fs::exists(before)) {
-      if (!is_removable_below(target, root)) {
-        throw Failure("Refusing to overwrite unconfined target directory: " + target.string());
-      }
-      fs::rename(target, staging.path() / "replaced");
-    }
-    std::error_code error;
-    fs::rename(extracted, target, error);
-    if (error) {
-      if (fs::exists(before)) fs::rename(staging.path() / "replaced", target);
-      throw Failure(os_error(error));
-    }
+    put_in_place(extracted, target, staging.path() / "replaced");
     const KernelManifest manifest{
         .version = package.tag,
         .tag = package.tag,

@@ -80,17 +80,33 @@ struct RunningBrowsers::Work {
     std::optional<RunningBrowserInstance> browser;
     std::string fault;
   };
-  explicit Work(std::optional<BrowserWish> launched = {}) : launched(std::move(launched)) {}
 
   void wait() const {
     wait_for(outcome.until([](const auto& value) { return value.has_value(); }));
   }
+  // Gives whether there was a browser that still ran.
+  bool end_old() {
+    const auto browser = std::move(old);
+    const bool runs = browser && !has_ended(*browser);
+    if (browser) end(*browser);
+    return runs;
+  }
 
+  const std::string profile;
   const std::optional<BrowserWish> launched;  // nothing when it only keeps the profile free
+  std::unique_ptr<OwnedBrowser> old;
   const CancelToken token = CancelToken().child();
-  std::unique_ptr<OwnedBrowser> old;  // which the work is to end
-  Watched<std::optional<Outcome>> outcome;
+  Watched<std::optional<Outcome>> outcome = {};
 };
+
+const RunningBrowserInstance* RunningBrowsers::Slot::running() const {
+  return browser && !has_ended(*browser) ? &browser->instance : nullptr;
+}
+
+std::shared_ptr<RunningBrowsers::Work> RunningBrowsers::Slot::begin(
+    const std::string& profile, std::optional<BrowserWish> wish) {
+  return work = std::make_shared<Work>(profile, std::move(wish), std::move(browser));
+}
 
 RunningBrowsers::Launched RunningBrowsers::launch(const std::string& profile,
                                                   const BrowserWish& wish, const Plan& plan) {
@@ -100,22 +116,21 @@ RunningBrowsers::Launched RunningBrowsers::launch(const std::string& profile,
     {
       const auto slots = slots_.lock();
       Slot& slot = (*slots)[profile];
-      const bool runs = slot.browser && !has_ended(*slot.browser);
+      const RunningBrowserInstance* const browser = slot.running();
       if (slot.work) {
         work = slot.work;
         if (work->launched && !fits(wish, *work->launched)) {
           throw Failure("Fingerprint browser profile '" + profile +
                         "' is starting in another mode");
         }
-      } else if (runs && fits(wish, slot.browser->instance)) {
+      } else if (browser && fits(wish, *browser)) {
         slot.last_used = Clock::now();
-        return {slot.browser->instance};
-      } else if (runs && wish.spares_login && slot.browser->instance.mode == LaunchMode::login) {
+        return {*browser};
+      } else if (browser && wish.spares_login && browser->mode == LaunchMode::login) {
         throw Failure("Somebody signs in with the browser of profile '" + profile +
                       "'; its window has to be closed first");
       } else if (start) {
-        work = slot.work = std::make_shared<Work>(wish);
-        work->old = std::move(slot.browser);
+        work = slot.begin(profile, wish);
         is_new = true;
       }
     }
@@ -123,7 +138,7 @@ RunningBrowsers::Launched RunningBrowsers::launch(const std::string& profile,
       start = plan();
       continue;
     }
-    if (is_new) begin(profile, work, [=, this] { run_launch(profile, work, start); });
+    if (is_new) begin(work, start);
     work->wait();
     if (!work->launched) continue;  // the profile is free again
     const auto outcome = work->outcome.get();
@@ -132,74 +147,64 @@ RunningBrowsers::Launched RunningBrowsers::launch(const std::string& profile,
   }
 }
 
-void RunningBrowsers::begin(const std::string& profile, const std::shared_ptr<Work>& work,
-                            std::function<void()> function) {
+void RunningBrowsers::begin(const std::shared_ptr<Work>& work, Start start) {
   try {
-    tasks_.start(work->token, std::move(function));
+    tasks_.start(work->token, [this, work, start = std::move(start)] { replace(*work, start); });
   } catch (const std::system_error& refused) {
-    finish(profile, work, std::move(work->old), os_error(refused.code()));
+    finish(*work, std::move(work->old), os_error(refused.code()));
   }
 }
 
-void RunningBrowsers::run_launch(const std::string& profile, const std::shared_ptr<Work>& work,
-                                 const Start& start) {
+void RunningBrowsers::replace(Work& work, const Start& start) {
   try {
-    if (work->old) end(*work->old);
-    work->old.reset();
-    finish(profile, work, std::make_unique<OwnedBrowser>(start()), "");
+    work.end_old();
+    finish(work, start ? std::make_unique<OwnedBrowser>(start()) : nullptr);
   } catch (const std::exception& error) {
-    finish(profile, work, nullptr, error.what());
+    finish(work, nullptr, error.what());
   } catch (...) {
-    finish(profile, work, nullptr, kStopped);
+    finish(work, nullptr, kStopped);
     throw;
   }
 }
 
-void RunningBrowsers::finish(const std::string& profile, const std::shared_ptr<Work>& work,
-                             std::unique_ptr<OwnedBrowser> browser, const std::string& fault) {
+void RunningBrowsers::finish(Work& work, std::unique_ptr<OwnedBrowser> browser,
+                             const std::string& fault) {
   Work::Outcome outcome{.fault = fault};
   if (browser && fault.empty()) outcome.browser = browser->instance;
   {
     const auto slots = slots_.lock();
     if (browser) {
-      (*slots)[profile] = {.browser = std::move(browser), .last_used = Clock::now()};
+      (*slots)[work.profile] = {.browser = std::move(browser), .last_used = Clock::now()};
     } else {
-      slots->erase(profile);
+      slots->erase(work.profile);
     }
   }
-  work->outcome.set(std::move(outcome));
+  work.outcome.set(std::move(outcome));
 }
 
 RunningBrowsers::Vacancy::~Vacancy() {
-  if (work_) browsers_.finish(profile_, work_, nullptr, "");
+  if (work_) browsers_.finish(*work_, nullptr);
 }
 
 RunningBrowsers::Vacancy RunningBrowsers::vacate(const std::string& profile) {
-  Vacancy vacancy(*this, profile, nullptr);
-  for (;;) {
-    std::shared_ptr<Work> other;
-    std::unique_ptr<OwnedBrowser> browser;
+  for (bool was_running = false;;) {
+    std::shared_ptr<Work> other, own;
     {
       const auto slots = slots_.lock();
       Slot& slot = (*slots)[profile];
-      if (slot.work) {
-        other = slot.work;
-      } else {
-        browser = std::move(slot.browser);
-        vacancy.work_ = slot.work = std::make_shared<Work>();
-      }
+      other = slot.work;
+      if (!other) own = slot.begin(profile);
     }
-    if (other) {
-      if (other->launched) vacancy.was_running_ = true;
-      if (other->launched) other->token.cancel();
-      other->wait();
-      continue;
+    if (own) {
+      Vacancy vacancy(*this, own, was_running);
+      vacancy.was_running_ |= own->end_old();
+      return vacancy;
     }
-    if (browser) {
-      vacancy.was_running_ = vacancy.was_running_ || !has_ended(*browser);
-      end(*browser);
+    if (other->launched) {
+      was_running = true;
+      other->token.cancel();
     }
-    return vacancy;
+    other->wait();
   }
 }
 
@@ -220,7 +225,7 @@ std::vector<RunningBrowserInstance> RunningBrowsers::list(std::chrono::seconds i
   const auto visited = visited_ports();
   const Deadline now = Clock::now();
   std::vector<RunningBrowserInstance> running;
-  std::vector<std::pair<std::string, std::shared_ptr<Work>>> idle;
+  std::vector<std::shared_ptr<Work>> idle;
   std::vector<std::unique_ptr<OwnedBrowser>> gone;
   {
     const auto slots = slots_.lock();
@@ -231,9 +236,7 @@ std::vector<RunningBrowserInstance> RunningBrowsers::list(std::chrono::seconds i
       if (has_ended(*slot.browser)) {
         gone.push_back(std::move(slot.browser));
       } else if (idle_limit.count() > 0 && !it.headed && now - slot.last_used >= idle_limit) {
-        slot.work = std::make_shared<Work>();
-        slot.work->old = std::move(slot.browser);
-        idle.emplace_back(profile, slot.work);
+        idle.push_back(slot.begin(profile));
       } else {
         running.push_back(it);
       }
@@ -241,15 +244,11 @@ std::vector<RunningBrowserInstance> RunningBrowsers::list(std::chrono::seconds i
     std::erase_if(*slots,
                   [](const auto& entry) { return !entry.second.browser && !entry.second.work; });
   }
-  for (const auto& [profile, work] : idle) {
+  for (const auto& work : idle) {
     log(LogLevel::info, "browsers",
-        fill_in("Recycling idle fingerprint browser profile '{}' after {}s without use", profile,
-                idle_limit.count()));
-    begin(profile, work, [this, profile = profile, work = work] {
-      end(*work->old);
-      work->old.reset();
-      finish(profile, work, nullptr, "");
-    });
+        fill_in("Recycling idle fingerprint browser profile '{}' after {}s without use",
+                work->profile, idle_limit.count()));
+    begin(work);
   }
   return running;
 }
@@ -265,7 +264,7 @@ bool RunningBrowsers::has(const std::string& profile) const {
   const auto slots = slots_.lock();
   const auto slot = slots->find(profile);
   if (slot == slots->end()) return false;
-  return slot->second.work || (slot->second.browser && !has_ended(*slot->second.browser));
+  return slot->second.work || slot->second.running();
 }
 
 bool RunningBrowsers::has_login(const std::string& profile) const {
@@ -274,8 +273,7 @@ bool RunningBrowsers::has_login(const std::string& profile) const {
   if (found == slots->end()) return false;
   const Slot& slot = found->second;
   if (slot.work) return slot.work->launched && slot.work->launched->mode == LaunchMode::login;
-  return slot.browser && slot.browser->instance.mode == LaunchMode::login &&
-         !has_ended(*slot.browser);
+  return slot.running() && slot.running()->mode == LaunchMode::login;
 }
 
 Task<> hold_until_end(FileLock lock, const Child& program) {

@@ -104,8 +104,9 @@ class RunningBrowsers {
   // its own: it goes on when this is cancelled.
   Launched launch(const std::string& profile, const BrowserWish& wish, const Plan& plan);
 
-  // Keeps a profile free of browsers as long as it lives.
+  // What somebody does at a profile.
   struct Work;
+  // Keeps a profile free of browsers as long as it lives.
   class Vacancy {
    public:
     Vacancy(Vacancy&&) = default;
@@ -115,13 +116,12 @@ class RunningBrowsers {
 
    private:
     friend class RunningBrowsers;
-    Vacancy(RunningBrowsers& browsers, std::string profile, std::shared_ptr<Work> work)
-        : browsers_(browsers), profile_(std::move(profile)), work_(std::move(work)) {}
+    Vacancy(RunningBrowsers& browsers, std::shared_ptr<Work> work, bool was_running)
+        : browsers_(browsers), work_(std::move(work)), was_running_(was_running) {}
 
     RunningBrowsers& browsers_;
-    std::string profile_;
     std::shared_ptr<Work> work_;
-    bool was_running_ = false;
+    bool was_running_;
   };
   // Stops the profile's browser first.
   Vacancy vacate(const std::string& profile);
@@ -141,19 +141,23 @@ class RunningBrowsers {
   bool has_login(const std::string& profile) const;
 
  private:
+  // A profile has either of these, unless it is free.
   struct Slot {
-    std::shared_ptr<Work> work;             // what keeps others from the profile
-    std::unique_ptr<OwnedBrowser> browser;  // unless somebody works at it
+    std::shared_ptr<Work> work;  // others wait for its end
+    std::unique_ptr<OwnedBrowser> browser;
     Deadline last_used = {};
+
+    // Nothing for one that has ended.
+    const RunningBrowserInstance* running() const;
+    // Work gets the browser, which it is to end.
+    std::shared_ptr<Work> begin(const std::string& profile, std::optional<BrowserWish> wish = {});
   };
 
-  // Works at a profile in a task of its own. Without one the profile keeps its browser.
-  void begin(const std::string& profile, const std::shared_ptr<Work>& work,
-             std::function<void()> function);
-  void run_launch(const std::string& profile, const std::shared_ptr<Work>& work,
-                  const Start& start);
-  void finish(const std::string& profile, const std::shared_ptr<Work>& work,
-              std::unique_ptr<OwnedBrowser> browser, const std::string& fault);
+  // Both end the browser that was there. The first does it in a task of its own, and without one
+  // the profile keeps it; the second also starts another, if there is a `start`.
+  void begin(const std::shared_ptr<Work>& work, Start start = {});
+  void replace(Work& work, const Start& start);
+  void finish(Work& work, std::unique_ptr<OwnedBrowser> browser, const std::string& fault = "");
 
   Guarded<std::map<std::string, Slot>> slots_;
   BackgroundTasks tasks_;

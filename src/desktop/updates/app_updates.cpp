@@ -347,23 +347,10 @@ AppUpdates::Checksum AppUpdates::load_checksum(const RemoteRelease& release,
 }
 
 // Downloads, checks and stages the package. Gives its record.
-Json AppUpdates::fetch(const RemoteRelease& release, bool& is_proven, const EventBus& events) {
-  const std::string mirror = address_from_environment("BRASK_UPDATE_MIRROR_BASE");
-  const std::string name = package_file_name(release.asset_name);
-  const Checksum expected = load_checksum(release, mirror);
-  remove_leftovers(updates_, "_download-");
-  remove_leftovers(updates_, "staged.tmp-");
-  // What has come stays for the next time, unless nobody wants it.
-  const fs::path package = updates_ / ("_download-" + expected.sha256 + ".part");
-  state_.lock()->package = package;
-  // Another window may download the same.
-  const FileLock turn = FileLock::acquire(lock_file());
-  if (Json staged = load_staged(updates_, installed_.release_tag.value_or(version_));
-      staged["binarySha256"].text() == expected.sha256) {
-    is_proven = expected.is_publishers;
-    return staged;
-  }
-
+// From the mirror, or else from where the release says.
+std::uint64_t AppUpdates::download_package(const RemoteRelease& release, const std::string& mirror,
+                                           const std::string& sha256, const fs::path& package,
+                                           const EventBus& events) {
   std::string fault;
   std::optional<Downloaded> got;
   const std::optional<std::uint64_t> size =
@@ -384,7 +371,7 @@ Json AppUpdates::fetch(const RemoteRelease& release, bool& is_proven, const Even
       got = download(client(),
                      {.url = url,
                       .resume = true,
-                      .sha256 = expected.sha256,
+                      .sha256 = sha256,
                       .progress =
                           [&](std::uint64_t done, std::optional<std::uint64_t> total) {
                             std::optional<double> percent;
@@ -400,7 +387,7 @@ Json AppUpdates::fetch(const RemoteRelease& release, bool& is_proven, const Even
     } catch (const DownloadError& error) {
       fault = error.kind == DownloadError::Kind::wrong_digest
                   ? fill_in("Downloaded update SHA-256 verification failed (expected {}, got {})",
-                            expected.sha256, error.sha256)
+                            sha256, error.sha256)
                   : text_of(error, release.asset_name);
       continue;
     }
@@ -416,12 +403,33 @@ Json AppUpdates::fetch(const RemoteRelease& release, bool& is_proven, const Even
     }
   }
   if (!got) throw Failure(fault);
+  return got->size;
+}
+
+Json AppUpdates::fetch(const RemoteRelease& release, bool& is_proven, const EventBus& events) {
+  const std::string mirror = address_from_environment("BRASK_UPDATE_MIRROR_BASE");
+  const std::string name = package_file_name(release.asset_name);
+  const Checksum expected = load_checksum(release, mirror);
+  remove_leftovers(updates_, "_download-");
+  remove_leftovers(updates_, "staged.tmp-");
+  // What has come stays for the next time, unless nobody wants it.
+  const fs::path package = updates_ / ("_download-" + expected.sha256 + ".part");
+  state_.lock()->package = package;
+  // Another window may download the same.
+  const FileLock turn = FileLock::acquire(lock_file());
+  if (Json staged = load_staged(updates_, installed_.release_tag.value_or(version_));
+      staged["binarySha256"].text() == expected.sha256) {
+    is_proven = expected.is_publishers;
+    return staged;
+  }
+
+  const std::uint64_t size = download_package(release, mirror, expected.sha256, package, events);
 
   const fs::path directory = staged_directory(updates_);
   Json record = classify_package(name);
   for (const auto& [member, value] : JsonObject{{"assetName", name},
                                                 {"assetPath", (directory / name).string()},
-                                                {"binaryBytes", got->size},
+                                                {"binaryBytes", size},
                                                 {"binarySha256", expected.sha256},
                                                 {"checksumVerified", true},
                                                 {"frontendRevision", nullptr},

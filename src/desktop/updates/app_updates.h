@@ -84,6 +84,10 @@ class AppUpdates {
   void run_download(std::optional<RemoteRelease> release, const std::string& tag,
                     const EventBus& events);
   Json fetch(const RemoteRelease& release, bool& is_proven, const EventBus& events);
+  // Gives its size.
+  std::uint64_t download_package(const RemoteRelease& release, const std::string& mirror,
+                                 const std::string& sha256, const std::filesystem::path& package,
+                                 const EventBus& events);
   Checksum load_checksum(const RemoteRelease& release, const std::string& mirror) const;
   // Changes what is told of the download, and tells it.
   void tell(const EventBus& events, const std::function<void(State&)>& change);

@@ -6,6 +6,7 @@
 
 #include "agent/modes/agent_modes.h"
 #include "agent/modes/editable_transcript.h"
+#include "agent/turn/compaction.h"
 #include "agent/workspace/hooks.h"
 #include "agent/workspace/local_workspace.h"
 #include "agent/workspace/shell.h"

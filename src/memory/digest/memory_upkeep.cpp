@@ -210,13 +210,11 @@ std::vector<MemoryUpkeep::Candidate> MemoryUpkeep::candidates(const std::vector<
 }
 
 std::optional<std::uint64_t> MemoryUpkeep::last_turn_of(const SessionMetadata& session,
-                                                        const Place& place, std::uint64_t moment) {
+                                                        const Turns& turns, std::uint64_t moment) {
   if (session.last_turn && activity_of(session) <= moment) return session.last_turn->turn_index;
   // The records of older versions don't name it.
   try {
-    const auto turns =
-        sessions_.load_whole_turns(session.session_id, {.workspace_path = place.path});
-    for (const DialogTurnData& turn : std::views::reverse(turns)) {
+    for (const DialogTurnData& turn : std::views::reverse(turns())) {
       if (turn.start_time <= moment) return turn.turn_index;
     }
   } catch (const Failure& failure) {
@@ -231,7 +229,7 @@ void MemoryUpkeep::skip_forgotten(const std::vector<Place>& places) {
   for (const Place& place : places) skip_forgotten(places, place.forgotten);
 }
 
-bool MemoryUpkeep::may_tell(const SessionMetadata& session, const Place& place,
+bool MemoryUpkeep::may_tell(const SessionMetadata& session, const Turns& turns,
                             const Cursor& cursor, const ForgottenEntries& forgotten,
                             std::uint64_t moment) {
   const auto is_source = [&](const ForgottenEntries::Entry& it) {
@@ -243,10 +241,8 @@ bool MemoryUpkeep::may_tell(const SessionMetadata& session, const Place& place,
   if (std::ranges::any_of(forgotten.entries, is_source)) return true;
   std::string said;
   try {
-    const auto turns =
-        sessions_.load_whole_turns(session.session_id, {.workspace_path = place.path});
-    const auto read = last_read(turns, cursor);
-    for (const DialogTurnData& turn : turns) {
+    const auto read = last_read(turns(), cursor);
+    for (const DialogTurnData& turn : turns()) {
       if ((read && turn.turn_index <= *read) || turn.start_time > moment) continue;
       // There the user may just have asked for it.
       if (turn.status == TurnStatus::inprogress || turn.end_time.value_or(0) >= moment) return true;
@@ -288,10 +284,16 @@ void MemoryUpkeep::skip_forgotten(const std::vector<Place>& places,
   for (const Place& place : places) {
     if (!place.has_sessions || !(is_for_all || place.forgotten == mark)) continue;
     for (const SessionMetadata& session : sessions_.list_sessions({.workspace_path = place.path})) {
-      const auto last = last_turn_of(session, place, forgotten);
+      std::optional<std::vector<DialogTurnData>> loaded;
+      const auto turns = [&]() -> const std::vector<DialogTurnData>& {
+        const SessionScope scope{.workspace_path = place.path};
+        if (!loaded) loaded = sessions_.load_whole_turns(session.session_id, scope);
+        return *loaded;
+      };
+      const auto last = last_turn_of(session, turns, forgotten);
       const auto known = state->sessions.find(session.session_id);
       const Cursor cursor = known == state->sessions.end() ? Cursor() : known->second;
-      if (last && (!entries || may_tell(session, place, cursor, *entries, forgotten))) {
+      if (last && (!entries || may_tell(session, turns, cursor, *entries, forgotten))) {
         read[session.session_id] = *last;
       }
     }

@@ -62,9 +62,12 @@ class MemoryUpkeep {
   struct Candidate;
 
   std::vector<Place> places() const;
+  // The turns of one conversation. Throws Failure when they can't be read.
+  using Turns = std::function<const std::vector<DialogTurnData>&()>;
+
   // The last one that had begun by then. Nothing when there is none, or it can't be read.
-  std::optional<std::uint64_t> last_turn_of(const SessionMetadata& session, const Place& place,
-                                            std::uint64_t moment);
+  static std::optional<std::uint64_t> last_turn_of(const SessionMetadata& session,
+                                                   const Turns& turns, std::uint64_t moment);
   static std::optional<std::uint64_t> last_read(const std::vector<DialogTurnData>& turns,
                                                 const Cursor& cursor);
   // Whether nothing is left to read.
@@ -74,8 +77,8 @@ class MemoryUpkeep {
   void skip_forgotten(const std::vector<Place>& places, const std::filesystem::path& mark);
   // Whether what is still to be read of a conversation may tell of one of these, as far as it had
   // gone by that moment.
-  bool may_tell(const SessionMetadata& session, const Place& place, const Cursor& cursor,
-                const ForgottenEntries& forgotten, std::uint64_t moment);
+  static bool may_tell(const SessionMetadata& session, const Turns& turns, const Cursor& cursor,
+                       const ForgottenEntries& forgotten, std::uint64_t moment);
   std::vector<Candidate> candidates(const std::vector<Place>& places, std::uint64_t now);
   // The number of new memories. Nothing when the conversation has gone on meanwhile, or the user
   // has had something forgotten.

@@ -4,7 +4,6 @@
 
 #include "base/crypto/random.h"
 #include "base/log/log.h"
-#include "relay/relay_sign_in.h"
 #include "relay/relay_url.h"
 #include "remote/host/peer_events.h"
 #include "remote/protocol/remote_command.h"
@@ -132,23 +131,55 @@ std::uint64_t RelayBridge::end_sign_in() {
   return next;
 }
 
+// Nobody wants a session any more that the relay has given, or may still give. A relay that never
+// answers is asked until we end.
+void RelayBridge::refuse(Task<NewRelaySession> asking, std::optional<NewRelaySession> given) {
+  if (!asking && !given) return;
+  refusing_.start([asking = std::move(asking), given = std::move(given)]() mutable {
+    constexpr Duration kLongest = 5s;
+    try {
+      if (!given) wait_for(asking.end());
+    } catch (const Cancelled&) {
+      asking.cancel();
+    }
+    const CancelShield also_when_we_end;
+    try {
+      if (!given) given = asking.join();
+      within(kLongest, [&] { give_back(*given); });
+    } catch (const std::exception&) {
+      // It has given none.
+    }
+  });
+}
+
 std::string RelayBridge::sign_in(const std::optional<std::string>& relay_url) {
   const std::uint64_t own = end_sign_in();
   const Failure is_ended("The sign-in was ended by another request");
   const std::string address =
       relay_url && !is_blank(*relay_url) ? *relay_url : official_relay_endpoint();
   // A relay may never answer, and nobody is to wait for it who wants to be rid of another one.
-  auto asking = spawn([&] { return ask_for_relay_session(address, host_.device, files_); });
-  const auto is_other = [own](std::uint64_t now) { return now != own; };
-  if (wait_any(asking.end(), sign_ins_.until(is_other)).index() == 1) throw is_ended;
-  const NewRelaySession given = asking.join();
-  auto turn = std::optional(connecting_.lock());
-  if (sign_ins_.get() != own) {
+  auto asking = [&] {
+    const CancelShield outliving_the_caller;
+    return spawn([=, this] {
+      return ask_for_relay_session(address, host_.device, files_,
+                                   [&] { return sign_ins_.get() == own; });
+    });
+  }();
+  std::optional<NewRelaySession> given;
+  std::optional<Turn> turn;
+  try {
+    const auto is_other = [own](std::uint64_t now) { return now != own; };
+    if (wait_any(asking.end(), sign_ins_.until(is_other)).index() == 1) throw is_ended;
+    given = asking.join();
+    turn.emplace(connecting_.lock());
+    if (sign_ins_.get() != own) throw is_ended;
+  } catch (...) {
     turn.reset();
-    give_back(given);
-    throw is_ended;
+    sign_ins_.update([&](std::uint64_t& now) { now += now == own; });
+    refuse(std::move(asking), std::move(given));
+    throw;
   }
-  const auto session = take_up(given, files_);
+  const auto session = take_up(*given, files_);
   disconnect(*turn);
   std::shared_ptr<AccountSession> before;
   {

@@ -8,11 +8,13 @@
 #include <string>
 #include <vector>
 
+#include "base/async/background_tasks.h"
 #include "base/async/fair_mutex.h"
 #include "base/async/watched.h"
 #include "base/files/role.h"
 #include "relay/account_api.h"
 #include "relay/relay_session_files.h"
+#include "relay/relay_sign_in.h"
 #include "remote/host/relay_link.h"
 #include "remote/peers/stream_subscriber.h"
 
@@ -105,6 +107,7 @@ class RelayBridge {
   bool leave(const Turn& turn);
 
   std::uint64_t end_sign_in();
+  void refuse(Task<NewRelaySession> asking, std::optional<NewRelaySession> given);
   void restore();
   void end();
   void reject(const std::shared_ptr<AccountSession>& account, const std::string& message);
@@ -123,6 +126,7 @@ class RelayBridge {
   Guarded<Task<>> rejecting_;
   Role role_;
   Watched<std::uint64_t> sign_ins_;  // changes when the one that goes on is to end
+  BackgroundTasks refusing_;
 };
 
 }  // namespace brask

@@ -84,9 +84,11 @@ void challenge(const Webhook& webhook, const std::string& challenge) {
 
 }  // namespace
 
-Json subscribe_assistant(TavelBridge& bridge, const TavelEndpointRecord& endpoint,
-                         const Json& params) {
-  const std::string& slug = endpoint.endpoint_slug;
+namespace {
+
+// What an assistant asks for. Throws JsonRpcError when it can't have that.
+TavelSubscriptionRecord wanted_subscription(const std::string& slug, const Json& params,
+                                            std::int64_t now) {
   const std::string event = event_type(params);
   if (event != kMentionedEvent) {
     throw JsonRpcError(kInvalid, "unsupported eventType '" + event + "': only '" +
@@ -107,19 +109,27 @@ Json subscribe_assistant(TavelBridge& bridge, const TavelEndpointRecord& endpoin
     throw JsonRpcError(kInvalid, failure.what());
   }
 
-  const std::int64_t now = unix_seconds();
   const auto secret = first_text(params["delivery"], {"secret"});
-  TavelSubscriptionRecord wanted{
-      .endpoint_slug = slug,
-      .callback_url = *url,
-      .subscription_id = subscription_id(params).value_or("sub_" + new_hex_id()),
-      .refresh_before = refresh_before(params, now),
-      .signing_secret = secret ? secret : first_text(params, {"secret"}),
-      .is_mcp2 = is_mcp2(params),
-      .room_filter = first_text(params["arguments"], {"roomId", "room_id"})};
+  return {.endpoint_slug = slug,
+          .callback_url = *url,
+          .subscription_id = subscription_id(params).value_or("sub_" + new_hex_id()),
+          .refresh_before = refresh_before(params, now),
+          .signing_secret = secret ? secret : first_text(params, {"secret"}),
+          .is_mcp2 = is_mcp2(params),
+          .room_filter = first_text(params["arguments"], {"roomId", "room_id"})};
+}
+
+}  // namespace
+
+Json subscribe_assistant(TavelBridge& bridge, const TavelEndpointRecord& endpoint,
+                         const Json& params) {
+  const std::string& slug = endpoint.endpoint_slug;
+  const std::int64_t now = unix_seconds();
+  TavelSubscriptionRecord wanted = wanted_subscription(slug, params, now);
+  const std::string& event = wanted.event_type;
   const std::string word = first_text(params, {"challenge"}).value_or("ch_" + new_hex_id());
   try {
-    challenge({.url = *url,
+    challenge({.url = wanted.callback_url,
                .key = wanted.signing_secret.value_or(endpoint.signing_secret),
                .message_id = "msg_ch_" + new_hex_id().substr(0, 16),
                .subscription_id = wanted.subscription_id,

@@ -24,10 +24,6 @@ std::string room_name(Rooms& rooms, const std::string& room_id) {
   }
 }
 
-std::string limit_text(const TavelThreadHopsRecord& hops, const TavelEndpointRecord& endpoint) {
-  return std::to_string(hops.hop_count) + "/" + std::to_string(endpoint.max_hops);
-}
-
 // What runs is answered, if that takes no longer than a moment.
 void finish(std::optional<HttpServer>& server) {
   if (!server) return;
@@ -153,142 +149,173 @@ void TavelBridge::close() {
   finish(*server_.lock());
 }
 
-void TavelBridge::dispatch_mention(const MentionInvocation& invocation) {
-  constexpr std::size_t kPreview = 240;
-  constexpr std::int64_t kUnsent = 20;
-  const TriggeredMention& mention = invocation.mention;
-  const MountedAgentInfo& agent = invocation.agent;
+namespace {
+
+// Who is woken when his agent is mentioned.
+struct Listener {
+  TavelEndpointRecord endpoint;
+  TavelSubscriptionRecord subscription;
+};
+
+// Throws Failure when nobody listens.
+Listener listener_of(TavelBridge& bridge, const MountedAgentInfo& agent) {
   const std::string slug = to_lower(trim(agent.endpoint_slug.value_or(agent.assistant_id)));
   if (!MountedAgentInfo::validate_endpoint_slug(slug)) {
     throw Failure("invalid tavel endpoint slug on mounted agent");
   }
   const std::string about = "tavel endpoint '" + slug + "' ";
-  const auto endpoint = store.endpoint(slug);
+  auto endpoint = bridge.store.endpoint(slug);
   if (!endpoint) throw Failure(about + "is not configured");
   if (!endpoint->enabled) throw Failure(about + "is disabled");
-  const std::int64_t now = unix_seconds();
-  const auto subscription = store.subscription(slug);
+  auto subscription = bridge.store.subscription(slug);
   if (!subscription) {
     throw Failure(about + "has no active '" + std::string(kMentionedEvent) + "' subscription");
   }
-  const SubscriptionLiveness liveness = subscription->liveness_at(now);
+  const SubscriptionLiveness liveness = subscription->liveness_at(unix_seconds());
   if (liveness == SubscriptionLiveness::expired) {
-    note([&] {
-      store.set_subscription_status(slug, "expired", "subscription expired past refreshBefore");
+    bridge.note([&] {
+      bridge.store.set_subscription_status(slug, "expired",
+                                           "subscription expired past refreshBefore");
     });
-    tell_change({{"endpointSlug", slug}, {"subscriptionExpired", true}});
+    bridge.tell_change({{"endpointSlug", slug}, {"subscriptionExpired", true}});
     throw Failure(about + "subscription expired past refreshBefore");
   }
   if (liveness != SubscriptionLiveness::active && liveness != SubscriptionLiveness::expiring_soon) {
     throw Failure(about + "subscription is not active (status=" + subscription->status + ")");
   }
-  if (subscription->room_filter &&
-      !equal_ignoring_case(*subscription->room_filter, mention.room_id)) {
+  return {*std::move(endpoint), *std::move(subscription)};
+}
+
+// Who hands over to the next one is counted, or two of them never end. Throws Failure when it is a
+// human's turn.
+TavelThreadHopsRecord count_hops(TavelBridgeStore& store, const TriggeredMention& mention,
+                                 const TavelEndpointRecord& endpoint, const auto& create_task) {
+  const std::string thread = mention.thread_key();
+  const bool from_agent = mention.sender_role == SenderRole::agent;
+  const TavelThreadHopsRecord hops =
+      from_agent ? store.count_hop(mention.room_id, thread, endpoint.max_hops, mention.event_id)
+                 : store.hops(mention.room_id, thread);
+  if (!hops.tripped) return hops;
+  const std::string reached = "已触达连续交接上限（" + std::to_string(hops.hop_count) + "/" +
+                              std::to_string(endpoint.max_hops) + "），";
+  if (!from_agent) throw Failure(reached + "当前话题已熔断，请人类介入或重置跳数后恢复。");
+  create_task("tripped");
+  throw Failure(reached + "已自动暂停云端 Tavel 接力，请人类介入（发言或重置跳数后恢复）。");
+}
+
+// What the assistant is told of his task.
+Json described(const TavelTaskRecord& task, const MentionInvocation& invocation,
+               const TavelEndpointRecord& endpoint, const TavelThreadHopsRecord& hops,
+               const std::string& room_name) {
+  constexpr std::size_t kPreview = 240;
+  const TriggeredMention& mention = invocation.mention;
+  std::string preview = mention.body_markdown;
+  std::erase(preview, '\0');
+  return {{"taskId", task.task_id},
+          {"endpointSlug", endpoint.endpoint_slug},
+          {"rolePreset", endpoint.role_preset},
+          {"roomId", mention.room_id},
+          {"roomName", room_name},
+          {"threadKey", mention.thread_key()},
+          {"eventId", mention.event_id},
+          {"roomAgentId", invocation.agent.room_agent_id},
+          {"senderDisplayName", mention.sender_display_name},
+          {"senderRole", to_word(mention.sender_role)},
+          {"workspaceHint", endpoint.workspace_hint},
+          {"branchHint", endpoint.branch_hint},
+          {"hopCount", hops.hop_count},
+          {"maxHops", endpoint.max_hops},
+          {"messagePreview", first_characters(preview, kPreview)},
+          {"nextAction",
+           "Call collab_read_thread(task_id) to inspect fenced room messages, then reply via "
+           "collab_post_reply(task_id, body_markdown, mention_targets?)."}};
+}
+
+// Throws Failure when it doesn't arrive.
+void wake(TavelBridge& bridge, const Listener& listener, const TavelTaskRecord& task, Json data) {
+  const auto& [endpoint, subscription] = listener;
+  const std::int64_t now = unix_seconds();
+  const auto answer = send_webhook(
+      {.url = subscription.callback_url,
+       .key = subscription.signing_secret.value_or(endpoint.signing_secret),
+       .message_id = "msg_" + task.task_id,
+       .subscription_id = subscription.subscription_id,
+       .event = std::string(kMentionedEvent),
+       .delivery_id = task.task_id,
+       .timestamp = now,
+       .body = subscription.is_mcp2 ? Json{{"cursor", nullptr},
+                                           {"data", std::move(data)},
+                                           {"eventId", task.task_id},
+                                           {"name", kMentionedEvent},
+                                           {"timestamp", now}}
+                                    : Json{{"data", std::move(data)},
+                                           {"deliveryId", task.task_id},
+                                           {"eventType", kMentionedEvent},
+                                           {"subscriptionId", subscription.subscription_id},
+                                           {"timestamp", now},
+                                           {"type", "event"}}});
+  const bool has_arrived = answer && answer->status / 100 == 2;
+  const std::string status = answer ? std::to_string(answer->status) : "";
+  const std::string fault =
+      answer ? "webhook callback returned HTTP " + status : "webhook callback transport error";
+  bridge.note([&] {
+    bridge.store.set_task(task.task_id, has_arrived ? "dispatched" : "failed",
+                          has_arrived ? "webhook delivered" : fault);
+    bridge.store.set_subscription_status(endpoint.endpoint_slug, "active",
+                                         has_arrived ? std::nullopt : std::optional(fault));
+  });
+  if (has_arrived) return;
+  throw Failure("tavel webhook delivery failed for '" + endpoint.endpoint_slug +
+                "': " + (answer ? "HTTP " + status : "network error"));
+}
+
+}  // namespace
+
+void TavelBridge::dispatch_mention(const MentionInvocation& invocation) {
+  constexpr std::int64_t kUnsent = 20;
+  const TriggeredMention& mention = invocation.mention;
+  const Listener listener = listener_of(*this, invocation.agent);
+  const auto& [endpoint, subscription] = listener;
+  const std::string& slug = endpoint.endpoint_slug;
+  if (subscription.room_filter &&
+      !equal_ignoring_case(*subscription.room_filter, mention.room_id)) {
     return log_debug(kLog, [&] {
       return fill_in(
           "collab_tavel_bridge: skipping mention in room '{}' (subscription filtered to '{}')",
-          mention.room_id, *subscription->room_filter);
+          mention.room_id, *subscription.room_filter);
     });
   }
 
-  // Who hands over to the next one is counted, or two of them never end.
-  const std::string thread = mention.thread_key();
-  TavelTaskRecord wanted{.endpoint_slug = slug,
-                         .room_id = mention.room_id,
-                         .thread_key = thread,
-                         .event_id = mention.event_id,
-                         .room_agent_id = agent.room_agent_id};
-  const auto create = [&] {
-    return store.create_task(wanted, mention.sender_device_id, mention.sender_display_name,
+  const auto create_task = [&](const std::string& status) {
+    return store.create_task({.endpoint_slug = slug,
+                              .room_id = mention.room_id,
+                              .thread_key = mention.thread_key(),
+                              .event_id = mention.event_id,
+                              .room_agent_id = invocation.agent.room_agent_id,
+                              .status = status},
+                             mention.sender_device_id, mention.sender_display_name,
                              to_word(mention.sender_role), mention.body_markdown);
   };
-  const bool from_agent = mention.sender_role == SenderRole::agent;
-  const TavelThreadHopsRecord hops =
-      from_agent ? store.count_hop(mention.room_id, thread, endpoint->max_hops, mention.event_id)
-                 : store.hops(mention.room_id, thread);
-  if (hops.tripped && from_agent) {
-    wanted.status = "tripped";
-    create();
-    throw Failure("已触达连续交接上限（" + limit_text(hops, *endpoint) +
-                  "），已自动暂停云端 Tavel 接力，请人类介入（发言或重置跳数后恢复）。");
-  }
-  if (hops.tripped) {
-    throw Failure("已触达连续交接上限（" + limit_text(hops, *endpoint) +
-                  "），当前话题已熔断，请人类介入或重置跳数后恢复。");
-  }
-  auto task = create();
+  const TavelThreadHopsRecord hops = count_hops(store, mention, endpoint, create_task);
+  auto task = create_task("pending");
   if (!task) {
     // Whoever has made it may have died before he sent it.
     task = store.task_of(slug, mention.event_id);
-    if (!task || task->status != "pending" || now - task->created_at < kUnsent) {
+    if (!task || task->status != "pending" || unix_seconds() - task->created_at < kUnsent) {
       return log_debug(kLog, [&] {
         return fill_in("collab_tavel_bridge: skipping duplicate event '{}' for endpoint '{}'",
                        mention.event_id, slug);
       });
     }
   }
-
-  std::string preview = mention.body_markdown;
-  std::erase(preview, '\0');
-  const Json data{
-      {"taskId", task->task_id},
-      {"endpointSlug", endpoint->endpoint_slug},
-      {"rolePreset", endpoint->role_preset},
-      {"roomId", mention.room_id},
-      {"roomName", room_name(host.rooms, mention.room_id)},
-      {"threadKey", thread},
-      {"eventId", mention.event_id},
-      {"roomAgentId", agent.room_agent_id},
-      {"senderDisplayName", mention.sender_display_name},
-      {"senderRole", to_word(mention.sender_role)},
-      {"workspaceHint", endpoint->workspace_hint},
-      {"branchHint", endpoint->branch_hint},
-      {"hopCount", hops.hop_count},
-      {"maxHops", endpoint->max_hops},
-      {"messagePreview", first_characters(preview, kPreview)},
-      {"nextAction",
-       "Call collab_read_thread(task_id) to inspect fenced room messages, then reply via "
-       "collab_post_reply(task_id, body_markdown, mention_targets?)."}};
-  const auto answer = send_webhook(
-      {.url = subscription->callback_url,
-       .key = subscription->signing_secret.value_or(endpoint->signing_secret),
-       .message_id = "msg_" + task->task_id,
-       .subscription_id = subscription->subscription_id,
-       .event = std::string(kMentionedEvent),
-       .delivery_id = task->task_id,
-       .timestamp = now,
-       .body = subscription->is_mcp2 ? Json{{"cursor", nullptr},
-                                            {"data", data},
-                                            {"eventId", task->task_id},
-                                            {"name", kMentionedEvent},
-                                            {"timestamp", now}}
-                                     : Json{{"data", data},
-                                            {"deliveryId", task->task_id},
-                                            {"eventType", kMentionedEvent},
-                                            {"subscriptionId", subscription->subscription_id},
-                                            {"timestamp", now},
-                                            {"type", "event"}}});
-  if (answer && answer->status / 100 == 2) {
-    note([&] {
-      store.set_task(task->task_id, "dispatched", "webhook delivered");
-      store.set_subscription_status(slug, "active", {});
-    });
-    return tell_progress({{"endpointSlug", endpoint->endpoint_slug},
-                          {"roomId", mention.room_id},
-                          {"status", "dispatched"},
-                          {"summary", "Webhook delivered to cloud Tavel"},
-                          {"taskId", task->task_id},
-                          {"threadKey", thread}});
-  }
-  const std::string status = answer ? std::to_string(answer->status) : "";
-  const std::string fault =
-      answer ? "webhook callback returned HTTP " + status : "webhook callback transport error";
-  note([&] {
-    store.set_task(task->task_id, "failed", fault);
-    store.set_subscription_status(slug, "active", fault);
-  });
-  throw Failure("tavel webhook delivery failed for '" + slug +
-                "': " + (answer ? "HTTP " + status : "network error"));
+  wake(*this, listener, *task,
+       described(*task, invocation, endpoint, hops, room_name(host.rooms, mention.room_id)));
+  tell_progress({{"endpointSlug", slug},
+                 {"roomId", mention.room_id},
+                 {"status", "dispatched"},
+                 {"summary", "Webhook delivered to cloud Tavel"},
+                 {"taskId", task->task_id},
+                 {"threadKey", mention.thread_key()}});
 }
 
 }  // namespace brask

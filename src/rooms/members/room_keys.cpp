@@ -97,6 +97,33 @@ void expel_missing(RoomJournal& room, const WrappedRoomKeys& keys) {
   }
 }
 
+// Takes the founder's or another's list of members, as far as its sender may speak for them. Gives
+// whether it has the agents of this device.
+bool take_members(RoomJournal& room, const WrappedRoomKeys& keys, const SnapshotRules& rules,
+                  bool joining) {
+  bool agents_are_known = true;
+  for (const MemberSnapshotEntry& entry : keys.members_snapshot) {
+    const bool is_me = entry.device_id == room.device_id();
+    if (is_me) {
+      agents_are_known = entry.mounted_agents == room.local_agents();
+      // Only now this device learns since when it belongs to the room.
+      if (joining) {
+        room.database.run("UPDATE members SET joined_epoch = ? WHERE device_id = ?",
+                          entry.joined_epoch, entry.device_id);
+      }
+    }
+    if (!rules.accept(entry, room.member(entry.device_id))) continue;
+    room.save({.device_id = entry.device_id,
+               .principal_id = entry.principal_id,
+               .x25519_pub = entry.x25519_pub,
+               .display_name = entry.display_name,
+               .role = entry.role,
+               .joined_epoch = entry.joined_epoch,
+               .mounted_agents = is_me ? room.local_agents() : entry.mounted_agents});
+  }
+  return agents_are_known;
+}
+
 }  // namespace
 
 std::vector<MemberSnapshotEntry> member_snapshot(RoomJournal& room) {
@@ -198,30 +225,13 @@ bool apply_key_envelope(Rooms& rooms, const std::string& room_id, const KeyEnvel
     bool agents_are_known = true;
     if (joining || keys.current_epoch >= epoch_before) {
       const auto route_owner = room_route_owner(room_id);
-      const SnapshotRules rules{
-          .owner_authority = (sender && sender->active && sender->role == MemberRole::owner) ||
-                             (is_inviter && route_owner == sender_id),
-          .route_owner = route_owner,
-          .epoch = keys.current_epoch};
-      for (const MemberSnapshotEntry& entry : keys.members_snapshot) {
-        if (entry.device_id == room.device_id()) {
-          agents_are_known = entry.mounted_agents == room.local_agents();
-          // Only now this device learns since when it belongs to the room.
-          if (joining) {
-            room.database.run("UPDATE members SET joined_epoch = ? WHERE device_id = ?",
-                              entry.joined_epoch, entry.device_id);
-          }
-        }
-        if (!rules.accept(entry, room.member(entry.device_id))) continue;
-        room.save({.device_id = entry.device_id,
-                   .principal_id = entry.principal_id,
-                   .x25519_pub = entry.x25519_pub,
-                   .display_name = entry.display_name,
-                   .role = entry.role,
-                   .joined_epoch = entry.joined_epoch,
-                   .mounted_agents = entry.device_id == room.device_id() ? room.local_agents()
-                                                                         : entry.mounted_agents});
-      }
+      agents_are_known = take_members(
+          room, keys,
+          {.owner_authority = (sender && sender->active && sender->role == MemberRole::owner) ||
+                              (is_inviter && route_owner == sender_id),
+           .route_owner = route_owner,
+           .epoch = keys.current_epoch},
+          joining);
       if (route_owner == sender_id) expel_missing(room, keys);
     }
     if (joining) room.database.run("DELETE FROM pending_joins WHERE room_id = ?", room_id);

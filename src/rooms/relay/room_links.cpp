@@ -89,6 +89,12 @@ std::shared_ptr<RoomLinks::Link> RoomLinks::begin(const std::string& room_id,
   return link;
 }
 
+bool RoomLinks::has(const std::string& room_id) const {
+  const auto links = links_.lock();
+  const auto found = links->find(room_id);
+  return found != links->end() && !found->second->task.finished();
+}
+
 void RoomLinks::keep(const std::string& room_id) {
   if (!peers_.is_in_charge() || has(room_id)) return;
   bool was_left = false;

@@ -42,7 +42,8 @@ class RoomLinks {
     Task<> task;  // ends first
   };
   std::shared_ptr<Link> take(const std::string& room_id);
-  bool has(const std::string& room_id) const { return links_.lock()->contains(room_id); }
+  // One that has ended by itself, as after the user has left the room, connects it no more.
+  bool has(const std::string& room_id) const;
   std::shared_ptr<Link> begin(const std::string& room_id, const std::string& url);
   void let_finish(Link& link, const std::string& room_id) const;
   void run(RoomWishes& wishes, const std::string& room_id, const std::string& url) const;

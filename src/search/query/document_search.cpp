@@ -76,6 +76,38 @@ void cut_off(SearchedText& text, std::uint64_t lines) {
   text.matched_occurrences = std::min(text.matched_occurrences, lines);
 }
 
+// Of documents in their order, and no more than the query wants.
+SearchResults tell(std::vector<Found> found, const QueryConfig& query,
+                   const DocumentList& documents) {
+  SearchResults told;
+  const bool lines = query.search_mode == SearchMode::line_matches;
+  std::uint64_t left = limit_of(query);
+  for (Found& it : found) {
+    if (left == 0) break;
+    if (lines) cut_off(it.text, left);
+    left -= lines ? it.text.line_numbers.size() : 1;
+    ++told.searches_with_match;
+    told.matched_lines += it.text.matched_lines;
+    told.matched_occurrences += it.text.matched_occurrences;
+    std::string path = documents.path(it.document);
+    switch (query.search_mode) {
+      case SearchMode::files_with_matches:
+        told.matched_paths.push_back(std::move(path));
+        break;
+      case SearchMode::line_matches:
+        told.line_match_files.push_back({std::move(path), std::move(it.text.line_numbers)});
+        break;
+      case SearchMode::count_only:
+        told.file_counts.push_back({std::move(path), it.text.matched_lines});
+        break;
+      case SearchMode::count_matches:
+        told.file_match_counts.push_back({std::move(path), it.text.matched_occurrences});
+        break;
+    }
+  }
+  return told;
+}
+
 }  // namespace
 
 TextSearch search_for(const QueryConfig& query) {
@@ -130,34 +162,9 @@ SearchResults search_documents(const QueryConfig& query, const DocumentList& doc
   });
   std::vector<Found> found = std::move(*all.lock());
   std::ranges::sort(found, {}, &Found::document);
-
-  SearchResults told;
+  SearchResults told = tell(std::move(found), query, documents);
   told.candidate_docs = documents.size();
   told.bytes_searched = bytes_read;
-  std::uint64_t left = limit;
-  for (Found& it : found) {
-    if (left == 0) break;
-    if (lines) cut_off(it.text, left);
-    left -= lines ? it.text.line_numbers.size() : 1;
-    ++told.searches_with_match;
-    told.matched_lines += it.text.matched_lines;
-    told.matched_occurrences += it.text.matched_occurrences;
-    std::string path = documents.path(it.document);
-    switch (query.search_mode) {
-      case SearchMode::files_with_matches:
-        told.matched_paths.push_back(std::move(path));
-        break;
-      case SearchMode::line_matches:
-        told.line_match_files.push_back({std::move(path), std::move(it.text.line_numbers)});
-        break;
-      case SearchMode::count_only:
-        told.file_counts.push_back({std::move(path), it.text.matched_lines});
-        break;
-      case SearchMode::count_matches:
-        told.file_match_counts.push_back({std::move(path), it.text.matched_occurrences});
-        break;
-    }
-  }
   return told;
 }
 

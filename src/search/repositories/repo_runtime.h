@@ -2,10 +2,8 @@
 // what is there now, and does the long work on the index.
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 #include <filesystem>
-#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -41,8 +39,9 @@ struct RepoSettings {
 
 // For any number of tasks. Throws what RepoManager does.
 //
-// All looking is done by one task: it takes what has changed, brings the overlay up to date, and
-// leaves a view for searches. Whoever needs to know the latest asks it for a look, and waits.
+// All looking is done by one task, the Looker: it takes what has changed, brings the overlay up to
+// date, and leaves in `known_` what everybody else may know. Whoever needs the latest asks it for a
+// look, and waits.
 class RepoRuntime {
  public:
   RepoRuntime(const GitWorkspace& workspace, RepoSettings settings, Notify notify);
@@ -69,41 +68,52 @@ class RepoRuntime {
   void close();
 
  private:
+  class Looker;
+  using View = std::shared_ptr<const WorkspaceQuerySnapshot>;
   enum class Sight {
     none,    // there is no index
     moving,  // the index is on its way to another commit
     clear,   // the view is the working tree as it was when the look began
     failed,
   };
-  struct Looks {
-    std::uint64_t asked = 0;  // the number of the last one that was asked for
+  // What a look is to see again, whether it has heard of changes or not.
+  struct Anew {
+    bool files;
+    bool base;
+  };
+  struct Known {
+    std::uint64_t asked = 0;  // the number of the last look that was asked for
     std::uint64_t done = 0;
+    Anew anew = {};  // for the next one
+
+    // What the last one has seen:
     Sight sight = Sight::none;
     std::string error;          // when it failed
     std::uint64_t changes = 0;  // grows with whatever changes in the working tree
-    bool is_over = false;       // nobody looks any more
-  };
-  using View = std::shared_ptr<const WorkspaceQuerySnapshot>;
+    View view;                  // for searches, as long as the sight is clear
+    protocol::RepoStatus status;
 
-  // Asks for a look. Gives what it or a later one has seen, or nothing if that takes too long.
-  void ask();
-  std::optional<Looks> look_by(Deadline deadline);
+    // A commit that the base snapshot couldn't be moved to.
+    struct {
+      std::string commit;
+      Deadline until;
+    } out_of_reach;
+    bool is_over = false;  // nobody looks any more
+  };
+
+  // Asks for a look, and gives its number.
+  std::uint64_t ask(Anew anew = {});
+  // What is known after that look or a later one; nothing if it takes too long.
+  std::optional<Known> look_by(Deadline deadline, Anew anew = {});
 
   void keep_looking();
   void keep_watching();
   void keep_merging();
-  void check_place();
-  Sight look();
-  void show(const std::optional<std::string>& head);
-  void take_up_base();
-  bool can_reach(const std::string& commit) const;
-  void move_to(const std::string& commit);
-  void fold_deltas();
+  std::string advance(const std::string& commit, const ProgressCallback& report);
+  std::string fold_deltas(const ProgressCallback& report);
   // For the end of a task that has changed the base snapshot. Gives the files that differ from it.
   std::uint64_t take_up_changed_base(const ProgressCallback& report);
   void vacuum();
-  std::string advance(const std::string& commit, const ProgressCallback& report);
-  std::string next_task(const char* what);
   void refuse_if_closed() const;
 
   void hear(const protocol::TaskStatus& task);
@@ -120,26 +130,7 @@ class RepoRuntime {
   Watched<bool> merge_wanted_;
   WorkspaceOverlayIndex overlay_;
   WatchFiles watch_;
-
-  // For keep_looking() alone.
-  std::shared_ptr<const IndexSnapshotReader> base_;
-  FileChanges unseen_;  // since the last clear sight
-  std::uint64_t changes_ = 0;
-  std::string folded_manifest_;  // that has nothing more to fold
-  Deadline storage_lost_until_ = kNever;
-
-  // A commit that the base snapshot couldn't be moved to.
-  struct OutOfReach {
-    std::string commit;
-    Deadline until;
-  };
-  Guarded<OutOfReach> out_of_reach_;
-  std::atomic<bool> base_changed_ = true;
-  std::atomic<bool> look_at_all_ = false;
-  std::atomic<std::uint64_t> own_tasks_ = 0;
-  Watched<Looks> looks_;
-  Guarded<View> view_;
-  Guarded<protocol::RepoStatus> status_;
+  Watched<Known> known_;
 
   // The files that globs have found, as long as nothing changes.
   struct KnownFiles {

@@ -104,13 +104,13 @@ RepoSearchResult RepoRuntime::search(const protocol::SearchParams& params) {
   std::optional<PathFilter> filter;
   if (scope != PathFilterArgs()) filter.emplace(scope, root_);
 
-  const auto looks = look_by(after(kLongestWait));
+  const auto known = look_by(after(kLongestWait));
   protocol::RepoStatus status = this->status();
   if (status.phase == protocol::RepoPhase::degraded) {
     throw AppError(AppError::Kind::protocol,
                    status.last_error.value_or("repo runtime is degraded"));
   }
-  const View view = looks && looks->sight == Sight::clear ? *view_.lock() : nullptr;
+  const View view = known && known->sight == Sight::clear ? known->view : nullptr;
   const auto beside = view ? beside_index(scope, view) : std::vector<std::filesystem::path>();
   if (view && beside.size() <= kMostPlaces) {
     QueryRequest request{params.query};
@@ -146,7 +146,7 @@ RepoSearchResult RepoRuntime::search(const protocol::SearchParams& params) {
       }
       std::clog << fill_in("quarrix[query][warn] searching {} without its index: {}\n", root_,
                            error.what());
-      base_changed_ = true;
+      known_.update([](Known& it) { it.anew.base = true; });
     }
   }
   auto [backend, results] =

@@ -15,26 +15,7 @@ namespace {
 using protocol::TaskKind;
 using protocol::TaskPhase;
 
-// For a commit that couldn't be reached.
-constexpr auto kTryAgainAfter = std::chrono::minutes(1);
-
 }  // namespace
-
-// Moves the base snapshot there behind our back; another look follows.
-void RepoRuntime::move_to(const std::string& commit) {
-  const auto active = tasks_.active();
-  if (active && active->kind != TaskKind::compact_base_deltas) return;
-  const auto move = [this, commit](const ProgressCallback& report) {
-    try {
-      return advance(commit, report);
-    } catch (const std::exception&) {
-      // Searches do with the old one meanwhile.
-      *out_of_reach_.lock() = {commit, after(kTryAgainAfter)};
-      throw;
-    }
-  };
-  if (tasks_.start(next_task("advance"), TaskKind::advance_base_snapshot, move)) tell_status();
-}
 
 std::string RepoRuntime::advance(const std::string& commit, const ProgressCallback& report) {
   report({TaskPhase::scanning, "Planning commit-to-commit base delta"});
@@ -62,31 +43,22 @@ std::string RepoRuntime::advance(const std::string& commit, const ProgressCallba
   return fill_in("Published workspace overlay refresh for {} path(s)", differing);
 }
 
-// When there are too many, and as long as it brings something.
-void RepoRuntime::fold_deltas() {
-  const std::string& manifest = base_->manifest().manifest_id;
-  const bool has_many = status_.lock()->base_compaction_recommended;
-  if (!has_many || folded_manifest_ == manifest || tasks_.active()) return;
-  const auto fold = [this](const ProgressCallback& report) {
-    const std::uint64_t merges = base_index_.compact_base_deltas(
-        settings_.delta_limits(), settings_.refresh.base_head_cache_entries);
-    take_up_changed_base(report);
-    vacuum();
-    return fill_in("compacted base deltas with {} merge tasks", merges);
-  };
-  if (tasks_.start(next_task("compact"), TaskKind::compact_base_deltas, fold)) {
-    folded_manifest_ = manifest;
-  }
+std::string RepoRuntime::fold_deltas(const ProgressCallback& report) {
+  const std::uint64_t merges = base_index_.compact_base_deltas(
+      settings_.delta_limits(), settings_.refresh.base_head_cache_entries);
+  take_up_changed_base(report);
+  vacuum();
+  return fill_in("compacted base deltas with {} merge tasks", merges);
 }
 
 std::uint64_t RepoRuntime::take_up_changed_base(const ProgressCallback& report) {
   report({TaskPhase::refreshing_overlay, "Reconciling workspace overlay with the new base", 0, 2});
-  base_changed_ = true;
-  std::uint64_t number = 0;
-  looks_.update([&](Looks& looks) { number = ++looks.asked; });
-  const Looks looks = wait_for(looks_.until([&](const Looks& it) { return it.done >= number; }));
-  if (looks.sight == Sight::failed) throw Failure(looks.error);
-  const std::uint64_t differing = status_.lock()->dirty_files.total();
+  const auto is_done = [number = ask({.base = true})](const Known& it) {
+    return it.done >= number;
+  };
+  const Known known = wait_for(known_.until(is_done));
+  if (known.sight == Sight::failed) throw Failure(known.error);
+  const std::uint64_t differing = known.status.dirty_files.total();
   report({TaskPhase::refreshing_overlay,
           fill_in("Published workspace overlay refresh for {} path(s)", differing), 2, 2});
   return differing;
@@ -101,10 +73,6 @@ void RepoRuntime::vacuum() {
   }
 }
 
-std::string RepoRuntime::next_task(const char* what) {
-  return fill_in("auto:{}:{}:{}", what, repo_id_, ++own_tasks_);
-}
-
 // Whoever opens a repository with other settings closes it for those who had it open.
 void RepoRuntime::refuse_if_closed() const {
   if (!tasks_.is_closed()) return;
@@ -117,7 +85,9 @@ protocol::TaskStatus RepoRuntime::start_build(std::string task_id, bool rebuild)
     const BaseSnapshotBuildResult built =
         base_index_.build({.on_progress = report, .force_rebuild = rebuild});
     take_up_changed_base(report);
-    status_.lock()->last_rebuild_unix_secs = static_cast<std::uint64_t>(unix_seconds());
+    known_.update([](Known& it) {
+      it.status.last_rebuild_unix_secs = static_cast<std::uint64_t>(unix_seconds());
+    });
     return fill_in("{} base snapshot with {} documents", rebuild ? "rebuilt" : "built",
                    built.document_count);
   };
@@ -138,7 +108,7 @@ RepoBuildResult RepoRuntime::build(std::string task_id, bool rebuild) {
   const protocol::TaskStatus task = tasks_.wait(start_build(std::move(task_id), rebuild).task_id);
   if (task.state == protocol::TaskState::cancelled) refuse_if_closed();
   if (task.state != protocol::TaskState::completed) throw Failure(task.message);
-  const View view = *view_.lock();
+  const View view = known_.get().view;
   const GitBase* const source = view ? git_base_of(view->base->manifest()) : nullptr;
   return {source ? source->document_count : 0, status()};
 }

@@ -81,11 +81,6 @@ std::set<std::string> utf16_files(const BuildConfig& config, const IndexSnapshot
   return others;
 }
 
-bool is_in(const std::vector<std::string>& scope, std::string_view path) {
-  return std::ranges::any_of(
-      scope, [&](const std::string& part) { return path_within(part, path).has_value(); });
-}
-
 }  // namespace
 
 // The stores of one life of the overlay. Readers keep them.
@@ -113,37 +108,39 @@ OverlaySnapshot::OverlaySnapshot(IndexSnapshotReader reader, std::shared_ptr<con
 WorkspaceOverlayIndex::WorkspaceOverlayIndex(const BuildConfig& config, std::string repo_id,
                                              OverlayOptions options)
     : config_(config.normalized()), repo_id_(std::move(repo_id)), options_(std::move(options)) {
-  claim_directory();
+  const auto known = known_.lock();
+  claim(known->place);
   try {
-    *engine_.lock() = open_engine();
+    *engine_.lock() = open_engine(known->place);
   } catch (const AppError& error) {
     // Nothing is lost: it is all in the working tree.
-    with_io_errors([&] { fs::remove_all(directory_); });
-    *engine_.lock() = open_engine();
+    with_io_errors([&] { fs::remove_all(known->place.directory); });
+    *engine_.lock() = open_engine(known->place);
   }
 }
 
+bool WorkspaceOverlayIndex::Place::is_held() const {
+  std::error_code error;
+  return is_locked() && fs::exists(directory, error);
+}
+
 // Takes the first one that nobody else writes.
-void WorkspaceOverlayIndex::claim_directory() {
-  lock_.reset();
+void WorkspaceOverlayIndex::claim(Place& place) const {
+  place.lock.reset();
   with_io_errors([&] {
     fs::create_directories(config_.storage_root);
-    for (int number = 1; !lock_; ++number) {
-      directory_ = config_.storage_root / "workspace-overlay";
-      if (number > 1) directory_ += "-" + std::to_string(number);
-      lock_ = FileLock::try_acquire(lock_path());
-      if (lock_ && !lock_->is_at(lock_path())) lock_.reset(), --number;  // deleted just now
+    for (int number = 1; !place.lock; ++number) {
+      place.directory = config_.storage_root / "workspace-overlay";
+      if (number > 1) place.directory += "-" + std::to_string(number);
+      place.lock = FileLock::try_acquire(place.lock_path());
+      if (place.lock && !place.is_locked()) place.lock.reset(), --number;  // deleted just now
     }
   });
 }
 
-bool WorkspaceOverlayIndex::holds_place() const {
-  std::error_code error;
-  return lock_ && lock_->is_at(lock_path()) && fs::exists(directory_, error);
-}
-
-std::shared_ptr<WorkspaceOverlayIndex::Engine> WorkspaceOverlayIndex::open_engine() const {
-  return std::make_shared<Engine>(directory_, config_.tokenizer_options());
+std::shared_ptr<WorkspaceOverlayIndex::Engine> WorkspaceOverlayIndex::open_engine(
+    const Place& place) const {
+  return std::make_shared<Engine>(place.directory, config_.tokenizer_options());
 }
 
 std::shared_ptr<const OverlaySnapshot> WorkspaceOverlayIndex::open_snapshot() const {
@@ -151,156 +148,151 @@ std::shared_ptr<const OverlaySnapshot> WorkspaceOverlayIndex::open_snapshot() co
   return std::make_shared<const OverlaySnapshot>(engine->readers.open_snapshot(), engine);
 }
 
-void WorkspaceOverlayIndex::refresh(const IndexSnapshotReader& base_reader,
-                                    std::optional<std::vector<std::string>> scope) {
-  const Manifest& base = base_reader.manifest();
-  const GitBase* const commit = base.source ? base.source->as<GitBase>() : nullptr;
+OverlayState WorkspaceOverlayIndex::refresh(const IndexSnapshotReader& base, const Scope& scope) {
+  const auto& source = base.manifest().source;
+  const GitBase* const commit = source ? source->as<GitBase>() : nullptr;
   if (!commit) throw bad_index("active manifest is not a Git base manifest");
-  const auto last = last_refresh_.lock();
+  const auto known = known_.lock();
   if (with_io_errors([&] { return !fs::exists(config_.repo_path); })) {
     throw io_error(config_.repo_path, ENOENT);
   }
-  if (!holds_place()) start_anew();
+  if (!known->place.is_held()) start_anew(*known);
   try {
-    refresh_from(*last, base_reader, *commit, scope);
+    refresh(*known, base, commit->head_commit, scope);
   } catch (const AppError& error) {
     const bool is_damaged = error.kind == AppError::Kind::unsupported_index_format ||
                             error.error == ENOENT;  // one of its files is gone
     if (!is_damaged || !fs::exists(config_.repo_path)) throw;
     std::clog << fill_in("quarrix[overlay][warn] workspace overlay starts anew: {}\n",
                          error.what());
-    start_anew();
-    refresh_from(*last, base_reader, *commit, std::nullopt);
+    start_anew(*known);
+    refresh(*known, base, commit->head_commit, std::nullopt);
   }
+  return state_of(*known);
 }
 
-void WorkspaceOverlayIndex::refresh_from(LastRefresh& last, const IndexSnapshotReader& base_reader,
-                                         const GitBase& commit,
-                                         std::optional<std::vector<std::string>> scope) {
-  const Manifest& base = base_reader.manifest();
-  auto known = snapshot();
-  if (last.source.base_manifest_id != base.manifest_id || !known) scope = std::nullopt;
-  if (last.source.base_manifest_id != base.manifest_id) {
-    last.base_paths.clear();
-    last.utf16 = utf16_files(config_, base_reader, commit.head_commit);
+void WorkspaceOverlayIndex::refresh(Known& known, const IndexSnapshotReader& base,
+                                    const std::string& commit, Scope scope) {
+  const std::string& manifest = base.manifest().manifest_id;
+  const bool is_same_base = known.source.base_manifest_id == manifest;
+  if (!is_same_base) {
+    known.base_paths.clear();
+    known.utf16 = utf16_files(config_, base, commit);
   }
-  if (!known || has_more_than(*known)) {
+  if (!is_same_base || !known.shown) scope = std::nullopt;
+  auto written = known.shown;
+  if (!written || has_more_than(*written)) {
     // The last refresh was cut short.
     engine()->index.writer().refresh();
-    known = open_snapshot();
+    written = open_snapshot();
   }
 
-  const auto [differing, mode, apart] =
-      probe_worktree(config_.repo_path, commit.head_commit,
-                     config_.corpus_mode == protocol::CorpusModeConfig::no_ignore, scope);
-  std::map<std::string, bool> paths;  // and whether there still may be a file
-  for (const std::string& path : differing.added) paths[path] = true;
-  for (const std::string& path : differing.modified) paths[path] = true;
-  for (const std::string& path : differing.deleted) paths[path] = false;
-  if (!scope) last.untold = untold_paths(config_.repo_path);
-  for (const std::string& path : last.untold.marked) {
-    if (!scope || is_in(*scope, (config_.repo_path / path).native())) paths.try_emplace(path, true);
+  Files files = ask_git(known, commit, scope);
+  if (!scope && written->paths().size() > 2 * files.size() + options_.max_files_in_vain) {
+    start_anew(known);
+    written = open_snapshot();
   }
-  std::erase_if(paths, [&](const auto& path) { return !is_indexed_path(config_, path.first); });
-
-  if (!scope && known->paths().size() > 2 * paths.size() + options_.max_files_in_vain) {
-    start_anew();
-    known = open_snapshot();
-  }
-  // What differed before may have changed too, if only back to what the commit has. Where that has
-  // nothing, git would have told of a file, unless it ignores it by now.
-  std::vector<std::string_view> others;
-  for (const std::string_view path : known->paths()) {
-    if (scope && !is_in(*scope, (config_.repo_path / path).native())) continue;
-    if (!paths.contains(std::string(path))) others.push_back(path);
-  }
-  look_up_in_base(base_reader, others, last.base_paths);
-  for (const std::string_view path : others) {
-    paths.emplace(path, last.base_paths.find(path)->second);
-  }
-  for (const auto& [path, may_exist] : paths) {
+  add_former(files, known, *written, base, scope);
+  for (const auto& [path, may_exist] : files) {
     if (is_utf16_file(config_.repo_path / path)) {
-      last.utf16.insert(path);
+      known.utf16.insert(path);
     } else {
-      last.utf16.erase(path);
+      known.utf16.erase(path);
     }
   }
-  last.source = {base.manifest_id, commit.head_commit, last.source.probe_epoch + 1};
-  engine()->index.writer().set_manifest_source(last.source);
-  take_up(paths, *known);
+  known.source = {manifest, commit, known.source.probe_epoch + 1};
+  engine()->index.writer().set_manifest_source(known.source);
+  take_up(files, *written);
   // Searches may not have seen what was known from the start here.
-  if (known != snapshot() || has_more_than(*known)) publish();
-  note_differing(differing, scope);
-  note_apart(apart, last, scope);
+  if (written != known.shown || has_more_than(*written)) publish(known);
 }
 
-void WorkspaceOverlayIndex::note_apart(const std::vector<std::string>& untracked,
-                                       const LastRefresh& last,
-                                       const std::optional<std::vector<std::string>>& scope) {
-  const auto all = apart_.lock();
-  std::erase_if(*all, [&](const std::string& path) {
-    return !scope || is_in(*scope, (config_.repo_path / path).native());
-  });
-  const auto add = [&](const std::string& path) {
-    if (is_indexed_path(config_, path)) all->insert(path);
-  };
-  std::ranges::for_each(untracked, add);
-  std::ranges::for_each(last.untold.apart, add);
-  std::ranges::for_each(last.utf16, add);
+bool WorkspaceOverlayIndex::is_in(const Scope& scope, std::string_view path) const {
+  if (!scope) return true;
+  const std::string file = config_.repo_path / path;
+  return std::ranges::any_of(
+      *scope, [&](const std::string& part) { return path_within(part, file).has_value(); });
 }
 
-std::vector<std::string> WorkspaceOverlayIndex::places_apart() const {
-  const auto all = apart_.lock();
-  return {all->begin(), all->end()};
-}
+// Notes what differs from a commit, and gives these files.
+WorkspaceOverlayIndex::Files WorkspaceOverlayIndex::ask_git(Known& known, const std::string& commit,
+                                                            const Scope& scope) const {
+  using enum Known::Difference;
+  const auto [changes, mode, apart] =
+      probe_worktree(config_.repo_path, commit,
+                     config_.corpus_mode == protocol::CorpusModeConfig::no_ignore, scope);
+  if (!scope) known.untold = untold_paths(config_.repo_path);
+  std::erase_if(known.differing, [&](const auto& file) { return is_in(scope, file.first); });
+  std::erase_if(known.untracked_apart, [&](const auto& path) { return is_in(scope, path); });
+  std::ranges::copy_if(apart, std::inserter(known.untracked_apart, known.untracked_apart.end()),
+                       [&](const std::string& path) { return is_indexed_path(config_, path); });
 
-void WorkspaceOverlayIndex::note_differing(const GitCommitDiff& differing,
-                                           const std::optional<std::vector<std::string>>& scope) {
-  const auto all = differing_.lock();
-  std::erase_if(*all, [&](const auto& known) {
-    return !scope || is_in(*scope, (config_.repo_path / known.first).native());
-  });
-  for (const auto& [paths, difference] : {std::pair(&differing.added, Difference::added),
-                                          {&differing.modified, Difference::modified},
-                                          {&differing.deleted, Difference::deleted}}) {
+  Files files;
+  for (const auto& [paths, difference] : {std::pair(&changes.added, added),
+                                          {&changes.modified, modified},
+                                          {&changes.deleted, deleted}}) {
     for (const std::string& path : *paths) {
-      if (is_indexed_path(config_, path)) all->emplace(path, difference);
+      if (!is_indexed_path(config_, path)) continue;
+      known.differing.emplace(path, difference);
+      files[path] = difference != deleted;
     }
   }
-}
-
-protocol::DirtyFileStats WorkspaceOverlayIndex::dirty_files() const {
-  protocol::DirtyFileStats files;
-  for (const auto now = differing_.lock(); const auto& [path, difference] : *now) {
-    ++(difference == Difference::added      ? files.new_files
-       : difference == Difference::modified ? files.modified
-                                            : files.deleted);
+  for (const std::string& path : known.untold.marked) {
+    if (is_in(scope, path) && is_indexed_path(config_, path)) files.try_emplace(path, true);
   }
   return files;
 }
 
-bool WorkspaceOverlayIndex::has_more_than(const OverlaySnapshot& known) const {
-  return engine()->index.writer().last_seq_no() != known.reader().manifest().refreshed_seq_no;
+// What differed before may have changed too, if only back to what the commit has. Where that has
+// nothing, git would have told of a file, unless it ignores it by now.
+void WorkspaceOverlayIndex::add_former(Files& files, Known& known, const OverlaySnapshot& written,
+                                       const IndexSnapshotReader& base, const Scope& scope) const {
+  std::vector<std::string_view> former;
+  for (const std::string_view path : written.paths()) {
+    if (is_in(scope, path) && !files.contains(std::string(path))) former.push_back(path);
+  }
+  look_up_in_base(base, former, known.base_paths);
+  for (const std::string_view path : former) {
+    files.emplace(path, known.base_paths.find(path)->second);
+  }
+}
+
+OverlayState WorkspaceOverlayIndex::state_of(const Known& known) const {
+  OverlayState state{.snapshot = known.shown};
+  for (const auto& [path, difference] : known.differing) {
+    ++(difference == Known::Difference::added      ? state.dirty_files.new_files
+       : difference == Known::Difference::modified ? state.dirty_files.modified
+                                                   : state.dirty_files.deleted);
+  }
+  std::set<std::string> apart = known.untracked_apart;
+  apart.insert(known.untold.apart.begin(), known.untold.apart.end());
+  apart.insert(known.utf16.begin(), known.utf16.end());
+  std::ranges::copy_if(apart, std::back_inserter(state.apart),
+                       [&](const std::string& path) { return is_indexed_path(config_, path); });
+  return state;
+}
+
+bool WorkspaceOverlayIndex::has_more_than(const OverlaySnapshot& snapshot) const {
+  return engine()->index.writer().last_seq_no() != snapshot.reader().manifest().refreshed_seq_no;
 }
 
 // Searches go on with the snapshot that they have.
-void WorkspaceOverlayIndex::start_anew() {
+void WorkspaceOverlayIndex::start_anew(Known& known) {
   const auto turn = merge_turn_.lock();
-  *snapshot_.lock() = nullptr;
-  if (!lock_ || !lock_->is_at(lock_path())) claim_directory();
-  with_io_errors([&] { fs::remove_all(directory_); });
-  *engine_.lock() = open_engine();
+  known.shown = nullptr;
+  if (!known.place.is_locked()) claim(known.place);
+  with_io_errors([&] { fs::remove_all(known.place.directory); });
+  *engine_.lock() = open_engine(known.place);
 }
 
-void WorkspaceOverlayIndex::take_up(const std::map<std::string, bool>& paths,
-                                    const OverlaySnapshot& known) {
+void WorkspaceOverlayIndex::take_up(const Files& files, const OverlaySnapshot& written) {
   std::unordered_map<std::string_view, DocMetadata> stamps;
-  known.reader().each_document([&](DocKeyView key, const DocMetadata& metadata) {
+  written.reader().each_document([&](DocKeyView key, const DocMetadata& metadata) {
     stamps.emplace(key.logical_path, metadata);
   });
   IndexWriter& writer = engine()->index.writer();
   std::uint64_t pending = 0;
-  for (const auto& [path, may_exist] : paths) {
+  for (const auto& [path, may_exist] : files) {
     throw_if_cancelled();
     DocKey key{repo_id_, path};
     std::optional<FileStamp> now;
@@ -322,11 +314,11 @@ void WorkspaceOverlayIndex::take_up(const std::map<std::string, bool>& paths,
         continue;
       }
     }
-    if (!known.keys().deleted.contains(key)) writer.delete_document(std::move(key));
+    if (!written.keys().deleted.contains(key)) writer.delete_document(std::move(key));
   }
 }
 
-void WorkspaceOverlayIndex::publish() {
+void WorkspaceOverlayIndex::publish(Known& known) {
   IndexWriter& writer = engine()->index.writer();
   const bool commits =
       writer.last_seq_no() - writer.committed_seq_no() >= options_.max_uncommitted_ops;
@@ -335,19 +327,19 @@ void WorkspaceOverlayIndex::publish() {
   } else {
     writer.refresh();
   }
-  *snapshot_.lock() = open_snapshot();
+  known.shown = open_snapshot();
   if (commits) request_merge();
 }
 
 void WorkspaceOverlayIndex::clear() {
-  const auto last = last_refresh_.lock();
+  const auto known = known_.lock();
   if (engine()->index.writer().last_seq_no() == 0) return;
-  *last = {};
-  start_anew();
+  *known = {.place = std::move(known->place)};
+  start_anew(*known);
 }
 
 void WorkspaceOverlayIndex::checkpoint() {
-  const auto last = last_refresh_.lock();
+  const auto known = known_.lock();
   engine()->index.writer().commit();
   request_merge();
 }

@@ -44,6 +44,15 @@ class OverlaySnapshot {
   PathSet paths_;
 };
 
+// What a refresh has found. It goes together with the snapshot of the same base only.
+struct OverlayState {
+  std::shared_ptr<const OverlaySnapshot> snapshot;
+  protocol::DirtyFileStats dirty_files;  // how many files differ from the base
+  // Files and folders of the working tree, relative to it, that are in no index: repositories
+  // inside this one, texts in UTF-16, and names that aren't UTF-8. Some may be gone.
+  std::vector<std::string> apart;
+};
+
 struct OverlayOptions {
   // So many changes may be lost by a crash; they are found again by the next refresh().
   std::uint64_t max_uncommitted_ops = 256;
@@ -55,7 +64,8 @@ struct OverlayOptions {
   std::function<void()> on_merge_wanted = [] {};
 };
 
-// For any number of tasks. Everything throws AppError, or what git_queries.h throws.
+// For any number of tasks; those that refresh it take turns. Everything throws AppError, or what
+// git_queries.h throws.
 //
 // Only one process writes an overlay. Others that have the same storage root at the time get
 // overlays of their own.
@@ -66,27 +76,16 @@ class WorkspaceOverlayIndex {
                         OverlayOptions options = {});
 
   // Whether the overlay's files are where they were, and still its own. If not, somebody has
-  // deleted them, or is about to delete all around them; refresh() makes new ones. Only for the
-  // task that refreshes the overlay.
-  bool holds_place() const;
+  // deleted them, or is about to delete all around them; refresh() makes new ones.
+  bool holds_place() { return known_.lock()->place.is_held(); }
 
   // Looks at everything that differs from the commit of `base`, and takes up what has changed.
   // Fails, and creates nothing, when the repository itself is gone. Starts anew when the overlay is
   // damaged.
   // What was found before and is still the same isn't read again. With a scope, absolute paths
   // of files and folders, only what is there is looked at, if `base` is the same as last time.
-  void refresh(const IndexSnapshotReader& base, std::optional<std::vector<std::string>> scope = {});
-
-  // The state after the last refresh, and nothing before the first. It goes together with the
-  // snapshot of the same base only.
-  std::shared_ptr<const OverlaySnapshot> snapshot() const { return *snapshot_.lock(); }
-
-  // How many files differed from the base at the last refresh.
-  protocol::DirtyFileStats dirty_files() const;
-
-  // Files and folders of the working tree, relative to it, that are in no index: repositories
-  // inside this one, texts in UTF-16, and names that aren't UTF-8. Some may be gone.
-  std::vector<std::string> places_apart() const;
+  using Scope = std::optional<std::vector<std::string>>;
+  OverlayState refresh(const IndexSnapshotReader& base, const Scope& scope = {});
 
   // Gives up all that it has, as when there is no base any more.
   void clear();
@@ -103,12 +102,28 @@ class WorkspaceOverlayIndex {
 
  private:
   struct Engine;
-  // What a refresh leaves for the next one.
-  struct LastRefresh {
+  // Where the overlay lies.
+  struct Place {
+    std::filesystem::path directory;
+    std::optional<FileLock> lock;
+
+    std::filesystem::path lock_path() const { return std::filesystem::path(directory) += ".lock"; }
+    bool is_locked() const { return lock && lock->is_at(lock_path()); }
+    bool is_held() const;
+  };
+  // What one refresh leaves for the next.
+  struct Known {
+    Place place;
+    std::shared_ptr<const OverlaySnapshot> shown;  // nothing before the first
     WorkspaceOverlay source;
     std::map<std::string, bool, std::less<>> base_paths;  // whether the base of that time has them
-    Untold untold;
     std::set<std::string> utf16;
+
+    // By git, of what belongs in an index.
+    enum class Difference { added, modified, deleted };
+    std::map<std::string, Difference> differing;
+    std::set<std::string> untracked_apart;
+    Untold untold;
   };
   struct Merging {
     bool requested = false;
@@ -118,37 +133,32 @@ class WorkspaceOverlayIndex {
     std::uint64_t failed = 0;
     std::optional<std::string> last_error;
   };
+  using Files = std::map<std::string, bool>;  // and whether there may be one at all
 
-  std::filesystem::path lock_path() const { return std::filesystem::path(directory_) += ".lock"; }
-  void claim_directory();
-  void refresh_from(LastRefresh& last, const IndexSnapshotReader& base, const GitBase& commit,
-                    std::optional<std::vector<std::string>> scope);
-  std::shared_ptr<Engine> open_engine() const;
+  void claim(Place& place) const;
+  void start_anew(Known& known);
+  void refresh(Known& known, const IndexSnapshotReader& base, const std::string& commit,
+               Scope scope);
+  Files ask_git(Known& known, const std::string& commit, const Scope& scope) const;
+  void add_former(Files& files, Known& known, const OverlaySnapshot& written,
+                  const IndexSnapshotReader& base, const Scope& scope) const;
+  void take_up(const Files& files, const OverlaySnapshot& written);
+  void publish(Known& known);
+  OverlayState state_of(const Known& known) const;
+
+  bool is_in(const Scope& scope, std::string_view path) const;
+  std::shared_ptr<Engine> open_engine(const Place& place) const;
   std::shared_ptr<Engine> engine() const { return *engine_.lock(); }
   std::shared_ptr<const OverlaySnapshot> open_snapshot() const;
-  bool has_more_than(const OverlaySnapshot& known) const;
-  void start_anew();
-  void note_apart(const std::vector<std::string>& untracked, const LastRefresh& last,
-                  const std::optional<std::vector<std::string>>& scope);
-  void note_differing(const GitCommitDiff& differing,
-                      const std::optional<std::vector<std::string>>& scope);
-  // Looks at files, each with whether it may be there at all.
-  void take_up(const std::map<std::string, bool>& paths, const OverlaySnapshot& known);
-  void publish();
+  bool has_more_than(const OverlaySnapshot& snapshot) const;
   void request_merge();
 
   const BuildConfig config_;
   const std::string repo_id_;
   const OverlayOptions options_;
-  std::filesystem::path directory_;
-  std::optional<FileLock> lock_;
-  FairGuarded<LastRefresh> last_refresh_;  // held by who refreshes or checkpoints
-  FairMutex merge_turn_;                   // taken after that
-  Guarded<std::set<std::string>> apart_;
-  enum class Difference { added, modified, deleted };
-  Guarded<std::map<std::string, Difference>> differing_;  // by path
+  FairGuarded<Known> known_;
+  FairMutex merge_turn_;  // taken after that
   Guarded<std::shared_ptr<Engine>> engine_;
-  Guarded<std::shared_ptr<const OverlaySnapshot>> snapshot_;
   Guarded<Merging> merging_;
 };
 

@@ -2,8 +2,8 @@
 //
 //   base.advance_to_head(commit, cached_heads);  // when HEAD has moved
 //   const auto reader = base.open_committed();
-//   overlay.refresh(*reader);
-//   const WorkspaceQuerySnapshot now{repo_root, reader, overlay.snapshot()};
+//   const auto [snapshot, dirty_files, apart] = overlay.refresh(*reader);
+//   const WorkspaceQuerySnapshot now{repo_root, reader, snapshot, apart};
 #pragma once
 
 #include <cstdint>
@@ -22,7 +22,7 @@ struct WorkspaceQuerySnapshot {
   std::filesystem::path repo_root;
   std::shared_ptr<const IndexSnapshotReader> base;
   std::shared_ptr<const OverlaySnapshot> overlay;  // may be missing
-  std::vector<std::string> apart;                  // what neither of them has; see places_apart()
+  std::vector<std::string> apart;                  // what neither of them has; see OverlayState
 
   // Gives absolute paths, each list in their order. Where the limit of the query cuts them off, the
   // commit comes first. With `prefer_worktree` files that are as the commit has them are read from

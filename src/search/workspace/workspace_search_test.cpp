@@ -26,10 +26,9 @@ struct SearchedRepository : ScannedRepository {
                     OverlayOptions{.max_uncommitted_ops = 10, .max_files_in_vain = 10});
   }
 
-  void refresh(std::optional<std::vector<std::string>> scope = {}) {
+  void refresh(const WorkspaceOverlayIndex::Scope& scope = {}) {
     const auto reader = base.open_committed();
-    overlay->refresh(*reader, std::move(scope));
-    view = {path(), reader, overlay->snapshot()};
+    view = {path(), reader, overlay->refresh(*reader, scope).snapshot};
   }
 
   LineCounts search(const std::string& word, bool prefer_worktree = true) const {
@@ -233,8 +232,7 @@ TEST(WorkspaceSearch, SharesNoOverlayAfterItsFilesWereDeleted) {
   // One that is damaged is made anew.
   fs::remove_all(place / "segments");
   repository.write("31", "beta");
-  other.refresh(*repository.base.open_committed());
-  EXPECT_EQ(other.dirty_files().new_files, 31U);
+  EXPECT_EQ(other.refresh(*repository.base.open_committed()).dirty_files.new_files, 31U);
 }
 
 TEST(WorkspaceSearch, FindsWhatCouldNotBeWrittenAtFirst) {

@@ -6,7 +6,7 @@
 #include "agent/history/convert_items.h"
 #include "agent/history/session_tree.h"
 #include "agent/history/user_words.h"
-#include "agent/turn/kernel_session.h"
+#include "agent/turn/turn_lock.h"
 #include "base/files/replace_file.h"
 #include "base/json/elements.h"
 #include "base/log/log.h"
@@ -199,7 +199,7 @@ std::vector<EngineTurn> read_engine_turns(const fs::path& session, const std::st
   for (EngineTurn& turn : turns) {
     auto receipt = read_turn_receipt(session, session_id, turn.turn_id);
     const bool may_go_on = !receipt && &turn == &turns.back() && fs::exists(session / ".state") &&
-                           !KernelSession::try_lock(session);
+                           !try_lock_turns(session);
     if (receipt || may_go_on) turn.receipt = std::move(receipt);
     if (!may_go_on) settle_interrupted_turn(turn, turn.receipt);
   }

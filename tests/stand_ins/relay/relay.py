@@ -29,6 +29,7 @@ Tests tell it what to do with POST /script, an object with a member "do":
     {"do": "slow", "seconds": 0.3}                what the device here answers goes by the side
                                                   entrance from now on, which takes so long
     {"do": "fill", "uploads": 1}                  after so many it takes nothing more by the side entrance
+    {"do": "hesitate", "seconds": 0.3}            so long it takes to let somebody in
     {"do": "reject"}                              no token holds any more
     {"do": "rotate"}                              the device here has new keys
     {"do": "keep_key"}                            whoever asks for the key of the device here has to
@@ -79,6 +80,7 @@ class Relay:
         self.refused = 0  # tokens that somebody wanted to have revoked in vain
         self.updates = []
         self.logins = []
+        self.hesitates = 0
         self.keyless = 0
         self.gives_key = asyncio.Event()
         self.gives_key.set()
@@ -270,6 +272,7 @@ def routes(relay, script):
     async def login(request):
         body = await request.json()
         relay.logins.append(body)
+        await asyncio.sleep(relay.hesitates)
         if body["access_token"] != "github":
             return web.json_response({"error": "Who are you?"}, status=403)
         token = secrets.token_hex(16)
@@ -424,6 +427,8 @@ async def main():
             relay.busy = order["times"]
         elif do == "slow":
             relay.slow = order["seconds"]
+        elif do == "hesitate":
+            relay.hesitates = order["seconds"]
         elif do == "fill":
             relay.room = order["uploads"]
         elif do == "reject":

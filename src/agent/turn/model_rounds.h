@@ -1,0 +1,48 @@
+// ModelRounds: how a turn asks its model, again and again, and what is done so that it answers.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "agent/turn/compaction.h"
+#include "agent/turn/turn_log.h"
+
+namespace brask {
+
+class ModelRounds {
+ public:
+  explicit ModelRounds(const TurnLog& turn) : turn_(turn) {}
+
+  // Asks the model to go on with the conversation, which is summed up first when there is no more
+  // room. Where the model can't be asked, those that stand in for it are, until the end of the
+  // turn. Throws ModelError.
+  ReplyDigest ask(std::uint64_t round);
+
+  // After such a failure: whether it's worth to ask once more, since the service has refused images
+  // that it doesn't get again. Those that the user has just sent may not be left out unsaid.
+  bool goes_on_without_images(const ModelError& error, bool has_new_images);
+
+  // Adds something below what the model has said, for the user.
+  void add_to_answer(std::string& answer, const std::string& note) const;
+
+ private:
+  ReplyDigest ask_this_model();
+  bool move_to_stand_in(const ModelError& error);
+  ReplyDigest send(WireItems items);
+  ReplyDigest send_as_is(const WireItems& items);
+  bool edit(WireItems& items);
+  void replace_history(const WireItems& items);
+  void note_usage(const ModelRequest& request, const ReplyUsage& usage);
+  void watch_cache(const ModelReply& reply);
+
+  const TurnLog& turn_;
+  SessionCore& session_ = turn_.session;
+  Compaction compaction_{turn_};
+  std::uint64_t round_ = 0;
+  bool has_spoken_ = false;  // the model, in the request that runs or was the last
+  // The ends of the history before and after it was noted that the service refuses images. Empty
+  // once it has answered.
+  std::string before_refusal_, refusal_;
+};
+
+}  // namespace brask

@@ -1,0 +1,375 @@
+#include "agent/turn/turn.h"
+
+#include <algorithm>
+#include <cstdio>
+
+#include "agent/turn/answer_calls.h"
+#include "agent/turn/known_tools.h"
+#include "agent/turn/request_items.h"
+#include "agent/turn/turn_lock.h"
+#include "base/crypto/random.h"
+#include "base/log/log.h"
+#include "base/text/fill_in.h"
+#include "base/text/trim.h"
+#include "models/wire/wire_items.h"
+
+namespace brask {
+
+namespace {
+
+constexpr std::uint64_t kMostRounds = 128;
+constexpr int kMostFutileRounds = 10;
+constexpr const char* kLastRound =
+    "[harness] This is your last round: no tool runs any more. Answer now with all that you have "
+    "found, and name what is still open.";
+
+std::uint64_t most_rounds(const EngineSettings& config) {
+  return config.max_turns.value_or(kMostRounds);
+}
+
+std::string id_of(const TurnInput& input, std::uint64_t number) {
+  if (!is_blank(input.turn_id)) return std::string(trim(input.turn_id));
+  return "turn_" + std::to_string(number) + "_" + new_uuid().substr(0, 8);
+}
+
+}  // namespace
+
+Turn::Turn(SessionCore& session, TurnInput input)
+    : session_(session),
+      input_(std::move(input)),
+      log_{session, id_of(input_, session.meta.turn + 1), session.meta.turn + 1} {}
+
+TurnOutcome Turn::run(std::uint64_t epoch) {
+  return run(epoch, [this] {
+    End end = hear();
+    while (!end) end = run_round();
+    return *std::move(end);
+  });
+}
+
+TurnOutcome Turn::compact(std::uint64_t epoch) {
+  is_compaction_ = true;
+  return run(epoch, [this] {
+    const auto size = size_of(session_, items_to_send(session_), session_.meta.compaction_usage);
+    Compaction(log_).run(CompactionTrigger::manual, size);
+    return TurnOutcome();
+  });
+}
+
+TurnOutcome Turn::run(std::uint64_t epoch, const std::function<TurnOutcome()>& work) {
+  const CancelToken token = session_.queue->begin_turn(epoch);
+  TurnOutcome outcome = TurnOutcome::cancelled();
+  std::optional<FileLock> alone;
+  if (!token.cancelled() || is_stopped()) {
+    try {
+      const UseToken use(token);
+      alone = wait_for_turn(session_.directory);
+      {
+        const CancelShield shield;
+        begin();
+      }
+      outcome = work();
+    } catch (const Cancelled&) {
+      // Of this turn, or of all the task does: its next wait will tell.
+    } catch (const std::exception& error) {
+      outcome = TurnOutcome::error(error.what());
+    }
+  }
+  finish(outcome, alone.has_value());
+  return outcome;
+}
+
+// Whether a turn that was cancelled before the model heard of it was so by the user. What he has
+// said is in the chat then, and his next words may mean it. When the session ends instead, his
+// words are kept, and the turn begins another time.
+bool Turn::is_stopped() const { return !is_compaction_ && !session_.accepted.has(log_.id); }
+
+void Turn::begin() {
+  session_.catch_up();
+  std::filesystem::remove(TurnReceipt::path(session_.directory, log_.id));
+  session_.note_choices();
+  note_left_inputs();
+  kernel::TurnStarted started{log_.id, 0, is_compaction_, input_.is_follow_up ? input_.text : ""};
+  session_.extensions.restore(session_.tree);
+  SessionMeta& meta = session_.meta;
+  const auto& turns = session_.ports.turns;
+  const auto place = turns ? turns->begin(started, session_.tree) : std::nullopt;
+  started.turn = log_.number = meta.turn = place.value_or(meta.turn) + 1;
+  tokens_before_ = meta.all_tokens();
+  session_.write_instructions();
+  if (!is_compaction_) session_.queue->open_steering();
+  session_.emit(std::move(started));
+}
+
+// What was said to a process that has died before it could answer.
+void Turn::note_left_inputs() {
+  session_.accepted.take_left([&](const TurnInput& input) {
+    const auto branch = session_.tree.active_branch();
+    // The turn may have begun, and got no further than its checkpoint.
+    const bool is_known = std::ranges::any_of(branch, [&](const SessionEntry* entry) {
+      return entry->turn_id == input.turn_id && entry->kind.as<WireItem>();
+    });
+    if (is_known || input.turn_id == log_.id) return true;
+    const auto& will_begin = session_.ports.will_begin;
+    if (will_begin && will_begin(input.turn_id)) return false;
+    TurnLog{session_, input.turn_id}.append_input(input.text, input.images, "user input");
+    return true;
+  });
+}
+
+// Has the model told what the user says, with what extensions add.
+Turn::End Turn::hear() {
+  const AgentMode& mode = session_.mode;
+  std::optional<WireItems> conversation;
+  const auto holds = [&](std::string_view text) {
+    if (!conversation) conversation = visible_context(session_).items;
+    return std::ranges::any_of(*conversation, [&](const Json& item) {
+      return text_of_item(item).find(text) != std::string::npos;
+    });
+  };
+  const auto helper_limits = [of_mode = mode.helper_limits, late = session_.late_limit] {
+    auto all = of_mode ? of_mode() : ExtensionRuntime::Extensions();
+    all.insert(all.begin(), late);
+    return all;
+  };
+  BeforeTurnCtx start{.session_id = session_.id,
+                      .turn_id = log_.id,
+                      .mode_id = mode.id,
+                      .input = input_.text,
+                      .is_news = input_.is_news,
+                      .is_awaited = input_.is_awaited,
+                      .turn_number = log_.number,
+                      .only_reads = mode.only_reads,
+                      .wants_instructions = mode.wants_instructions,
+                      .helpers = mode.helpers,
+                      .helper_limits = helper_limits,
+                      .all_tools = &session_.tools,
+                      .holds = holds};
+  try {
+    throw_if_cancelled();
+    session_.extensions.before_turn(start, session_.tools);
+  } catch (const Cancelled&) {
+    if (is_stopped()) keep_input(start.extra_context);
+    throw;
+  }
+  if (start.abort_reason) {
+    return TurnOutcome{TerminalStatus::aborted, *std::move(start.abort_reason)};
+  }
+  start.extra_context.push_back(session_.extensions.news());
+  start.extra_context.push_back(tell_tools(session_.tree, session_.tools, mode.id));
+  keep_input(start.extra_context);
+  return std::nullopt;
+}
+
+// Somebody may go back to before a turn that was stopped, so each has its first checkpoint.
+void Turn::keep_input(const std::vector<std::string>& context) {
+  const CancelShield shield;
+  checkpoints_.start();
+  log_.append_input(input_.text, input_.images, "user input", context);
+  session_.accepted.remove(log_.id);
+}
+
+// Asks the model, and does what it wants.
+Turn::End Turn::run_round() {
+  throw_if_cancelled();
+  if (++round_ > 1) {
+    const std::string news = session_.extensions.news();
+    if (!news.empty()) log_.append_feedback("[harness]", news);
+  }
+  if (End limit = reached_limit()) return limit;
+  // Whoever has asked a helper gets nothing but its last words.
+  const bool is_last_word =
+      session_.config.is_subagent && round_ > 1 && round_ == most_rounds(session_.config);
+  if (is_last_word) log_.append_feedback("[harness]", kLastRound);
+  ReplyDigest reply;
+  try {
+    reply = model_.ask(round_);
+  } catch (const ModelError& error) {
+    if (model_.goes_on_without_images(error, !input_.images.empty())) return std::nullopt;
+    return TurnOutcome{
+        error.is_context_overflow() ? TerminalStatus::context_full : TerminalStatus::error,
+        error.what()};
+  }
+  checkpoints_.finish_start();
+  if (reply.calls.empty() && is_blank(reply.text)) return heard_nothing();
+  was_empty_ = false;
+  for (Json& item : reply.items) {
+    log_.append_item(std::move(item), display_hint("assistant", reply.text), "model response");
+  }
+  if (reply.calls.empty()) return settle(std::move(reply.text));
+  if (!is_last_word) return call_tools(reply.calls);
+  if (is_blank(reply.text)) return std::nullopt;
+  return TurnOutcome{TerminalStatus::stopped_max_turns, std::move(reply.text)};
+}
+
+Turn::End Turn::reached_limit() const {
+  const EngineSettings& config = session_.config;
+  const SessionMeta& meta = session_.meta;
+  const std::uint64_t most = most_rounds(config);
+  if (round_ > most) {
+    session_.emit(kernel::RoundsUsedUp{log_.id, most});
+    return TurnOutcome{TerminalStatus::stopped_max_turns,
+                       "reached max rounds (" + std::to_string(most) + ")"};
+  }
+  const std::uint64_t tokens = meta.all_tokens() - tokens_before_;
+  if (config.max_turn_tokens && tokens >= *config.max_turn_tokens) {
+    return TurnOutcome{TerminalStatus::stopped_max_cost,
+                       fill_in("the turn has used {} tokens, and max_turn_tokens is {}", tokens,
+                               *config.max_turn_tokens)};
+  }
+  if (config.max_cost_usd && meta.cost_known && meta.cost_usd >= *config.max_cost_usd) {
+    std::array<char, 128> text;
+    std::snprintf(text.data(), text.size(), "cost $%.4f reached max_cost_usd $%.4f", meta.cost_usd,
+                  *config.max_cost_usd);
+    return TurnOutcome{TerminalStatus::stopped_max_cost, text.data()};
+  }
+  return std::nullopt;
+}
+
+Turn::End Turn::heard_nothing() {
+  if (inject_steering()) return std::nullopt;
+  if (std::exchange(was_empty_, true)) {
+    return TurnOutcome::error("The model has answered nothing, also when it was asked again");
+  }
+  log_.append_feedback("[harness]",
+                       "[harness] Your last answer was empty. Go on, or say what has come of it.");
+  return std::nullopt;
+}
+
+Turn::End Turn::call_tools(const std::vector<ExtractedToolCall>& calls) {
+  const auto seen = answer_calls(log_, calls);
+  keep_states();
+  throw_if_cancelled();
+  SessionMeta& meta = session_.meta;
+  const bool is_futile = std::ranges::none_of(seen, &BatchObservation::reached_tool);
+  futile_rounds_ = is_futile ? futile_rounds_ + 1 : 0;
+  if (!inject_steering()) {
+    if (futile_rounds_ == kMostFutileRounds) {
+      return TurnOutcome::error(
+          fill_in("The turn got nowhere: {} answers in a row had only tool calls that can't be run",
+                  futile_rounds_));
+    }
+    if (const auto advice = tracker_.observe(seen)) {
+      ++meta.loop_interventions;
+      session_.emit(kernel::Notice{"[harness] loop_intervention count=" +
+                                   std::to_string(meta.loop_interventions)});
+      log_.append_feedback("[batch-feedback]", *advice);
+    }
+  }
+  if (session_.mode.on_its_own && session_.config.status_line) {
+    const std::string line = status_line(meta, session_.config.context_window);
+    session_.emit(kernel::Notice{line});
+    log_.append_note(line, line);
+  }
+  return std::nullopt;
+}
+
+// The turn ends with this answer, unless the user or an extension has more to say.
+Turn::End Turn::settle(std::string answer) {
+  futile_rounds_ = 0;
+  keep_states();
+  throw_if_cancelled();
+  if (inject_steering()) return std::nullopt;
+  auto decision = ask_extensions(answer);
+  throw_if_cancelled();  // what extensions run ends then as well, and they may object to that
+  if (inject_steering()) return std::nullopt;
+  switch (decision.kind) {
+    case SettlementDecision::Kind::accept:
+      if (!decision.text.empty()) model_.add_to_answer(answer, decision.text);
+      return TurnOutcome{TerminalStatus::completed, std::move(answer)};
+    case SettlementDecision::Kind::reject:
+      return TurnOutcome{TerminalStatus::aborted, std::move(decision.text)};
+    case SettlementDecision::Kind::go_on:
+      log_.append_feedback("[verify-feedback]", decision.text);
+      tracker_ = {};
+      return std::nullopt;
+  }
+}
+
+SettlementDecision Turn::ask_extensions(const std::string& answer) {
+  const auto run_tool = [&](const ExtractedToolCall& call) { return run_own_call(log_, call); };
+  const auto keep = [&](std::string_view extension, Json state) {
+    log_.append(ExtensionState{std::string(extension), std::move(state)});
+  };
+  return session_.extensions.after_turn(
+      {log_.id, answer, round_, session_.tools.catalog(), run_tool, keep});
+}
+
+// Whether there was any.
+bool Turn::inject_steering() {
+  const auto inputs = session_.queue->drain_steering();
+  for (const QueuedInput& input : inputs) steer(input);
+  if (inputs.empty()) return false;
+  tracker_ = {};
+  futile_rounds_ = 0;
+  return true;
+}
+
+void Turn::steer(const QueuedInput& input) {
+  log_.append_input(input.text, input.images, "steering");
+  session_.extensions.on_steering(input.text);
+  session_.accepted.remove(input.id);
+  session_.emit(kernel::SteeringInjected{input.id, input.text});
+}
+
+// What the turn didn't get to runs next. After a failure the next turn sees it, and only whoever
+// cancels a turn takes that back as well.
+void Turn::close_steering(TerminalStatus status) {
+  const bool completed = status == TerminalStatus::completed;
+  for (const QueuedInput& input : session_.queue->close_steering(completed)) {
+    if (status == TerminalStatus::cancelled) {
+      session_.accepted.remove(input.id);
+    } else {
+      session_.attempt("persist steering", [&] { steer(input); });
+    }
+  }
+}
+
+// What extensions have to know again.
+void Turn::keep_states() {
+  const CancelShield shield;
+  for (ExtensionState& state : session_.extensions.new_states()) log_.append(std::move(state));
+}
+
+void Turn::finish(const TurnOutcome& outcome, bool has_begun) {
+  const CancelShield shield;
+  // Where another process has deleted the session nothing must come back.
+  const bool is_there = std::filesystem::exists(session_.directory / "session.jsonl");
+  const bool is_kept = is_there && has_begun;
+  if (has_begun) {
+    if (!is_compaction_) close_steering(is_there ? outcome.status : TerminalStatus::cancelled);
+    SessionMeta& meta = session_.meta;
+    meta.status = to_word(outcome.status);
+    meta.finish_summary = outcome.text;
+    meta.elapsed_s = std::max(0.0, SessionMeta::now() - meta.t0);
+  }
+  if (is_kept) {
+    session_.attempt("keep the state of extensions", [&] { keep_states(); });
+    session_.save_meta();
+  }
+  // One that was cancelled before it began is for whoever has cancelled it.
+  if (outcome.status != TerminalStatus::cancelled) session_.accepted.remove(log_.id);
+  if (is_kept && session_.mode.on_its_own) {
+    session_.attempt("tell of the end of the turn",
+                     [&] { session_.extensions.on_turn_end(items_to_send(session_)); });
+  }
+  const TurnReceipt receipt = TurnReceipt::of(session_.id, log_.id, outcome);
+  // The history has the turn; what's missing only helps to find its way back sooner.
+  if (is_there) {
+    session_.attempt("save terminal turn receipt", [&] { receipt.save(session_.directory); });
+  }
+  if (session_.ports.turns && is_kept) session_.ports.turns->end(receipt, session_.tree);
+  const auto& checkpoints = session_.ports.checkpoints;
+  const bool is_captured = checkpoints && is_kept && !is_compaction_;
+  // In a large workspace that takes its time, and nobody else has to wait for it.
+  const auto coming = is_captured ? checkpoints->announce(session_.id) : nullptr;
+  session_.emit(kernel::TurnFinished{log_.id, std::string(to_word(outcome.status)), outcome.text});
+  if (!is_captured) return;
+  try {
+    checkpoints_.capture_end();
+  } catch (const std::exception& error) {
+    log_warning("agent", "No checkpoint at the end of " + log_.id + ": " + error.what());
+  }
+}
+
+}  // namespace brask

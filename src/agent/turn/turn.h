@@ -1,0 +1,69 @@
+// Turn: what becomes of one thing that the user says to a session, up to the model's last word.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "agent/turn/model_rounds.h"
+#include "agent/turn/turn_batch_tracker.h"
+#include "agent/turn/turn_checkpoints.h"
+#include "agent/turn/turn_log.h"
+
+namespace brask {
+
+// Used once, by one task. Nobody else uses the session meanwhile, but for what others may reach.
+class Turn {
+ public:
+  Turn(SessionCore& session, TurnInput input);
+  Turn(const Turn&) = delete;
+  Turn& operator=(const Turn&) = delete;
+
+  // Waits for the turns of other processes and lets the model work until it has an answer. `epoch`
+  // is the queue's at the moment when the input was accepted. Whatever happens is told by the
+  // events, and the outcome; a cancel ends the turn in good order, and the next wait throws.
+  TurnOutcome run(std::uint64_t epoch);
+
+  // The same, but all that the model has to do is to sum up the older part of the conversation.
+  TurnOutcome compact(std::uint64_t epoch);
+
+ private:
+  // Gives how the turn ends, if it does.
+  using End = std::optional<TurnOutcome>;
+
+  TurnOutcome run(std::uint64_t epoch, const std::function<TurnOutcome()>& work);
+  bool is_stopped() const;
+  void begin();
+  void note_left_inputs();
+  void finish(const TurnOutcome& outcome, bool has_begun);
+  void keep_states();
+
+  End hear();
+  void keep_input(const std::vector<std::string>& context);
+  End run_round();
+  End reached_limit() const;
+  End heard_nothing();
+  End call_tools(const std::vector<ExtractedToolCall>& calls);
+  End settle(std::string answer);
+  SettlementDecision ask_extensions(const std::string& answer);
+
+  bool inject_steering();
+  void steer(const QueuedInput& input);
+  void close_steering(TerminalStatus status);
+
+  SessionCore& session_;
+  const TurnInput input_;
+  bool is_compaction_ = false;
+  TurnLog log_;
+  std::uint64_t tokens_before_ = 0;  // which the session had used up when the turn began
+  TurnCheckpoints checkpoints_{log_};
+  ModelRounds model_{log_};
+  std::uint64_t round_ = 0;  // from 1
+  TurnBatchTracker tracker_;
+  int futile_rounds_ = 0;   // in a row, whose calls have reached no tool
+  bool was_empty_ = false;  // the model's last answer
+};
+
+}  // namespace brask

@@ -1,0 +1,29 @@
+#include "agent/turn/turn_lock.h"
+
+#include <chrono>
+
+#include "base/async/cancel.h"
+
+namespace brask {
+
+namespace {
+
+std::filesystem::path turn_lock(const std::filesystem::path& session) {
+  return session / ".state" / "turn.lock";
+}
+
+}  // namespace
+
+std::optional<FileLock> try_lock_turns(const std::filesystem::path& session) {
+  return FileLock::try_acquire(turn_lock(session));
+}
+
+FileLock wait_for_turn(const std::filesystem::path& session) {
+  // Who is next is passed when he doesn't move: his process may have been stopped.
+  constexpr std::chrono::seconds kPatience(10);
+  const auto next =
+      within(kPatience, [&] { return FileLock::acquire(session / ".state" / "turn.next.lock"); });
+  return FileLock::acquire(turn_lock(session));
+}
+
+}  // namespace brask

@@ -1,0 +1,18 @@
+// Among all processes, one turn goes on at a time in a session of the engine.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+
+#include "base/files/file_lock.h"
+
+namespace brask {
+
+// Keeps all turns out of the session in that directory, which has to exist. Nothing while one runs.
+std::optional<FileLock> try_lock_turns(const std::filesystem::path& session);
+
+// For a turn of that session. Whoever waits is next, so that a process with many turns doesn't go
+// on before him again and again.
+FileLock wait_for_turn(const std::filesystem::path& session);
+
+}  // namespace brask

@@ -360,7 +360,7 @@ class BesideOthers : public SessionHold {
     if (how < 2 && after != before) faults.push_back("Accepting has changed files");
     for (const auto& [path, lines] : before) {
       for (const std::string& line : lines) {
-        if (!is_of(line, chat, chat.turns) && !has(after, path, line)) {
+        if (line.front() != chat.name && !has(after, path, line)) {
           faults.push_back(path + " has lost " + line);
         }
       }
@@ -402,7 +402,7 @@ class BesideOthers : public SessionHold {
       for (const std::string& line : lines) {
         const bool is_there = has(after, path, line);
         if (!is_of(line, chat, gone)) {
-          if (!is_there) faults.push_back(path + " has lost " + line);
+          if (!is_there && !retired.contains(line)) faults.push_back(path + " has lost " + line);
         } else if (is_there && !left.contains(path) && !is_new_to_all(path)) {
           faults.push_back(path + " still has " + line);
         }

@@ -8,6 +8,7 @@
 #include "chat/live/user_input.h"
 #include "models/catalog/model_catalog.h"
 #include "models/engine_settings.h"
+#include "models/wire/reply_counter.h"
 #include "models/wire/wire_items.h"
 #include "sessions/events/journal_directory.h"
 #include "sessions/store/session_store.h"
@@ -164,9 +165,7 @@ void write_for_editor(const std::string& id, EngineSettings config, const std::s
     if (event.kind == StreamEvent::Kind::text) write(event.text);
   };
   try {
-    const auto count = [&](const ModelReply& told) {
-      if (config.count_reply) config.count_reply(config, told, "editor-ai-" + id);
-    };
+    const auto count = reply_counter(config, "editor-ai-" + id);
     const ModelReply reply = call_model({.config = config,
                                          .instructions = kEditorInstructions,
                                          .input = items,

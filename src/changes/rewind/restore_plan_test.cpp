@@ -638,5 +638,22 @@ TEST_F(Restore, KeepsWhatWasMovedWhenItsPlaceIsTaken) {
                                    testing::Pair("taken", "by the user\n")));
 }
 
+// The user has saved something there before a checkpoint could tell when the command was done.
+TEST_F(Restore, NamesAFileWhosePlaceAFolderKeeps) {
+  work.write("f", "before\n");
+  const auto then = capture("then");
+  sleep_for(std::chrono::milliseconds(20));
+  fs::remove(work / "f");
+  work.write("f/new", "by the command\n");
+  const std::uint64_t done = change_time(work / "f/new");
+  sleep_for(std::chrono::milliseconds(20));
+  work.write("f/users", "by the user\n");
+  const RestorePlan plan = plan_restore({.workspace = work.path(),
+                                         .moments = {then, capture("now")},
+                                         .unseen = {{then.captured_at_ms, done}}});
+  EXPECT_THAT(plan.removed, testing::ElementsAre("f/new"));
+  EXPECT_THAT(plan.left, testing::ElementsAre("f"));
+}
+
 }  // namespace
 }  // namespace brask

@@ -8,6 +8,7 @@
 #include "base/files/change_time.h"
 #include "base/files/is_within.h"
 #include "base/files/read_file.h"
+#include "base/git/commits_made.h"
 #include "base/git/raw_change.h"
 #include "base/git/run_git.h"
 #include "base/log/log.h"
@@ -251,7 +252,10 @@ class Finder {
                                       std::ranges::any_of(old_places, [&](const fs::path& it) {
                                         return it.filename() == fs::path(path).filename();
                                       });
-      const bool is_lost = (change.is_gone && !is_there_itself(work_.workspace, path)) || !changed;
+      // Nor does a folder that has taken the place of one.
+      const bool is_lost =
+          !changed || (change.is_gone && (is_folder(work_.workspace / path) ||
+                                          !is_there_itself(work_.workspace, path)));
       const bool ran = is_lost ? ran_unseen(time(at), time(next)) : ran_unseen(*changed, *changed);
       // The last change may be that of the others.
       if (ran || has_others || is_in_moved_folder) {
@@ -392,31 +396,6 @@ fs::path find_on_disk(const fs::path& workspace, const std::string& shown) {
     if (to_utf8(it->path().filename().native()) == path.filename()) return it->path();
   }
   return {};
-}
-
-// By git's log of where the project stood. What came by a pull or a merge isn't in there.
-std::set<std::string> commits_made_since(const fs::path& workspace, std::uint64_t seconds) {
-  // "{id} HEAD@{1700000000} commit (amend): Message"
-  const std::string log =
-      git_bytes(workspace, {"log", "-g", "--date=unix", "--format=%H %gd %gs", "HEAD", "--"});
-  std::set<std::string> made;
-  for (std::string_view line : split_lines(log)) {
-    const std::string_view id = take_until(' ', line);
-    const std::string_view moment = take_until(' ', line);
-    const auto time = parse_number<std::uint64_t>(
-        moment.substr(moment.find('{') + 1, moment.size() - moment.find('{') - 2));
-    if (time && *time < seconds) break;
-    const std::string_view how = line.substr(0, line.find(": "));
-    constexpr std::string_view kMaking[] = {"commit", "cherry-pick", "revert", "am"};
-    // Of a rebase, also that of a pull, which first goes to where the others are.
-    constexpr std::string_view kSteps[] = {"(pick)",  "(reword)", "(edit)",    "(squash)",
-                                           "(fixup)", "(merge)",  "(continue)"};
-    if (std::ranges::any_of(kMaking, [&](auto it) { return how.starts_with(it); }) ||
-        std::ranges::any_of(kSteps, [&](auto it) { return how.ends_with(it); })) {
-      made.emplace(id);
-    }
-  }
-  return made;
 }
 
 // What these commits have changed, one a line; of merges what none of the merged has.

@@ -259,8 +259,12 @@ std::vector<DialogTurnData> TurnKeeper::read_whole(const fs::path& directory,
   auto stored = limit ? outlines_.read(directory, session_id)
                       : read_session_turn_files(directory, session_id);
   settle(directory, session_id, stored, nullptr);
-  if (const auto session = sessions_.metadata.read(directory, session_id)) {
-    show_unsent_turn(*session, stored);
+  try {
+    if (const auto session = sessions_.metadata.read(directory, session_id)) {
+      show_unsent_turn(*session, stored);
+    }
+  } catch (const Failure& unreadable) {  // that costs no turn which is stored
+    log_warning("sessions", unreadable.what());
   }
   if (limit) {
     const std::size_t left_out = stored.size() - std::min<std::size_t>(*limit, stored.size());

@@ -233,8 +233,7 @@ TEST_F(OnlyLooksTest, KnowsWhenARepositoryNamesPrograms) {
   sources.write("a", "1");
   sources.commit();
   repository.write("src/a", "1");
-  repository.git({"-c", "protocol.file.allow=always", "submodule", "add", "-q",
-                  sources.path().string(), "part"});
+  repository.add_submodule(sources, "part");
   repository.commit();
   const auto asks = [&](const char* line) { return brask::asks(line, repository.path(), "src"); };
   const auto set = [&](const char* where, const char* name, const std::string& value) {

@@ -47,6 +47,11 @@ class TestRepository {
     std::ofstream(path() / name) << text;
   }
 
+  // To be committed.
+  void add_submodule(const TestRepository& part, const std::string& name) const {
+    git({"-c", "protocol.file.allow=always", "submodule", "--quiet", "add", part.path(), name});
+  }
+
   // All there is. Gives the commit's id.
   std::string commit() const {
     git({"add", "-A"});

@@ -49,6 +49,7 @@
 #include <initializer_list>
 #include <limits>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <type_traits>
@@ -234,15 +235,27 @@ std::string replacing_all_but(ColumnNames kept) {
 
 // `rest` goes behind the values. Returns the number of rows that have changed.
 template <class Record>
+std::int64_t insert_rows(Database& database, const std::string& table,
+                         std::span<const Record> records, const std::string& rest = {}) {
+  if (records.empty()) return 0;
+  const Record& first = records.front();
+  Query query(database, "INSERT INTO " + table + " (" + column::list(first, "%") + ") VALUES (" +
+                            column::list(first, "?") + ") " + rest);
+  std::int64_t changes = 0;
+  for (const Record& record : records) {
+    query.bind_all();
+    column::Binder binder{query};
+    Record::columns(binder, record);
+    while (query.next()) {
+    }
+    changes += database.changes();
+  }
+  return changes;
+}
+template <class Record>
 std::int64_t insert_row(Database& database, const std::string& table, const Record& record,
                         const std::string& rest = {}) {
-  Query query(database, "INSERT INTO " + table + " (" + column::list(record, "%") + ") VALUES (" +
-                            column::list(record, "?") + ") " + rest);
-  column::Binder binder{query};
-  Record::columns(binder, record);
-  while (query.next()) {
-  }
-  return database.changes();
+  return insert_rows(database, table, std::span(&record, 1), rest);
 }
 
 // Replaces the row that has the same values in the columns of `key`, or is a new one.

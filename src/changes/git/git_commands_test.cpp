@@ -242,8 +242,7 @@ TEST_F(GitCommandsTest, WorkWhereOnlyAPartIs) {
   const TestRepository part;
   part.write("file", "1");
   part.commit();
-  repository_.git(
-      {"-c", "protocol.file.allow=always", "submodule", "--quiet", "add", part.path(), "part"});
+  repository_.add_submodule(part, "part");
   repository_.commit();
   repository_.write("part/file", "2");
   repository_.write("app/a", "3");
@@ -469,8 +468,7 @@ TEST_F(GitCommandsTest, KeepWorktreesOutOfTheRepository) {
 TEST_F(GitCommandsTest, ListTheWorkingTreeOfASubmodule) {
   const TestRepository part;
   part.commit();
-  repository_.git(
-      {"-c", "protocol.file.allow=always", "submodule", "--quiet", "add", part.path(), "part"});
+  repository_.add_submodule(part, "part");
   const std::string path = repository_ / "part";
   const Json all = call("git_list_worktrees", {{"path", path}});
   EXPECT_EQ(all.array()->front()["path"], path);

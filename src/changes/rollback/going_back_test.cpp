@@ -247,8 +247,8 @@ class BesideOthers : public SessionHold {
     chat.is_at_work = false;
     const std::string id = turn_id(chat, chat.turns.back());
     chat.checkpoints->capture_boundary(chat.id, id, chat.turns.size(), Boundary::after_turn);
-    sessions.save_turn({.turn_id = id, .turn_index = chat.turns.size() - 1, .session_id = chat.id},
-                       scope(), events);
+    stored_turns.save({.turn_id = id, .turn_index = chat.turns.size() - 1, .session_id = chat.id},
+                      scope(), events);
     tell("turn " + id + " ends");
   }
   void edit(Chat& chat) {
@@ -360,7 +360,7 @@ class BesideOthers : public SessionHold {
     if (how < 2 && after != before) faults.push_back("Accepting has changed files");
     for (const auto& [path, lines] : before) {
       for (const std::string& line : lines) {
-        if (!is_of(line, chat, chat.turns) && !has(after, path, line)) {
+        if (line.front() != chat.name && !has(after, path, line)) {
           faults.push_back(path + " has lost " + line);
         }
       }
@@ -378,14 +378,15 @@ class BesideOthers : public SessionHold {
     Json done;
     try {
       if (is_strict) {
-        done = SessionRollback(sessions, reviews, checkpoints, *this, journals)
+        done = SessionRollback(sessions, stored_turns, reviews, checkpoints, *this, journals)
                    .roll_back({.session_id = chat.id, .target_turn_id = id}, scope(), events);
       } else {
-        done = SessionRewind(checkpoints, reviews, workspaces, sessions, *this, journals)
-                   .rewind({.session_id = chat.id,
-                            .target_turn_id = id,
-                            .workspace_scope = RewindWorkspaceScope::conversation_and_workspace},
-                           events);
+        done =
+            SessionRewind(checkpoints, reviews, workspaces, sessions, stored_turns, *this, journals)
+                .rewind({.session_id = chat.id,
+                         .target_turn_id = id,
+                         .workspace_scope = RewindWorkspaceScope::conversation_and_workspace},
+                        events);
       }
       tell("  " + write_json(done));
       if (const JsonArray* names = done["unrestoredFiles"].array()) {
@@ -401,7 +402,7 @@ class BesideOthers : public SessionHold {
       for (const std::string& line : lines) {
         const bool is_there = has(after, path, line);
         if (!is_of(line, chat, gone)) {
-          if (!is_there) faults.push_back(path + " has lost " + line);
+          if (!is_there && !retired.contains(line)) faults.push_back(path + " has lost " + line);
         } else if (is_there && !left.contains(path) && !is_new_to_all(path)) {
           faults.push_back(path + " still has " + line);
         }
@@ -446,6 +447,7 @@ class BesideOthers : public SessionHold {
   const EventBus events{64};
   WorkspaceStore workspaces{roots};
   SessionStore sessions{workspaces};
+  SessionTurns stored_turns{sessions};
   CheckpointStore checkpoints{roots};
   ReviewStore reviews{sessions};
   const RollbackJournals journals{roots};

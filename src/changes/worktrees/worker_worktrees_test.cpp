@@ -236,8 +236,7 @@ TEST(WorkerMerges, LoseNothingThatGitDoesNotKeep) {
   const TestRepository library;
   library.write("l", "1\n");
   library.commit();
-  it.work.git({"-c", "protocol.file.allow=always", "submodule", "--quiet", "add", library.path(),
-               "library"});
+  it.work.add_submodule(library, "library");
   it.work.write(".gitignore", ".env\nnode_modules/\n");
   it.work.commit();
   const auto noted = it.work_on("a", "mine\n");

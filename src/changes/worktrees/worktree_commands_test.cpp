@@ -209,8 +209,7 @@ TEST_F(WorktreeCommandsTest, GoWithTheirSubmodulesUnlessTheseHaveCommits) {
   const TestRepository part;
   part.write("a", "1");
   part.commit();
-  repository_.git(
-      {"-c", "protocol.file.allow=always", "submodule", "--quiet", "add", part.path(), "part"});
+  repository_.add_submodule(part, "part");
   repository_.commit();
   for (const auto& [is_checked_out, has_commits] :
        {std::pair(false, false), {true, false}, {true, true}}) {

@@ -158,6 +158,34 @@ MemoryEntry entry_in(Query& row, int first) {
   return entry;
 }
 
+// Writes only what differs, unless `all` is to be written. Gives the number of changes.
+std::int64_t put_entries(Database& database, const ScopeFiles& scope, const std::string& path,
+                         const MemoryFile& file, const std::string& now, bool all) {
+  const std::string unless_known =
+      "ON CONFLICT(id) DO UPDATE SET " + replacing_all_but<IndexedEntry>({"id"}) +
+      (all ? ""
+           : " WHERE content_hash <> excluded.content_hash OR scope <> excluded.scope OR "
+             "scope_key <> excluded.scope_key OR file_path <> excluded.file_path");
+  std::vector<IndexedEntry> rows;
+  for (const auto& [entry, unused] : file.entries) {
+    rows.push_back({{entry, joined(entry.tags, std::string_view(&kBetween, 1))},
+                    scope.key,
+                    path,
+                    sha256_hex(write_record(entry)),
+                    now});
+  }
+  return insert_rows<IndexedEntry>(database, "entries", rows, unless_known);
+}
+
+// What is known of an entry that is gone, unless it has come back.
+void drop_traces(Database& database, const std::string& id) {
+  for (const char* table : {"embeddings", "entry_access"}) {
+    database.run("DELETE FROM " + std::string(table) +
+                     " WHERE entry_id=?1 AND NOT EXISTS (SELECT 1 FROM entries WHERE id=?1)",
+                 id);
+  }
+}
+
 std::string condition(const MemoryFilter& filter) {
   const std::vector<std::string> each(filter.scopes.size(), "(e.scope = ? AND e.scope_key = ?)");
   std::string where = "(" + joined(each, " OR ") + ")";
@@ -284,13 +312,6 @@ std::size_t MemoryIndex::update(const MemorySnapshot& snapshot, bool all) {
                     "ORDER BY version DESC");
   Query known_entries(database,
                       "SELECT id FROM entries WHERE scope=? AND scope_key=? AND file_path=?");
-  // Only what differs is written, so that the number of changes is right.
-  const std::string unless_known =
-      "ON CONFLICT(id) DO UPDATE SET " + replacing_all_but<IndexedEntry>({"id"}) +
-      (all ? ""
-           : " WHERE content_hash <> excluded.content_hash OR scope <> excluded.scope OR "
-             "scope_key <> excluded.scope_key OR file_path <> excluded.file_path");
-
   for (const auto& scope : snapshot) {
     const std::string_view name = to_word(scope->scope);
     std::map<std::string, std::string> old;
@@ -310,13 +331,7 @@ std::size_t MemoryIndex::update(const MemorySnapshot& snapshot, bool all) {
       std::set<std::string_view> ids;
       for (const auto& located : file->entries) ids.insert(located.entry.id);
       note_entries(path, ids);
-      for (const auto& [entry, unused] : file->entries) {
-        const std::string tags = joined(entry.tags, std::string_view(&kBetween, 1));
-        changes += insert_row(
-            database, "entries",
-            IndexedEntry{{entry, tags}, scope->key, path, sha256_hex(write_record(entry)), now},
-            unless_known);
-      }
+      changes += put_entries(database, *scope, path, *file, now, all);
     }
     for (const auto& [path, version] : old) {
       note_entries(path, {});
@@ -341,16 +356,7 @@ std::size_t MemoryIndex::update(const MemorySnapshot& snapshot, bool all) {
           to_word(scope->scope), scope->key, path, file->version);
     }
   }
-  for (const std::string& id : gone) {
-    database.run(
-        "DELETE FROM embeddings WHERE entry_id=?1 AND NOT EXISTS "
-        "(SELECT 1 FROM entries WHERE id=?1)",
-        id);
-    database.run(
-        "DELETE FROM entry_access WHERE entry_id=?1 AND NOT EXISTS "
-        "(SELECT 1 FROM entries WHERE id=?1)",
-        id);
-  }
+  for (const std::string& id : gone) drop_traces(database, id);
   write_accesses();
   if (all) database.run("INSERT INTO entries_fts(entries_fts) VALUES('rebuild')");
   transaction.commit();

@@ -4,6 +4,7 @@
 #include "base/text/trim.h"
 #include "models/engine_settings.h"
 #include "models/providers/provider_access.h"
+#include "models/wire/reply_counter.h"
 #include "models/wire/wire_items.h"
 
 namespace brask {
@@ -17,9 +18,7 @@ std::string ask(const EngineSettings& config, std::string_view instructions,
   const auto listen = [&](const StreamEvent& event) {
     if (event.kind == StreamEvent::Kind::text) heard += event.text;
   };
-  const auto count = [&](const ModelReply& told) {
-    if (config.count_reply) config.count_reply(config, told, id);
-  };
+  const auto count = reply_counter(config, id);
   const ModelReply reply = call_model({.config = config,
                                        .instructions = instructions,
                                        .input = items,

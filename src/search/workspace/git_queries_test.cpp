@@ -30,8 +30,7 @@ struct FullRepository : TestRepository {
     const TestRepository module;
     module.write("inside", "1");
     module.commit();
-    git({"-c", "protocol.file.allow=always", "submodule", "--quiet", "add", module.path(),
-         "module"});
+    add_submodule(module, "module");
     commit();
   }
 };

@@ -12,6 +12,7 @@
 #include "models/engine_settings.h"
 #include "models/wire/model_call.h"
 #include "models/wire/refusal_words.h"
+#include "models/wire/reply_counter.h"
 #include "models/wire/wire_items.h"
 
 template struct brask::RecordCode<brask::SparkAiMessage>;
@@ -185,11 +186,7 @@ Json SparkAi::answer(const SparkAiRequest& request, const Plan& plan) const {
       tell({}, event.text);
     }
   };
-  const auto count = [&](const ModelReply& told) {
-    if (plan.config.count_reply) {
-      plan.config.count_reply(plan.config, told, "spark-" + request.spark);
-    }
-  };
+  const auto count = reply_counter(plan.config, "spark-" + request.spark);
   try {
     const ModelReply reply = call_model({.config = plan.config,
                                          .instructions = plan.instructions,

@@ -54,7 +54,7 @@ TEST(Project, HasAllWorkingTreesOfASubmodule) {
   const TestRepository part, whole;
   part.commit();
   const fs::path lib = whole / "a #lib", tree = fs::canonical(files.path()) / "tree";
-  whole.git({"-c", "protocol.file.allow=always", "submodule", "-q", "add", part.path(), "a #lib"});
+  whole.add_submodule(part, "a #lib");
   whole.git({"-C", lib, "worktree", "add", "-q", "--detach", tree});
   EXPECT_EQ(project_of(workspaces, lib).root, lib);
   EXPECT_EQ(project_of(workspaces, tree).root, lib);

@@ -125,6 +125,10 @@ class ChiefCoordinator {
                                          const std::optional<std::string>& project_workspace_id);
   std::vector<std::string> cancel_downstream(const std::string& upstream,
                                              const std::string& reason);
+  // What the user is to decide on after a handoff. Brings the run into the state that goes with it.
+  ApprovalItem approval_for(WorkerRunRecord& run);
+  // Tells whoever has to do with a run what it has come to. No failure there takes that back.
+  void pass_on(const WorkerRunRecord& run, const std::optional<std::string>& assistant_root);
   void reconcile_alerts(const std::string& after);
   void tidy_worktrees();
   void report_neighbours(const std::vector<std::string>& missions);

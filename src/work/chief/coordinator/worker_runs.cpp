@@ -57,6 +57,22 @@ void tell_interrupted(Database& database, const ledger::Reconciled& lost) {
   ledger::raise_alert(database, alert, ledger::AlertSubject());
 }
 
+// An agent may take for its answer that the service of its model has refused one.
+void judge_outcome(WorkerHandoff& handoff) {
+  if (!handoff.outcome) handoff.outcome = HandoffOutcome::succeeded;
+  const auto error = detect_terminal_provider_error(handoff.engine, handoff.summary);
+  if (!error || handoff.outcome != HandoffOutcome::succeeded) return;
+  log_warning("chief", fill_in("super_agent: downgrading worker {} handoff outcome from succeeded "
+                               "to failed ({})",
+                               handoff.worker_id, *error));
+  handoff.outcome = HandoffOutcome::failed;
+  const auto tells = [&](const std::string& it) { return it.find(*error) != it.npos; };
+  if (std::ranges::none_of(handoff.pitfalls, tells)) {
+    handoff.pitfalls.push_back(
+        fill_in("Terminal provider/quota error detected in worker output ({})", *error));
+  }
+}
+
 }  // namespace
 
 bool ChiefCoordinator::begin_worker(const std::string& id) {
@@ -121,6 +137,50 @@ void ChiefCoordinator::end_worktree(const WorkerRunRecord& run) {
   }
 }
 
+ApprovalItem ChiefCoordinator::approval_for(WorkerRunRecord& run) {
+  ApprovalItem approval{.id = "apr_" + new_hex_id(),
+                        .item_id = run.item_id,
+                        .mission_id = run.mission_id,
+                        .worker_id = run.id,
+                        .lead_assistant_id = run.lead_assistant_id,
+                        .title = run.title,
+                        .summary = run.handoff->summary,
+                        .diff_stats = run.handoff->diff_stats,
+                        .branch = run.branch,
+                        .worktree_path = run.worktree_path,
+                        .created_at = run.updated_at};
+  if (run.handoff->outcome != HandoffOutcome::succeeded) {
+    const auto most = store_.read(ledger::read_chief_config).max_retry_rounds;
+    ++run.retry_round;
+    run.finished_at = run.updated_at;
+    run.status = WorkerRunStatus::failed;
+    approval.kind = ApprovalKind::escalation;
+    approval.title = run.retry_round > most
+                         ? fill_in("Circuit breaker triggered ({}/{} retries): {}", run.retry_round,
+                                   most, run.title)
+                         : "Worker failed: " + run.title;
+    approval.options = {"Retry with alternate engine", "Stop and discard worktree"};
+    return approval;
+  }
+  run.status = WorkerRunStatus::ready_for_approval;
+  approval.kind = run.uses_worktree ? ApprovalKind::merge_worktree : ApprovalKind::accept_readonly;
+  if (!run.uses_worktree) return approval;
+  try {
+    const WorktreeReview review = worktrees_.review(worktree_of(run));
+    approval.merge_review = MergeReview{review.source_commit, review.target_ref};
+    if (WorkerWorktrees::is_untouched(worktree_of(run), review)) {
+      run.status = WorkerRunStatus::completed;
+      run.finished_at = approval.resolved_at = run.updated_at;
+      approval.status = ApprovalStatus::approved;
+      approval.decision_note = "Nothing was changed, so there is nothing to merge";
+    }
+  } catch (const std::exception& failure) {
+    approval.status = ApprovalStatus::needs_review;
+    approval.decision_note = std::string("Cannot capture review snapshot: ") + failure.what();
+  }
+  return approval;
+}
+
 ApprovalItem ChiefCoordinator::record_handoff(WorkerHandoff handoff,
                                               const std::optional<std::string>& assistant_root) {
   WorkerRunRecord run = needed(store_, handoff.worker_id);
@@ -134,72 +194,23 @@ ApprovalItem ChiefCoordinator::record_handoff(WorkerHandoff handoff,
   handoff.mission_id = run.mission_id;
   handoff.lead_assistant_id = run.lead_assistant_id;
   if (is_blank(handoff.engine)) handoff.engine = run.engine;
-  HandoffOutcome outcome = handoff.outcome.value_or(HandoffOutcome::succeeded);
-  if (const auto error = detect_terminal_provider_error(handoff.engine, handoff.summary);
-      error && outcome == HandoffOutcome::succeeded) {
-    log_warning("chief",
-                fill_in("super_agent: downgrading worker {} handoff outcome from succeeded "
-                        "to failed ({})",
-                        run.id, *error));
-    outcome = HandoffOutcome::failed;
-    const auto tells = [&](const std::string& it) { return it.find(*error) != it.npos; };
-    if (std::ranges::none_of(handoff.pitfalls, tells)) {
-      handoff.pitfalls.push_back(
-          fill_in("Terminal provider/quota error detected in worker output ({})", *error));
-    }
-  }
-  handoff.outcome = outcome;
-  const bool failed = outcome != HandoffOutcome::succeeded;
+  judge_outcome(handoff);
   run.updated_at = ledger_time();
-  run.handoff = handoff;
+  run.handoff = std::move(handoff);
 
-  ApprovalItem approval{.id = "apr_" + new_hex_id(),
-                        .item_id = run.item_id,
-                        .mission_id = run.mission_id,
-                        .worker_id = run.id,
-                        .lead_assistant_id = run.lead_assistant_id,
-                        .title = run.title,
-                        .summary = handoff.summary,
-                        .diff_stats = handoff.diff_stats,
-                        .branch = run.branch,
-                        .worktree_path = run.worktree_path,
-                        .created_at = run.updated_at};
-  if (failed) {
-    const auto most = store_.read(ledger::read_chief_config).max_retry_rounds;
-    ++run.retry_round;
-    run.finished_at = run.updated_at;
-    run.status = WorkerRunStatus::failed;
-    approval.kind = ApprovalKind::escalation;
-    approval.title = run.retry_round > most
-                         ? fill_in("Circuit breaker triggered ({}/{} retries): {}", run.retry_round,
-                                   most, run.title)
-                         : "Worker failed: " + run.title;
-    approval.options = {"Retry with alternate engine", "Stop and discard worktree"};
-  } else {
-    run.status = WorkerRunStatus::ready_for_approval;
-    approval.kind =
-        run.uses_worktree ? ApprovalKind::merge_worktree : ApprovalKind::accept_readonly;
-    if (run.uses_worktree) {
-      try {
-        const WorktreeReview review = worktrees_.review(worktree_of(run));
-        approval.merge_review = MergeReview{review.source_commit, review.target_ref};
-        if (WorkerWorktrees::is_untouched(worktree_of(run), review)) {
-          run.status = WorkerRunStatus::completed;
-          run.finished_at = approval.resolved_at = run.updated_at;
-          approval.status = ApprovalStatus::approved;
-          approval.decision_note = "Nothing was changed, so there is nothing to merge";
-        }
-      } catch (const std::exception& failure) {
-        approval.status = ApprovalStatus::needs_review;
-        approval.decision_note = std::string("Cannot capture review snapshot: ") + failure.what();
-      }
-    }
-  }
+  const ApprovalItem approval = approval_for(run);
   const CancelShield shield;
   if (!store_.change(ledger::settle_active_worker, run, std::optional(approval))) {
     throw Failure(fill_in("Worker {} already settled its handoff", run.id));
   }
+  pass_on(run, assistant_root);
+  return approval;
+}
 
+void ChiefCoordinator::pass_on(const WorkerRunRecord& run,
+                               const std::optional<std::string>& assistant_root) {
+  const WorkerHandoff& handoff = *run.handoff;
+  const bool failed = handoff.outcome != HandoffOutcome::succeeded;
   const auto attempt = [&](const char* what, const auto& work) {
     try {
       work();
@@ -251,7 +262,6 @@ ApprovalItem ChiefCoordinator::record_handoff(WorkerHandoff handoff,
       store_.change(ledger::raise_alert, alert, ledger::AlertSubject());
     });
   }
-  return approval;
 }
 
 WorkerRunRecord ChiefCoordinator::resume(const ResumeWorkerRequest& request) {

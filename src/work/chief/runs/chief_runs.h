@@ -14,6 +14,7 @@
 #include "work/workers/item_notes.h"
 #include "work/workers/other_workers.h"
 #include "work/workers/watched_errand.h"
+#include "workspaces/catalog/workspace_record.h"
 
 namespace brask {
 
@@ -79,8 +80,11 @@ class ChiefRuns : public OtherWorkers {
   void run_worker(const ClaimedWorker& claimed, Live& live,
                   const std::optional<std::string>& wish = {});
   std::optional<NotedWorktree> prepare_worktree(const ClaimedWorker& claimed);
-  ConversationPrompt prompt_for(const WorkerRunRecord& run, const Live& live,
-                                const std::optional<WorkspaceInfoDto>& lead);
+  ConversationPrompt prompt_for(const ClaimedWorker& claimed, const Live& live,
+                                const std::optional<WorkspaceInfoDto>& lead,
+                                const std::optional<NotedWorktree>& tree);
+  // Tells the application of a worker.
+  void tell_worker(const WorkerRunRecord& run, JsonObject news = {});
   void settle_worker(const WorkerRunRecord& run, const WatchedResult& result,
                      const std::optional<NotedWorktree>& tree,
                      const std::optional<WorkspaceInfoDto>& lead);
@@ -103,7 +107,9 @@ class ChiefRuns : public OtherWorkers {
   // Keeps what the agent says, and notes in `progress` how far it is.
   ErrandWatcher watcher_for(const Live& live, const ConversationPrompt& prompt,
                             DelegationProgress& progress);
-  // The same for a delegation, which the application hears of as well.
+  // The same, which also notes in the ledger how it goes, and tells the application.
+  ErrandWatcher watcher_for(const Live& live, const WorkerRunRecord& run,
+                            const ConversationPrompt& prompt, DelegationProgress& progress);
   ErrandWatcher watcher_for(const Live& live, const DelegationRecord& delegation,
                             const std::string& session, const ConversationPrompt& prompt,
                             DelegationProgress& progress);

@@ -51,8 +51,16 @@ std::optional<NotedWorktree> ChiefRuns::prepare_worktree(const ClaimedWorker& cl
   return tree;
 }
 
-ConversationPrompt ChiefRuns::prompt_for(const WorkerRunRecord& run, const Live& live,
-                                         const std::optional<WorkspaceInfoDto>& lead) {
+void ChiefRuns::tell_worker(const WorkerRunRecord& run, JsonObject news) {
+  news.set("workerId", run.id);
+  news.set("missionId", run.mission_id);
+  events_.emit(kChiefUpdated, std::move(news));
+}
+
+ConversationPrompt ChiefRuns::prompt_for(const ClaimedWorker& claimed, const Live& live,
+                                         const std::optional<WorkspaceInfoDto>& lead,
+                                         const std::optional<NotedWorktree>& tree) {
+  const WorkerRunRecord& run = claimed.run;
   std::string engine = run.engine;
   const auto is_missing = [&] {
     constexpr std::string_view kAgent = "acp:";
@@ -79,7 +87,48 @@ ConversationPrompt ChiefRuns::prompt_for(const WorkerRunRecord& run, const Live&
                             .permission = run.mandate.readonly ? DaemonPermissionMode::read_only
                                                                : DaemonPermissionMode::full_access};
   if (lead) prompt.scope.workspace_id = lead->id;
+  if (tree) {
+    // The project may be a folder of the repository, which the tree has as a whole.
+    prompt.scope.workspace_path =
+        folder_in_tree(tree->path.value(), tree->project.value()).native();
+    prompt.scope.project_workspace_path = tree->project;
+  } else {
+    const auto place = filled(claimed.workspace_path);
+    prompt.scope.workspace_path = place ? place : lead ? filled(lead->root_path) : std::nullopt;
+  }
+  if (const auto& before = run.mandate.resumed_from) {
+    prompt.input.text += tell_interruption(prompt.scope.workspace_path.value_or(""), std::nullopt,
+                                           jobs_.tell_news(WorkerRunRecord::session_of(*before)));
+  }
   return prompt;
+}
+
+ErrandWatcher ChiefRuns::watcher_for(const Live& live, const WorkerRunRecord& run,
+                                     const ConversationPrompt& prompt,
+                                     DelegationProgress& progress) {
+  ErrandWatcher watcher = watcher_for(live, prompt, progress);
+  watcher.went_on = [this, &run, next_note = Clock::now()]() mutable {
+    if (Clock::now() < next_note) return;
+    next_note = after(std::chrono::seconds(10));  // the ledger takes no more
+    const auto receipt = chief_.note_activity(run.id, ledger_time());
+    if (receipt && receipt->cleared_stall) tell_worker(run);
+  };
+  // Meanwhile the worker says nothing, which is no silence that the user has to hear of.
+  const auto waits_for_jobs = std::make_shared<std::atomic<bool>>(false);
+  watcher.waits = [waits_for_jobs](const auto&, const auto&) { *waits_for_jobs = true; };
+  watcher.goes_on = [waits_for_jobs] { *waits_for_jobs = false; };
+  watcher.may_go_on = [this, &run, waits_for_jobs] {
+    if (*waits_for_jobs) chief_.note_activity(run.id, ledger_time());
+    // Another daemon may have given the run up.
+    const auto now = store_.read(ledger::find_worker, run.id);
+    return !now || is_live(now->status);
+  };
+  watcher.held_up = [this, &run](const std::string& what) {
+    store_.change(ledger::hold_up_worker, run.id, store_.epoch(), what);
+    tell(run.id);
+    tell_worker(run);
+  };
+  return watcher;
 }
 
 void ChiefRuns::run_worker(const ClaimedWorker& claimed, Live& live,
@@ -89,7 +138,7 @@ void ChiefRuns::run_worker(const ClaimedWorker& claimed, Live& live,
     const CancelShield shield;
     chief_.runtime_finished(run.id);
     tell(run.id);
-    events_.emit(kChiefUpdated, {{"workerId", run.id}, {"missionId", run.mission_id}});
+    tell_worker(run);
   };
   if (!chief_.begin_worker(run.id)) return finish();
   tell(run.id);
@@ -108,57 +157,20 @@ void ChiefRuns::run_worker(const ClaimedWorker& claimed, Live& live,
       }
       return finish();
     }
-    ConversationPrompt prompt = prompt_for(run, live, lead);
-    const auto place = filled(claimed.workspace_path);
-    if (tree) {
-      // The project may be a folder of the repository, which the tree has as a whole.
-      prompt.scope.workspace_path =
-          folder_in_tree(tree->path.value(), tree->project.value()).native();
-      prompt.scope.project_workspace_path = tree->project;
-      events_.emit(kChiefUpdated, {{"workerId", run.id},
-                                   {"missionId", run.mission_id},
-                                   {"worktreeId", tree->id},
-                                   {"worktreePath", tree->path},
-                                   {"branch", tree->branch}});
-    } else {
-      prompt.scope.workspace_path = place ? place : lead ? filled(lead->root_path) : std::nullopt;
-    }
-    if (const auto& before = run.mandate.resumed_from) {
-      prompt.input.text += tell_interruption(prompt.scope.workspace_path.value_or(""), std::nullopt,
-                                             jobs_.tell_news(WorkerRunRecord::session_of(*before)));
-    }
+    ConversationPrompt prompt = prompt_for(claimed, live, lead, tree);
     if (wish) {
       prompt.input = {*wish};
       prompt.shown_text.reset();
+    }
+    if (tree) {
+      tell_worker(
+          run, {{"worktreeId", tree->id}, {"worktreePath", tree->path}, {"branch", tree->branch}});
     }
     const std::string session = WorkerRunRecord::session_of(run.id);
     tell(run.id);
 
     DelegationProgress progress;
-    ErrandWatcher watcher = watcher_for(live, prompt, progress);
-    Deadline next_note = Clock::now();  // the ledger takes one in ten seconds
-    watcher.went_on = [&] {
-      if (Clock::now() < next_note) return;
-      next_note = after(std::chrono::seconds(10));
-      const auto receipt = chief_.note_activity(run.id, ledger_time());
-      if (receipt && receipt->cleared_stall) {
-        events_.emit(kChiefUpdated, {{"missionId", run.mission_id}, {"workerId", run.id}});
-      }
-    };
-    std::atomic<bool> waits_for_jobs = false;  // which isn't the silence that the user hears of
-    watcher.waits = [&](const auto&, const auto&) { waits_for_jobs = true; };
-    watcher.goes_on = [&] { waits_for_jobs = false; };
-    watcher.may_go_on = [&] {
-      if (waits_for_jobs) chief_.note_activity(run.id, ledger_time());
-      // Another daemon may have given the run up.
-      const auto now = store_.read(ledger::find_worker, run.id);
-      return !now || is_live(now->status);
-    };
-    watcher.held_up = [&](const std::string& what) {
-      store_.change(ledger::hold_up_worker, run.id, store_.epoch(), what);
-      tell(run.id);
-      events_.emit(kChiefUpdated, {{"workerId", run.id}, {"missionId", run.mission_id}});
-    };
+    const ErrandWatcher watcher = watcher_for(live, run, prompt, progress);
     WorkerRunRecord ran = run;  // by whom it was in the end
     const bool is_external = prompt.agent_type.value_or("").starts_with("acp:");
     ran.engine = is_external ? *prompt.agent_type : "Standard";

@@ -10,6 +10,7 @@ class Errands;
 class FindConversation;
 class LiveSessions;
 class SessionStore;
+class SessionTurns;
 
 // Starting, steering and stopping turns. The references have to outlive the router.
 void add_dialog_commands(Router& router, LiveSessions& sessions, const FindConversation& find,
@@ -32,8 +33,8 @@ void add_permission_mode_commands(Router& router, LiveSessions& sessions,
                                   const FindConversation& find);
 
 // Opening a session in a window, also in the middle of a turn, and keeping the window up to
-// date. `store` has to outlive the router as well.
+// date. The references have to outlive the router.
 void add_session_view_commands(Router& router, LiveSessions& sessions, const FindConversation& find,
-                               SessionStore& store);
+                               SessionStore& store, SessionTurns& turns);
 
 }  // namespace brask

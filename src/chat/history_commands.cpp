@@ -30,7 +30,7 @@ Json switch_branch(Call& call, LiveSessions& sessions, const SessionStore& store
   const auto summary = sessions.switch_branch(id, request.target_entry_id,
                                               request.branch_summary.value_or(""), call.events());
   try {
-    atomic_write_json(store.engine_sessions() / id / ".state" / "branch.json",
+    atomic_write_json(store.engine_sessions().of(id).notes() / "branch.json",
                       {{"activeLeafId", summary.active_leaf_id},
                        {"entryCount", summary.entry_count},
                        {"sessionId", id},

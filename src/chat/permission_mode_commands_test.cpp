@@ -14,6 +14,7 @@ namespace {
 
 struct PermissionModeCommands : testing::Test, SessionSurroundings {
   std::optional<SessionStore> store;
+  std::optional<SessionTurns> turns;
   std::optional<LiveSessions> sessions;
   std::optional<Router> router;
 
@@ -24,7 +25,8 @@ struct PermissionModeCommands : testing::Test, SessionSurroundings {
     router.reset();
     sessions.reset();
     store.emplace(workspaces);
-    sessions.emplace(config, *store, models, usage, routing, parts);
+    turns.emplace(*store);
+    sessions.emplace(config, *store, *turns, models, usage, routing, parts);
     add_permission_mode_commands(router.emplace(), *sessions,
                                  engine_conversations(*sessions, *store, events));
   }

@@ -7,6 +7,7 @@
 #include "sessions/events/frontend_event.h"
 #include "sessions/records/session_id.h"
 #include "sessions/store/session_store.h"
+#include "sessions/store/session_turns.h"
 
 namespace brask {
 
@@ -34,7 +35,7 @@ Json played_back(const std::vector<SharedEvent>& events, bool is_external,
 }
 
 Json restore_session_view(Call& call, LiveSessions& sessions, const FindConversation& find,
-                          SessionStore& store) {
+                          SessionTurns& turns) {
   const std::string id = call.deciding_text("sessionId", "session_id");
   const std::uint64_t tail =
       first_natural(call.params(), {"tailTurnCount", "tail_turn_count"}).value_or(0);
@@ -42,7 +43,7 @@ Json restore_session_view(Call& call, LiveSessions& sessions, const FindConversa
   std::optional<SessionViewWindow> window;
   SessionEventSnapshot running = journal->snapshot(id);
   for (bool missed_one = true; missed_one;) {
-    window = store.load_window(id, SessionScope::of(call), LastTurns{tail});
+    window = turns.load_window(id, SessionScope::of(call), LastTurns{tail});
     if (!window) throw Failure("Session metadata not found: " + id);
     // The journal redraws one turn only. If another has begun since, the one before it may
     // be stored by now, but was not when the turns were read.
@@ -101,7 +102,7 @@ Json load_session_event_backfill(Call& call, LiveSessions& sessions, const FindC
            interaction_snapshot(sessions.permissions(), sessions.questions(), id)}};
 }
 
-Json load_session_turn_window(Call& call, SessionStore& store) {
+Json load_session_turn_window(Call& call, SessionTurns& turns) {
   const std::string id = call.deciding_text("sessionId", "session_id");
   const Json& request = call.params();
   const TurnsAround around{
@@ -111,7 +112,7 @@ Json load_session_turn_window(Call& call, SessionStore& store) {
       .after = request["after"].natural().value_or(12)};
   const auto expected =
       first_text(request, {"expectedCatalogRevision", "expected_catalog_revision"});
-  const SessionViewWindow window = store.load_window(id, SessionScope::of(call), around)
+  const SessionViewWindow window = turns.load_window(id, SessionScope::of(call), around)
                                        .value_or(view_window({.session_id = id}, {}, around));
   const Json& revision = window.catalog["revision"];
   if (expected && revision != *expected) return {{"status", "stale"}, {"catalog", window.catalog}};
@@ -132,15 +133,15 @@ Json load_session_turn_window(Call& call, SessionStore& store) {
 }  // namespace
 
 void add_session_view_commands(Router& router, LiveSessions& sessions, const FindConversation& find,
-                               SessionStore& store) {
-  router.add("restore_session_view", [&sessions, &store, find](Call& call) {
-    return restore_session_view(call, sessions, find, store);
+                               SessionStore& store, SessionTurns& turns) {
+  router.add("restore_session_view", [&sessions, &turns, find](Call& call) {
+    return restore_session_view(call, sessions, find, turns);
   });
   router.add("load_session_event_backfill", [&sessions, &store, find](Call& call) {
     return load_session_event_backfill(call, sessions, find, store);
   });
   router.add("load_session_turn_window",
-             [&](Call& call) { return load_session_turn_window(call, store); });
+             [&](Call& call) { return load_session_turn_window(call, turns); });
 }
 
 }  // namespace brask

@@ -5,6 +5,7 @@
 #include "chat/live/conversation.h"
 #include "chat/live/test_sessions.h"
 #include "sessions/events/journal_event.h"
+#include "sessions/store/session_branch.h"
 
 namespace brask {
 namespace {
@@ -14,12 +15,12 @@ struct SessionViewCommands : testing::Test, TestSessions {
 
   SessionViewCommands() {
     add_session_view_commands(router, sessions, engine_conversations(sessions, store, events),
-                              store);
+                              store, turns);
     for (std::uint64_t index = 0; index < 30; ++index) {
       DialogTurnData turn{
           .turn_id = "t" + std::to_string(index), .turn_index = index, .session_id = "s"};
       turn.user_message.content = " Question ";
-      store.save_turn(std::move(turn), {.workspace_path = "/project"}, events);
+      turns.save(std::move(turn), {.workspace_path = "/project"}, events);
     }
   }
 
@@ -57,8 +58,8 @@ TEST_F(SessionViewCommands, ShowAnExternalAgentsTurnsAsTheyWereToldLive) {
   SessionMetadata chat{.session_id = "chat", .agent_type = "acp:stub"};
   chat.custom_metadata = Json{{"acpPendingTurn", to_json(unsent)}};
   store.create_session(scope, chat, events);
-  store.save_turn({.turn_id = "first", .session_id = "chat", .status = TurnStatus::completed},
-                  scope, events);
+  turns.save({.turn_id = "first", .session_id = "chat", .status = TurnStatus::completed}, scope,
+             events);
   const auto journal = sessions.journals().get_or_create("chat");
   for (const char* name : {"agentic://dialog-turn-started", "agentic://model-round-started"}) {
     Json payload{{"sessionId", "chat"}, {"turnId", "next"},     {"turnIndex", 4},
@@ -73,8 +74,8 @@ TEST_F(SessionViewCommands, ShowAnExternalAgentsTurnsAsTheyWereToldLive) {
   EXPECT_EQ(last["userMessage"]["content"], "Are you there?");
   EXPECT_EQ(last["turnIndex"], 1);
   EXPECT_EQ(last["status"], "error");
-  const SessionMetadata copy = store.branch_session("chat", scope, {}, events);
-  EXPECT_EQ(store.load_turns(copy.session_id, scope).back().user_message.content, "Are you there?");
+  const SessionMetadata copy = branch_session(store, turns, "chat", scope, {}, events);
+  EXPECT_EQ(turns.load(copy.session_id, scope).back().user_message.content, "Are you there?");
 
   const Json& running = view["runtimeEventSnapshot"];
   const Json missed = answer("load_session_event_backfill",

@@ -77,12 +77,33 @@ void erase_sessions(const std::filesystem::path& sessions, const auto& is_gone) 
   log_warning("corvale", error.what());
 }
 
+WorkPlace place(Services& services, const SessionScope& scope,
+                const std::optional<SessionMetadata>& session,
+                const std::filesystem::path& scratch) {
+  return work_place(services.workspaces, services.file_routing, scope, session, scratch);
+}
+
 AgentRules rules(Services& services, const std::string& session, const AgentPlace& place) {
   const auto record = services.sessions.find_metadata(session, place.scope);
   const auto projects =
       ruling_projects(services.workspaces, place.scope.workspace_id, record, place.at.root);
   return {binding_rules(services.config, services.session_parts, projects, ""),
           services.chats.workspace_at(place.at, session)};
+}
+
+void restore_permissions(Services& services, const std::string& session,
+                         const SessionScope& scope) {
+  if (const auto fault = services.chats.permission_modes().restore(session, scope)) {
+    throw Failure(*fault);
+  }
+}
+
+std::shared_ptr<CheckpointPort> checkpoints(Services& services, const WorkPlace& place,
+                                            const SessionScope& scope) {
+  const auto directory = place.root.here();
+  if (!directory) return nullptr;
+  return std::make_shared<DaemonCheckpointPort>(services.checkpoints, services.workspaces,
+                                                scope.workspace_id.value_or(""), *directory);
 }
 
 }  // namespace
@@ -101,107 +122,102 @@ ExternalAgentServices::ExternalAgentServices(Services& all)
             return logins.use(launch, client, command);
           },
           [this](const std::string& session) { return sessions.may_only_read(session); }),
-      sessions(
-          {.store = all.sessions,
-           .journals = all.chats.journals(),
-           .idle = all.chats.idle(),
-           .permissions = all.chats.permissions(),
-           .questions = all.chats.questions(),
-           .usage = all.usage,
-           .events = all.events,
-           .place =
-               [&all](const SessionScope& scope, const std::optional<SessionMetadata>& session,
-                      const std::filesystem::path& scratch) {
-                 return work_place(all.workspaces, all.file_routing, scope, session, scratch);
-               },
-           .agents =
-               {.launch = [this](const AgentLaunch& launch) { return launcher.start(launch); },
-                .greet =
-                    [this](const AgentLaunch& launch, const acp::InitializeResponse& answer) {
-                      return launcher.greet(launch, answer);
-                    },
-                .default_model = [this](const std::string& client) -> std::optional<std::string> {
-                  const auto config = clients.find(client);
-                  return config ? config->default_model : std::nullopt;
-                },
-                .workspace_wishes =
-                    [&all](const SessionScope& scope) {
-                      return workspace_wishes(all.workspaces, scope);
-                    },
-                .account = [this](const AgentLaunch& launch) { return logins.account(launch); },
-                .is_elsewhere =
-                    [this](const AgentLaunch& launch, const std::string& remote_id,
-                           const std::string& account) {
-                      return logins.is_elsewhere(launch, remote_id, account);
-                    },
-                .keep_models =
-                    [this](const std::string& client, const std::optional<std::string>& account,
-                           const std::vector<AcpSessionModelOption>& offered) {
-                      models.keep(client, account, offered);
-                    },
-                .mcp_servers =
-                    [this](const AgentLaunch& launch) {
-                      std::vector<acp::McpServer> servers;
-                      if (const auto ours = tool_server(launch)) {
-                        servers.push_back(
-                            {.name = "brask-orchestration",
-                             .type = "http",
-                             .url = ours->url,
-                             .headers = {{"Authorization", "Bearer " + ours->token}}});
-                      }
-                      return servers;
-                    }},
-           .rules = [&all](const std::string& session,
-                           const AgentPlace& place) { return rules(all, session, place); },
-           .usual_permission =
-               [this](const std::string& client) {
-                 const auto config = clients.find(client);
-                 return config ? config->permission_mode : AcpClientPermissionMode::ask;
-               },
-           .restore_permissions =
-               [&all](const std::string& session, const SessionScope& scope) {
-                 if (const auto fault = all.chats.permission_modes().restore(session, scope)) {
-                   throw Failure(*fault);
-                 }
-               },
-           .changes = [&all](const WorkPlace& place,
-                             const SessionScope& scope) { return changes(all, place, scope); },
-           .checkpoints = [&all](const WorkPlace& place,
-                                 const SessionScope& scope) -> std::shared_ptr<CheckpointPort> {
-             const auto directory = place.root.here();
-             if (!directory) return nullptr;
-             return std::make_shared<DaemonCheckpointPort>(
-                 all.checkpoints, all.workspaces, scope.workspace_id.value_or(""), *directory);
-           },
-           .context = {[this, &all](const SessionMetadata& session, const AgentPlace& place,
-                                    const AgentPrompt& prompt) {
-                         return session_context(all.workspaces, all.memory, session, place, prompt,
-                                                duties);
-                       },
-                       [&all](const SessionMetadata& session, const AgentPlace& place,
-                              const auto&) {
-                         return handoff_for(all.sessions, session.session_id, place.scope);
-                       }}}),
+      sessions(parts_of_chats()),
       models(clients, sessions, all.models, logins,
              all.roots.user_data_dir / "acp_model_catalog_cache.json"),
       requirements(all.roots.user_data_dir / "ssh_acp_capabilities.json") {
   all.conversations.add(external_conversations(sessions, all.sessions));
-  all.sessions.add_turn_liveness([this](const std::string& session, const std::string& turn) {
+  all.turns.add_liveness([this](const std::string& session, const std::string& turn) {
     return sessions.active_turn(session) == turn;
   });
-  all.sessions.add_closer([this](const std::string& chat) -> std::shared_ptr<void> {
-    auto closed = sessions.close(chat);
-    const auto record = services.sessions.find_metadata(chat);
-    if (record && AgentFields(*record).client_id() != "corvale") return closed;
-    // Old sessions don't say whose they are. The record names the last.
-    const auto last = record ? AgentFields(*record).binding().session_id : std::nullopt;
-    return {nullptr, [this, chat, last, closed](void*) {
-              if (!services.sessions.was_deleted(chat)) return;
-              erase_sessions(corvale.sessions, [&](const StoredSession& it) {
-                return it.chat ? it.chat == chat : it.directory.filename() == last;
-              });
-            }};
-  });
+  all.sessions.add_closer([this](const std::string& chat) { return close(chat); });
+}
+
+ExternalParts ExternalAgentServices::parts_of_chats() {
+  // The functions above, with the services as their first argument.
+  const auto of_services = [&all = services](auto function) {
+    return [&all, function](const auto&... arguments) { return function(all, arguments...); };
+  };
+  return {.store = services.sessions,
+          .turns = services.turns,
+          .journals = services.chats.journals(),
+          .idle = services.chats.idle(),
+          .permissions = services.chats.permissions(),
+          .questions = services.chats.questions(),
+          .usage = services.usage,
+          .events = services.events,
+          .place = of_services(place),
+          .agents = setup_of_agents(),
+          .rules = of_services(rules),
+          .usual_permission =
+              [this](const std::string& client) {
+                const auto config = clients.find(client);
+                return config ? config->permission_mode : AcpClientPermissionMode::ask;
+              },
+          .restore_permissions = of_services(restore_permissions),
+          .changes = of_services(changes),
+          .checkpoints = of_services(checkpoints),
+          .context = {[this](const SessionMetadata& session, const AgentPlace& place,
+                             const AgentPrompt& prompt) {
+                        return session_context(services.workspaces, services.memory, session, place,
+                                               prompt, duties);
+                      },
+                      [this](const SessionMetadata& session, const AgentPlace& place, const auto&) {
+                        return handoff_for(services.sessions, session.session_id, place.scope);
+                      }}};
+}
+
+AgentSetup ExternalAgentServices::setup_of_agents() {
+  return {.launch = [this](const AgentLaunch& launch) { return launcher.start(launch); },
+          .greet =
+              [this](const AgentLaunch& launch, const acp::InitializeResponse& answer) {
+                return launcher.greet(launch, answer);
+              },
+          .default_model = [this](const std::string& client) -> std::optional<std::string> {
+            const auto config = clients.find(client);
+            return config ? config->default_model : std::nullopt;
+          },
+          .workspace_wishes =
+              [this](const SessionScope& scope) {
+                return workspace_wishes(services.workspaces, scope);
+              },
+          .account = [this](const AgentLaunch& launch) { return logins.account(launch); },
+          .is_elsewhere =
+              [this](const AgentLaunch& launch, const std::string& remote_id,
+                     const std::string& account) {
+                return logins.is_elsewhere(launch, remote_id, account);
+              },
+          .keep_models =
+              [this](const std::string& client, const std::optional<std::string>& account,
+                     const std::vector<AcpSessionModelOption>& offered) {
+                models.keep(client, account, offered);
+              },
+          .mcp_servers = [this](const AgentLaunch& launch) { return mcp_servers(launch); }};
+}
+
+std::vector<acp::McpServer> ExternalAgentServices::mcp_servers(const AgentLaunch& launch) const {
+  const auto ours = tool_server(launch);
+  if (!ours) return {};
+  return {{.name = "brask-orchestration",
+           .type = "http",
+           .url = ours->url,
+           .headers = {{"Authorization", "Bearer " + ours->token}}}};
+}
+
+// Ends what agents do in a chat that is about to be deleted. What Corvale has kept of it goes when
+// that has happened.
+std::shared_ptr<void> ExternalAgentServices::close(const std::string& chat) {
+  auto closed = sessions.close(chat);
+  const auto record = services.sessions.find_metadata(chat);
+  if (record && AgentFields(*record).client_id() != "corvale") return closed;
+  // Old sessions don't say whose they are. The record names the last.
+  const auto last = record ? AgentFields(*record).binding().session_id : std::nullopt;
+  return {nullptr, [this, chat, last, closed](void*) {
+            if (!services.sessions.was_deleted(chat)) return;
+            erase_sessions(corvale.sessions, [&](const StoredSession& it) {
+              return it.chat ? it.chat == chat : it.directory.filename() == last;
+            });
+          }};
 }
 
 // Some agents start programs of their own, which find our tools by their environment.

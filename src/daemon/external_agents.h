@@ -39,6 +39,11 @@ struct ExternalAgentServices {
   Task<> caretaker;  // ends agents that nobody speaks with
 
  private:
+  // These two are called before the members above exist, and only name them.
+  ExternalParts parts_of_chats();
+  AgentSetup setup_of_agents();
+  std::vector<acp::McpServer> mcp_servers(const AgentLaunch& launch) const;
+  std::shared_ptr<void> close(const std::string& chat);
   void tell_of_tools(const AgentLaunch& launch, const AcpClientConfig& client,
                      Command& command) const;
 };

@@ -61,7 +61,8 @@ struct Counts {
     for (const fs::path& directory : all_session_directories(services.roots)) {
       persisted_sessions += count_sessions(directory, "metadata.json");
     }
-    kernel_sessions = count_sessions(services.sessions.engine_sessions(), "session.jsonl");
+    kernel_sessions =
+        count_sessions(services.sessions.engine_sessions().directory, "session.jsonl");
     active_workers = std::ranges::count_if(
         work.workers.list({.all = false}),
         [](const WorkerSummaryView& it) { return it.status != "interrupted"; });
@@ -118,7 +119,7 @@ Json health(const Services& services, const BackgroundWork& work) {
       {"workspace_search_service", files_work},
       {"workspace_service", is_usable(services.roots.user_root / "sessions") &&
                                 is_usable(projects_root(services.roots)) &&
-                                is_usable(services.sessions.engine_sessions())}};
+                                is_usable(services.sessions.engine_sessions().directory)}};
   std::string degraded;
   for (const auto& [name, works] : states) {
     if (works == Json(true)) continue;

@@ -106,8 +106,10 @@ void register_commands(Router& router, Watched<bool>& ending, Services& services
                            services.file_routing);
   remove_indexes_with_workspaces(router, services.workspaces);
   add_workspace_icon_commands(router, services.roots.user_root / "workspace_icons");
-  add_session_commands(router, services.sessions, services.config, services.models, services.usage);
-  add_session_catalog_commands(router, services.sessions, services.usage, active_turn);
+  add_session_commands(router, services.sessions, services.turns, services.config, services.models,
+                       services.usage);
+  add_session_catalog_commands(router, services.sessions, services.turns, services.usage,
+                               active_turn);
   add_usage_commands(router, services.usage, services.models);
   add_model_pool_commands(router, services.pools);
   add_model_target_commands(router, services.pools, services.config, services.chats);
@@ -134,18 +136,19 @@ void register_commands(Router& router, Watched<bool>& ending, Services& services
   add_session_upkeep_commands(router, services.sessions, services.memory_modes,
                               services.roots.product_home_dir / "memory");
   add_review_team_commands(router);
-  add_trajectory_commands(router, services.sessions);
-  add_init_commands(router, services.chats, services.sessions, services.config);
-  add_answer_commands(router,
-                      {services.side_questions, services.editor_texts, services.chats.journals(),
-                       services.sessions, services.models, services.usage, services.activity});
+  add_trajectory_commands(router, services.turns);
+  add_init_commands(router, services.chats, services.sessions, services.turns, services.config);
+  add_answer_commands(router, {services.side_questions, services.editor_texts,
+                               services.chats.journals(), services.sessions, services.turns,
+                               services.models, services.usage, services.activity});
   add_queue_commands(router, services.dialog_queue, services.turn_queue, services.sessions);
   add_history_commands(router, services.chats, services.sessions);
   add_interaction_commands(router, services.chats);
   add_tool_commands(router, services.chats);
   add_direct_tool_commands(router, services.workspaces, services.activity);
   add_permission_mode_commands(router, services.chats, services.conversations);
-  add_session_view_commands(router, services.chats, services.conversations, services.sessions);
+  add_session_view_commands(router, services.chats, services.conversations, services.sessions,
+                            services.turns);
 }
 
 }  // namespace brask

@@ -10,8 +10,8 @@ void RoomServices::connect(Router& router, Lifecycle& lifecycle) {
   std::string why_not;
   try {
     collaboration.emplace(services.roots.user_root / "collab",
-                          services.sessions.engine_sessions() / "_collab_isolated", services.config,
-                          services.models, services.events);
+                          services.sessions.engine_sessions().directory / "_collab_isolated",
+                          services.config, services.models, services.events);
   } catch (const RoomError& error) {
     why_not = error.what();
     log_error("daemon", "Collab Room initialization failed (fail-closed): " + why_not);

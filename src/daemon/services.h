@@ -32,6 +32,7 @@
 #include "models/providers/subscriptions.h"
 #include "models/public_catalog/catalog_service.h"
 #include "sessions/store/session_store.h"
+#include "sessions/store/session_turns.h"
 #include "sessions/usage/token_usage.h"
 #include "settings/account_identity.h"
 #include "settings/activity.h"
@@ -80,15 +81,16 @@ struct Services {
   Transfers transfers;
   FileWatch file_watch;
   SessionStore sessions{workspaces};
+  SessionTurns turns{sessions};
   TokenUsage usage{roots};
   ModelPools pools{config, models, roots};
   MemoryEngine memory{roots};
-  MemoryUpkeep memory_upkeep{roots, memory, sessions, digest_model(models)};
+  MemoryUpkeep memory_upkeep{roots, memory, sessions, turns, digest_model(models)};
   McpConfig mcp_config{config, roots.user_root / "config" / "mcp.json"};
   McpHub mcp{mcp_config, workspaces};
   ProjectPermissions project_permissions{roots.user_root / "chat_ai" / "project_permissions.json"};
   SessionParts session_parts;
-  LiveSessions chats{config, sessions, models, usage, file_routing, session_parts};
+  LiveSessions chats{config, sessions, turns, models, usage, file_routing, session_parts};
   CheckpointStore checkpoints{roots};
   ReviewStore reviews{sessions, &ssh_hosts};
   const RollbackJournals rollbacks{roots};
@@ -103,7 +105,7 @@ struct Services {
   ConversationHold hold{conversations, [this](const std::string& session) {
                           return turn_queue.has_waiting(session);
                         }};
-  SessionRewind rewind{checkpoints, reviews, workspaces, sessions, hold, rollbacks};
+  SessionRewind rewind{checkpoints, reviews, workspaces, sessions, turns, hold, rollbacks};
   RunningAnswers side_questions;
   RunningAnswers editor_texts;
   SessionGoals goals{roots.user_root / "chat_ai" / "session_goals.json"};
@@ -111,7 +113,7 @@ struct Services {
   ControlConversation control_conversation{
       roots.user_root / "chat_ai" / "control_conversation.json", {kOwnerOnly}};
   Terminals terminals{workspaces, ssh};
-  SessionRollback rollback{sessions, reviews, checkpoints, hold, rollbacks};
+  SessionRollback rollback{sessions, turns, reviews, checkpoints, hold, rollbacks};
   ManagedWorktrees worktrees{roots.user_root / "worktrees"};
   // Keeps turns out of a session while its working tree changes. Prompts that wait may go on
   // waiting.

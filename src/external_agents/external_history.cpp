@@ -19,6 +19,19 @@ namespace {
 
 constexpr const char* kLog = "acp";
 
+// What the user has said last, and the agent hasn't heard. That is behind everything that it has.
+std::optional<std::string> unheard_before(std::string_view next, SessionTurns& turns,
+                                          const std::string& session_id,
+                                          const SessionScope& scope) {
+  std::vector<DialogTurnData> latest;
+  std::uint64_t count = 0;
+  do {
+    count = 8 * count + 1;
+    latest = turns.load(session_id, scope, count);
+  } while (latest.size() == count && latest.front().finish_reason == kNotSent);
+  return unheard_words(latest, next);
+}
+
 }  // namespace
 
 // Stores the turn that is to begin. Nothing when it has begun before.
@@ -27,7 +40,7 @@ std::optional<ExternalSessions::Admitted> ExternalSessions::admit(Chat& chat,
                                                                   const AgentPrompt& prompt) {
   SessionStore& store = parts_.store;
   const std::string& session = chat.agent->id;
-  const auto where = store.place_of_turn(session, place.scope, prompt.turn_id);
+  const auto where = parts_.turns.place_of(session, place.scope, prompt.turn_id);
   const auto metadata = store.find_metadata(session, place.scope);
   if (!metadata) {
     throw AgentFailure(AgentFault::not_found, "ACP session record not found: " + session);
@@ -39,9 +52,8 @@ std::optional<ExternalSessions::Admitted> ExternalSessions::admit(Chat& chat,
     throw AgentFailure(AgentFault::validation, "ACP turn id was already used with different input");
   };
   if (where.stored) {
-    const auto turns = store.load_whole_turns(session, place.scope);
-    const auto stored = std::ranges::find(turns, prompt.turn_id, &DialogTurnData::turn_id);
-    if (stored != turns.end()) expect_same(stored->user_message.content);
+    const auto window = parts_.turns.load_window(session, place.scope, TurnsAround{where.index});
+    if (window && !window->turns.empty()) expect_same(window->turns[0].user_message.content);
     // One that our own engine left unfinished, before the session had this agent.
     const bool is_older = !from || *from > where.index;
     if (where.stored->status != TurnStatus::inprogress || !is_older || chat.turn.get()) {
@@ -66,7 +78,7 @@ std::optional<ExternalSessions::Admitted> ExternalSessions::admit(Chat& chat,
                     .is_first = !fields.has_history(),
                     .previous = metadata->last_turn ? metadata->last_turn->turn_id : ""};
   if (metadata->last_turn && metadata->last_turn->status != TurnStatus::completed) {
-    admitted.unheard = unheard_words(store.load_whole_turns(session, place.scope), prompt.shown);
+    admitted.unheard = unheard_before(prompt.shown, parts_.turns, session, place.scope);
   }
   const auto& shown = admitted.turn.user_message.metadata;
   const JsonArray* images = shown ? (*shown)["images"].array() : nullptr;
@@ -83,7 +95,7 @@ std::optional<ExternalSessions::Admitted> ExternalSessions::admit(Chat& chat,
       return true;
     });
   }
-  if (admitted.has_place) store.save_external_turn(admitted.turn, place.scope);
+  if (admitted.has_place) parts_.turns.save_external(admitted.turn, place.scope);
   return admitted;
 }
 
@@ -92,7 +104,7 @@ void ExternalSessions::settle_pending(const std::string& session_id, const Sessi
   const auto metadata = parts_.store.find_metadata(session_id, scope);
   if (!metadata || !metadata->custom(kPendingTurn).object()) return;
   if (auto turn = unsent_turn(*metadata)) {
-    const auto where = parts_.store.place_of_turn(session_id, scope, turn->turn_id);
+    const auto where = parts_.turns.place_of(session_id, scope, turn->turn_id);
     const bool has_ended = where.stored && where.stored->status != TurnStatus::inprogress;
     if (!has_ended) return place_pending(scope, *turn);
   } else {
@@ -103,8 +115,8 @@ void ExternalSessions::settle_pending(const std::string& session_id, const Sessi
 }
 
 void ExternalSessions::place_pending(const SessionScope& scope, DialogTurnData& turn) {
-  turn.turn_index = parts_.store.place_of_turn(turn.session_id, scope, turn.turn_id).index;
-  parts_.store.save_external_turn(turn, scope);
+  turn.turn_index = parts_.turns.place_of(turn.session_id, scope, turn.turn_id).index;
+  parts_.turns.save_external(turn, scope);
   change_custom(parts_.store, turn.session_id, scope,
                 [](JsonObject& custom) { custom.erase(kPendingTurn); });
 }
@@ -114,7 +126,7 @@ void ExternalSessions::mend_history(const AgentSession& agent, const SessionScop
                                     const ReplayedUpdates& told) try {
   if (told.empty()) return;
   const auto alone = gates_.lock(agent.id);
-  repair_history(parts_.store, scope, agent.id,
+  repair_history(parts_.store, parts_.turns, scope, agent.id,
                  ReplayedHistory(agent.id, agent.client_id, agent.is_antigravity(), told));
 } catch (const JsonError& error) {
   log_warning(kLog, fill_in("The agent of {} tells its history in a way that nobody can read: {}",
@@ -122,7 +134,7 @@ void ExternalSessions::mend_history(const AgentSession& agent, const SessionScop
 }
 
 void ExternalSessions::save_progress(const DialogTurnData& turn, const SessionScope& scope) try {
-  parts_.store.save_external_turn(turn, scope);
+  parts_.turns.save_external(turn, scope);
 } catch (const std::exception& failure) {
   log_warning(kLog, fill_in("Turn of {} not stored: {}", turn.session_id, failure.what()));
 }
@@ -135,14 +147,14 @@ void ExternalSessions::save(const SessionScope& scope, Ended& ended) {
     change_custom(parts_.store, ended.turn.session_id, scope,
                   [](JsonObject& custom) { custom.set(kHistoryGap, true); });
   }
-  parts_.store.save_external_turn(ended.turn, scope);
+  parts_.turns.save_external(ended.turn, scope);
 }
 
 bool ExternalSessions::has_taken(const std::string& session_id, const std::string& turn_id) {
   const auto chat = find(session_id);
   const auto running = chat ? chat->turn.get() : nullptr;
   if (running && running->id == turn_id) return true;
-  if (parts_.store.place_of_turn(session_id, {}, turn_id).stored) return true;
+  if (parts_.turns.place_of(session_id, {}, turn_id).stored) return true;
   const auto metadata = parts_.store.find_metadata(session_id);
   return metadata && metadata->custom(kPendingTurn)["turnId"].text() == turn_id;
 }

@@ -114,7 +114,7 @@ std::shared_ptr<ExternalSessions::Chat> ExternalSessions::chat(const std::string
 AgentPlace ExternalSessions::place_of(const std::string& session_id,
                                       const SessionScope& scope) const {
   const auto metadata = parts_.store.find_metadata(session_id, scope);
-  const auto scratch = parts_.store.engine_sessions() / session_id;
+  const auto scratch = parts_.store.engine_sessions().of(session_id);
   return {scope, parts_.place(scope, metadata, scratch)};
 }
 
@@ -205,8 +205,8 @@ SessionMetadata ExternalSessions::create_with_agent(const NewAgentSession& wante
 
 std::optional<FileLock> ExternalSessions::try_lock(const std::string& session_id) const {
   validate_session_id(session_id);
-  const auto directory = parts_.store.engine_sessions() / session_id;
-  std::filesystem::create_directories(directory / ".state");
+  const auto directory = parts_.store.engine_sessions().of(session_id);
+  std::filesystem::create_directories(directory.notes());
   return try_lock_turns(directory);
 }
 

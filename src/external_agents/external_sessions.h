@@ -29,9 +29,12 @@
 #include "external_agents/sessions/agent_session.h"
 #include "external_agents/turns/running_turn.h"
 #include "sessions/events/journal_directory.h"
+#include "sessions/records/dialog_turn.h"
 #include "sessions/usage/token_usage.h"
 
 namespace brask {
+
+class SessionTurns;
 
 // A turn that is to begin.
 struct AgentPrompt {
@@ -67,6 +70,7 @@ struct AgentRules {
 // What the chats have of the program around them. All of it outlives them.
 struct ExternalParts {
   SessionStore& store;
+  SessionTurns& turns;
   KernelJournalDirectory& journals;
   Channel<std::string>& idle;  // names sessions that have nothing left to do
   DaemonPermissionBroker& permissions;

@@ -5,6 +5,7 @@
 
 #include "base/files/temporary_directory.h"
 #include "external_agents/external_sessions.h"
+#include "sessions/store/session_turns.h"
 #include "sessions/store/turn_files.h"
 
 namespace brask {
@@ -14,7 +15,7 @@ namespace fs = std::filesystem;
 
 // A chat with a long history, whose agent is never there.
 struct LongChat {
-  explicit LongChat(std::uint64_t turns) {
+  explicit LongChat(std::uint64_t count) {
     fs::create_directories(*scope.workspace_path);
     sessions.create({.client_id = "stub", .scope = scope, .id = "chat"});
     const fs::path directory = store.find_directory("chat", scope).value();
@@ -22,19 +23,20 @@ struct LongChat {
     turn.user_message.content = std::string(200, 'q');
     turn.model_rounds = {{.text_items = {{.id = "text", .content = std::string(4000, 'a')}}}};
     turn.status = TurnStatus::completed;
-    for (std::uint64_t index = 0; index < turns; ++index) {
+    for (std::uint64_t index = 0; index < count; ++index) {
       turn.turn_id = "old" + std::to_string(index);
       turn.turn_index = index;
       turn.timestamp = turn.start_time = index + 1;
       write_session_turn(directory, turn);
     }
-    store.load_window("chat", scope, {});  // as when the user opens it
+    turns.load_window("chat", scope, {});  // as when the user opens it
   }
 
   const TemporaryDirectory files;
   const SessionScope scope{.workspace_id = "w1", .workspace_path = files / "project"};
   WorkspaceStore workspaces{StorageRoots::from_user_root(files.path())};
   SessionStore store{workspaces};
+  SessionTurns turns{store};
   KernelJournalDirectory journals;
   Channel<std::string> idle;
   DaemonPermissionBroker permissions;
@@ -42,6 +44,7 @@ struct LongChat {
   TokenUsage usage{StorageRoots::from_user_root(files.path())};
   ExternalSessions sessions{
       {.store = store,
+       .turns = turns,
        .journals = journals,
        .idle = idle,
        .permissions = permissions,

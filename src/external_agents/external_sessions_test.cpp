@@ -139,7 +139,7 @@ TEST_F(ExternalSessionsTest, TouchesNothingForAnIdThatIsAPath) {
   for (const fs::path& path : {files / "elsewhere", fs::path("../../up")}) {
     session = path;
     EXPECT_THROW(ask("say one"), Failure);
-    EXPECT_FALSE(fs::exists(store->engine_sessions() / path));
+    EXPECT_FALSE(fs::exists(store->engine_sessions().directory / path));
   }
 }
 

@@ -12,6 +12,7 @@
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
 #include "external_agents/external_sessions.h"
+#include "sessions/store/session_turns.h"
 
 namespace brask {
 
@@ -55,11 +56,13 @@ class ExternalSessionsTest : public testing::Test {
   void start() {
     sessions.reset();
     store.emplace(workspaces);
+    stored_turns.emplace(*store);
     sessions.emplace(parts());
   }
   ExternalParts parts() {
     return {
         .store = *store,
+        .turns = *stored_turns,
         .journals = journals,
         .idle = idle,
         .permissions = permissions,
@@ -140,7 +143,7 @@ class ExternalSessionsTest : public testing::Test {
   // Each stored turn as "what was said > status: answer".
   std::vector<std::string> history() {
     std::vector<std::string> all;
-    for (const DialogTurnData& turn : store->load_whole_turns("chat", scope)) {
+    for (const DialogTurnData& turn : stored_turns->load_whole("chat", scope)) {
       std::string answer;
       for (const auto& round : turn.model_rounds) {
         for (const auto& item : round.text_items) answer += item.content;
@@ -180,6 +183,7 @@ class ExternalSessionsTest : public testing::Test {
   std::atomic<pid_t> agent = 0;  // the one that was started last
   int turns = 0;
   std::optional<SessionStore> store;
+  std::optional<SessionTurns> stored_turns;
   std::optional<ExternalSessions> sessions;
 };
 

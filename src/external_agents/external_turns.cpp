@@ -14,6 +14,7 @@
 #include "external_agents/turns/turn_usage.h"
 #include "sessions/events/frontend_event.h"
 #include "sessions/events/journal_event.h"
+#include "sessions/store/session_turns.h"
 
 namespace brask {
 
@@ -234,7 +235,7 @@ std::vector<std::string> ExternalSessions::context(const Chat& chat, const Agent
     if (auto part = add(*metadata, place, prompt)) parts.push_back(*std::move(part));
   }
   if (!carries_seed) return parts;
-  if (auto seed = seeded_history(parts_.store.load_whole_turns(id, place.scope))) {
+  if (auto seed = seeded_history(parts_.turns.load_whole(id, place.scope))) {
     parts.push_back(*std::move(seed));
   }
   return parts;

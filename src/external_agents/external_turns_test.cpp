@@ -138,7 +138,7 @@ TEST_F(ExternalTurnsTest, LetsAntigravityAskTheUser) {
   EXPECT_TRUE(questions.pending(session).empty());
 
   std::string cards;
-  for (const DialogTurnData& it : store->load_whole_turns(session, scope)) {
+  for (const DialogTurnData& it : stored_turns->load_whole(session, scope)) {
     for (const auto& round : it.model_rounds) {
       for (const auto& tool : round.tool_items) {
         cards += tool.tool_name + ' ' + tool.status.value() + '\n';
@@ -227,7 +227,7 @@ TEST_F(ExternalTurnsTest, StopsATurnThatIsAboutToBegin) {
 
 TEST_F(ExternalTurnsTest, DropsANoteOfATurnThatHasEnded) {
   EXPECT_EQ(ask("say one"), "completed: one");
-  Json ended = to_json(store->load_whole_turns("chat", scope).back());
+  Json ended = to_json(stored_turns->load_whole("chat", scope).back());
   ended.set("status", "inprogress");
   for (const Json& note : {ended, Json{{"x", 1}}}) {
     change_custom(*store, "chat", scope,

@@ -8,7 +8,7 @@
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "sessions/propose_title.h"
-#include "sessions/store/session_view.h"
+#include "sessions/store/session_branch.h"
 
 namespace brask {
 
@@ -111,11 +111,11 @@ Json restore_session(Call& call, SessionStore& store) {
   return session_view_header(*session);
 }
 
-Json restore_session_with_turns(Call& call, SessionStore& store) {
+Json restore_session_with_turns(Call& call, SessionStore& store, SessionTurns& turns) {
   const std::string id = call.deciding_text("sessionId", "session_id");
   // First, since this may settle what the summary shows.
-  const auto turns = store.load_turns(id, SessionScope::of(call));
-  return {{"session", restore_session(call, store)}, {"turns", to_json(turns)}};
+  const auto stored = turns.load(id, SessionScope::of(call));
+  return {{"session", restore_session(call, store)}, {"turns", to_json(stored)}};
 }
 
 // With what each has used up, if that is known in time.
@@ -184,16 +184,16 @@ Json generate_session_title(Call& call, SessionStore& store, const ConfigStore& 
   return title.text;
 }
 
-Json save_session_turn(Call& call, SessionStore& store) {
+Json save_session_turn(Call& call, SessionTurns& turns) {
   const Json& data = required_value(call, "turn_data", "turnData");
-  store.save_turn(read_parameter<DialogTurnData>(data, "turn_data"), SessionScope::of(call),
-                  call.events());
+  turns.save(read_parameter<DialogTurnData>(data, "turn_data"), SessionScope::of(call),
+             call.events());
   return {};
 }
 
-Json load_session_turns(Call& call, SessionStore& store) {
-  return to_json(store.load_turns(call.deciding_text("session_id", "sessionId"),
-                                  SessionScope::of(call), call.value("limit").natural()));
+Json load_session_turns(Call& call, SessionTurns& turns) {
+  return to_json(turns.load(call.deciding_text("session_id", "sessionId"), SessionScope::of(call),
+                            call.value("limit").natural()));
 }
 
 Json load_persisted_session_metadata(Call& call, SessionStore& store) {
@@ -228,25 +228,29 @@ Json delete_persisted_session(Call& call, SessionStore& store) {
 }
 
 Json touch_session_activity(Call& call, SessionStore& store) {
-  store.touch(call.deciding_text("session_id", "sessionId"), SessionScope::of(call));
+  store.change_session(call.deciding_text("session_id", "sessionId"), SessionScope::of(call),
+                       [](SessionMetadata& session) {
+                         session.last_active_at =
+                             std::max<std::uint64_t>(session.last_active_at, unix_milliseconds());
+                         return true;
+                       });
   return {};
 }
 
-Json branch(Call& call, SessionStore& store, const std::optional<std::string>& last_turn_id) {
+Json branch(Call& call, SessionStore& store, SessionTurns& turns,
+            const std::optional<std::string>& last_turn_id) {
   const SessionMetadata session =
-      store.branch_session(call.deciding_text("source_session_id", "sourceSessionId"),
-                           SessionScope::of(call), last_turn_id, call.events());
+      branch_session(store, turns, call.deciding_text("source_session_id", "sourceSessionId"),
+                     SessionScope::of(call), last_turn_id, call.events());
   return {{"sessionId", session.session_id},
           {"sessionName", session.session_name},
           {"agentType", session.agent_type}};
 }
 
-Json fork_session(Call& call, SessionStore& store) {
+Json fork_session(Call& call, SessionStore& store, SessionTurns& turns) {
   call.deciding_text("source_session_id", "sourceSessionId");  // is missed first
-  return branch(call, store, call.deciding_text("source_turn_id", "sourceTurnId"));
+  return branch(call, store, turns, call.deciding_text("source_turn_id", "sourceTurnId"));
 }
-
-Json copy_session(Call& call, SessionStore& store) { return branch(call, store, std::nullopt); }
 
 template <bool archived>
 Json set_archived(Call& call, SessionStore& store) {
@@ -270,8 +274,9 @@ constexpr Taking kSavesTurn = saves("session", {"turn_data.sessionId", "turn_dat
                                                 "turnData.sessionId", "turnData.session_id"});
 constexpr Taking kSavesMetadata = saves("session", {"metadata.sessionId", "metadata.session_id"});
 
-void add_session_commands(Router& router, SessionStore& store, const ConfigStore& settings,
-                          const DaemonModelCatalog& models, TokenUsage& usage) {
+void add_session_commands(Router& router, SessionStore& store, SessionTurns& turns,
+                          const ConfigStore& settings, const DaemonModelCatalog& models,
+                          TokenUsage& usage) {
   router.add("list_sessions", [&](Call& call) { return list_sessions(call, store, usage); });
   const struct {
     const char* name;
@@ -279,18 +284,13 @@ void add_session_commands(Router& router, SessionStore& store, const ConfigStore
     Taking taking = {};
   } commands[] = {
       {"restore_session", restore_session},
-      {"restore_session_with_turns", restore_session_with_turns},
       {"delete_session", delete_session, kSaves},
       {"update_session_title", update_session_title, kSaves},
-      {"save_session_turn", save_session_turn, kSavesTurn},
-      {"load_session_turns", load_session_turns},
       {"load_persisted_session_metadata", load_persisted_session_metadata},
       {"save_session_metadata", save_session_metadata, kSavesMetadata},
       {"list_persisted_sessions", list_persisted_sessions},
       {"delete_persisted_session", delete_persisted_session, kSaves},
       {"touch_session_activity", touch_session_activity},
-      {"fork_session", fork_session},
-      {"copy_session", copy_session},
       {"archive_session", set_archived<true>, kSaves},
       {"unarchive_session", set_archived<false>, kSaves},
       {"archive_all_sessions", archive_all_sessions},
@@ -300,6 +300,13 @@ void add_session_commands(Router& router, SessionStore& store, const ConfigStore
   for (const auto& it : commands) {
     router.add(it.name, it.taking, [run = it.run, &store](Call& call) { return run(call, store); });
   }
+  router.add("restore_session_with_turns",
+             [&](Call& call) { return restore_session_with_turns(call, store, turns); });
+  router.add("save_session_turn", kSavesTurn,
+             [&](Call& call) { return save_session_turn(call, turns); });
+  router.add("load_session_turns", [&](Call& call) { return load_session_turns(call, turns); });
+  router.add("fork_session", [&](Call& call) { return fork_session(call, store, turns); });
+  router.add("copy_session", [&](Call& call) { return branch(call, store, turns, std::nullopt); });
   router.add("generate_session_title",
              [&](Call& call) { return generate_session_title(call, store, settings, models); });
   router.add("create_session", [&](Call& call) { return create_session(call, store, models); });

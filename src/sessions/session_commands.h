@@ -4,13 +4,15 @@
 #include "base/rpc/router.h"
 #include "models/catalog/model_catalog.h"
 #include "sessions/store/session_store.h"
+#include "sessions/store/session_turns.h"
 #include "sessions/usage/token_usage.h"
 #include "settings/config/config_store.h"
 
 namespace brask {
 
 // They all have to outlive the router.
-void add_session_commands(Router& router, SessionStore& store, const ConfigStore& settings,
-                          const DaemonModelCatalog& models, TokenUsage& usage);
+void add_session_commands(Router& router, SessionStore& store, SessionTurns& turns,
+                          const ConfigStore& settings, const DaemonModelCatalog& models,
+                          TokenUsage& usage);
 
 }  // namespace brask

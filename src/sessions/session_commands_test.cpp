@@ -13,7 +13,7 @@ class SessionCommands : public testing::Test {
   SessionCommands() {
     settings.set("ai.models", JsonArray{{{"id", "m1"}}}, events);
     settings.set("app.ai_experience.enable_session_title_generation", false, events);
-    add_session_commands(router, store, settings, models, usage);
+    add_session_commands(router, store, turns, settings, models, usage);
   }
 
   std::string answer(const std::string& method, const std::string& params) {
@@ -27,6 +27,7 @@ class SessionCommands : public testing::Test {
   DaemonModelCatalog models{settings, known};
   WorkspaceStore workspaces{StorageRoots::from_user_root(files.path())};
   SessionStore store{workspaces};
+  SessionTurns turns{store};
   TokenUsage usage{StorageRoots::from_user_root(files.path())};
   Router router;
 };

@@ -5,6 +5,7 @@
 #include <chrono>
 #include <cstdio>
 
+#include "agent/engine_session.h"
 #include "agent/turn/call_trace.h"
 #include "base/crypto/hash.h"
 #include "base/files/atomic_write_json.h"
@@ -21,10 +22,6 @@ template struct RecordCode<TurnReceipt>;
 
 namespace {
 
-std::filesystem::path meta_path(const std::filesystem::path& session) {
-  return session / ".state" / "meta.json";
-}
-
 template <class Record>
 void save_state(const std::filesystem::path& path, const Record& record) {
   atomic_write_serialized(path, RecordCode<Record>::print(record, 1), {.mode = kOwnerOnly});
@@ -32,13 +29,17 @@ void save_state(const std::filesystem::path& path, const Record& record) {
 
 }  // namespace
 
+std::filesystem::path SessionMeta::path(const std::filesystem::path& session) {
+  return EngineSession(session).notes() / "meta.json";
+}
+
 SessionMeta SessionMeta::load(const std::filesystem::path& session) {
   // Counters are no reason to lose the session.
   try {
-    return read_json_file<SessionMeta>(meta_path(session)).value_or(SessionMeta());
+    return read_json_file<SessionMeta>(path(session)).value_or(SessionMeta());
   } catch (const Failure& failure) {
     try {
-      set_aside(meta_path(session), failure.what());
+      set_aside(path(session), failure.what());
     } catch (const Failure& in_the_way) {
       log_warning("agent", in_the_way.what());
     }
@@ -47,7 +48,7 @@ SessionMeta SessionMeta::load(const std::filesystem::path& session) {
 }
 
 void SessionMeta::save(const std::filesystem::path& session) const {
-  save_state(meta_path(session), *this);
+  save_state(path(session), *this);
 }
 
 void SessionMeta::forget_context() {
@@ -122,7 +123,7 @@ TurnReceipt TurnReceipt::of(std::string session_id, std::string turn_id,
 
 std::filesystem::path TurnReceipt::path(const std::filesystem::path& session,
                                         std::string_view turn_id) {
-  return session / ".state" / "turn-receipts" / (sha256_hex(turn_id) + ".json");
+  return EngineSession(session).notes() / "turn-receipts" / (sha256_hex(turn_id) + ".json");
 }
 
 void TurnReceipt::save(const std::filesystem::path& session) const {

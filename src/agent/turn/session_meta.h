@@ -112,6 +112,7 @@ struct SessionMeta {
     f("tool_errors", it.tool_errors);
   }
 
+  static std::filesystem::path path(const std::filesystem::path& session);
   // What is kept for the session in that directory, or the counters of a new one. A file that can't
   // be read is set aside.
   static SessionMeta load(const std::filesystem::path& session);

@@ -5,6 +5,7 @@
 
 #include "base/files/temporary_directory.h"
 #include "changes/review/change_recorder.h"
+#include "workspaces/catalog/workspace_store.h"
 
 namespace brask {
 namespace {

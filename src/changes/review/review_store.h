@@ -23,6 +23,7 @@
 #include "changes/review/user_writes.h"
 #include "sessions/store/session_store.h"
 #include "settings/project_move.h"
+#include "workspaces/catalog/workspace_store.h"
 #include "workspaces/files/remote_host.h"
 
 namespace brask {

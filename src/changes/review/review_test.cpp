@@ -12,6 +12,7 @@
 #include "changes/review/change_recorder.h"
 #include "changes/review/review_commands.h"
 #include "changes/review/review_decisions.h"
+#include "workspaces/catalog/workspace_store.h"
 
 namespace brask {
 namespace {

@@ -9,6 +9,7 @@
 #include "base/files/temporary_directory.h"
 #include "base/git/run_git.h"
 #include "changes/review/review_decisions.h"
+#include "workspaces/catalog/workspace_store.h"
 
 namespace brask {
 namespace {

@@ -101,7 +101,8 @@ std::optional<StoredMetadata> read_stored_metadata(const fs::path& session_dir) 
 }
 
 std::vector<DialogTurnData> shown_turns(const std::vector<StoredTurn>& turns,
-                                        const StoredMetadata& metadata, const fs::path& engine) {
+                                        const StoredMetadata& metadata,
+                                        const EngineSession& engine) {
   std::vector<ViewTurn> outlines;
   for (const StoredTurn& it : turns) {
     outlines.push_back({.turn = {.turn_id = it.turn.turn_id,
@@ -138,8 +139,8 @@ std::vector<FileChange> cut_stored_history(const fs::path& session_dir,
     const auto index = snapshot_index(file);
     if (index && *index >= boundary) changes.push_back({file});
   }
-  for (const char* name : {"turn-catalog.json", "session-revert.json"}) {
-    if (fs::exists(session_dir / name)) changes.push_back({session_dir / name});
+  for (const fs::path& file : {session_dir / "turn-catalog.json", revert_journal(session_dir)}) {
+    if (fs::exists(file)) changes.push_back({file});
   }
   StoredSessionMetadataFile after = metadata.file;
   after.session = metadata_after(std::move(after.session), kept);

@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "agent/engine_session.h"
 #include "agent/history/session_tree.h"
 #include "changes/checkpoints/checkpoint_records.h"
 #include "changes/rewind/rollback_journal.h"
@@ -36,13 +37,13 @@ struct StoredMetadata {
 std::optional<StoredMetadata> read_stored_metadata(const std::filesystem::path& session_dir);
 
 // The same turns in short, as the application shows them: each compaction has one, whether that was
-// stored or not. `engine` has what the engine keeps of the session.
+// stored or not.
 std::vector<DialogTurnData> shown_turns(const std::vector<StoredTurn>& turns,
                                         const StoredMetadata& metadata,
-                                        const std::filesystem::path& engine);
+                                        const EngineSession& engine);
 
 // What is to happen to the files of a session, so that it has the turns below an index only. The
-// session's "session-revert.json" goes as well. `unstored` are further turns that must not be saved
+// session's revert_journal() goes as well. `unstored` are further turns that must not be saved
 // any more.
 std::vector<FileChange> cut_stored_history(const std::filesystem::path& session_dir,
                                            const StoredMetadata& metadata,

@@ -366,7 +366,7 @@ void RollbackJournal::remove_empty_directories(fs::path directory) const {
 std::vector<fs::path> RollbackJournals::apply(const RollbackPlan& plan) const {
   const CancelShield shield;
   RollbackJournal journal = journal_of(plan);
-  const fs::path history = engine_sessions_ / plan.session_id / "session.jsonl";
+  const fs::path history = engine_sessions_.of(plan.session_id).history();
   if (plan.leaf) journal.left_leaf = SessionTree::open(history, {}).active_leaf();
 
   // Nobody saves these files meanwhile, or keeps a checkpoint that lacks some.
@@ -421,13 +421,13 @@ std::vector<fs::path> RollbackJournals::apply(const RollbackPlan& plan) const {
 // The last step that can fail. What was counted of the context that the model had is no longer
 // true; without it, it's counted anew.
 void RollbackJournals::switch_leaf(const RollbackJournal& journal) const {
-  const fs::path session = engine_sessions_ / journal.session_id;
+  const EngineSession session = engine_sessions_.of(journal.session_id);
   SessionMeta meta = SessionMeta::load(session);
   meta.forget_context();
   meta.save(session);
-  SessionTree::open(session / "session.jsonl", {}).switch_branch(*journal.leaf);
+  SessionTree::open(session.history(), {}).switch_branch(*journal.leaf);
   try {
-    keep(session / "session.jsonl");
+    keep(session.history());
   } catch (const Failure& unsure) {  // the model has forgotten the turns all the same
     log_warning("changes", unsure.what());
   }
@@ -435,7 +435,7 @@ void RollbackJournals::switch_leaf(const RollbackJournal& journal) const {
 
 // Whether a journal that is still pending has come to the end.
 bool RollbackJournals::is_committed(const RollbackJournal& journal) const {
-  const fs::path history = engine_sessions_ / journal.session_id / "session.jsonl";
+  const fs::path history = engine_sessions_.of(journal.session_id).history();
   if (!journal.leaf || !is_there(history)) return false;
   const SessionTree tree = SessionTree::open(history, {});
   if (!journal.left_leaf) return tree.active_leaf() == *journal.leaf;
@@ -521,8 +521,8 @@ void RollbackJournals::recover(const fs::path& file) const {
   std::optional<FileLock> turns, engine;
   const fs::path sessions = journal->session_dir.parent_path();
   if (is_there(sessions) && !(turns = try_lock_session(sessions, journal->session_id))) return;
-  const fs::path session = engine_sessions_ / journal->session_id;
-  if (is_there(session / ".state") && !(engine = try_lock_turns(session))) return;
+  const EngineSession session = engine_sessions_.of(journal->session_id);
+  if (is_there(session.notes()) && !(engine = try_lock_turns(session))) return;
   // The other may have come to its end until then.
   if (!(journal = read_journal(file))) return;
   const MetadataFiles metadata;

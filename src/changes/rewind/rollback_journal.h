@@ -14,6 +14,7 @@
 #include <string>
 #include <vector>
 
+#include "agent/engine_session.h"
 #include "base/failure.h"
 #include "settings/storage_roots.h"
 
@@ -68,7 +69,7 @@ class RollbackJournals {
  public:
   explicit RollbackJournals(const StorageRoots& roots)
       : directory_(roots.user_root / "rollback-transactions"),
-        engine_sessions_(roots.user_root / "kernel_sessions") {}
+        engine_sessions_(EngineSessions::below(roots.user_root)) {}
 
   // Ends or takes back what was left half done in a session. Throws Failure when that's not
   // possible; nothing else may be put back in the session then.
@@ -91,7 +92,7 @@ class RollbackJournals {
   void recover(const std::filesystem::path& file) const;
 
   const std::filesystem::path directory_;
-  const std::filesystem::path engine_sessions_;
+  const EngineSessions engine_sessions_;
 };
 
 }  // namespace brask

@@ -18,6 +18,7 @@
 #include "changes/review/review_decisions.h"
 #include "changes/rewind/history_cut.h"
 #include "changes/rewind/restore_plan.h"
+#include "sessions/store/metadata_files.h"
 #include "sessions/store/session_helpers.h"
 #include "sessions/store/session_write_lock.h"
 #include "settings/workspace_directories.h"
@@ -101,8 +102,8 @@ bool is_known(const std::string& revision, const Turns& turns) {
   return revision == catalog_revision(stored) || revision == catalog_revision(shown);
 }
 
-// Those of the session, if they are what the caller believes. `engine` has what the engine keeps.
-Turns read_turns(const fs::path& session_dir, const fs::path& engine,
+// Those of the session, if they are what the caller believes.
+Turns read_turns(const fs::path& session_dir, const EngineSession& engine,
                  const RewindSessionToTurnRequest& request, const StoredMetadata& metadata,
                  const std::optional<std::string>& workspace_id) {
   const auto& of_session = metadata.file.session.workspace_id;
@@ -194,7 +195,7 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
   const TurnCheckpointRecord* const checkpoint = find_checkpoint(checkpoints, request);
   const SessionScope scope = find_scope(request, checkpoint);
   const auto directory = sessions_.find_directory(id, scope);
-  sessions_.place_of_turn(id, scope, request.target_turn_id);  // has all turns stored, and settled
+  turns_.place_of(id, scope, request.target_turn_id);  // has all turns stored, and settled
   auto held = hold_.try_hold(id);
   if (!held) {
     throw Failure(
@@ -208,10 +209,10 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
   journals_.settle(id);
 
   RollbackPlan plan{.session_id = id,
-                    .session_dir = directory.value_or(sessions_.engine_sessions()) / id};
+                    .session_dir = directory.value_or(sessions_.engine_sessions().directory) / id};
   if (checkpoint) plan.workspace = checkpoint->workspace_path;
   const auto metadata = directory ? read_stored_metadata(plan.session_dir) : std::nullopt;
-  const fs::path engine = sessions_.engine_sessions() / id;
+  const EngineSession engine = sessions_.engine_sessions().of(id);
   const Turns turns =
       metadata ? read_turns(plan.session_dir, engine, request, *metadata, scope.workspace_id)
                : Turns();
@@ -238,7 +239,7 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
   if (auto change = cut_checkpoints(checkpoint_index, cut, forgotten)) {
     plan.files.push_back(*std::move(change));
   }
-  const fs::path history = engine / "session.jsonl";
+  const fs::path history = engine.history();
   if (fs::exists(history)) plan.leaf = leaf_before(SessionTree::open(history, {}), cut.gone);
 
   auto& [changes, replaced, removed, left, refusals] = files.plan;

@@ -10,6 +10,7 @@
 #include "changes/rewind/session_hold.h"
 #include "changes/rewind/turn_cut.h"
 #include "sessions/store/session_store.h"
+#include "sessions/store/session_turns.h"
 #include "workspaces/catalog/workspace_store.h"
 
 namespace brask {
@@ -44,12 +45,13 @@ class SessionRewind {
  public:
   // All have to outlive it.
   SessionRewind(CheckpointStore& checkpoints, ReviewStore& reviews,
-                const WorkspaceStore& workspaces, SessionStore& sessions, SessionHold& hold,
-                const RollbackJournals& journals)
+                const WorkspaceStore& workspaces, SessionStore& sessions, SessionTurns& turns,
+                SessionHold& hold, const RollbackJournals& journals)
       : checkpoints_(checkpoints),
         reviews_(reviews),
         workspaces_(workspaces),
         sessions_(sessions),
+        turns_(turns),
         hold_(hold),
         journals_(journals) {}
 
@@ -73,6 +75,7 @@ class SessionRewind {
   ReviewStore& reviews_;
   const WorkspaceStore& workspaces_;
   SessionStore& sessions_;
+  SessionTurns& turns_;
   SessionHold& hold_;
   const RollbackJournals& journals_;
   FairMutex one_at_a_time_;

@@ -247,8 +247,8 @@ class BesideOthers : public SessionHold {
     chat.is_at_work = false;
     const std::string id = turn_id(chat, chat.turns.back());
     chat.checkpoints->capture_boundary(chat.id, id, chat.turns.size(), Boundary::after_turn);
-    sessions.save_turn({.turn_id = id, .turn_index = chat.turns.size() - 1, .session_id = chat.id},
-                       scope(), events);
+    stored_turns.save({.turn_id = id, .turn_index = chat.turns.size() - 1, .session_id = chat.id},
+                      scope(), events);
     tell("turn " + id + " ends");
   }
   void edit(Chat& chat) {
@@ -378,14 +378,15 @@ class BesideOthers : public SessionHold {
     Json done;
     try {
       if (is_strict) {
-        done = SessionRollback(sessions, reviews, checkpoints, *this, journals)
+        done = SessionRollback(sessions, stored_turns, reviews, checkpoints, *this, journals)
                    .roll_back({.session_id = chat.id, .target_turn_id = id}, scope(), events);
       } else {
-        done = SessionRewind(checkpoints, reviews, workspaces, sessions, *this, journals)
-                   .rewind({.session_id = chat.id,
-                            .target_turn_id = id,
-                            .workspace_scope = RewindWorkspaceScope::conversation_and_workspace},
-                           events);
+        done =
+            SessionRewind(checkpoints, reviews, workspaces, sessions, stored_turns, *this, journals)
+                .rewind({.session_id = chat.id,
+                         .target_turn_id = id,
+                         .workspace_scope = RewindWorkspaceScope::conversation_and_workspace},
+                        events);
       }
       tell("  " + write_json(done));
       if (const JsonArray* names = done["unrestoredFiles"].array()) {
@@ -446,6 +447,7 @@ class BesideOthers : public SessionHold {
   const EventBus events{64};
   WorkspaceStore workspaces{roots};
   SessionStore sessions{workspaces};
+  SessionTurns stored_turns{sessions};
   CheckpointStore checkpoints{roots};
   ReviewStore reviews{sessions};
   const RollbackJournals journals{roots};

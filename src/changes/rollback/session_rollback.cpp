@@ -20,6 +20,7 @@
 #include "sessions/place/work_place.h"
 #include "sessions/records/session_id.h"
 #include "sessions/store/session_write_lock.h"
+#include "sessions/store/turn_files.h"
 #include "settings/workspace_directories.h"
 
 namespace brask {
@@ -50,10 +51,9 @@ struct StoredSession {
   }
 };
 
-// `engine` has what the engine keeps of the session.
-StoredSession read_session(const fs::path& directory, const fs::path& engine,
+StoredSession read_session(const fs::path& directory, const EngineSession& engine,
                            const RollbackRequest& request) {
-  if (fs::exists(fs::symlink_status(directory / "session-revert.json"))) {
+  if (fs::exists(fs::symlink_status(revert_journal(directory)))) {
     throw Failure("A session revert is already staged or requires recovery");
   }
   auto metadata = read_stored_metadata(directory);
@@ -318,7 +318,7 @@ struct SessionRollback::Files {
 SessionRollback::Retired SessionRollback::find_retired(const RollbackRequest& request,
                                                        SessionScope scope, RollbackPlan& plan) {
   const std::string& id = request.session_id;
-  const fs::path engine = sessions_.engine_sessions() / id;
+  const EngineSession engine = sessions_.engine_sessions().of(id);
   Retired retired{read_session(plan.session_dir, engine, request), std::move(scope)};
   const StoredSession& session = retired.session;
   check_binding(session.metadata.file.session, retired.scope, sessions_.workspaces());
@@ -327,7 +327,7 @@ SessionRollback::Retired SessionRollback::find_retired(const RollbackRequest& re
   retired.workspace = plan.workspace = fs::canonical(*retired.scope.workspace_path, error);
   if (error) throw Failure("Cannot resolve workspace: " + error.message());
 
-  plan.leaf = find_leaf(engine / "session.jsonl", session, retired.named);
+  plan.leaf = find_leaf(engine.history(), session, retired.named);
   for (const DialogTurnData& turn : session.shown) {
     if (turn.turn_index >= session.boundary()) retired.ids.push_back(turn.turn_id);
   }
@@ -405,7 +405,7 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
   complete(scope, sessions_.workspaces());
   const auto directory = sessions_.find_directory(id, scope);
   if (!directory) throw Failure("Session storage is not a regular directory");
-  sessions_.place_of_turn(id, scope, request.target_turn_id);  // has all turns stored, and settled
+  turns_.place_of(id, scope, request.target_turn_id);  // has all turns stored, and settled
   checkpoints_.list(id);  // the last turn may be over, and its last checkpoint on its way
   auto held = hold_.try_hold(id);
   if (!held) throw Failure("Session rollback requires an idle session with an empty queue");
@@ -463,8 +463,8 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
                                       {"files_count", restored.size()},
                                       {"session_deleted", false}});
   events.emit("agentic://session-history-changed", {{"sessionId", id}, {"settledTurnId", nullptr}});
-  files.unseen.merge(files.plan.left);
   for (const std::string& path : restored) files.unseen.erase(path);
+  files.unseen.merge(files.plan.left);
   files.unseen.merge(changed_sparks(files.work, sparks_dir(sessions_.workspaces().roots())));
   return answer(request, retired, files, restored);
 }

@@ -14,6 +14,7 @@
 #include "changes/rewind/rollback_journal.h"
 #include "changes/rewind/session_hold.h"
 #include "sessions/store/session_store.h"
+#include "sessions/store/session_turns.h"
 
 namespace brask {
 
@@ -38,9 +39,10 @@ struct RollbackRequest {
 class SessionRollback {
  public:
   // All have to outlive it.
-  SessionRollback(SessionStore& sessions, ReviewStore& reviews, CheckpointStore& checkpoints,
-                  SessionHold& hold, const RollbackJournals& journals)
+  SessionRollback(SessionStore& sessions, SessionTurns& turns, ReviewStore& reviews,
+                  CheckpointStore& checkpoints, SessionHold& hold, const RollbackJournals& journals)
       : sessions_(sessions),
+        turns_(turns),
         reviews_(reviews),
         checkpoints_(checkpoints),
         hold_(hold),
@@ -61,6 +63,7 @@ class SessionRollback {
                      const std::vector<std::string>& restored);
 
   SessionStore& sessions_;
+  SessionTurns& turns_;
   ReviewStore& reviews_;
   CheckpointStore& checkpoints_;
   SessionHold& hold_;

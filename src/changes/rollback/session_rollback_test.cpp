@@ -43,18 +43,18 @@ class RollbackTest : public testing::Test, public SessionHold {
         .record({id, "t" + std::to_string(index), index + 1, "Write"}, mutation);
   }
   void save(std::uint32_t index, std::vector<ModelRoundData> rounds = {}) {
-    sessions.save_turn({.turn_id = "t" + std::to_string(index),
-                        .turn_index = index,
-                        .session_id = id,
-                        .model_rounds = std::move(rounds)},
-                       scope(), events);
+    turns.save({.turn_id = "t" + std::to_string(index),
+                .turn_index = index,
+                .session_id = id,
+                .model_rounds = std::move(rounds)},
+               scope(), events);
   }
   Json roll_back(const std::string& turn) {
-    return SessionRollback(sessions, reviews, checkpoints, *this, journals)
+    return SessionRollback(sessions, turns, reviews, checkpoints, *this, journals)
         .roll_back({.session_id = id, .target_turn_id = turn}, scope(), events);
   }
   Json rewind(const std::string& turn) {
-    return SessionRewind(checkpoints, reviews, workspaces, sessions, *this, journals)
+    return SessionRewind(checkpoints, reviews, workspaces, sessions, turns, *this, journals)
         .rewind({.session_id = id, .target_turn_id = turn}, events);
   }
 
@@ -67,6 +67,7 @@ class RollbackTest : public testing::Test, public SessionHold {
   const EventBus events{64};
   WorkspaceStore workspaces{roots};
   SessionStore sessions{workspaces};
+  SessionTurns turns{sessions};
   CheckpointStore checkpoints{roots};
   ReviewStore reviews{sessions};
   const RollbackJournals journals{roots};
@@ -75,7 +76,7 @@ class RollbackTest : public testing::Test, public SessionHold {
 
 // The application may have stored no turn for a compaction, but it shows one.
 TEST_F(RollbackTest, KnowsWhereAChatWasCompacted) {
-  SessionTree tree = SessionTree::open(sessions.engine_sessions() / id / "session.jsonl", {});
+  SessionTree tree = SessionTree::open(sessions.engine_sessions().of(id).history(), {});
   const auto say = [&](std::uint32_t index) {
     save(index);
     tree.append(WireItem{.wire = {{"role", "user"}}}, "t" + std::to_string(index));
@@ -85,8 +86,8 @@ TEST_F(RollbackTest, KnowsWhereAChatWasCompacted) {
   tree.append(CompactionCut{.receipt = CompactionReceipt{.trigger = "manual", .turn_index = 2}},
               "compaction");
   say(3);
-  const auto window = sessions.load_window(id, scope(), LastTurns());
-  const Json done = SessionRollback(sessions, reviews, checkpoints, *this, journals)
+  const auto window = turns.load_window(id, scope(), LastTurns());
+  const Json done = SessionRollback(sessions, turns, reviews, checkpoints, *this, journals)
                         .roll_back({.session_id = id,
                                     .target_turn_id = "t3",
                                     .expected_catalog_revision =
@@ -125,7 +126,7 @@ TEST_F(RollbackTest, GoesByTheIdsOfTurnsAndNotByTheirNumbers) {
   EXPECT_THAT(left(), testing::Pair(2, 1));
 
   edit(3, 5, "2");
-  SessionRewind(checkpoints, reviews, workspaces, sessions, *this, journals)
+  SessionRewind(checkpoints, reviews, workspaces, sessions, turns, *this, journals)
       .rewind({.session_id = id,
                .target_turn_id = "t3",
                .workspace_scope = RewindWorkspaceScope::conversation_and_workspace},

@@ -9,6 +9,7 @@
 #include "base/files/read_file.h"
 #include "base/git/test_repository.h"
 #include "settings/workspace_directories.h"
+#include "workspaces/catalog/workspace_store.h"
 
 namespace brask {
 namespace {

@@ -12,6 +12,7 @@
 #include "models/wire/wire_items.h"
 #include "sessions/events/journal_directory.h"
 #include "sessions/store/session_store.h"
+#include "sessions/store/session_turns.h"
 #include "settings/activity.h"
 
 namespace brask {
@@ -93,13 +94,14 @@ Json ask_beside(Call& call, const AnswerServices& services) {
   question.session_id = needed(call, "childSessionId", "child_session_id");
   question.turn_id = "btw-turn-" + new_uuid();
   question.images = extract_image_parts(request);
-  question.history = services.sessions.engine_sessions() / parent / "session.jsonl";
+  const EngineSession engine = services.sessions.engine_sessions().of(parent);
+  question.history = engine.history();
   ++services.activity.messages_processed;
 
   const SessionScope scope = SessionScope::of(call);
   const auto session = services.sessions.find_metadata(parent, scope);
-  if (session && !has_history(question.history.parent_path())) {
-    question.turns = latest(services.sessions.load_whole_turns(parent, scope));
+  if (session && !has_history(engine)) {
+    question.turns = latest(services.turns.load_whole(parent, scope));
   }
   const WantedModel wanted = wanted_model(request, session, services.models);
   const auto& model = wanted.model;

@@ -10,6 +10,7 @@ struct Activity;
 class DaemonModelCatalog;
 class KernelJournalDirectory;
 class SessionStore;
+class SessionTurns;
 class TokenUsage;
 
 struct AnswerServices {
@@ -17,6 +18,7 @@ struct AnswerServices {
   RunningAnswers& editor_texts;
   KernelJournalDirectory& journals;
   SessionStore& sessions;
+  SessionTurns& turns;
   const DaemonModelCatalog& models;
   TokenUsage& usage;
   Activity& activity;

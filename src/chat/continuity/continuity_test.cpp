@@ -12,6 +12,7 @@
 #include "chat/continuity/project_permissions.h"
 #include "chat/continuity/trajectory.h"
 #include "sessions/store/session_store.h"
+#include "workspaces/catalog/workspace_store.h"
 
 namespace brask {
 namespace {

@@ -42,7 +42,7 @@ Json activate_goal(Call& call, SessionGoals& goals, SessionStore& store) {
   const std::string session = session_of(call);
   // The application knows the session with which the user steers it before anything is said there.
   if (!is_control_session_id(session) && !store.find_metadata(session, SessionScope::of(call)) &&
-      !std::filesystem::exists(store.engine_sessions() / session)) {
+      !std::filesystem::exists(store.engine_sessions().of(session).directory())) {
     throw Failure("Session not found: " + session);
   }
   const std::string objective =

@@ -11,6 +11,7 @@
 #include "sessions/place/work_place.h"
 #include "sessions/records/session_id.h"
 #include "sessions/store/session_store.h"
+#include "sessions/store/session_turns.h"
 #include "settings/config/config_store.h"
 #include "settings/config/global_config.h"
 #include "workspaces/catalog/project.h"
@@ -194,14 +195,14 @@ Json run_init(Call& call, LiveSessions& sessions, SessionStore& store, const Con
 }  // namespace
 
 void add_init_commands(Router& router, LiveSessions& sessions, SessionStore& store,
-                       const ConfigStore& config) {
+                       SessionTurns& turns, const ConfigStore& config) {
   router.add("run_init_agents_md",
              [&](Call& call) { return run_init(call, sessions, store, config); });
   // Assistants introduce themselves in their first turn by what their files say: nothing has to be
   // prepared for that.
   router.add("ensure_assistant_bootstrap", [&](Call& call) -> Json {
     const std::string id = call.deciding_text("sessionId", "session_id");
-    const auto window = store.load_window(id, SessionScope::of(call), LastTurns{1});
+    const auto window = turns.load_window(id, SessionScope::of(call), LastTurns{1});
     return {{"sessionId", id},
             {"status", "skipped"},
             {"reason", window && !window->turns.empty() ? "session_has_existing_turns"

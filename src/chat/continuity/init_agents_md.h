@@ -8,9 +8,10 @@ namespace brask {
 class ConfigStore;
 class LiveSessions;
 class SessionStore;
+class SessionTurns;
 
 // All have to outlive the router.
 void add_init_commands(Router& router, LiveSessions& sessions, SessionStore& store,
-                       const ConfigStore& config);
+                       SessionTurns& turns, const ConfigStore& config);
 
 }  // namespace brask

@@ -5,7 +5,7 @@
 #include "base/json/first_member.h"
 #include "base/text/ascii.h"
 #include "base/text/utf8.h"
-#include "sessions/store/session_store.h"
+#include "sessions/store/session_turns.h"
 
 namespace brask {
 
@@ -113,7 +113,7 @@ JsonArray build_session_trajectory(const DialogTurnData& turn, std::uint64_t ord
   return nodes;
 }
 
-void add_trajectory_commands(Router& router, SessionStore& store) {
+void add_trajectory_commands(Router& router, SessionTurns& turns) {
   router.add("load_session_trajectory", [&](Call& call) -> Json {
     const std::string id = call.deciding_text("sessionId", "session_id");
     const Json& request = call.params();
@@ -125,7 +125,7 @@ void add_trajectory_commands(Router& router, SessionStore& store) {
                                                                    "target_storage_turn_index"})
                                                .value_or(0),
                              .after = count - 1};
-    const SessionViewWindow window = store.load_window(id, SessionScope::of(call), wanted)
+    const SessionViewWindow window = turns.load_window(id, SessionScope::of(call), wanted)
                                          .value_or(view_window({.session_id = id}, {}, wanted));
     if (only_catalog) return {{"status", "catalog"}, {"catalog", window.catalog}};
     if (window.turns.empty()) return {{"status", "not-found"}, {"catalog", window.catalog}};

@@ -9,14 +9,14 @@
 
 namespace brask {
 
-class SessionStore;
+class SessionTurns;
 
 // The steps of one turn: what the user said, each request to the model, each call of a tool. Those
 // that hold `query`, in lower case, say where.
 JsonArray build_session_trajectory(const DialogTurnData& turn, std::uint64_t ordinal,
                                    std::string_view query);
 
-// `store` has to outlive the router.
-void add_trajectory_commands(Router& router, SessionStore& store);
+// `turns` have to outlive the router.
+void add_trajectory_commands(Router& router, SessionTurns& turns);
 
 }  // namespace brask

@@ -113,8 +113,8 @@ class Conversation {
 // Besides, such a kind
 //   names its sessions in LiveSessions::idle() when they have nothing left to do,
 //   writes what it tells of turns into LiveSessions::journals(), for windows that open later,
-//   tells the SessionStore which turns run (add_turn_liveness) and ends them with a session that is
-//   deleted (add_closer).
+//   tells the SessionTurns which run (add_liveness), and ends them when the SessionStore deletes
+//   their session (add_closer).
 class FindConversation {
  public:
   using Find = std::function<std::shared_ptr<Conversation>(const std::string& session_id,

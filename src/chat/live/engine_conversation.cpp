@@ -91,8 +91,8 @@ class EngineConversation : public Conversation {
     auto here = sessions_.close_if_idle(id_);
     if (!here) return nullptr;
     const auto alone = std::make_shared<Alone>(*std::move(here));
-    const std::filesystem::path directory = store_.engine_sessions() / id_;
-    if (!std::filesystem::exists(directory / ".state")) return alone;
+    const EngineSession directory = store_.engine_sessions().of(id_);
+    if (!std::filesystem::exists(directory.notes())) return alone;
     if ((alone->there = try_lock_turns(directory))) return alone;
     const auto session = store_.find_metadata(id_);
     const auto& last = session ? session->last_turn : std::nullopt;

@@ -65,9 +65,9 @@ void import_turn(SessionTree& tree, const DialogTurnData& turn, ProviderKind pro
 
 }  // namespace
 
-bool has_history(const fs::path& engine_session) {
+bool has_history(const EngineSession& engine_session) {
   std::error_code missing;
-  return fs::file_size(engine_session / "session.jsonl", missing) > 0 && !missing;
+  return fs::file_size(engine_session.history(), missing) > 0 && !missing;
 }
 
 std::string summarize_stored_round(const ModelRoundData& round) {
@@ -93,17 +93,17 @@ WireItems conversation_in(const std::vector<DialogTurnData>& turns, ProviderKind
   return items;
 }
 
-void import_stored_turns(const fs::path& engine_session, const SessionMetadata& metadata,
+void import_stored_turns(const EngineSession& engine_session, const SessionMetadata& metadata,
                          const std::vector<DialogTurnData>& turns, SessionHeader header,
                          ProviderKind provider) {
-  const fs::path history = engine_session / "session.jsonl";
+  const fs::path history = engine_session.history();
   if (turns.empty() || has_history(engine_session)) return;
-  const fs::path draft = engine_session / ("import-" + new_hex_id() + ".jsonl");
+  const fs::path draft = engine_session.directory() / ("import-" + new_hex_id() + ".jsonl");
   try {
     header.imported_from_legacy_id = metadata.session_id;
     SessionTree tree = SessionTree::open(draft, header);
     SessionMeta counters;
-    counters.session_id = engine_session.filename();
+    counters.session_id = engine_session.directory().filename();
     counters.turn = std::max<std::uint64_t>(metadata.turn_count, turns.size());
     for (const DialogTurnData& turn : turns) {
       import_turn(tree, turn, provider);

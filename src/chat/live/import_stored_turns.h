@@ -2,10 +2,10 @@
 // turns that the application keeps.
 #pragma once
 
-#include <filesystem>
 #include <string>
 #include <vector>
 
+#include "agent/engine_session.h"
 #include "agent/history/session_entry.h"
 #include "models/wire/model_call.h"
 #include "sessions/records/dialog_turn.h"
@@ -15,14 +15,14 @@ namespace brask {
 
 // Whether the engine has a history of the session. An empty file is none: a loss of power may have
 // left it.
-bool has_history(const std::filesystem::path& engine_session);
+bool has_history(const EngineSession& engine_session);
 
 // Writes the history of the engine, with what was said and done as text. `metadata` are those of
 // the chat that the turns come from, which may be another one. Whole, or not at all: then it
 // throws, and can be tried again. Does nothing when there is a history.
-void import_stored_turns(const std::filesystem::path& engine_session,
-                         const SessionMetadata& metadata, const std::vector<DialogTurnData>& turns,
-                         SessionHeader header, ProviderKind provider);
+void import_stored_turns(const EngineSession& engine_session, const SessionMetadata& metadata,
+                         const std::vector<DialogTurnData>& turns, SessionHeader header,
+                         ProviderKind provider);
 
 // The same for a model that is only asked something beside the chat.
 WireItems conversation_in(const std::vector<DialogTurnData>& turns, ProviderKind provider);

@@ -13,7 +13,8 @@ namespace brask {
 namespace {
 
 TEST(ImportStoredTurns, TellsTheModelWhatWasSaidAndDone) {
-  const TemporaryDirectory engine;
+  const TemporaryDirectory files;
+  const EngineSession engine(files.path());
   std::vector<DialogTurnData> turns(3);
   turns[0].turn_id = "t0";
   turns[0].user_message.content = " Never push. ";
@@ -31,10 +32,10 @@ TEST(ImportStoredTurns, TellsTheModelWhatWasSaidAndDone) {
 
   SessionMetadata metadata{.session_id = "old"};
   constexpr auto kChat = ProviderKind::openai_chat;
-  std::ofstream(engine / "session.jsonl");  // of which a loss of power has left the name
-  import_stored_turns(engine.path(), metadata, turns, {.preset_id = "standard"}, kChat);
-  import_stored_turns(engine.path(), metadata, turns, {}, kChat);  // there is a history by now
-  SessionTree tree = SessionTree::open(engine / "session.jsonl", {});
+  std::ofstream(engine.history());  // of which a loss of power has left the name
+  import_stored_turns(engine, metadata, turns, {.preset_id = "standard"}, kChat);
+  import_stored_turns(engine, metadata, turns, {}, kChat);  // there is a history by now
+  SessionTree tree = SessionTree::open(engine.history(), {});
   const auto items = tree.active_context(kChat).items;
   ASSERT_EQ(items.size(), 3u);
   EXPECT_EQ(items[0]["content"], "Never push.");
@@ -43,8 +44,8 @@ TEST(ImportStoredTurns, TellsTheModelWhatWasSaidAndDone) {
                 "…\n[tool Ls] ok\n[tool Edit] (no recorded result)\n\nDone.");
   EXPECT_EQ(tree.active_branch().back()->turn_id, "legacy_turn_8");
   EXPECT_TRUE(tree.prepare_compaction_manifest({}).facts.hard_constraints.contains("Never push."));
-  EXPECT_EQ(SessionMeta::load(engine.path()).turn, 9u);
-  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(engine.path()), {}), 2);
+  EXPECT_EQ(SessionMeta::load(engine).turn, 9u);
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(engine.directory()), {}), 2);
 }
 
 }  // namespace

@@ -15,26 +15,28 @@
 #include "models/engine_settings.h"
 #include "sessions/place/work_place.h"
 #include "sessions/store/session_store.h"
+#include "sessions/store/session_turns.h"
 
 namespace brask {
 
-LiveSessions::LiveSessions(ConfigStore& config, SessionStore& store,
+LiveSessions::LiveSessions(ConfigStore& config, SessionStore& store, SessionTurns& turns,
                            const DaemonModelCatalog& models, TokenUsage& usage,
                            const FileRouting& files, const SessionParts& parts)
     : config_(config),
       store_(store),
+      turns_(turns),
       models_(std::make_unique<SessionModels>(store, models)),
       modes_(std::make_unique<SessionModes>(store)),
       usage_(usage),
       files_(files),
       parts_(parts),
-      permissions_(std::make_shared<DaemonPermissionBroker>(store.engine_sessions().parent_path() /
+      permissions_(std::make_shared<DaemonPermissionBroker>(store.workspaces().roots().user_root /
                                                             "chat_ai" / "permission_names.db")),
       permission_modes_(std::make_unique<PermissionModes>(store, *permissions_)),
-      questions_(std::make_shared<UserQuestions>(store.engine_sessions().parent_path() / "chat_ai" /
+      questions_(std::make_shared<UserQuestions>(store.workspaces().roots().user_root / "chat_ai" /
                                                  "question_names.db")),
       histories_(store.engine_sessions()) {
-  store_.add_turn_liveness([this](const std::string& session_id, const std::string& turn_id) {
+  turns_.add_liveness([this](const std::string& session_id, const std::string& turn_id) {
     return owns_turn(session_id, turn_id);
   });
   store_.add_closer([this](const std::string& session_id) {
@@ -59,7 +61,7 @@ std::shared_ptr<LiveSession> LiveSessions::find_open(const std::string& session_
 
 // Where a session works that has no workspace. None of our own files lie there.
 std::filesystem::path LiveSessions::scratch_of(const std::string& session_id) const {
-  return store_.engine_sessions() / session_id / "files";
+  return store_.engine_sessions().of(session_id).scratch();
 }
 
 // Where the session works, or would.
@@ -311,8 +313,8 @@ void LiveSessions::close_idle(const std::string& except) {
   std::size_t kept = 0;
   for (std::uintmax_t bytes = 0; kept < std::min(idle.size(), kMostIdle); ++kept) {
     std::error_code gone;
-    const auto size = std::filesystem::file_size(
-        store_.engine_sessions() / idle[kept].second / "session.jsonl", gone);
+    const auto size =
+        std::filesystem::file_size(store_.engine_sessions().of(idle[kept].second).history(), gone);
     bytes += gone ? 0 : size;
     if (bytes > kMostBytes) break;
   }

@@ -39,6 +39,7 @@ class PermissionModes;
 class SessionModels;
 class SessionModes;
 class SessionStore;
+class SessionTurns;
 class TokenUsage;
 class WorkspacePort;
 struct EngineSettings;
@@ -86,8 +87,9 @@ struct NewTurn {
 class LiveSessions {
  public:
   // All have to outlive it.
-  LiveSessions(ConfigStore& config, SessionStore& store, const DaemonModelCatalog& models,
-               TokenUsage& usage, const FileRouting& files, const SessionParts& parts);
+  LiveSessions(ConfigStore& config, SessionStore& store, SessionTurns& turns,
+               const DaemonModelCatalog& models, TokenUsage& usage, const FileRouting& files,
+               const SessionParts& parts);
   ~LiveSessions();
 
   // That machine can be reached. Sessions that couldn't do so are idle() then, and those that an
@@ -226,6 +228,7 @@ class LiveSessions {
 
   ConfigStore& config_;
   SessionStore& store_;
+  SessionTurns& turns_;
   const std::unique_ptr<SessionModels> models_;
   const std::unique_ptr<SessionModes> modes_;
   TokenUsage& usage_;

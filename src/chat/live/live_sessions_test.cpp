@@ -114,7 +114,7 @@ TEST_F(LiveSessionsTest, ABranchGoesOnWithItsModelAfterARestart) {
     }
   }
   sessions.close_all();
-  LiveSessions later(config, store, models, usage, routing, parts);
+  LiveSessions later(config, store, turns, models, usage, routing, parts);
   const std::string entry = later.histories().tree("s").front().id;
   EXPECT_EQ(later.switch_branch("s", entry, "", events).model, "two");
 }
@@ -192,7 +192,7 @@ TEST_F(LiveSessionsTest, AChatThatNobodyHasMadeIsFoundWhileItsFirstTurnRuns) {
 // Should this process die first, somebody else has to begin the turn.
 TEST_F(LiveSessionsTest, KnowsThatATurnWaitsForOneInAnotherWindow) {
   sessions.open_session({.session_id = "s"}, events);
-  auto other = try_lock_turns(store.engine_sessions() / "s");
+  auto other = try_lock_turns(store.engine_sessions().of("s"));
   for (const char* turn : {"first", "second"}) {
     sessions.start_turn({.session_id = "s"}, {.id = turn, .input = {"Hello"}}, events);
     EXPECT_EQ(sessions.is_waiting("s", turn), other.has_value());
@@ -236,13 +236,13 @@ TEST_F(LiveSessionsTest, ATurnMayDoWhatItsOwnModeAllows) {
 TEST_F(LiveSessionsTest, CanBeHeldAsSoonAsTheTurnOfAnotherWindowHasEnded) {
   sessions.open_session({.session_id = "s"}, events);
   sessions.close("s");
-  auto other = try_lock_turns(store.engine_sessions() / "s");
+  auto other = try_lock_turns(store.engine_sessions().of("s"));
   const auto conversation = engine_conversations(sessions, store, events)("s");
   DialogTurnData turn{.turn_id = "t", .session_id = "s", .status = TurnStatus::inprogress};
-  store.save_turn(turn, {}, events);
+  turns.save(turn, {}, events);
   EXPECT_FALSE(conversation->hold());
   turn.status = TurnStatus::completed;
-  store.save_turn(turn, {}, events);
+  turns.save(turn, {}, events);
   const Task<> tidying = spawn([&] {
     sleep_for(std::chrono::milliseconds(50));
     other.reset();
@@ -254,7 +254,7 @@ TEST_F(LiveSessionsTest, CanBeHeldAsSoonAsTheTurnOfAnotherWindowHasEnded) {
 TEST_F(LiveSessionsTest, FewerStayOpenWhereTheyAreLong) {
   for (const char* id : {"a", "b", "c", "d"}) {
     sessions.open_session({.session_id = id}, events);
-    std::filesystem::resize_file(store.engine_sessions() / id / "session.jsonl", 10 << 20);
+    std::filesystem::resize_file(store.engine_sessions().of(id).history(), 10 << 20);
   }
   std::string open;
   for (const char* id : {"a", "b", "c", "d"}) open += sessions.is_open(id) ? id : "-";
@@ -309,7 +309,7 @@ TEST_F(LiveSessionsTest, AChatGoesOnThereThatWasMadeWithoutAConnection) {
 TEST_F(LiveSessionsTest, ANewChatGoesOnWithAnOlderOneFromWhereverThatLies) {
   DialogTurnData turn{.turn_id = "t", .session_id = "old"};
   turn.user_message.content = "Never push.";
-  store.save_turn(std::move(turn), {.workspace_path = "/project"}, events);
+  turns.save(std::move(turn), {.workspace_path = "/project"}, events);
   const auto older = *store.find_directory("old", {}) / "old";
   sessions.open_session({.session_id = "new", .legacy_directory = older.string() + "/"}, events);
   EXPECT_EQ(sessions.histories().tree("new").size(), 2);

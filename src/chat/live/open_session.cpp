@@ -26,6 +26,7 @@
 #include "models/engine_settings.h"
 #include "sessions/place/work_place.h"
 #include "sessions/records/session_id.h"
+#include "sessions/store/session_state.h"
 #include "sessions/store/session_store.h"
 #include "sessions/store/turn_files.h"
 #include "settings/config/config_store.h"
@@ -155,8 +156,8 @@ std::string LiveSessions::start_turn(OpenSessionRequest request, NewTurn turn,
     const auto end = [permissions = permissions_, session = request.session_id, id](void*) {
       permissions->end_turn(session, id);
     };
-    const bool is_behind_others =
-        entry.session->is_idle() && !try_lock_turns(store_.engine_sessions() / request.session_id);
+    const bool is_behind_others = entry.session->is_idle() &&
+                                  !try_lock_turns(store_.engine_sessions().of(request.session_id));
     entry.session->submit({.input = {.text = std::move(turn.input.text),
                                      .images = std::move(turn.input.images),
                                      .turn_id = id,
@@ -195,7 +196,7 @@ LiveSessions::Compaction LiveSessions::compact(const OpenSessionRequest& request
     }
     compaction.already_applied = !session->compact(
         compaction.turn_id, compaction_settings(config_.config()->chosen.compaction, metadata,
-                                                store_.session_config(id, request.scope)));
+                                                session_config(store_, id, request.scope)));
   }
   close_idle(id);
   return compaction;
@@ -205,7 +206,7 @@ LiveSessions::Compaction LiveSessions::compact(const OpenSessionRequest& request
 LiveSessions::Entry LiveSessions::ensure_open(const OpenSessionRequest& request, const Setup& setup,
                                               const EventBus& events) {
   // Another process may have deleted it meanwhile.
-  if (!std::filesystem::exists(store_.engine_sessions() / request.session_id / "session.jsonl")) {
+  if (!std::filesystem::exists(store_.engine_sessions().of(request.session_id).history())) {
     end(request.session_id);
   }
   if (permission_modes_->restore(request.session_id, request.scope)) {
@@ -300,8 +301,9 @@ LiveSessions::Setup LiveSessions::setup(const OpenSessionRequest& request, const
       .apply_to(config);
   const auto settings = config_.config();
   apply_settings(*settings, config);
-  config.compaction = compaction_settings(settings->chosen.compaction, metadata,
-                                          store_.session_config(request.session_id, request.scope));
+  config.compaction =
+      compaction_settings(settings->chosen.compaction, metadata,
+                          session_config(store_, request.session_id, request.scope));
   if (place.root.here() == scratch_of(request.session_id)) {
     std::filesystem::create_directories(*place.root.here());
   }
@@ -326,7 +328,7 @@ std::shared_ptr<WorkspacePort> LiveSessions::workspace_at(const WorkPlace& place
   if (const auto here = place.root.here()) return std::make_shared<LocalWorkspacePort>(*here);
   if (!parts_.reach) refuse_remote();
   try {
-    return parts_.reach(place.connection, place.root.text, store_.engine_sessions() / session_id);
+    return parts_.reach(place.connection, place.root.text, store_.engine_sessions().of(session_id));
   } catch (const Failure& failure) {
     wait_for_machine(place.connection, session_id);
     log_warning("chat", failure.what());
@@ -348,7 +350,7 @@ void LiveSessions::answers_again(const std::string& connection) {
 
 // A chat of another version, or a copy of one, has turns but no history of the engine.
 void LiveSessions::import_history(const OpenSessionRequest& request, const Setup& setup) {
-  const auto directory = store_.engine_sessions() / request.session_id;
+  const auto directory = store_.engine_sessions().of(request.session_id);
   if (has_history(directory)) return;
   SessionMetadata chat = setup.metadata.value_or(SessionMetadata());
   std::vector<DialogTurnData> turns;
@@ -358,7 +360,7 @@ void LiveSessions::import_history(const OpenSessionRequest& request, const Setup
     chat = {.session_id = older.filename()};
     turns = read_all_session_turns(older.parent_path(), chat.session_id);
   } else if (setup.metadata) {
-    turns = store_.load_whole_turns(request.session_id, request.scope);
+    turns = turns_.load_whole(request.session_id, request.scope);
   }
   // The application may have stored the one that is about to begin.
   std::erase_if(turns, [&](const auto& turn) { return turn.turn_id == setup.turn_id; });
@@ -381,8 +383,8 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
   }
   const auto bridge =
       std::make_shared<DaemonEventBridge>(id, events, journals_.get_or_create(id), usage_);
-  make_private_directory(store_.engine_sessions());
-  const auto directory = store_.engine_sessions() / id;
+  make_private_directory(store_.engine_sessions().directory);
+  const auto directory = store_.engine_sessions().of(id);
   std::filesystem::create_directories(directory);
   import_history(request, setup);
   KernelPorts ports{
@@ -402,7 +404,7 @@ std::shared_ptr<LiveSession> LiveSessions::open(const OpenSessionRequest& reques
                                                             return permissions->is_alone(
                                                                 id, bridge->active_turn());
                                                           }),
-      .turns = std::make_shared<DaemonTurnsPort>(store_, id, request.scope, events, bridge),
+      .turns = std::make_shared<DaemonTurnsPort>(turns_, id, request.scope, events, bridge),
       .tool_seconds = [this] { return config_.config()->ai.tool_execution_timeout_secs; }};
   for (const auto& complete : parts_.ports) complete(setup.config, events, ports);
   auto extensions = setup.assistant.persona(setup.config.workdir, request.is_passing);

@@ -1,6 +1,7 @@
 #include "chat/live/permission_modes.h"
 
 #include "base/log/log.h"
+#include "sessions/store/session_state.h"
 
 namespace brask {
 
@@ -8,10 +9,10 @@ void PermissionModes::set(const std::string& session_id, const SessionScope& sco
                           std::optional<DaemonPermissionMode> mode) {
   const auto alone = changing_.lock(session_id);
   broker_.set_session_mode(session_id, mode);
-  store_.save_permission_mode(session_id, scope,
-                              mode ? std::optional(to_word(*mode)) : std::nullopt);
-  const auto file = store_.state_file(session_id, scope).value_or("");
-  (*stored_.lock())[session_id] = {file, store_.permission_mode(file)};
+  save_permission_mode(store_, session_id, scope,
+                       mode ? std::optional(to_word(*mode)) : std::nullopt);
+  const auto file = session_state_file(store_, session_id, scope).value_or("");
+  (*stored_.lock())[session_id] = {file, stored_permission_mode(file)};
 }
 
 std::optional<std::string> PermissionModes::restore(const std::string& session_id,
@@ -21,10 +22,10 @@ std::optional<std::string> PermissionModes::restore(const std::string& session_i
   Stored now;
   std::optional<DaemonPermissionMode> mode;
   try {
-    now.file = store_.state_file(session_id, scope).value_or("");
+    now.file = session_state_file(store_, session_id, scope).value_or("");
     // Who doesn't say where the session is means the place that was named before.
     if (!last.file.empty() && !std::filesystem::exists(now.file)) now.file = last.file;
-    now.word = store_.permission_mode(now.file);
+    now.word = stored_permission_mode(now.file);
     if (now.word && !(mode = parse_permission_mode(*now.word))) {
       throw Failure("Unknown persisted ACP session permission");
     }
@@ -38,9 +39,9 @@ std::optional<std::string> PermissionModes::restore(const std::string& session_i
   if (!last.word && !now.word && broker_.session_mode(session_id) == kForbids) {
     // Chosen before anybody knew where the session belongs. It has to outlive this daemon.
     try {
-      store_.save_permission_mode(session_id, scope, to_word(kForbids));
-      now.file = store_.state_file(session_id, scope).value_or("");
-      now.word = store_.permission_mode(now.file);
+      save_permission_mode(store_, session_id, scope, to_word(kForbids));
+      now.file = session_state_file(store_, session_id, scope).value_or("");
+      now.word = stored_permission_mode(now.file);
     } catch (const Failure& failure) {
       log_warning("chat", "Permission mode of " + session_id + " not stored: " + failure.what());
     }

@@ -2,6 +2,7 @@
 
 #include "agent/modes/read_only_guard.h"
 #include "base/log/log.h"
+#include "base/text/trim.h"
 #include "models/engine_settings.h"
 
 namespace brask {
@@ -55,8 +56,15 @@ void SessionModes::store(const std::string& session_id, const SessionScope& scop
   const bool is_same = session->agent_type == mode.id || mode_id(session->agent_type) == mode.id;
   if (is_same && session->only_reads() == only_reads && session->mode_tools() == tools) return;
   try {
-    store_.set_agent_type(session_id, scope, is_same ? session->agent_type : mode.id, only_reads,
-                          tools);
+    store_.change_session(session_id, scope, [&](SessionMetadata& now) {
+      const std::string& type = is_same ? session->agent_type : mode.id;
+      const bool is_known =
+          now.agent_type == type && now.only_reads() == only_reads && now.mode_tools() == tools;
+      if (is_known || trim(now.agent_type).starts_with("acp:")) return false;
+      now.agent_type = type;
+      now.set_mode_limits(only_reads, tools);
+      return true;
+    });
   } catch (const Failure& failure) {  // it holds for now
     log_warning("chat", "Mode of " + session_id + " not stored: " + failure.what());
   }

@@ -5,6 +5,7 @@
 
 #include "base/failure_of.h"
 #include "base/files/temporary_directory.h"
+#include "workspaces/catalog/workspace_store.h"
 
 namespace brask {
 namespace {

@@ -33,7 +33,7 @@ KernelSessionSummary summary_of(const std::string& id, const SessionTree& tree) 
 }  // namespace
 
 SessionTree StoredHistories::open(const std::string& session_id) const {
-  const fs::path path = root_ / session_id / "session.jsonl";
+  const fs::path path = sessions_.of(session_id).history();
   if (!fs::is_regular_file(path)) throw Failure("kernel session `" + session_id + "` is not open");
   try {
     return SessionTree::open(path, {});
@@ -64,19 +64,19 @@ StoredHistories::Branch StoredHistories::active_branch(const std::string& sessio
 }
 
 bool StoredHistories::has_taken(const std::string& session_id, const std::string& turn_id) const {
-  return AcceptedInputs::keeps(root_ / session_id, turn_id) || has_turn(session_id, turn_id);
+  return AcceptedInputs::keeps(sessions_.of(session_id), turn_id) || has_turn(session_id, turn_id);
 }
 
 bool StoredHistories::take_back(const std::string& session_id, const std::string& turn_id,
                                 const std::function<bool(UserInput)>& keep) const {
-  return AcceptedInputs::take_back(root_ / session_id, turn_id, [&](TurnInput input) {
+  return AcceptedInputs::take_back(sessions_.of(session_id), turn_id, [&](TurnInput input) {
     return !has_turn(session_id, turn_id) &&
            keep({std::move(input.text), std::move(input.images), turn_id});
   });
 }
 
 bool StoredHistories::has_turn(const std::string& session_id, const std::string& turn_id) const {
-  if (!fs::exists(root_ / session_id / "session.jsonl")) return false;
+  if (!fs::exists(sessions_.of(session_id).history())) return false;
   // One that got no further than its checkpoint hasn't begun.
   return std::ranges::any_of(open(session_id).entries(), [&](const auto& entry) {
     return entry->turn_id == turn_id && entry->kind.template as<WireItem>();
@@ -86,11 +86,11 @@ bool StoredHistories::has_turn(const std::string& session_id, const std::string&
 std::vector<KernelSessionSummary> StoredHistories::list() {
   std::vector<KernelSessionSummary> all;
   std::error_code none;
-  for (const auto& directory : fs::directory_iterator(root_, none)) {
+  for (const auto& directory : fs::directory_iterator(sessions_.directory, none)) {
     const std::string id = directory.path().filename();
     if (is_internal_session_id(id) || is_collab_session_id(id)) continue;
     try {
-      const auto stamp = json_file_stamp(directory.path() / "session.jsonl");
+      const auto stamp = json_file_stamp(sessions_.of(id).history());
       if (!stamp) continue;
       all.push_back(summaries_.get(id, stamp, [&] { return summary_of(id, open(id)); }));
     } catch (const Failure&) {  // a list has no place for it

@@ -2,12 +2,12 @@
 // opened for it, and nothing waits for a turn.
 #pragma once
 
-#include <filesystem>
 #include <functional>
 #include <optional>
 #include <string>
 #include <vector>
 
+#include "agent/engine_session.h"
 #include "agent/history/tree_summary.h"
 #include "base/files/read_once.h"
 #include "chat/live/session_summary.h"
@@ -17,8 +17,7 @@ namespace brask {
 
 class StoredHistories {
  public:
-  // `root` has a directory for each session.
-  explicit StoredHistories(std::filesystem::path root) : root_(std::move(root)) {}
+  explicit StoredHistories(EngineSessions sessions) : sessions_(std::move(sessions)) {}
 
   // Those of users, and not what the daemon opens for itself.
   std::vector<KernelSessionSummary> list();
@@ -43,7 +42,7 @@ class StoredHistories {
   SessionTree open(const std::string& session_id) const;
   bool has_turn(const std::string& session_id, const std::string& turn_id) const;
 
-  const std::filesystem::path root_;
+  const EngineSessions sessions_;
   ReadOnce<KernelSessionSummary> summaries_;  // reading thousands of histories takes its time
 };
 

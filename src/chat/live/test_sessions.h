@@ -7,6 +7,7 @@
 #include "chat/live/session_parts.h"
 #include "models/catalog/model_catalog.h"
 #include "sessions/store/session_store.h"
+#include "sessions/store/session_turns.h"
 #include "sessions/usage/token_usage.h"
 #include "settings/config/config_store.h"
 #include "workspaces/files/file_routing.h"
@@ -29,7 +30,8 @@ struct SessionSurroundings {
 
 struct TestSessions : SessionSurroundings {
   SessionStore store{workspaces};
-  LiveSessions sessions{config, store, models, usage, routing, parts};
+  SessionTurns turns{store};
+  LiveSessions sessions{config, store, turns, models, usage, routing, parts};
 };
 
 }  // namespace brask

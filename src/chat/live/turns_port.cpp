@@ -1,5 +1,6 @@
 #include "chat/live/turns_port.h"
 
+#include "agent/turn/session_meta.h"
 #include "base/async/cancel.h"
 #include "base/log/log.h"
 #include "base/text/trim.h"
@@ -36,8 +37,8 @@ std::optional<std::uint64_t> DaemonTurnsPort::begin(const kernel::TurnStarted& t
   if (is_internal_session_id(session_id_)) return std::nullopt;  // that is no chat
   const CancelShield shield;
   try {
-    return store_.begin_turn(shown_turn(turn, session_id_, bridge_->metadata_of(turn)), history,
-                             scope_, events_);
+    return turns_.begin(shown_turn(turn, session_id_, bridge_->metadata_of(turn)), history, scope_,
+                        events_);
   } catch (const std::exception& error) {
     log_warning("chat", "Turn " + turn.turn_id + " isn't stored: " + error.what());
     return std::nullopt;
@@ -47,7 +48,7 @@ std::optional<std::uint64_t> DaemonTurnsPort::begin(const kernel::TurnStarted& t
 void DaemonTurnsPort::end(const TurnReceipt& turn, const SessionTree& history) {
   const CancelShield shield;
   try {
-    store_.end_turn(turn, history, scope_, events_);
+    turns_.end(turn, history, scope_, events_);
   } catch (const std::exception& error) {
     log_warning("chat", "The end of " + turn.turn_id + " isn't stored: " + error.what());
   }

@@ -7,16 +7,16 @@
 #include "agent/turn/kernel_ports.h"
 #include "base/rpc/event_bus.h"
 #include "chat/events/event_bridge.h"
-#include "sessions/store/session_store.h"
+#include "sessions/store/session_turns.h"
 
 namespace brask {
 
 class DaemonTurnsPort : public TurnsPort {
  public:
-  // `bridge` knows what the application has said about a turn. The store has to outlive this.
-  DaemonTurnsPort(SessionStore& store, std::string session_id, SessionScope scope, EventBus events,
+  // `bridge` knows what the application has said about a turn. The turns have to outlive this.
+  DaemonTurnsPort(SessionTurns& turns, std::string session_id, SessionScope scope, EventBus events,
                   std::shared_ptr<const DaemonEventBridge> bridge)
-      : store_(store),
+      : turns_(turns),
         session_id_(std::move(session_id)),
         scope_(std::move(scope)),
         events_(std::move(events)),
@@ -27,7 +27,7 @@ class DaemonTurnsPort : public TurnsPort {
   void end(const TurnReceipt& turn, const SessionTree& history) override;
 
  private:
-  SessionStore& store_;
+  SessionTurns& turns_;
   const std::string session_id_;
   const SessionScope scope_;
   const EventBus events_;

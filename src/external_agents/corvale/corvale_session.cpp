@@ -260,7 +260,8 @@ void CorvaleTalk::take_changes() {
 }
 
 void CorvaleTalk::tell_again() const {
-  tell_history(client_, ended_engine_turns(kernel_->history(), directory_, client_.session_id));
+  tell_history(client_, ended_engine_turns(kernel_->history(), EngineSession(directory_),
+                                           client_.session_id));
 }
 
 std::vector<acp::ConfigOption> CorvaleTalk::set_option(const acp::SetConfigOptionRequest& wish) {

@@ -203,8 +203,9 @@ DialogTurnData restored(DialogTurnData turn, std::uint64_t index) {
 
 }  // namespace
 
-RepairOutcome repair_history(SessionStore& store, const SessionScope& scope,
-                             const std::string& session_id, const ReplayedHistory& replayed) {
+RepairOutcome repair_history(SessionStore& store, SessionTurns& stored_turns,
+                             const SessionScope& scope, const std::string& session_id,
+                             const ReplayedHistory& replayed) {
   if (replayed.turns().empty()) return RepairOutcome::inconclusive;
   const auto metadata = store.find_metadata(session_id, scope);
   if (!metadata || !AgentFields(*metadata).has_history_gap()) return RepairOutcome::settled;
@@ -215,11 +216,11 @@ RepairOutcome repair_history(SessionStore& store, const SessionScope& scope,
     });
   };
 
-  std::vector<DialogTurnData> turns = store.load_whole_turns(session_id, scope);
+  std::vector<DialogTurnData> turns = stored_turns.load_whole(session_id, scope);
   const auto pending = metadata->custom(kPendingTurn)["turnId"].text();
   if (pending && !turns.empty() && turns.back().turn_id == *pending) turns.pop_back();
   const std::string& any_new = replayed.turns().front().turn.turn_id;
-  std::uint64_t next_index = store.place_of_turn(session_id, scope, any_new).index;
+  std::uint64_t next_index = stored_turns.place_of(session_id, scope, any_new).index;
   std::erase_if(turns, [](const auto& it) { return it.kind != DialogTurnKind::user_dialog; });
   const bool last_not_sent = !turns.empty() && turns.back().finish_reason == kNotSent;
   std::erase_if(turns, [](const auto& it) { return it.finish_reason == kNotSent; });
@@ -240,7 +241,7 @@ RepairOutcome repair_history(SessionStore& store, const SessionScope& scope,
     if (!place) {
       const bool is_new = match.new_from && at >= *match.new_from && !last_not_sent &&
                           match.accounted == stored.size();
-      if (is_new) store.save_external_turn(restored(told.turn, next_index++), scope);
+      if (is_new) stored_turns.save_external(restored(told.turn, next_index++), scope);
       match.clean = match.clean && is_new;
       continue;
     }
@@ -258,7 +259,7 @@ RepairOutcome repair_history(SessionStore& store, const SessionScope& scope,
                         merge_rounds(whole, told.turn.model_rounds);
     if (merged) whole.has_final_response = has_final_text(whole);
     match.clean = match.clean && merged;
-    if (merged && to_json(whole) != to_json(before)) store.save_external_turn(whole, scope);
+    if (merged && to_json(whole) != to_json(before)) stored_turns.save_external(whole, scope);
   }
 
   if (match.clean && match.accounted == stored.size()) {

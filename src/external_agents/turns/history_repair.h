@@ -9,6 +9,7 @@
 
 #include "external_agents/turns/replayed_history.h"
 #include "sessions/store/session_store.h"
+#include "sessions/store/session_turns.h"
 
 namespace brask {
 
@@ -19,7 +20,7 @@ enum class RepairOutcome {
 };
 
 // While no turn of the session begins. Throws Failure.
-RepairOutcome repair_history(SessionStore& store, const SessionScope& scope,
+RepairOutcome repair_history(SessionStore& store, SessionTurns& turns, const SessionScope& scope,
                              const std::string& session_id, const ReplayedHistory& replayed);
 
 // Where the stored turns stand in what the agent has told. Apart, so that it can be tested.

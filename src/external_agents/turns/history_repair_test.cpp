@@ -5,6 +5,7 @@
 #include "base/files/temporary_directory.h"
 #include "external_agents/sessions/custom_fields.h"
 #include "external_agents/sessions/transcript.h"
+#include "workspaces/catalog/workspace_store.h"
 
 namespace brask {
 namespace {
@@ -66,19 +67,20 @@ TEST(HistoryRepair, CompletesWhatIsStoredWithWhatTheAgentKnows) {
     const EventBus events(32);
     WorkspaceStore workspaces{StorageRoots::from_user_root(files.path())};
     SessionStore store(workspaces);
+    SessionTurns turns(store);
     const SessionScope scope{.workspace_id = "w", .workspace_path = files / "project"};
     SessionMetadata wanted{.session_id = "chat", .agent_type = "acp:stub"};
     wanted.custom_metadata = Json{{kHistoryGap, true}, {"acpRemoteSessionId", "remote"}};
     store.create_session(scope, wanted, events);
     for (std::size_t at = 0; at < stored.size(); ++at) {
-      store.save_external_turn(stored_turn(stored[at], at), scope);
+      turns.save_external(stored_turn(stored[at], at), scope);
     }
 
     const std::string shown = testing::PrintToString(stored) + testing::PrintToString(told);
     const ReplayedHistory history("chat", "stub", false, replay(told));
-    EXPECT_EQ(repair_history(store, scope, "chat", history), outcome) << shown;
+    EXPECT_EQ(repair_history(store, turns, scope, "chat", history), outcome) << shown;
     std::string now;
-    for (const DialogTurnData& turn : store.load_whole_turns("chat", scope)) {
+    for (const DialogTurnData& turn : turns.load_whole("chat", scope)) {
       now += turn.user_message.content + ':';
       for (const auto& round : turn.model_rounds) {
         for (const auto& item : round.text_items) now += item.content;

@@ -14,6 +14,7 @@
 #include "memory/records/words.h"
 #include "models/engine_settings.h"
 #include "models/providers/ask_model.h"
+#include "workspaces/catalog/workspace_store.h"
 
 namespace brask {
 
@@ -118,9 +119,10 @@ struct MemoryUpkeep::Candidate {
 };
 
 MemoryUpkeep::MemoryUpkeep(const StorageRoots& roots, MemoryEngine& engine, SessionStore& sessions,
-                           Ask ask)
+                           SessionTurns& turns, Ask ask)
     : engine_(engine),
       sessions_(sessions),
+      turns_(turns),
       ask_(std::move(ask)),
       memories_(roots.product_home_dir / "memory"),
       forgotten_for_all_(forgotten_mark(memories_, memories_)),
@@ -287,7 +289,7 @@ void MemoryUpkeep::skip_forgotten(const std::vector<Place>& places,
       std::optional<std::vector<DialogTurnData>> loaded;
       const auto turns = [&]() -> const std::vector<DialogTurnData>& {
         const SessionScope scope{.workspace_path = place.path};
-        if (!loaded) loaded = sessions_.load_whole_turns(session.session_id, scope);
+        if (!loaded) loaded = turns_.load_whole(session.session_id, scope);
         return *loaded;
       };
       const auto last = last_turn_of(session, turns, forgotten);
@@ -397,7 +399,7 @@ std::size_t MemoryUpkeep::digest_all(const std::vector<Place>& places, std::uint
     const std::string& id = candidate.session.session_id;
     std::optional<std::uint64_t> through, tried_through;
     try {
-      const auto turns = sessions_.load_whole_turns(id, {.workspace_path = candidate.place->path});
+      const auto turns = turns_.load_whole(id, {.workspace_path = candidate.place->path});
       const auto batch = next_batch(turns, last_read(turns, candidate.cursor));
       if (!batch) {
         read_out_[id] = activity_of(candidate.session);

@@ -12,6 +12,7 @@
 #include "memory/memory_engine.h"
 #include "models/catalog/model_catalog.h"
 #include "sessions/store/session_store.h"
+#include "sessions/store/session_turns.h"
 
 namespace brask {
 
@@ -21,7 +22,8 @@ class MemoryUpkeep {
   using Ask = std::function<std::string(const std::string&, const std::string&)>;
 
   // Touches nothing yet. All have to outlive it.
-  MemoryUpkeep(const StorageRoots& roots, MemoryEngine& engine, SessionStore& sessions, Ask ask);
+  MemoryUpkeep(const StorageRoots& roots, MemoryEngine& engine, SessionStore& sessions,
+               SessionTurns& turns, Ask ask);
 
   // From then on it works beside everything else, until stop().
   void start(const EventBus& events);
@@ -91,6 +93,7 @@ class MemoryUpkeep {
 
   MemoryEngine& engine_;
   SessionStore& sessions_;
+  SessionTurns& turns_;
   const Ask ask_;
   const std::filesystem::path memories_;
   const std::filesystem::path forgotten_for_all_;  // the mark for entries of the global scope

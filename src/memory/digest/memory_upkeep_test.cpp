@@ -10,6 +10,7 @@
 #include "base/files/temporary_directory.h"
 #include "base/time/wall_clock.h"
 #include "memory/digest/transcript.h"
+#include "workspaces/catalog/workspace_store.h"
 
 namespace brask {
 namespace {
@@ -54,6 +55,7 @@ TEST(MemoryUpkeep, LearnsFromAConversationOnceItHasComeToRest) {
   const EventBus events(16);
   WorkspaceStore workspaces(roots);
   SessionStore sessions(workspaces);
+  SessionTurns turns(sessions);
   auto update = workspaces.begin_catalog_update();
   update.catalog.workspaces["w1"] = {.id = "w1", .name = "shop", .root_path = workspace};
   // It has the same conversations.
@@ -62,7 +64,7 @@ TEST(MemoryUpkeep, LearnsFromAConversationOnceItHasComeToRest) {
   update.commit();
   std::filesystem::create_symlink(".brask", linked / ".brask");  // a repository may bring that
   const SessionScope scope{.workspace_path = workspace};
-  sessions.save_turn(turn(0, "We never deploy on Mondays", "Understood."), scope, events);
+  turns.save(turn(0, "We never deploy on Mondays", "Understood."), scope, events);
 
   std::vector<std::string> asked;
   std::string answer =
@@ -72,11 +74,12 @@ TEST(MemoryUpkeep, LearnsFromAConversationOnceItHasComeToRest) {
   MemoryEngine engine(roots);
   const auto memory = engine.view(engine.roots_for({.workspace = workspace}));
   std::function<void()> while_it_reads = [] {};
-  MemoryUpkeep upkeep(roots, engine, sessions, [&](const auto&, const std::string& transcript) {
-    asked.push_back(transcript);
-    while_it_reads();
-    return answer;
-  });
+  MemoryUpkeep upkeep(roots, engine, sessions, turns,
+                      [&](const auto&, const std::string& transcript) {
+                        asked.push_back(transcript);
+                        while_it_reads();
+                        return answer;
+                      });
   upkeep.run_once(events);
   EXPECT_TRUE(asked.empty());  // somebody may still be talking
 
@@ -97,7 +100,7 @@ TEST(MemoryUpkeep, LearnsFromAConversationOnceItHasComeToRest) {
   EXPECT_EQ(known[0].source, "session-digest:s1");
 
   // A turn that came to nothing is looked at once: nobody would see it if it got any better.
-  sessions.save_turn(turn(1, "And on Sundays?", "", TurnStatus::cancelled), scope, events);
+  turns.save(turn(1, "And on Sundays?", "", TurnStatus::cancelled), scope, events);
   rest();
   upkeep.run_once(events);
   for (const auto& entry : std::filesystem::recursive_directory_iterator(directory.path())) {
@@ -122,7 +125,7 @@ TEST(MemoryUpkeep, LearnsFromAConversationOnceItHasComeToRest) {
   replace_file(state, cursors);
   auto anew = turn(0, "We deploy on Mondays after all", "Understood.");
   anew.start_time = minutes_ago(15);
-  sessions.save_turn(anew, scope, events);
+  turns.save(anew, scope, events);
   auto session = *sessions.find_metadata("s1", scope);
   session.last_turn->turn_index = 0;
   sessions.save_metadata(session, std::nullopt, scope, events);
@@ -133,7 +136,7 @@ TEST(MemoryUpkeep, LearnsFromAConversationOnceItHasComeToRest) {
   asked.pop_back();
 
   // What the user has had forgotten meanwhile doesn't come back.
-  sessions.save_turn(turn(2, "We always use tabs", "Understood."), scope, events);
+  turns.save(turn(2, "We always use tabs", "Understood."), scope, events);
   rest();
   answer = R"({"memories": [{"text": "They always use tabs"}]})";
   while_it_reads = [&] { engine.forget_all(); };
@@ -173,11 +176,12 @@ TEST(MemoryUpkeep, ReadsOldRecordsButNotWhatTheUserHasHadForgotten) {
     const EventBus events(16);
     WorkspaceStore workspaces(roots);
     SessionStore sessions(workspaces);
+    SessionTurns turns(sessions);
     auto update = workspaces.begin_catalog_update();
     update.catalog.workspaces["w1"] = {.id = "w1", .name = "shop", .root_path = workspace};
     update.commit();
     const SessionScope scope{.workspace_path = workspace};
-    sessions.save_turn(turn(0, "We never deploy on Mondays", "Understood."), scope, events);
+    turns.save(turn(0, "We never deploy on Mondays", "Understood."), scope, events);
     auto session = *sessions.find_metadata("s1", scope);
     session.last_active_at = static_cast<std::uint64_t>(unix_milliseconds()) - 10 * 60'000;
     session.last_finished_at = session.last_active_at;
@@ -196,7 +200,7 @@ TEST(MemoryUpkeep, ReadsOldRecordsButNotWhatTheUserHasHadForgotten) {
     if (forgotten == all) engine.forget_all();
     if (forgotten == all_but_died) fail_to_forget_all(engine, roots.product_home_dir / "memory");
     EXPECT_EQ(memories.list({}, true).entries.size(), forgotten ? 0 : 1);
-    MemoryUpkeep upkeep(roots, engine, sessions, [&](const auto&, const auto&) {
+    MemoryUpkeep upkeep(roots, engine, sessions, turns, [&](const auto&, const auto&) {
       ++asked;
       return std::string(R"({"memories": []})");
     });
@@ -205,7 +209,7 @@ TEST(MemoryUpkeep, ReadsOldRecordsButNotWhatTheUserHasHadForgotten) {
     EXPECT_FALSE(std::filesystem::exists(roots.product_home_dir / "memory.forgotten"));
 
     // What is said from then on is read.
-    sessions.save_turn(turn(1, "We always use tabs", "Understood."), scope, events);
+    turns.save(turn(1, "We always use tabs", "Understood."), scope, events);
     session = *sessions.find_metadata("s1", scope);
     session.last_active_at = static_cast<std::uint64_t>(unix_milliseconds()) - 10 * 60'000;
     session.last_finished_at = session.last_active_at;
@@ -220,8 +224,9 @@ TEST(MemoryUpkeep, RemovesTheDirectoriesOfSessionsWithoutMemories) {
   const auto roots = StorageRoots::from_user_root(directory.path());
   WorkspaceStore workspaces(roots);
   SessionStore sessions(workspaces);
+  SessionTurns turns(sessions);
   MemoryEngine engine(roots);
-  MemoryUpkeep upkeep(roots, engine, sessions, {});
+  MemoryUpkeep upkeep(roots, engine, sessions, turns, {});
   const auto all = roots.product_home_dir / "memory/sessions";
   const auto old = std::filesystem::file_time_type::clock::now() - std::chrono::minutes(11);
   for (const char* path : {"empty", "topics/topics", "used/topics", "young"}) {

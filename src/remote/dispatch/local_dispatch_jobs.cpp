@@ -118,7 +118,7 @@ DispatchSubmitRequest LocalDispatchJobs::with_source(DispatchSubmitRequest reque
 WorkPlace LocalDispatchJobs::place_of(const DispatchJob& job) const {
   const auto place = [&](const SessionScope& scope, const std::optional<SessionMetadata>& session) {
     return work_place(sessions_.workspaces(), chats_.files(), scope, session,
-                      sessions_.engine_sessions() / job.session_id / "files");
+                      sessions_.engine_sessions().of(job.session_id).scratch());
   };
   const auto session = sessions_.find_metadata(job.session_id, scope_of(job));
   const bool is_bound = session && (session->workspace_id || session->workspace_path);

@@ -6,6 +6,7 @@
 #include "sessions/catalog/catalog_page.h"
 #include "sessions/catalog/content_search.h"
 #include "sessions/store/turn_files.h"
+#include "workspaces/catalog/workspace_store.h"
 
 namespace brask {
 namespace {

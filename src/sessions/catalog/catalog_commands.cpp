@@ -192,10 +192,10 @@ Json search_referenceable(Call& call, SessionStore& store) {
                                              limit_of(call, 30, 30)));
 }
 
-Json get_usage_report(Call& call, SessionStore& store, TokenUsage& usage) {
+Json get_usage_report(Call& call, SessionTurns& turns, TokenUsage& usage) {
   const std::string id = call.deciding_text("session_id", "sessionId");
   const SessionScope scope = SessionScope::of(call);
-  const auto window = store.load_window(id, scope, LastTurns());
+  const auto window = turns.load_window(id, scope, LastTurns());
   if (!window) throw Failure("Session not found: '" + id + "'");
   const bool subagents =
       first_boolean(call.params(), {"include_hidden_subagents", "includeHiddenSubagents"})
@@ -217,8 +217,8 @@ Json reveal_directory(Call& call, SessionStore& store) {
 
 }  // namespace
 
-void add_session_catalog_commands(Router& router, SessionStore& store, TokenUsage& usage,
-                                  ActiveTurn active_turn) {
+void add_session_catalog_commands(Router& router, SessionStore& store, SessionTurns& turns,
+                                  TokenUsage& usage, ActiveTurn active_turn) {
   router.add("list_persisted_sessions_page",
              [&store, active_turn = std::move(active_turn)](Call& call) {
                return list_page(call, store, active_turn);
@@ -233,7 +233,7 @@ void add_session_catalog_commands(Router& router, SessionStore& store, TokenUsag
     router.add(name, [command = command, &store](Call& call) { return command(call, store); });
   }
   router.add("get_session_usage_report",
-             [&](Call& call) { return get_usage_report(call, store, usage); });
+             [&](Call& call) { return get_usage_report(call, turns, usage); });
 }
 
 }  // namespace brask

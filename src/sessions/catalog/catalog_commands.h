@@ -7,6 +7,7 @@
 
 #include "base/rpc/router.h"
 #include "sessions/store/session_store.h"
+#include "sessions/store/session_turns.h"
 #include "sessions/usage/token_usage.h"
 
 namespace brask {
@@ -15,7 +16,7 @@ namespace brask {
 using ActiveTurn = std::function<std::optional<std::string>(const std::string& session_id)>;
 
 // The store and the usage have to outlive the router.
-void add_session_catalog_commands(Router& router, SessionStore& store, TokenUsage& usage,
-                                  ActiveTurn active_turn);
+void add_session_catalog_commands(Router& router, SessionStore& store, SessionTurns& turns,
+                                  TokenUsage& usage, ActiveTurn active_turn);
 
 }  // namespace brask

@@ -11,7 +11,7 @@ namespace {
 class CatalogCommands : public testing::Test {
  protected:
   CatalogCommands() {
-    add_session_catalog_commands(router, store, usage, [](const std::string& id) {
+    add_session_catalog_commands(router, store, turns, usage, [](const std::string& id) {
       return id == "child" ? std::optional<std::string>("t9") : std::nullopt;
     });
     store.create_session(scope, {.session_id = "plan", .session_name = "Plan"}, events);
@@ -34,6 +34,7 @@ class CatalogCommands : public testing::Test {
   const SessionScope scope{.workspace_id = "w1"};
   WorkspaceStore workspaces{StorageRoots::from_user_root(files.path())};
   SessionStore store{workspaces};
+  SessionTurns turns{store};
   TokenUsage usage{StorageRoots::from_user_root(files.path())};
   Router router;
 };
@@ -74,7 +75,7 @@ TEST_F(CatalogCommands, TellWhereASessionComesFrom) {
 
 TEST_F(CatalogCommands, ReportWhatASessionHasUsedUp) {
   const auto save = [&](const char* turn) {
-    store.save_turn(parse_record<DialogTurnData>(turn), scope, events);
+    turns.save(parse_record<DialogTurnData>(turn), scope, events);
   };
   save(R"({"turnId":"a","sessionId":"plan","startTime":1000,"endTime":1500,
       "tokenUsage":{"inputTokens":100,"outputTokens":7,"cachedTokens":25,"totalTokens":107},

@@ -8,6 +8,7 @@
 #include "base/text/numbers.h"
 #include "base/text/trim.h"
 #include "sessions/catalog/families.h"
+#include "sessions/store/metadata_files.h"
 
 namespace brask {
 

@@ -5,6 +5,8 @@
 
 #include "base/files/temporary_directory.h"
 #include "base/text/fill_in.h"
+#include "sessions/store/session_turns.h"
+#include "workspaces/catalog/workspace_store.h"
 
 namespace brask {
 namespace {
@@ -21,7 +23,7 @@ class ContentSearch : public testing::Test {
     turn.model_rounds[0].tool_items = {
         {.tool_name = "Read",
          .tool_result = ToolResultData{.result = "only a tool has said this"}}};
-    store.save_turn(std::move(turn), scope, events);
+    turns.save(std::move(turn), scope, events);
   }
 
   // Each hit as "session field score snippet".
@@ -40,6 +42,7 @@ class ContentSearch : public testing::Test {
   const SessionScope scope{.workspace_id = "w1", .workspace_path = files / "project"};
   WorkspaceStore workspaces{StorageRoots::from_user_root(files.path())};
   SessionStore store{workspaces};
+  SessionTurns turns{store};
 };
 
 TEST_F(ContentSearch, FindsWhatWasSaidInWhateverCase) {

@@ -101,9 +101,9 @@ void remove_cards(DialogTurnData& turn, const std::set<std::string>& ids) {
   });
 }
 
-std::optional<ModelUsageSnapshot> last_usage_of(const fs::path& session) {
+std::optional<ModelUsageSnapshot> last_usage_of(const EngineSession& session) {
   try {
-    auto meta = read_json_file<SessionMeta>(session / ".state" / "meta.json");
+    auto meta = read_json_file<SessionMeta>(SessionMeta::path(session));
     return meta ? std::move(meta->last_model_usage) : std::nullopt;
   } catch (const Failure& failure) {
     log_warning("sessions", failure.what());
@@ -153,8 +153,8 @@ std::string last_turn_in(std::string_view history) {
 
 }  // namespace
 
-EngineStory EngineStory::read(const fs::path& session) {
-  const fs::path path = session / "session.jsonl";
+EngineStory EngineStory::read(const EngineSession& session) {
+  const fs::path path = session.history();
   const auto text = read_file(path);
   if (!text) return {};
   EngineStory story;

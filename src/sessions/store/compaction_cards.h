@@ -10,6 +10,7 @@
 #include <string>
 #include <vector>
 
+#include "agent/engine_session.h"
 #include "agent/history/session_entry.h"
 #include "agent/turn/session_meta.h"
 #include "sessions/records/dialog_turn.h"
@@ -37,9 +38,9 @@ struct EngineStory {
   std::optional<ModelUsageSnapshot> last_usage;
   std::string last_turn;  // in which anything was said or summed up; empty when there is none
 
-  // `session` is the engine's own directory of it. Nothing is told where there is no history.
+  // Nothing is told where there is no history.
   // Throws Failure when there is one that can't be read.
-  static EngineStory read(const std::filesystem::path& session);
+  static EngineStory read(const EngineSession& session);
 
   // Puts a card into the turns for each compaction, made anew where there is one already, and
   // takes out those of branches that were left. Turns from the index `end` on are being taken

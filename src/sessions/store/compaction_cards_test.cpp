@@ -5,6 +5,8 @@
 #include "base/files/temporary_directory.h"
 #include "base/text/fill_in.h"
 #include "sessions/store/session_store.h"
+#include "sessions/store/session_turns.h"
+#include "workspaces/catalog/workspace_store.h"
 
 namespace brask {
 namespace {
@@ -17,7 +19,7 @@ class CompactionCards : public testing::Test {
     DialogTurnData turn{.turn_id = id, .turn_index = index, .session_id = "s"};
     turn.user_message.content = "Hello " + id;
     if (round_start != 0) turn.model_rounds = {{.id = "r", .start_time = round_start}};
-    store.save_turn(std::move(turn), {}, events);
+    turns.save(std::move(turn), {}, events);
   }
 
   std::string said(SessionTree& tree, const std::string& turn) {
@@ -41,7 +43,7 @@ class CompactionCards : public testing::Test {
   // Each turn as "id kind: rounds", with the number of the compaction behind a card.
   std::vector<std::string> shown(const TurnSelection& selection = LastTurns()) {
     std::vector<std::string> shown;
-    const auto window = store.load_window("s", {}, selection);
+    const auto window = turns.load_window("s", {}, selection);
     for (const DialogTurnData& turn : window->turns) {
       std::string line = turn.turn_id + " " + std::string(to_word(turn.kind)) + ":";
       for (const auto& round : turn.model_rounds) {
@@ -60,13 +62,14 @@ class CompactionCards : public testing::Test {
   const EventBus events{32};
   WorkspaceStore workspaces{StorageRoots::from_user_root(files.path())};
   SessionStore store{workspaces};
+  SessionTurns turns{store};
   Json usage;
 };
 
 TEST_F(CompactionCards, StandWhereTheContextWasMadeSmaller) {
   save(0, "a", 1);
   save(1, "b");
-  SessionTree tree = SessionTree::open(store.engine_sessions() / "s/session.jsonl", {});
+  SessionTree tree = SessionTree::open(store.engine_sessions().of("s").history(), {});
   EXPECT_THAT(shown(), ElementsAre("a user_dialog: r", "b user_dialog:"));
   said(tree, "a");
   compacted(tree, "a", "c1", "threshold");
@@ -79,8 +82,8 @@ TEST_F(CompactionCards, StandWhereTheContextWasMadeSmaller) {
   EXPECT_THAT(shown(TurnsAround{.turn_index = 0}), ElementsAre("a user_dialog: r c1_round#1"));
 
   // The application has saved what it was shown. The conversation then goes on from before.
-  const auto window = store.load_window("s", {}, LastTurns());
-  for (const auto& turn : window->turns) store.save_turn(turn, {}, events);
+  const auto window = turns.load_window("s", {}, LastTurns());
+  for (const auto& turn : window->turns) turns.save(turn, {}, events);
   EXPECT_THAT(shown(), ElementsAre("a user_dialog: r c1_round#1",
                                    "b user_dialog:", "c manual_compaction: c2_round#2"));
   tree.switch_branch(left);

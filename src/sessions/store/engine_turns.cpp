@@ -192,13 +192,14 @@ std::string engine_turn_id(const DialogTurnData& turn) {
   return is_blank(turn.turn_id) ? "legacy_turn_" + std::to_string(turn.turn_index) : turn.turn_id;
 }
 
-std::vector<EngineTurn> read_engine_turns(const fs::path& session, const std::string& session_id) {
-  if (!fs::exists(session / "session.jsonl")) return {};
-  const SessionTree history = SessionTree::open(session / "session.jsonl", {});
+std::vector<EngineTurn> read_engine_turns(const EngineSession& session,
+                                          const std::string& session_id) {
+  if (!fs::exists(session.history())) return {};
+  const SessionTree history = SessionTree::open(session.history(), {});
   std::vector<EngineTurn> turns = unsettled_turns(history, session_id, {});
   for (EngineTurn& turn : turns) {
     auto receipt = read_turn_receipt(session, session_id, turn.turn_id);
-    const bool may_go_on = !receipt && &turn == &turns.back() && fs::exists(session / ".state") &&
+    const bool may_go_on = !receipt && &turn == &turns.back() && fs::exists(session.notes()) &&
                            !try_lock_turns(session);
     if (receipt || may_go_on) turn.receipt = std::move(receipt);
     if (!may_go_on) settle_interrupted_turn(turn, turn.receipt);
@@ -206,7 +207,7 @@ std::vector<EngineTurn> read_engine_turns(const fs::path& session, const std::st
   return turns;
 }
 
-std::vector<EngineTurn> ended_engine_turns(const SessionTree& history, const fs::path& session,
+std::vector<EngineTurn> ended_engine_turns(const SessionTree& history, const EngineSession& session,
                                            const std::string& session_id,
                                            const std::optional<std::string>& only) {
   std::vector<EngineTurn> turns = unsettled_turns(history, session_id, only);
@@ -261,27 +262,27 @@ void take_over(DialogTurnData& turn, const EngineTurn& told) {
 namespace {
 
 // The history names files with outputs that were too long for it. `lines` names the copies then.
-void copy_outputs(const fs::path& from, const fs::path& to, std::string& lines) {
-  const std::string old = write_json((from / "outputs").native());
+void copy_outputs(const EngineSession& from, const EngineSession& to, std::string& lines) {
+  const std::string old = write_json((from.outputs()).native());
   const std::string place(old.substr(1, old.size() - 2) + "/");  // without the quotes
-  const std::string copied = write_json((to / "outputs").native());
+  const std::string copied = write_json((to.outputs()).native());
   for (std::size_t at = 0; (at = lines.find(place, at)) != lines.npos;) {
     const std::size_t name = at + place.size();
     const std::size_t end = lines.find(".txt", name);
     const fs::path file = end == lines.npos ? "" : lines.substr(name, end + 4 - name);
     lines.replace(at, place.size() - 1, copied, 1, copied.size() - 2);
-    if (file.empty() || file.has_parent_path() || !fs::exists(from / "outputs" / file)) continue;
-    fs::create_directories(to / "outputs");
-    fs::copy_file(from / "outputs" / file, to / "outputs" / file, fs::copy_options::skip_existing);
+    if (file.empty() || file.has_parent_path() || !fs::exists(from.outputs() / file)) continue;
+    fs::create_directories(to.outputs());
+    fs::copy_file(from.outputs() / file, to.outputs() / file, fs::copy_options::skip_existing);
   }
 }
 
 }  // namespace
 
-void copy_engine_history(const fs::path& from, const fs::path& to,
+void copy_engine_history(const EngineSession& from, const EngineSession& to,
                          const std::vector<std::string>& last_turns) try {
-  if (!fs::exists(from / "session.jsonl")) return;
-  const SessionTree tree = SessionTree::open(from / "session.jsonl", {});
+  if (!fs::exists(from.history())) return;
+  const SessionTree tree = SessionTree::open(from.history(), {});
   auto branch = tree.active_branch();
   const auto last = std::find_if(branch.rbegin(), branch.rend(), [&](const SessionEntry* entry) {
     return std::find(last_turns.begin(), last_turns.end(), entry->turn_id) != last_turns.end();
@@ -296,9 +297,9 @@ void copy_engine_history(const fs::path& from, const fs::path& to,
     copy.parent_id = std::exchange(parent, entry->id);
     lines += write_entry(copy) + "\n";
   }
-  fs::create_directories(to);
+  fs::create_directories(to.directory());
   copy_outputs(from, to, lines);
-  replace_file(to / "session.jsonl", lines);
+  replace_file(to.history(), lines);
 } catch (const Failure& unreadable) {
   log_warning("sessions", unreadable.what());
 }

@@ -2,11 +2,11 @@
 // where no window was open, only the engine knows what was said.
 #pragma once
 
-#include <filesystem>
 #include <optional>
 #include <string>
 #include <vector>
 
+#include "agent/engine_session.h"
 #include "agent/turn/session_meta.h"
 #include "sessions/records/dialog_turn.h"
 
@@ -26,14 +26,12 @@ struct EngineTurn : DialogTurnData {
 std::string engine_turn_id(const DialogTurnData& turn);
 
 // Those of the branch on which the conversation goes on, in their order; their indices are their
-// places in it. `session` is the engine's own directory of the session. A turn that is still going
-// on comes as far as it has got, and is in progress. Nothing where there is no history. Throws
-// Failure when there is one that can't be read.
-std::vector<EngineTurn> read_engine_turns(const std::filesystem::path& session,
+// places in it. A turn that is still going on comes as far as it has got, and is in progress.
+// Nothing where there is no history. Throws Failure when there is one that can't be read.
+std::vector<EngineTurn> read_engine_turns(const EngineSession& session,
                                           const std::string& session_id);
 // The same of a history in which no turn goes on. With `only`: the turn of that id, if it's there.
-std::vector<EngineTurn> ended_engine_turns(const SessionTree& history,
-                                           const std::filesystem::path& session,
+std::vector<EngineTurn> ended_engine_turns(const SessionTree& history, const EngineSession& session,
                                            const std::string& session_id,
                                            const std::optional<std::string>& only = {});
 // The last turn of that branch in which anything was said or summed up; empty when there is none.
@@ -46,7 +44,7 @@ void take_over(DialogTurnData& turn, const EngineTurn& told);
 // of these turns that it has. No checkpoints come along: a working tree goes back with the session
 // that has changed it. Writes nothing when the engine's conversation has none of them, or can't be
 // read.
-void copy_engine_history(const std::filesystem::path& from, const std::filesystem::path& to,
+void copy_engine_history(const EngineSession& from, const EngineSession& to,
                          const std::vector<std::string>& last_turns);
 
 }  // namespace brask

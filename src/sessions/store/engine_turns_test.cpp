@@ -8,8 +8,10 @@
 #include "base/files/temporary_directory.h"
 #include "models/wire/model_call.h"
 #include "models/wire/wire_items.h"
+#include "sessions/store/session_branch.h"
 #include "sessions/store/session_store.h"
 #include "sessions/store/turn_files.h"
+#include "workspaces/catalog/workspace_store.h"
 
 namespace brask {
 namespace {
@@ -74,20 +76,21 @@ struct EngineTurns : testing::Test {
   }
 
   void end(const std::string& turn) {
-    store.end_turn(TurnReceipt::of("chat", turn, {TerminalStatus::completed, "They differ"}), tree,
-                   {}, events);
+    turns.end(TurnReceipt::of("chat", turn, {TerminalStatus::completed, "They differ"}), tree, {},
+              events);
   }
 
   const TemporaryDirectory files;
   const StorageRoots roots = StorageRoots::from_user_root(files.path());
-  const std::filesystem::path engine = files / "kernel_sessions/chat";
+  const EngineSession engine = EngineSessions::below(files.path()).of("chat");
   SessionTree tree = [&] {
-    std::filesystem::create_directories(engine / ".state");
-    return SessionTree::open(engine / "session.jsonl", {.preset_id = "standard"});
+    std::filesystem::create_directories(engine.notes());
+    return SessionTree::open(engine.history(), {.preset_id = "standard"});
   }();
   const EventBus events{64};
   const WorkspaceStore workspaces{roots};
   SessionStore store{workspaces};
+  SessionTurns turns{store};
 };
 
 TEST_F(EngineTurns, TellWhatWasSaidAndDoneWithEveryKindOfService) {
@@ -116,14 +119,14 @@ TEST_F(EngineTurns, TellWhatWasSaidAndDoneWithEveryKindOfService) {
 TEST_F(EngineTurns, AreStoredWhereNobodyElseDidAndGiveWayToTheApplication) {
   const auto said = [&] {
     std::vector<std::string> all;
-    for (const DialogTurnData& turn : store.load_turns("chat", {})) {
+    for (const DialogTurnData& turn : turns.load("chat", {})) {
       all.push_back(turn.user_message.content);
     }
     return all;
   };
   DialogTurnData first{.turn_id = "t1", .session_id = "chat"};
   first.user_message.content = "By the application";
-  store.save_turn(first, {}, events);
+  turns.save(first, {}, events);
   hold_turn(ProviderKind::openai_chat, "t1");
   hold_turn(ProviderKind::openai_chat, "t2");
   EXPECT_THAT(said(), ElementsAre("By the application", "Compare a and b"));
@@ -134,7 +137,7 @@ TEST_F(EngineTurns, AreStoredWhereNobodyElseDidAndGiveWayToTheApplication) {
 
   DialogTurnData shown{.turn_id = "t3", .turn_index = 2, .session_id = "chat"};
   shown.user_message.content = "As it was shown";
-  store.save_turn(shown, {}, events);
+  turns.save(shown, {}, events);
   EXPECT_THAT(said(), ElementsAre("By the application", "Compare a and b", "As it was shown"));
 }
 
@@ -145,7 +148,7 @@ TEST_F(EngineTurns, HaveAllThatTheUserSaidWhileTheyRan) {
       const std::string id = std::string(to_word(provider)) + (is_shown ? " shown" : "");
       DialogTurnData shown{.turn_id = id, .session_id = "chat", .status = TurnStatus::inprogress};
       shown.user_message.content = "Compare them";
-      if (is_shown) store.begin_turn(shown, tree, {}, events);
+      if (is_shown) turns.begin(shown, tree, {}, events);
       hold_turn(provider, id);
       for (const auto& [text, preview] :
            {std::pair("[harness] Go on", "[harness]"), {"[Hint] Quickly", "[Hint] Quickly"}}) {
@@ -159,7 +162,7 @@ TEST_F(EngineTurns, HaveAllThatTheUserSaidWhileTheyRan) {
     }
   }
   std::vector<std::string> said;
-  for (const DialogTurnData& turn : store.load_turns("chat", {})) {
+  for (const DialogTurnData& turn : turns.load("chat", {})) {
     said.push_back(turn.user_message.content);
   }
   EXPECT_EQ(said, expected);
@@ -172,12 +175,13 @@ TEST_F(EngineTurns, HaveEndedWithTheirAnswerAlsoWhereTheDiskIsFull) {
     SCOPED_TRACE(id);
     DialogTurnData turn{.turn_id = id, .session_id = "chat", .status = TurnStatus::inprogress};
     {
-      SessionStore earlier(workspaces);  // as of a process that dies
-      turn.turn_index = earlier.begin_turn(turn, tree, {}, events);
+      SessionStore other(workspaces);  // as of a process that dies
+      SessionTurns earlier(other);
+      turn.turn_index = earlier.begin(turn, tree, {}, events);
       if (id == std::string("half shown")) {
         turn.model_rounds.resize(2);
         turn.model_rounds[1].text_items = {{.content = "They di"}};
-        earlier.save_turn(turn, {}, events);
+        earlier.save(turn, {}, events);
       }
     }
     hold_turn(provider, id);
@@ -185,7 +189,7 @@ TEST_F(EngineTurns, HaveEndedWithTheirAnswerAlsoWhereTheDiskIsFull) {
     const bool is_interrupted = id == std::string("interrupted");
     if (is_interrupted) say(provider, id, two_calls(provider), "assistant", "Looking");
 
-    const DialogTurnData ended = store.load_turns("chat", {}).back();
+    const DialogTurnData ended = turns.load("chat", {}).back();
     EXPECT_EQ(ended.turn_id, id);
     EXPECT_EQ(ended.status, is_interrupted ? TurnStatus::cancelled : TurnStatus::completed);
     ASSERT_EQ(ended.model_rounds.size(), 2);
@@ -199,17 +203,17 @@ TEST_F(EngineTurns, OfVeryOldVersionsAreKnownByTheirPlaceAlsoInACopy) {
   DialogTurnData old{.turn_index = 3, .session_id = "chat"};
   write_session_turn(*store.find_directory("chat", {}), old);
   hold_turn(ProviderKind::openai_chat, "legacy_turn_3");
-  EXPECT_EQ(store.load_turns("chat", {}).size(), 1);
+  EXPECT_EQ(turns.load("chat", {}).size(), 1);
 
-  const auto copy = store.branch_session("chat", {}, {}, events);
-  EXPECT_TRUE(std::filesystem::exists(store.engine_sessions() / copy.session_id / "session.jsonl"));
-  EXPECT_EQ(store.load_turns(copy.session_id, {}).size(), 1);
+  const auto copy = branch_session(store, turns, "chat", {}, {}, events);
+  EXPECT_TRUE(std::filesystem::exists(store.engine_sessions().of(copy.session_id).history()));
+  EXPECT_EQ(turns.load(copy.session_id, {}).size(), 1);
 }
 
 TEST_F(EngineTurns, BringAChatAboutThatNobodyHasCreated) {
   hold_turn(ProviderKind::anthropic, "t1");
   auto heard = events.subscribe();
-  store.begin_turn({.turn_id = "t2", .session_id = "chat"}, tree, {}, events);
+  turns.begin({.turn_id = "t2", .session_id = "chat"}, tree, {}, events);
   EXPECT_EQ(std::get<0>(heard.try_take().value())->payload["sessionId"], "chat");
   EXPECT_EQ(store.list_sessions({}).at(0).session_name, "Compare a and b");
 }
@@ -218,7 +222,7 @@ TEST_F(EngineTurns, BringAChatAboutThatNobodyHasCreated) {
 TEST_F(EngineTurns, GoAlongToACopyUpToItsLastTurn) {
   store.create_session({}, {.session_id = "chat"}, events);
   for (const char* turn : {"t1", "t2", "t3"}) hold_turn(ProviderKind::openai_chat, turn);
-  const auto copy = store.branch_session("chat", {}, "t2", events);
+  const auto copy = branch_session(store, turns, "chat", {}, "t2", events);
   const auto lines = [&](const std::string& id) {
     const auto history = files / "kernel_sessions" / id / "session.jsonl";
     return SessionTree::open(history, {}).active_context(ProviderKind::openai_chat).items;
@@ -228,12 +232,12 @@ TEST_F(EngineTurns, GoAlongToACopyUpToItsLastTurn) {
   EXPECT_EQ(lines(copy.session_id), expected);
 
   // The engine knows nothing of this one.
-  store.save_turn({.turn_id = "usage",
-                   .turn_index = 3,
-                   .session_id = "chat",
-                   .kind = DialogTurnKind::local_command},
-                  {}, events);
-  EXPECT_EQ(lines(store.branch_session("chat", {}, {}, events).session_id), lines("chat"));
+  turns.save({.turn_id = "usage",
+              .turn_index = 3,
+              .session_id = "chat",
+              .kind = DialogTurnKind::local_command},
+             {}, events);
+  EXPECT_EQ(lines(branch_session(store, turns, "chat", {}, {}, events).session_id), lines("chat"));
 }
 
 // What follows stays for the next time.
@@ -242,13 +246,13 @@ TEST_F(EngineTurns, LeaveOutATurnThatStillGoesOn) {
   say(ProviderKind::gemini, "t2",
       wire_format(ProviderKind::gemini).user_message({{{"type", "input_text"}, {"text", "Go on"}}}),
       "user", "Go on");
-  const auto turn_lock = FileLock::acquire(engine / ".state" / "turn.lock");
-  const auto turns = read_engine_turns(engine, "chat");
-  ASSERT_EQ(turns.size(), 2);
-  EXPECT_EQ(turns[1].status, TurnStatus::inprogress);
-  EXPECT_EQ(turns[1].user_message.content, "Go on");
+  const auto turn_lock = FileLock::acquire(engine.notes() / "turn.lock");
+  const auto told = read_engine_turns(engine, "chat");
+  ASSERT_EQ(told.size(), 2);
+  EXPECT_EQ(told[1].status, TurnStatus::inprogress);
+  EXPECT_EQ(told[1].user_message.content, "Go on");
   store.create_session({}, {.session_id = "chat"}, events);
-  EXPECT_EQ(store.load_turns("chat", {}).size(), 1);
+  EXPECT_EQ(turns.load("chat", {}).size(), 1);
 }
 
 }  // namespace

@@ -160,7 +160,7 @@ bool refresh_from_turn(SessionMetadata& session, const fs::path& directory,
                        std::uint64_t now) {
   const std::uint64_t index = turn.turn_index;
   // While turns are being taken back, which of them count isn't up to their files.
-  if (fs::exists(directory / session.session_id / "session-revert.json")) return false;
+  if (fs::exists(revert_journal(directory / session.session_id))) return false;
   if (const auto& last = session.last_turn) {
     if (last->turn_index != index && last->status == TurnStatus::inprogress) return false;
   } else if (session.turn_count != 0) {

@@ -6,6 +6,7 @@
 #include "base/files/json_file.h"
 #include "base/files/temporary_directory.h"
 #include "sessions/store/session_store.h"
+#include "workspaces/catalog/workspace_store.h"
 
 namespace brask {
 namespace {

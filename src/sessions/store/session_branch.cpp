@@ -1,4 +1,5 @@
-// How the SessionStore makes a session that goes on from another.
+#include "sessions/store/session_branch.h"
+
 #include <algorithm>
 #include <array>
 #include <ranges>
@@ -11,8 +12,9 @@
 #include "sessions/store/catalog_events.h"
 #include "sessions/store/engine_turns.h"
 #include "sessions/store/metadata_refresh.h"
-#include "sessions/store/session_store.h"
+#include "sessions/store/session_state.h"
 #include "sessions/store/session_title.h"
+#include "sessions/store/stored_sessions.h"
 #include "sessions/store/turn_repair.h"
 
 namespace brask {
@@ -57,32 +59,33 @@ void keep_up_to(std::vector<DialogTurnData>& turns, std::string_view last_turn_i
 
 }  // namespace
 
-SessionMetadata SessionStore::branch_session(const std::string& source_id,
-                                             const SessionScope& scope,
-                                             const std::optional<std::string>& last_turn_id,
-                                             const EventBus& events) {
-  const auto found = find_directory(source_id, scope);
-  const auto source = found ? metadata_.read(*found, source_id) : std::nullopt;
+SessionMetadata branch_session(SessionStore& sessions, SessionTurns& turns,
+                               const std::string& source_id, const SessionScope& scope,
+                               const std::optional<std::string>& last_turn_id,
+                               const EventBus& events) {
+  const MetadataFiles& metadata = sessions.stored().metadata;
+  const auto found = sessions.find_directory(source_id, scope);
+  const auto source = found ? metadata.read(*found, source_id) : std::nullopt;
   if (!source) throw Failure("Source session not found: '" + source_id + "'");
   const fs::path& directory = *found;
-  std::vector<DialogTurnData> turns = read_turns(directory, source_id);
+  std::vector<DialogTurnData> copied = turns.load_whole(source_id, scope);
   // Very old turns have an id only for the engine, and that is made of the place they had.
-  for (DialogTurnData& turn : turns) turn.turn_id = engine_turn_id(turn);
-  if (last_turn_id) keep_up_to(turns, *last_turn_id, source_id);
+  for (DialogTurnData& turn : copied) turn.turn_id = engine_turn_id(turn);
+  if (last_turn_id) keep_up_to(copied, *last_turn_id, source_id);
 
   JsonObject origin = {{"sessionId", source_id}, {"turnId", nullptr}, {"turnIndex", nullptr}};
-  if (!turns.empty()) {
-    origin.set("turnId", turns.back().turn_id);
-    origin.set("turnIndex", turns.back().turn_index);
+  if (!copied.empty()) {
+    origin.set("turnId", copied.back().turn_id);
+    origin.set("turnIndex", copied.back().turn_index);
   }
-  SessionMetadata branch = independent_copy(*source, !turns.empty());
+  SessionMetadata branch = independent_copy(*source, !copied.empty());
   branch.session_id = new_session_id();
-  const fs::path engine_session = engine_sessions_ / branch.session_id;
+  const EngineSession engine_session = sessions.engine_sessions().of(branch.session_id);
   // All of it comes to its place at once: what a crash leaves elsewhere goes with the next sweep.
   const UnfinishedSessions unfinished(directory);
   try {
-    for (std::size_t at = 0; at < turns.size(); ++at) {
-      DialogTurnData& turn = turns[at];
+    for (std::size_t at = 0; at < copied.size(); ++at) {
+      DialogTurnData& turn = copied[at];
       turn.session_id = branch.session_id;
       turn.turn_index = at;
       // It may be going on in the source, but not here.
@@ -92,7 +95,7 @@ SessionMetadata SessionStore::branch_session(const std::string& source_id,
     // What the user has forbidden in the source is forbidden in the branch, from its first moment.
     std::optional<std::string> mode;
     try {
-      mode = permission_mode(directory / source_id / "state.json");
+      mode = stored_permission_mode(directory / source_id / "state.json");
     } catch (const Failure&) {
       mode = "ask";  // nobody can tell what that was
     }
@@ -100,29 +103,29 @@ SessionMetadata SessionStore::branch_session(const std::string& source_id,
     // Where that isn't possible, the engine begins with the turns as they are stored, which have
     // less.
     std::vector<std::string> last_turns;
-    for (const DialogTurnData& turn : turns | std::views::reverse) {
+    for (const DialogTurnData& turn : copied | std::views::reverse) {
       last_turns.push_back(turn.turn_id);
       // The engine knows nothing of commands that the application carries out.
       if (turn.kind == DialogTurnKind::user_dialog) break;
     }
-    copy_engine_history(engine_sessions_ / source_id, engine_session, last_turns);
-    const auto lock = metadata_.lock(directory);
-    const BranchTitle title = branch_title(*source, metadata_.read_all(directory));
+    copy_engine_history(sessions.engine_sessions().of(source_id), engine_session, last_turns);
+    const auto lock = metadata.lock(directory);
+    const BranchTitle title = branch_title(*source, metadata.read_all(directory));
     branch.session_name = fill_in("{} ({})", title.base, title.number);
     origin.set("baseTitle", title.base);
     branch.custom_metadata->object()->set("forkOrigin", std::move(origin));
     branch.created_at = branch.last_active_at = unix_milliseconds();
-    refresh_from_turns(branch, turns, branch.created_at);
-    metadata_.write(unfinished.directory, branch);
+    refresh_from_turns(branch, copied, branch.created_at);
+    metadata.write(unfinished.directory, branch);
     fs::rename(unfinished.directory / branch.session_id, directory / branch.session_id);
-    metadata_.write(directory, branch);
+    metadata.write(directory, branch);
   } catch (...) {
     std::error_code ignored;
     fs::remove_all(directory / branch.session_id, ignored);
     fs::remove_all(engine_session, ignored);
     throw;
   }
-  if (auto settled = settle(branch.session_id, scope)) branch = *std::move(settled);
+  if (auto settled = sessions.settle(branch.session_id, scope)) branch = *std::move(settled);
   emit_session_created(events, branch);
   return branch;
 }

@@ -4,6 +4,7 @@
 #include "base/json/path_text.h"
 #include "sessions/records/session_id.h"
 #include "sessions/store/session_store.h"
+#include "sessions/store/stored_sessions.h"
 
 namespace brask {
 
@@ -23,12 +24,12 @@ std::optional<SessionMetadata> SessionStore::find_native(const std::string& sess
   const Failure foreign("Session is not owned by the local native engine");
   if (session_id.starts_with("acp:")) throw foreign;
   validate_session_id(session_id);
-  const SessionScope complete = directories_.complete(scope);
-  const auto directory = directories_.find(session_id, complete);
-  auto session = directory ? metadata_.read(*directory, session_id) : std::nullopt;
+  const SessionScope complete = stored_->directories.complete(scope);
+  const auto directory = stored_->directories.find(session_id, complete);
+  auto session = directory ? stored_->metadata.read(*directory, session_id) : std::nullopt;
   if (!session) return std::nullopt;
   if (session->session_id != session_id || session->agent_type.starts_with("acp:")) throw foreign;
-  if (!fits(*session, complete)) {
+  if (!stored_->homes.fits(*session, complete)) {
     throw Failure("Session does not belong to the selected workspace");
   }
   return session;

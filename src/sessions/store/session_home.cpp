@@ -1,14 +1,11 @@
-// Whose a session is: the one answer of the SessionStore for listing, searching, archiving,
-// deleting and speaking.
+#include "sessions/store/session_home.h"
+
 #include <algorithm>
 
 #include "base/files/canonical_text.h"
 #include "base/text/ascii.h"
 #include "base/text/without_slashes.h"
-#include "sessions/records/session_id.h"
 #include "sessions/store/session_choices.h"
-#include "sessions/store/session_store.h"
-#include "sessions/store/session_write_lock.h"
 #include "settings/workspace_keys.h"
 #include "workspaces/catalog/project.h"
 
@@ -19,11 +16,6 @@ namespace fs = std::filesystem;
 namespace {
 
 using Text = std::optional<std::string>;
-
-bool is_elsewhere(const SessionMetadata& session) {
-  return session.remote_connection_id || is_remote_host(session.remote_ssh_host) ||
-         is_remote_workspace(session.workspace_id);
-}
 
 // Whether the known texts hold the one that is asked for. Who knows none can't say no.
 bool is_among(std::initializer_list<const Text*> known, const Text& wanted) {
@@ -79,15 +71,20 @@ bool fits_here(const SessionMetadata& session, const SessionScope& scope) {
 
 }  // namespace
 
+bool is_elsewhere(const SessionMetadata& session) {
+  return session.remote_connection_id || is_remote_host(session.remote_ssh_host) ||
+         is_remote_workspace(session.workspace_id);
+}
+
 // The host that a saved connection leads to.
-std::optional<std::string> SessionStore::host_of(const std::string& connection) const {
+std::optional<std::string> SessionHomes::host_of(const std::string& connection) const {
   const auto saved = connections_.find(connection);
   return saved ? std::optional(saved->host) : std::nullopt;
 }
 
 // Whether the session's connection isn't saved any more, and the one of the scope leads to the host
 // that is written down of the session.
-bool SessionStore::takes_over(const SessionMetadata& session, const SessionScope& scope) const {
+bool SessionHomes::takes_over(const SessionMetadata& session, const SessionScope& scope) const {
   if (!session.remote_connection_id || host_of(*session.remote_connection_id)) return false;
   const Text now = host_of(scope.remote_connection_id.value_or(""));
   const Text& host = session.remote_ssh_host;
@@ -95,8 +92,7 @@ bool SessionStore::takes_over(const SessionMetadata& session, const SessionScope
          equal_ignoring_case(*host, scope.remote_ssh_host.value_or(""));
 }
 
-// Nobody can tell then whose it is.
-bool SessionStore::is_claimed_by_several(const SessionMetadata& session) const {
+bool SessionHomes::is_claimed_by_several(const SessionMetadata& session) const {
   if (!session.remote_connection_id || host_of(*session.remote_connection_id)) return false;
   const auto saved = connections_.list();
   return std::ranges::count_if(saved, [&](const SavedConnection& it) {
@@ -104,7 +100,7 @@ bool SessionStore::is_claimed_by_several(const SessionMetadata& session) const {
          }) > 1;
 }
 
-bool SessionStore::fits(const SessionMetadata& session, const SessionScope& scope) const {
+bool SessionHomes::fits(const SessionMetadata& session, const SessionScope& scope) const {
   const bool is_there = is_elsewhere(session);
   if (!is_there && !scope.is_remote()) return fits_here(session, scope);
   if (!is_there) return false;
@@ -128,56 +124,19 @@ bool SessionStore::fits(const SessionMetadata& session, const SessionScope& scop
                   scope.project_workspace_id);
 }
 
-bool SessionStore::belongs_to(const SessionMetadata& session, const SessionScope& scope) const {
-  return fits(session, directories_.complete(scope));
-}
-
-std::optional<SessionMetadata> SessionStore::settle(const std::string& session_id,
-                                                    const SessionScope& scope) {
-  validate_session_id(session_id);
-  SessionScope place = directories_.complete(scope);
-  const Text host = host_of(place.remote_connection_id.value_or(""));
-  if (host) place.remote_ssh_host = host;
-  const auto is_homeless = [&](const SessionMetadata& session) {
-    if (!place.workspace_path) return false;
-    // While a disk is away, its chats wait for it.
-    const bool has_lost_home =
-        is_elsewhere(session)
-            ? host && (place.remote_connection_id != session.remote_connection_id ||
-                       host != session.remote_ssh_host)
-            : has_lost_directories(session) && !is_gone(*place.workspace_path);
-    // Last, since it looks for the projects of all directories, and each turn begins here.
-    return has_lost_home && fits(session, place);
-  };
-  const auto before = directories_.find(session_id, place);
-  const auto known = before ? metadata_.read(*before, session_id) : std::nullopt;
-  if (!known || !is_homeless(*known)) return std::nullopt;
-
-  const fs::path after = directories_.for_writing(place);
-  fs::create_directories(after);
-  const auto first = metadata_.lock(std::min(*before, after));
-  const auto second =
-      *before == after ? std::nullopt : std::optional(metadata_.lock(std::max(*before, after)));
-  const auto writer = try_lock_session(*before, session_id);
-  auto session = metadata_.read(*before, session_id);
-  if (!writer || !session || fs::exists(after / session_id) != (*before == after)) {
-    return std::nullopt;
-  }
-  for (auto* member :
-       {&session->workspace_id, &session->workspace_path, &session->project_workspace_id,
-        &session->project_workspace_path, &session->remote_connection_id, &session->remote_ssh_host,
-        &session->workspace_hostname}) {
-    member->reset();
-  }
-  if (!is_elsewhere(*known)) session->execution_target.reset();
-  place.fill(*session);
-  if (*before != after) {
-    std::error_code ignored;
-    fs::remove(*before / "index.json", ignored);  // which is made anew from what is there
-    fs::rename(*before / session_id, after / session_id);
-  }
-  metadata_.write(after, *session);
-  return session;
+std::optional<SessionScope> SessionHomes::new_home(const SessionMetadata& session,
+                                                   SessionScope scope) const {
+  if (!scope.workspace_path) return std::nullopt;
+  const Text host = host_of(scope.remote_connection_id.value_or(""));
+  if (host) scope.remote_ssh_host = host;
+  // While a disk is away, its chats wait for it.
+  const bool has_lost_home =
+      is_elsewhere(session) ? host && (scope.remote_connection_id != session.remote_connection_id ||
+                                       host != session.remote_ssh_host)
+                            : has_lost_directories(session) && !is_gone(*scope.workspace_path);
+  // Last, since it looks for the projects of all directories, and each turn begins here.
+  if (!has_lost_home || !fits(session, scope)) return std::nullopt;
+  return scope;
 }
 
 }  // namespace brask

@@ -1,28 +1,30 @@
-// The "state.json" of a session, of which the SessionStore writes one setting. The others
-// belong to other programs.
+#include "sessions/store/session_state.h"
+
 #include "base/files/atomic_write_json.h"
 #include "base/log/log.h"
 #include "sessions/records/session_id.h"
 #include "sessions/store/session_store.h"
+#include "sessions/store/stored_sessions.h"
 
 namespace brask {
 
 namespace fs = std::filesystem;
 
-std::optional<fs::path> SessionStore::state_file(const std::string& session_id,
-                                                 SessionScope scope) {
+std::optional<fs::path> session_state_file(SessionStore& store, const std::string& session_id,
+                                           SessionScope scope) {
   try {
     validate_session_id(session_id);
   } catch (const Failure&) {
     return std::nullopt;  // sessions of rooms have no such file
   }
-  scope = directories_.complete(std::move(scope));
-  const auto directory = directories_.find(session_id, scope);
-  return (directory ? *directory : directories_.of(scope)) / session_id / "state.json";
+  SessionDirectories& directories = store.stored().directories;
+  scope = directories.complete(std::move(scope));
+  const auto directory = directories.find(session_id, scope);
+  return (directory ? *directory : directories.of(scope)) / session_id / "state.json";
 }
 
-Json SessionStore::session_config(const std::string& session_id, const SessionScope& scope) {
-  const auto path = state_file(session_id, scope);
+Json session_config(SessionStore& store, const std::string& session_id, const SessionScope& scope) {
+  const auto path = session_state_file(store, session_id, scope);
   if (!path) return {};
   try {
     const Json state = read_json_file(*path).value_or(Json());
@@ -33,7 +35,7 @@ Json SessionStore::session_config(const std::string& session_id, const SessionSc
   }
 }
 
-std::optional<std::string> SessionStore::permission_mode(const fs::path& state_file) {
+std::optional<std::string> stored_permission_mode(const fs::path& state_file) {
   Json state;
   try {
     state = read_json_file(state_file).value_or(JsonObject());
@@ -52,18 +54,18 @@ std::optional<std::string> SessionStore::permission_mode(const fs::path& state_f
   return std::string(*mode.text());
 }
 
-void SessionStore::save_permission_mode(const std::string& session_id, const SessionScope& scope,
-                                        std::optional<std::string_view> mode) {
-  const auto path = state_file(session_id, scope);
+void save_permission_mode(SessionStore& store, const std::string& session_id,
+                          const SessionScope& scope, std::optional<std::string_view> mode) {
+  const auto path = session_state_file(store, session_id, scope);
   if (!path || (!mode && !fs::exists(*path))) return;
-  const bool may_be_new = (scope.workspace_id || scope.workspace_path) && !was_deleted(session_id);
-  if (!may_be_new && !find_directory(session_id, scope)) return;
-  const auto lock = metadata_.lock(path->parent_path().parent_path());
+  const bool may_be_new =
+      (scope.workspace_id || scope.workspace_path) && !store.was_deleted(session_id);
+  if (!may_be_new && !store.find_directory(session_id, scope)) return;
+  const auto lock = store.stored().metadata.lock(path->parent_path().parent_path());
   write_permission_mode(*path, mode);
 }
 
-void SessionStore::write_permission_mode(const fs::path& path,
-                                         std::optional<std::string_view> mode) {
+void write_permission_mode(const fs::path& path, std::optional<std::string_view> mode) {
   JsonObject state = {{"schema_version", 1}};
   try {
     Json stored = read_json_file(path).value_or(state);

@@ -14,7 +14,8 @@
 #include "sessions/store/metadata_refresh.h"
 #include "sessions/store/session_helpers.h"
 #include "sessions/store/session_title.h"
-#include "sessions/store/turn_files.h"
+#include "sessions/store/session_write_lock.h"
+#include "sessions/store/stored_sessions.h"
 
 namespace brask {
 
@@ -38,40 +39,62 @@ void complete_for_display(const fs::path& directory, const SessionScope& scope,
   if (!session.workspace_id) session.workspace_id = scope.workspace_id;
 }
 
+SessionCatalog catalog_in(const StoredSessions& stored, fs::path directory, SessionScope scope) {
+  SessionCatalog catalog{.bucket = SessionDirectories::bucket_of(directory),
+                         .scope = std::move(scope),
+                         .sessions = stored.metadata.read_all(directory)};
+  catalog.directory = std::move(directory);
+  return catalog;
+}
+
+std::string set_title(SessionStore& store, const std::string& session_id, const SessionScope& scope,
+                      std::string_view title, bool by_user) {
+  const auto change = [&](SessionMetadata& session) {
+    JsonObject custom = session.custom_members();
+    if (by_user) {
+      custom.set("titleUserEdited", true);
+      custom.set("titleSource", "text");
+    } else if (session.custom("titleUserEdited").boolean() == true) {
+      return false;
+    } else if (!custom.find("titleSource")) {
+      custom.set("titleSource", "generated");
+    }
+    custom.erase("titleKey");
+    custom.erase("titleParams");
+    session.custom_metadata = std::move(custom);
+    session.session_name = title;
+    session.last_active_at = std::max(session.last_active_at, now());
+    return true;
+  };
+  return store.change_session(session_id, scope, change).session_name;
+}
+
 }  // namespace
+
+SessionStore::SessionStore(const WorkspaceStore& workspaces)
+    : stored_(std::make_unique<StoredSessions>(workspaces)) {}
+SessionStore::~SessionStore() = default;
+
+const WorkspaceStore& SessionStore::workspaces() const { return stored_->directories.workspaces(); }
+const Watched<std::uint64_t>& SessionStore::revision() const {
+  return stored_->metadata.revision();
+}
+const EngineSessions& SessionStore::engine_sessions() const { return stored_->engine; }
 
 std::optional<fs::path> SessionStore::find_directory(const std::string& session_id,
                                                      const SessionScope& scope) {
-  validate_session_id(session_id);
-  return directories_.find(session_id, directories_.complete(scope));
-}
-
-// A session stays where it is, whatever the scope says of its workspace this time.
-fs::path SessionStore::directory_to_save(const std::string& session_id, const SessionScope& scope) {
-  auto directory = directories_.find(session_id, scope);
-  return directory ? *std::move(directory) : directories_.for_writing(scope);
-}
-
-SessionStore::LockedDirectory SessionStore::lock_to_save(const std::string& session_id,
-                                                         const SessionScope& scope) {
-  while (true) {
-    fs::path directory = directory_to_save(session_id, scope);
-    auto lock = metadata_.lock(directory);
-    if (directory_to_save(session_id, scope) == directory) {
-      return {std::move(directory), std::move(lock)};
-    }
-  }
+  return stored_->find(session_id, scope);
 }
 
 SessionMetadata SessionStore::create_session(SessionScope scope, SessionMetadata wanted,
                                              const EventBus& events) {
   if (wanted.session_id.empty()) wanted.session_id = new_session_id();
   validate_session_id(wanted.session_id);
-  scope = directories_.complete(std::move(scope));
+  scope = stored_->directories.complete(std::move(scope));
   {
-    const fs::path directory = directories_.for_writing(scope);
-    const auto lock = metadata_.lock(directory);
-    if (auto existing = metadata_.read(directory, wanted.session_id)) {
+    const fs::path directory = stored_->directories.for_writing(scope);
+    const auto lock = stored_->metadata.lock(directory);
+    if (auto existing = stored_->metadata.read(directory, wanted.session_id)) {
       if (!existing->workspace_id) existing->workspace_id = scope.workspace_id;
       return *std::move(existing);
     }
@@ -79,7 +102,7 @@ SessionMetadata SessionStore::create_session(SessionScope scope, SessionMetadata
     wanted.agent_type = trimmed_or(wanted.agent_type, SessionMetadata().agent_type);
     wanted.created_at = wanted.last_active_at = now();
     scope.fill(wanted);
-    metadata_.write(directory, wanted);
+    stored_->metadata.write(directory, wanted);
   }
   emit_session_created(events, wanted);
   return wanted;
@@ -88,7 +111,7 @@ SessionMetadata SessionStore::create_session(SessionScope scope, SessionMetadata
 std::optional<SessionMetadata> SessionStore::find_metadata(const std::string& session_id,
                                                            const SessionScope& scope) {
   const auto directory = find_directory(session_id, scope);
-  auto session = directory ? metadata_.read(*directory, session_id) : std::nullopt;
+  auto session = directory ? stored_->metadata.read(*directory, session_id) : std::nullopt;
   if (session) complete_for_display(*directory, scope, *session);
   return session;
 }
@@ -97,9 +120,9 @@ SessionMetadata SessionStore::change_session(const std::string& session_id,
                                              const SessionScope& scope,
                                              const std::function<bool(SessionMetadata&)>& change) {
   if (const auto directory = find_directory(session_id, scope)) {
-    const auto lock = metadata_.lock(*directory);
-    if (auto session = metadata_.read(*directory, session_id)) {
-      if (change(*session)) metadata_.write(*directory, *session);
+    const auto lock = stored_->metadata.lock(*directory);
+    if (auto session = stored_->metadata.read(*directory, session_id)) {
+      if (change(*session)) stored_->metadata.write(*directory, *session);
       return *std::move(session);
     }
   }
@@ -118,32 +141,14 @@ std::vector<SessionMetadata> SessionStore::list_sessions(SessionScope scope) {
   return sessions;
 }
 
-SessionCatalog SessionStore::catalog_in(fs::path directory, SessionScope scope) {
-  SessionCatalog catalog{.bucket = SessionDirectories::bucket_of(directory),
-                         .scope = std::move(scope),
-                         .sessions = metadata_.read_all(directory)};
-  catalog.directory = std::move(directory);
-  return catalog;
-}
-
-// Here a directory has the sessions of one project. Other machines may share one.
-std::vector<SessionRecord> SessionStore::sessions_in(const fs::path& directory,
-                                                     const SessionScope& scope) const {
-  auto sessions = metadata_.read_all(directory);
-  if (scope.is_remote()) {
-    std::erase_if(sessions, [&](const SessionRecord& it) { return !fits(*it, scope); });
-  }
-  return sessions;
-}
-
 SessionCatalog SessionStore::catalog(SessionScope scope) {
-  scope = directories_.complete(std::move(scope));
-  const auto directories = directories_.all_of(scope);
+  scope = stored_->directories.complete(std::move(scope));
+  const auto directories = stored_->directories.all_of(scope);
   SessionCatalog catalog{.bucket = SessionDirectories::bucket_of(directories.front()),
                          .directory = directories.front(),
                          .scope = std::move(scope)};
   for (const fs::path& directory : directories) {
-    for (SessionRecord& session : sessions_in(directory, catalog.scope)) {
+    for (SessionRecord& session : stored_->sessions_in(directory, catalog.scope)) {
       if (directory != catalog.directory) catalog.elsewhere[session->session_id] = directory;
       catalog.sessions.push_back(std::move(session));
     }
@@ -153,9 +158,9 @@ SessionCatalog SessionStore::catalog(SessionScope scope) {
 
 std::vector<SessionCatalog> SessionStore::catalogs() {
   std::vector<SessionCatalog> all;
-  for (const fs::path& directory : directories_.all()) {
+  for (const fs::path& directory : stored_->directories.all()) {
     try {
-      all.push_back(catalog_in(directory, directories_.scope_of(directory)));
+      all.push_back(catalog_in(*stored_, directory, stored_->directories.scope_of(directory)));
     } catch (const Failure& unreadable) {
       log_warning("sessions", unreadable.what());
     }
@@ -166,39 +171,17 @@ std::vector<SessionCatalog> SessionStore::catalogs() {
 std::optional<SessionCatalog> SessionStore::catalog_with(const std::string& session_id,
                                                          SessionScope scope) {
   validate_session_id(session_id);
-  scope = directories_.complete(std::move(scope));
-  auto directory = directories_.find(session_id, scope);
+  scope = stored_->directories.complete(std::move(scope));
+  auto directory = stored_->directories.find(session_id, scope);
   if (!directory) return std::nullopt;
-  return catalog_in(*std::move(directory), std::move(scope));
-}
-
-std::string SessionStore::set_title(const std::string& session_id, const SessionScope& scope,
-                                    std::string_view title, bool by_user) {
-  const auto change = [&](SessionMetadata& session) {
-    JsonObject custom = session.custom_members();
-    if (by_user) {
-      custom.set("titleUserEdited", true);
-      custom.set("titleSource", "text");
-    } else if (session.custom("titleUserEdited").boolean() == true) {
-      return false;
-    } else if (!custom.find("titleSource")) {
-      custom.set("titleSource", "generated");
-    }
-    custom.erase("titleKey");
-    custom.erase("titleParams");
-    session.custom_metadata = std::move(custom);
-    session.session_name = title;
-    session.last_active_at = std::max(session.last_active_at, now());
-    return true;
-  };
-  return change_session(session_id, scope, change).session_name;
+  return catalog_in(*stored_, *std::move(directory), std::move(scope));
 }
 
 std::string SessionStore::rename_session(const std::string& session_id, std::string_view title,
                                          const SessionScope& scope) {
   validate_session_id(session_id);
   if (is_blank(title)) throw Failure("Session title cannot be empty");
-  return set_title(session_id, scope, trim(title), true);
+  return set_title(*this, session_id, scope, trim(title), true);
 }
 
 std::string SessionStore::suggest_title(const std::string& session_id, std::string_view title,
@@ -206,33 +189,13 @@ std::string SessionStore::suggest_title(const std::string& session_id, std::stri
   validate_session_id(session_id);
   title = trim(title);
   if (title.empty()) throw Failure("Session title cannot be empty");
-  if (title != kImageTitle) return set_title(session_id, scope, title, false);
+  if (title != kImageTitle) return set_title(*this, session_id, scope, title, false);
   // A message with nothing but pictures says little, and one of the next may say more.
   const auto session = find_metadata(session_id, scope);
   const auto directory = find_directory(session_id, scope);
   if (!session || !directory) return std::string(kNewSessionTitle);
   const auto better = title_of_session(*directory, session_id);
-  return better ? set_title(session_id, scope, *better, false) : session->session_name;
-}
-
-void SessionStore::set_agent_type(const std::string& session_id, const SessionScope& scope,
-                                  const std::string& agent_type, bool only_reads,
-                                  const Json& tools) {
-  change_session(session_id, scope, [&](SessionMetadata& session) {
-    const bool is_known = session.agent_type == agent_type && session.only_reads() == only_reads &&
-                          session.mode_tools() == tools;
-    if (is_known || trim(session.agent_type).starts_with("acp:")) return false;
-    session.agent_type = agent_type;
-    session.set_mode_limits(only_reads, tools);
-    return true;
-  });
-}
-
-void SessionStore::touch(const std::string& session_id, const SessionScope& scope) {
-  change_session(session_id, scope, [](SessionMetadata& session) {
-    session.last_active_at = std::max(session.last_active_at, now());
-    return true;
-  });
+  return better ? set_title(*this, session_id, scope, *better, false) : session->session_name;
 }
 
 void SessionStore::set_archived(const std::string& session_id, const SessionScope& scope,
@@ -244,20 +207,20 @@ void SessionStore::set_archived(const std::string& session_id, const SessionScop
 }
 
 std::size_t SessionStore::archive_all(const SessionScope& scope) {
-  const SessionScope complete = directories_.complete(scope);
+  const SessionScope complete = stored_->directories.complete(scope);
   std::size_t count = 0;
-  for (const fs::path& directory : directories_.all_of(complete)) {
+  for (const fs::path& directory : stored_->directories.all_of(complete)) {
     if (!fs::exists(directory)) continue;
-    const auto lock = metadata_.lock(directory);
+    const auto lock = stored_->metadata.lock(directory);
     std::vector<SessionMetadata> sessions;
-    for (const SessionRecord& session : sessions_in(directory, complete)) {
+    for (const SessionRecord& session : stored_->sessions_in(directory, complete)) {
       if (!session->visible_in_navigation() || session->session_kind != SessionKind::standard) {
         continue;
       }
       sessions.push_back(*session);
       sessions.back().status = SessionStatus::archived;
     }
-    if (!sessions.empty()) metadata_.write(directory, sessions);
+    if (!sessions.empty()) stored_->metadata.write(directory, sessions);
     count += sessions.size();
   }
   return count;
@@ -275,14 +238,14 @@ void SessionStore::save_metadata(SessionMetadata session,
   if (!scope.workspace_path) scope.workspace_path = path_text(session.workspace_path);
   fill_in(scope.remote_connection_id, session.remote_connection_id);
   fill_in(scope.remote_ssh_host, session.remote_ssh_host);
-  scope = directories_.complete(std::move(scope));
+  scope = stored_->directories.complete(std::move(scope));
 
   bool is_new = false;
   {
-    const auto [directory, lock] = lock_to_save(session.session_id, scope);
-    auto stored = metadata_.read(directory, session.session_id);
+    const auto [directory, lock] = stored_->lock_to_save(session.session_id, scope);
+    auto stored = stored_->metadata.read(directory, session.session_id);
     is_new = !stored;
-    if (is_new && deletions_.has(session.session_id, session.created_at)) return;
+    if (is_new && stored_->deletions.has(session.session_id, session.created_at)) return;
     if (stored && fields) {
       merge_ui_metadata(*stored, session, *fields);
       session = *std::move(stored);
@@ -297,7 +260,7 @@ void SessionStore::save_metadata(SessionMetadata session,
         if (stored->relationship) session.relationship = stored->relationship;
       }
     }
-    metadata_.write(directory, session);
+    stored_->metadata.write(directory, session);
   }
   if (is_new) emit_session_created(events, session);
 }
@@ -309,7 +272,7 @@ std::vector<std::shared_ptr<void>> SessionStore::close(const std::string& sessio
 }
 
 bool SessionStore::was_deleted(const std::string& session_id) const {
-  return !is_control_session_id(session_id) && deletions_.has(session_id);
+  return !is_control_session_id(session_id) && stored_->deletions.has(session_id);
 }
 
 void SessionStore::delete_session(const std::string& session_id, const SessionScope& scope,
@@ -318,8 +281,8 @@ void SessionStore::delete_session(const std::string& session_id, const SessionSc
   if (!directory) {
     const auto closed = close(session_id);
     // Else a new session of that id would go on with the old conversation.
-    delete_engine_session(engine_sessions_ / session_id);
-    deletions_.add(session_id);
+    delete_engine_session(stored_->engine.of(session_id));
+    stored_->deletions.add(session_id);
     return;
   }
   delete_sessions(
@@ -327,15 +290,15 @@ void SessionStore::delete_session(const std::string& session_id, const SessionSc
 }
 
 std::size_t SessionStore::delete_archived(const SessionScope& scope, const EventBus& events) {
-  const SessionScope complete = directories_.complete(scope);
+  const SessionScope complete = stored_->directories.complete(scope);
   const auto is_archived = [&](const SessionMetadata& session) {
     return session.status == SessionStatus::archived && !session.is_hidden_from_user_lists() &&
-           !is_claimed_by_several(session);
+           !stored_->homes.is_claimed_by_several(session);
   };
   std::size_t count = 0;
-  for (const fs::path& directory : directories_.all_of(complete)) {
+  for (const fs::path& directory : stored_->directories.all_of(complete)) {
     std::vector<std::string> ids;
-    for (const SessionRecord& session : sessions_in(directory, complete)) {
+    for (const SessionRecord& session : stored_->sessions_in(directory, complete)) {
       if (is_archived(*session)) ids.push_back(session->session_id);
     }
     if (!ids.empty()) count += delete_sessions(directory, std::move(ids), is_archived, events);
@@ -346,7 +309,7 @@ std::size_t SessionStore::delete_archived(const SessionScope& scope, const Event
 std::size_t SessionStore::delete_sessions(
     const fs::path& directory, std::vector<std::string> ids,
     const std::function<bool(const SessionMetadata&)>& is_wanted, const EventBus& events) {
-  const auto all = metadata_.read_all(directory);
+  const auto all = stored_->metadata.read_all(directory);
   const auto any_turn = [](const std::string&) { return true; };
   std::map<std::string, std::vector<std::string>> families;  // each with its helpers
   for (std::string& id : ids) {
@@ -361,10 +324,10 @@ std::size_t SessionStore::delete_sessions(
   }
   std::vector<std::string> gone;
   {
-    const auto lock = metadata_.lock(directory);
+    const auto lock = stored_->metadata.lock(directory);
     // Others may have taken one out of the archive since.
     std::erase_if(families, [&](const auto& family) {
-      const auto session = metadata_.read(directory, family.first);
+      const auto session = stored_->metadata.read(directory, family.first);
       return session && !is_wanted(*session);
     });
     for (const auto& [id, helpers] : families) {
@@ -372,13 +335,13 @@ std::size_t SessionStore::delete_sessions(
       gone.insert(gone.end(), helpers.begin(), helpers.end());
     }
     // First, since this may fail: then nothing has happened to the conversations.
-    metadata_.remove(directory, gone);
+    stored_->metadata.remove(directory, gone);
   }
   bool is_done = true;
   for (const std::string& id : gone) {
-    deletions_.add(id);
+    stored_->deletions.add(id);
     try {
-      delete_engine_session(engine_sessions_ / id);
+      delete_engine_session(stored_->engine.of(id));
     } catch (const fs::filesystem_error& error) {  // the next start goes on with it
       log_warning("sessions", error.what());
       is_done = false;
@@ -386,18 +349,18 @@ std::size_t SessionStore::delete_sessions(
   }
   closed.clear();
   for (const std::string& id : gone) emit_session_deleted(events, id);
-  if (is_done) metadata_.sweep(directory);
+  if (is_done) stored_->metadata.sweep(directory);
   return families.size();
 }
 
 void SessionStore::finish_deletions() {
-  deletions_.sweep();
-  for (const fs::path& directory : directories_.all()) {
+  stored_->deletions.sweep();
+  for (const fs::path& directory : stored_->directories.all()) {
     try {
-      for (const std::string& id : metadata_.removed(directory)) {
-        if (!directories_.find(id, {})) delete_engine_session(engine_sessions_ / id);
+      for (const std::string& id : stored_->metadata.removed(directory)) {
+        if (!stored_->directories.find(id, {})) delete_engine_session(stored_->engine.of(id));
       }
-      metadata_.sweep(directory);
+      stored_->metadata.sweep(directory);
     } catch (const Failure& failure) {
       log_warning("sessions", failure.what());
     }
@@ -412,11 +375,52 @@ fs::path SessionStore::storage_directory(const SessionScope& scope,
     if (directory) return *directory / *session_id;
     throw Failure("The session has no stored directory in this workspace");
   }
-  fs::path directory = directories_.of(directories_.complete(scope));
+  fs::path directory = stored_->directories.of(stored_->directories.complete(scope));
   std::error_code error;
   fs::create_directories(directory, error);
   if (error) throw Failure("Failed to create session storage directory: " + error.message());
   return directory;
+}
+
+bool SessionStore::belongs_to(const SessionMetadata& session, const SessionScope& scope) const {
+  return stored_->homes.fits(session, stored_->directories.complete(scope));
+}
+
+std::optional<SessionMetadata> SessionStore::settle(const std::string& session_id,
+                                                    const SessionScope& scope) {
+  validate_session_id(session_id);
+  const SessionScope complete = stored_->directories.complete(scope);
+  const auto before = stored_->directories.find(session_id, complete);
+  const auto known = before ? stored_->metadata.read(*before, session_id) : std::nullopt;
+  const auto place = known ? stored_->homes.new_home(*known, complete) : std::nullopt;
+  if (!place) return std::nullopt;
+
+  const fs::path after = stored_->directories.for_writing(*place);
+  fs::create_directories(after);
+  const auto first = stored_->metadata.lock(std::min(*before, after));
+  const auto second = *before == after
+                          ? std::nullopt
+                          : std::optional(stored_->metadata.lock(std::max(*before, after)));
+  const auto writer = try_lock_session(*before, session_id);
+  auto session = stored_->metadata.read(*before, session_id);
+  if (!writer || !session || fs::exists(after / session_id) != (*before == after)) {
+    return std::nullopt;
+  }
+  for (auto* member :
+       {&session->workspace_id, &session->workspace_path, &session->project_workspace_id,
+        &session->project_workspace_path, &session->remote_connection_id, &session->remote_ssh_host,
+        &session->workspace_hostname}) {
+    member->reset();
+  }
+  if (!is_elsewhere(*known)) session->execution_target.reset();
+  place->fill(*session);
+  if (*before != after) {
+    std::error_code ignored;
+    fs::remove(*before / "index.json", ignored);  // which is made anew from what is there
+    fs::rename(*before / session_id, after / session_id);
+  }
+  stored_->metadata.write(after, *session);
+  return session;
 }
 
 }  // namespace brask

@@ -9,7 +9,10 @@
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/time/wall_clock.h"
+#include "sessions/store/session_branch.h"
+#include "sessions/store/session_state.h"
 #include "settings/workspace_directories.h"
+#include "ssh/saved_connections.h"
 #include "workspaces/catalog/opened_workspaces.h"
 
 namespace brask {
@@ -57,6 +60,7 @@ class SessionStoreTest : public testing::Test {
   EventBus::Receiver receiver = events.subscribe();
   WorkspaceStore workspaces{roots};
   SessionStore store{workspaces};
+  SessionTurns turns{store};
 };
 
 TEST_F(SessionStoreTest, KeepsTheSessionsOfAWorkspaceAndAnIndexOfThem) {
@@ -96,19 +100,19 @@ TEST_F(SessionStoreTest, BringsBackNoSessionThatAnotherProcessHasDeleted) {
   plan.created_at = 0;
   store.save_metadata(plan, UiSessionMetadataFields{UiSessionMetadataField::session_name}, scope,
                       events);
-  store.save_turn({.turn_id = "t", .session_id = plan.session_id, .timestamp = 1}, scope, events);
-  store.save_permission_mode(plan.session_id, scope, "ask");
+  turns.save({.turn_id = "t", .session_id = plan.session_id, .timestamp = 1}, scope, events);
+  save_permission_mode(store, plan.session_id, scope, "ask");
   EXPECT_FALSE(fs::exists(directory / plan.session_id));
 
   store.create_session(scope, {.session_id = plan.session_id}, events);
-  store.save_turn({.turn_id = "t", .session_id = plan.session_id, .timestamp = 1}, scope, events);
-  EXPECT_EQ(store.load_turns(plan.session_id, scope).size(), 1u);
+  turns.save({.turn_id = "t", .session_id = plan.session_id, .timestamp = 1}, scope, events);
+  EXPECT_EQ(turns.load(plan.session_id, scope).size(), 1u);
 }
 
 // What people paste into a chat gets into its title as well.
 TEST_F(SessionStoreTest, ShowsNothingOfAChatToOtherUsers) {
   const auto session = create(store, "my key is 123", scope);
-  store.save_permission_mode(session.session_id, scope, "read_only");
+  save_permission_mode(store, session.session_id, scope, "read_only");
   int count = 0;
   for (const auto& entry : fs::recursive_directory_iterator(directory)) {
     if (!entry.is_regular_file() || entry.file_size() == 0) continue;
@@ -126,7 +130,7 @@ TEST_F(SessionStoreTest, BringsNoDeletedSessionBackForALateSave) {
   for (const bool archived : {false, true}) {
     SessionMetadata session = create(store, "Plan", scope);
     turn.session_id = session.session_id;
-    store.save_turn(turn, scope, events);
+    turns.save(turn, scope, events);
     if (archived) {
       store.set_archived(session.session_id, scope, true);
       store.delete_archived(scope, events);
@@ -134,7 +138,7 @@ TEST_F(SessionStoreTest, BringsNoDeletedSessionBackForALateSave) {
       store.delete_session(session.session_id, scope, events);
     }
     heard();
-    store.save_turn(turn, scope, events);
+    turns.save(turn, scope, events);
     store.save_metadata(session, {}, scope, events);
     EXPECT_THAT(heard(), ElementsAre());
     EXPECT_FALSE(fs::exists(directory / session.session_id));
@@ -142,7 +146,7 @@ TEST_F(SessionStoreTest, BringsNoDeletedSessionBackForALateSave) {
 
   // Who goes on talking there has a new session.
   turn.timestamp = start + 60'000;
-  store.save_turn(turn, scope, events);
+  turns.save(turn, scope, events);
   EXPECT_EQ(store.list_sessions(scope).size(), 1u);
 }
 
@@ -188,11 +192,11 @@ TEST_F(SessionStoreTest, MakesADamagedIndexAnew) {
 
 TEST_F(SessionStoreTest, MakesDamagedMetadataAnew) {
   const auto plan = create(store, "Plan", scope);
-  store.save_turn({.turn_id = "t0",
-                   .session_id = plan.session_id,
-                   .agent_type = "Plan",
-                   .user_message = {{.content = "Where is the key?"}}},
-                  scope, events);
+  turns.save({.turn_id = "t0",
+              .session_id = plan.session_id,
+              .agent_type = "Plan",
+              .user_message = {{.content = "Where is the key?"}}},
+             scope, events);
   const fs::path metadata = directory / plan.session_id / "metadata.json";
   const auto damage = [&](const char* text) {
     atomic_write_serialized(metadata, text);
@@ -251,26 +255,27 @@ TEST_F(SessionStoreTest, GoesOnFromWhatWasSaidInAnotherSession) {
                         .turn_index = index,
                         .session_id = plan.session_id,
                         .status = TurnStatus::inprogress};
-    store.save_turn(std::move(turn), scope, events);
+    turns.save(std::move(turn), scope, events);
   }
-  const auto fork = store.branch_session(plan.session_id, {}, " t5 ", events);
+  const auto fork = branch_session(store, turns, plan.session_id, {}, " t5 ", events);
   EXPECT_EQ(fork.session_name, "Plan (4)");
-  const auto turns = store.load_turns(fork.session_id, scope);
-  ASSERT_EQ(turns.size(), 2u);
-  EXPECT_EQ(turns[1].turn_id, "t5");
-  EXPECT_EQ(turns[1].turn_index, 1u);
-  EXPECT_EQ(turns[1].status, TurnStatus::cancelled);  // it goes on only where it began
+  const auto forked = turns.load(fork.session_id, scope);
+  ASSERT_EQ(forked.size(), 2u);
+  EXPECT_EQ(forked[1].turn_id, "t5");
+  EXPECT_EQ(forked[1].turn_index, 1u);
+  EXPECT_EQ(forked[1].status, TurnStatus::cancelled);  // it goes on only where it began
 
-  store.save_permission_mode(fork.session_id, scope, "read_only");
-  const auto copy = store.branch_session(fork.session_id, scope, {}, events);
-  EXPECT_EQ(store.permission_mode(*store.state_file(copy.session_id, scope)), "read_only");
+  save_permission_mode(store, fork.session_id, scope, "read_only");
+  const auto copy = branch_session(store, turns, fork.session_id, scope, {}, events);
+  EXPECT_EQ(stored_permission_mode(*session_state_file(store, copy.session_id, scope)),
+            "read_only");
   EXPECT_EQ(copy.session_name, "Plan (5)");
   EXPECT_EQ(copy.turn_count, 2u);
   EXPECT_EQ(copy.custom("forkOrigin"), Json({{"sessionId", fork.session_id},
                                              {"turnId", "t5"},
                                              {"turnIndex", 1},
                                              {"baseTitle", "Plan"}}));
-  EXPECT_EQ(failure_of([&] { store.branch_session(plan.session_id, scope, "t9", events); }),
+  EXPECT_EQ(failure_of([&] { branch_session(store, turns, plan.session_id, scope, "t9", events); }),
             "Turn 't9' not found in session '" + plan.session_id + "'");
 
   // Nothing is left of one that fails.
@@ -280,7 +285,7 @@ TEST_F(SessionStoreTest, GoesOnFromWhatWasSaidInAnotherSession) {
   const auto before = count();
   fs::remove(directory / ".index.lock");
   fs::create_directory(directory / ".index.lock");
-  EXPECT_THROW(store.branch_session(plan.session_id, scope, {}, events), Failure);
+  EXPECT_THROW(branch_session(store, turns, plan.session_id, scope, {}, events), Failure);
   EXPECT_EQ(count(), before);
 }
 
@@ -318,7 +323,7 @@ TEST_F(SessionStoreTest, KeepsTheTitleThatTheUserHasGiven) {
     auto turn = parse_record<DialogTurnData>(message);
     turn.session_id = "old";
     turn.turn_index = index;
-    store.save_turn(turn, scope, events);
+    turns.save(turn, scope, events);
   };
   turn(0, R"({"turnId":"a","userMessage":{"content":"","images":[{"imagePath":"/a.png"}]}})");
   turn(1, R"({"turnId":"b","userMessage":{"content":"What is this?"}})");
@@ -388,7 +393,7 @@ TEST_F(SessionStoreTest, GoesOnElsewhereWhenItsFolderIsGone) {
   EXPECT_EQ(store.find_metadata(plan)->workspace_path, renamed);
   EXPECT_EQ(store.find_metadata(plan)->workspace_id, "w2");
   EXPECT_TRUE(is_refused(to_other));
-  EXPECT_EQ(store.branch_session(draft, to_renamed, {}, events).workspace_path, renamed);
+  EXPECT_EQ(branch_session(store, turns, draft, to_renamed, {}, events).workspace_path, renamed);
   EXPECT_THAT(names(store.list_sessions(to_renamed)), UnorderedElementsAre("Plan", "Draft (1)"));
   EXPECT_THAT(names(store.list_sessions(scope)), ElementsAre("Draft"));
 }

@@ -1,14 +1,21 @@
+#include "sessions/store/session_turns.h"
+
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "agent/history/session_tree.h"
 #include "agent/turn/session_meta.h"
+#include "base/async/cancel.h"
 #include "base/failure_of.h"
+#include "base/files/json_file.h"
+#include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
+#include "sessions/store/metadata_files.h"
 #include "sessions/store/retired_turns.h"
 #include "sessions/store/session_store.h"
 #include "sessions/store/session_write_lock.h"
 #include "sessions/store/turn_files.h"
+#include "workspaces/catalog/workspace_store.h"
 
 namespace brask {
 namespace {
@@ -19,7 +26,7 @@ using testing::ElementsAre;
 constexpr auto kInProgress = TurnStatus::inprogress;
 constexpr auto kCompleted = TurnStatus::completed;
 
-class SessionTurns : public testing::Test {
+class SessionTurnsTest : public testing::Test {
  protected:
   static DialogTurnData turn(std::uint64_t index, TurnStatus status, std::string text = "Hello") {
     DialogTurnData turn{.turn_id = "t" + std::to_string(index),
@@ -31,13 +38,13 @@ class SessionTurns : public testing::Test {
     return turn;
   }
 
-  void save(DialogTurnData turn) { store.save_turn(std::move(turn), {}, events); }
+  void save(DialogTurnData turn) { turns.save(std::move(turn), {}, events); }
   void complete(std::uint64_t index, std::uint64_t at) {
-    const fs::path engine = store.engine_sessions() / "s1";
+    const EngineSession engine = store.engine_sessions().of("s1");
     TurnReceipt end = TurnReceipt::of("s1", "t" + std::to_string(index), {});
     end.ended_at_ms = at;
     end.save(engine);
-    store.end_turn(end, SessionTree::open(engine / "session.jsonl", {}), {}, events);
+    turns.end(end, SessionTree::open(engine.history(), {}), {}, events);
   }
 
   SessionMetadata session() { return store.find_metadata("s1").value(); }
@@ -51,9 +58,10 @@ class SessionTurns : public testing::Test {
   const EventBus events{64};
   const WorkspaceStore workspaces{roots};
   SessionStore store{workspaces};
+  SessionTurns turns{store};
 };
 
-TEST_F(SessionTurns, BringASessionAboutAndKeepItsMetadataUpToDate) {
+TEST_F(SessionTurnsTest, BringASessionAboutAndKeepItsMetadataUpToDate) {
   EventBus::Receiver receiver = events.subscribe();
   auto first = turn(0, kInProgress, " Mend the build \nplease");
   first.agent_type = "coder";
@@ -93,11 +101,11 @@ TEST_F(SessionTurns, BringASessionAboutAndKeepItsMetadataUpToDate) {
 
 // The application can't tell of turns that it doesn't store. Each ending counts once, so it doesn't
 // come back when the user has seen it.
-TEST_F(SessionTurns, AreUnreadWhenTheyEndWithoutTheApplication) {
+TEST_F(SessionTurnsTest, AreUnreadWhenTheyEndWithoutTheApplication) {
   save(turn(0, kCompleted));
   EXPECT_EQ(session().unread_completion, std::nullopt);
   const auto store_one = [&](std::uint64_t index, TurnStatus status) {
-    store.save_external_turn(turn(index, status), {});
+    turns.save_external(turn(index, status), {});
     return session().unread_completion.value_or("");
   };
   EXPECT_EQ(store_one(1, kInProgress), "");
@@ -113,7 +121,7 @@ TEST_F(SessionTurns, AreUnreadWhenTheyEndWithoutTheApplication) {
 }
 
 // A window that hasn't heard of it may still save them.
-TEST_F(SessionTurns, StayAwayWhenTakenBackUnlessTheyRunAgain) {
+TEST_F(SessionTurnsTest, StayAwayWhenTakenBackUnlessTheyRunAgain) {
   save(turn(0, kCompleted));
   const fs::path retired = RetiredTurns::path(directory / "s1");
   write_json_file(retired, RetiredTurns{{"t1"}});
@@ -121,7 +129,7 @@ TEST_F(SessionTurns, StayAwayWhenTakenBackUnlessTheyRunAgain) {
   save(turn(1, kCompleted));
   EXPECT_FALSE(is_stored());
   bool runs = true;
-  store.add_turn_liveness([&](const auto&, const auto&) { return runs; });
+  turns.add_liveness([&](const auto&, const auto&) { return runs; });
   save(turn(1, kInProgress));
   runs = false;
   save(turn(1, kCompleted));
@@ -140,7 +148,7 @@ TEST_F(SessionTurns, StayAwayWhenTakenBackUnlessTheyRunAgain) {
 
 // What is added to and taken from the metadata for each saved turn has to come to the
 // same as counting all of them, in whatever order they come.
-TEST_F(SessionTurns, CountTheSameOneByOneAndAllTogether) {
+TEST_F(SessionTurnsTest, CountTheSameOneByOneAndAllTogether) {
   struct Step {
     std::uint64_t index;
     TurnStatus status;
@@ -169,7 +177,7 @@ TEST_F(SessionTurns, CountTheSameOneByOneAndAllTogether) {
 }
 
 // The engine and the application both report on a turn, and neither waits for the other.
-TEST_F(SessionTurns, StayCompleteOnceTheEngineSaysSo) {
+TEST_F(SessionTurnsTest, StayCompleteOnceTheEngineSaysSo) {
   save(turn(0, kInProgress));
   complete(0, 7000);
   EXPECT_EQ(stored(0).end_time, 7000);
@@ -189,7 +197,7 @@ TEST_F(SessionTurns, StayCompleteOnceTheEngineSaysSo) {
 }
 
 // It gets long results cut, and saves the turn again when the user has rated it, say.
-TEST_F(SessionTurns, LoseNothingWhenTheApplicationSavesWhatItWasShown) {
+TEST_F(SessionTurnsTest, LoseNothingWhenTheApplicationSavesWhatItWasShown) {
   DialogTurnData whole = turn(0, kCompleted);
   whole.model_rounds.resize(1);
   const std::string text(40'000, 'x');
@@ -206,7 +214,7 @@ TEST_F(SessionTurns, LoseNothingWhenTheApplicationSavesWhatItWasShown) {
     return all;
   };
   const std::string before = results(stored(0));
-  auto shown = store.load_turns("s1", {}).at(0);
+  auto shown = turns.load("s1", {}).at(0);
   EXPECT_LT(results(shown).size(), before.size());
   shown.others.set("rating", 5);
   save(shown);
@@ -219,30 +227,42 @@ TEST_F(SessionTurns, LoseNothingWhenTheApplicationSavesWhatItWasShown) {
   EXPECT_EQ(stored(0).model_rounds[0].tool_items[0].tool_result->result, "new");
 }
 
-TEST_F(SessionTurns, AreSettledOnlyWhenNobodyIsAtWorkOnThem) {
+TEST_F(SessionTurnsTest, AreSettledOnlyWhenNobodyIsAtWorkOnThem) {
   save(turn(0, kInProgress));
   {
     SessionStore other(workspaces);  // as of another process; the first one still lives
-    EXPECT_EQ(other.load_turns("s1", {}).at(0).status, kInProgress);
-    other.save_turn(turn(1, kInProgress), {}, events);
-    store.add_turn_liveness([](const auto&, const auto& turn_id) { return turn_id == "t0"; });
-    EXPECT_EQ(store.load_turns("s1", {}).at(1).status, kInProgress);
+    SessionTurns other_turns(other);
+    EXPECT_EQ(other_turns.load("s1", {}).at(0).status, kInProgress);
+    other_turns.save(turn(1, kInProgress), {}, events);
+    turns.add_liveness([](const auto&, const auto& turn_id) { return turn_id == "t0"; });
+    EXPECT_EQ(turns.load("s1", {}).at(1).status, kInProgress);
   }
-  const auto turns = store.load_turns("s1", {});
-  EXPECT_EQ(turns.at(0).status, kInProgress);
-  EXPECT_EQ(turns.at(1).status, TurnStatus::cancelled);
+  const auto settled = turns.load("s1", {});
+  EXPECT_EQ(settled.at(0).status, kInProgress);
+  EXPECT_EQ(settled.at(1).status, TurnStatus::cancelled);
   EXPECT_EQ(session().last_turn->status, TurnStatus::cancelled);
-  EXPECT_THAT(store.load_turns("s1", {}, 1).at(0).turn_id, "t1");
-  EXPECT_THAT(store.load_turns("s1", {}, 0), ElementsAre());
+  EXPECT_THAT(turns.load("s1", {}, 1).at(0).turn_id, "t1");
+  EXPECT_THAT(turns.load("s1", {}, 0), ElementsAre());
+}
+
+TEST_F(SessionTurnsTest, CanBeLookedAtWhileTheyRunWhoeverWritesThere) {
+  turns.add_liveness([](const auto&, const auto&) { return true; });
+  save(turn(0, kCompleted));
+  save(turn(1, kInProgress));
+  const MetadataFiles elsewhere;  // as of another process
+  const auto writing = elsewhere.lock(directory);
+  const auto shown = within(std::chrono::seconds(5), [&] { return turns.load("s1", {}); });
+  ASSERT_TRUE(shown);
+  EXPECT_EQ(shown->at(1).status, kInProgress);
 }
 
 // A daemon may die when it has written a turn and not yet the metadata.
-TEST_F(SessionTurns, AreCountedByWhoeverReadsThemNext) {
+TEST_F(SessionTurnsTest, AreCountedByWhoeverReadsThemNext) {
   save(turn(0, kCompleted));
   auto second = turn(1, kCompleted);
   write_session_turn(directory, second);
   EXPECT_EQ(session().turn_count, 1);
-  store.load_window("s1", {}, LastTurns{1});
+  turns.load_window("s1", {}, LastTurns{1});
   EXPECT_EQ(session().turn_count, 2);
   EXPECT_EQ(session().last_turn->turn_id, "t1");
 
@@ -252,23 +272,23 @@ TEST_F(SessionTurns, AreCountedByWhoeverReadsThemNext) {
   save(external);
   external.status = kCompleted;
   write_session_turn(directory, external);
-  EXPECT_EQ(store.place_of_turn("s1", {}, "t3").index, 3);
+  EXPECT_EQ(turns.place_of("s1", {}, "t3").index, 3);
   EXPECT_EQ(session().last_turn->status, kCompleted);
 
   // One that can't be read may be mended yet, and keeps its place.
   replace_file(session_turn_path(directory, "s1", 2), "{");
-  EXPECT_EQ(store.place_of_turn("s1", {}, "t3").index, 3);
+  EXPECT_EQ(turns.place_of("s1", {}, "t3").index, 3);
 }
 
-TEST_F(SessionTurns, GoWhereTheirSessionIs) {
+TEST_F(SessionTurnsTest, GoWhereTheirSessionIs) {
   const SessionScope worktree{.workspace_path = "/worktree", .project_workspace_path = "/project"};
   store.create_session(worktree, {.session_id = "s1"}, events);
-  store.save_turn(turn(0, kCompleted), {.workspace_path = "/worktree"}, events);
+  turns.save(turn(0, kCompleted), {.workspace_path = "/worktree"}, events);
   EXPECT_EQ(store.list_sessions(worktree).size(), 1);
   EXPECT_EQ(store.list_sessions({.workspace_path = "/worktree"}).size(), 0);
 }
 
-TEST_F(SessionTurns, AreNotSavedWhileSomeoneElseHoldsTheSession) {
+TEST_F(SessionTurnsTest, AreNotSavedWhileSomeoneElseHoldsTheSession) {
   save(turn(0, kCompleted));
   const auto held = try_lock_session(directory, "s1");
   EXPECT_EQ(failure_of([&] { save(turn(0, kCompleted, "Other")); }),
@@ -276,7 +296,7 @@ TEST_F(SessionTurns, AreNotSavedWhileSomeoneElseHoldsTheSession) {
   EXPECT_EQ(stored(0).user_message.content, "Hello");
 }
 
-TEST_F(SessionTurns, GiveASessionItsTitle) {
+TEST_F(SessionTurnsTest, GiveASessionItsTitle) {
   const auto chinese = [](int characters) {
     std::string text;
     while (characters-- > 0) text += "长";
@@ -297,17 +317,17 @@ TEST_F(SessionTurns, GiveASessionItsTitle) {
   for (const auto& [message, title] : cases) {
     auto saved = parse_record<DialogTurnData>(R"({"turnId":"t","userMessage":)" + message + "}");
     saved.session_id = "s" + std::to_string(number++);
-    store.save_turn(saved, {}, events);
+    turns.save(saved, {}, events);
     EXPECT_EQ(store.find_metadata(saved.session_id)->session_name, title) << message;
   }
 }
 
 // As on a full disk.
-TEST_F(SessionTurns, CanBeReadWhereTheirRepairFails) {
+TEST_F(SessionTurnsTest, CanBeReadWhereTheirRepairFails) {
   save(turn(0, kInProgress));
   fs::remove(directory / ".index.lock");
   fs::create_directory(directory / ".index.lock");
-  EXPECT_EQ(store.load_turns("s1", {}, std::nullopt).size(), 1u);
+  EXPECT_EQ(turns.load("s1", {}, std::nullopt).size(), 1u);
 }
 
 }  // namespace

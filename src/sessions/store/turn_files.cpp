@@ -123,9 +123,11 @@ std::optional<ViewTurn> read_view_turn(const fs::path& path) {
   return std::nullopt;
 }
 
+fs::path revert_journal(const fs::path& session) { return session / "session-revert.json"; }
+
 std::optional<std::uint64_t> staged_revert_boundary(const fs::path& session) {
   try {
-    const Json journal = read_json_file(session / "session-revert.json").value_or(Json());
+    const Json journal = read_json_file(revert_journal(session)).value_or(Json());
     const Json& version = first_member(journal, {"schemaVersion", "schema_version"});
     if (version.natural().value_or(1) != 1) return std::nullopt;
     if (!equal_ignoring_case(journal["phase"].text().value_or(""), "staged")) return std::nullopt;

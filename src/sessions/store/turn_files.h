@@ -53,8 +53,9 @@ std::vector<std::string> session_turn_files(const std::filesystem::path& session
 // Nothing, and a warning, when the file can't be read.
 std::optional<ViewTurn> read_view_turn(const std::filesystem::path& file);
 
-// The first turn of those that the user wants to take back, once that is under way. `session` is
-// its directory.
+// Is there while the user takes turns of a session back. `session` is its directory.
+std::filesystem::path revert_journal(const std::filesystem::path& session);
+// The first of these turns, once that is under way.
 std::optional<std::uint64_t> staged_revert_boundary(const std::filesystem::path& session);
 
 // Leaves out the turns that are being taken back, and puts the others in order.

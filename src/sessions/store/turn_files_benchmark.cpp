@@ -5,7 +5,9 @@
 
 #include "base/files/temporary_directory.h"
 #include "sessions/store/session_store.h"
+#include "sessions/store/session_turns.h"
 #include "sessions/store/turn_files.h"
+#include "workspaces/catalog/workspace_store.h"
 
 namespace brask {
 namespace {
@@ -70,9 +72,10 @@ void BM_OpenSession(benchmark::State& state) {
   const TemporaryDirectory directory;
   const WorkspaceStore workspaces(StorageRoots::from_user_root(directory.path()));
   SessionStore store(workspaces);
+  SessionTurns turns(store);
   const EventBus events{64};
   DialogTurnData turn{.turn_id = "first", .session_id = "s"};
-  store.save_turn(turn, {}, events);
+  turns.save(turn, {}, events);
   const auto sessions = *store.find_directory("s", {});
   turn = long_turn(0);
   turn.model_rounds.resize(2);
@@ -80,9 +83,9 @@ void BM_OpenSession(benchmark::State& state) {
     turn.turn_id = std::to_string(turn.turn_index);
     std::ofstream(session_turn_path(sessions, "s", turn.turn_index)) << write_record(turn);
   }
-  store.load_window("s", {}, LastTurns{20});
+  turns.load_window("s", {}, LastTurns{20});
   for (auto _ : state) {
-    benchmark::DoNotOptimize(store.load_window("s", {}, LastTurns{20}));
+    benchmark::DoNotOptimize(turns.load_window("s", {}, LastTurns{20}));
   }
 }
 BENCHMARK(BM_OpenSession)->Unit(benchmark::kMillisecond)->UseRealTime();

@@ -5,12 +5,16 @@
 
 #include "agent/history/session_tree.h"
 #include "agent/turn/session_meta.h"
+#include "base/files/json_file.h"
+#include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
 #include "models/wire/model_call.h"
 #include "models/wire/wire_items.h"
 #include "sessions/store/retired_turns.h"
+#include "sessions/store/session_branch.h"
 #include "sessions/store/session_store.h"
 #include "sessions/store/turn_files.h"
+#include "workspaces/catalog/workspace_store.h"
 
 namespace brask {
 namespace {
@@ -21,7 +25,10 @@ constexpr auto kRunning = TurnStatus::inprogress;
 // A chat, the engine that runs its turns, and an application that stores them when it likes.
 class Chat {
  public:
-  Chat() { store->create_session({}, {.session_id = id}, events); }
+  Chat() {
+    open();
+    store->create_session({}, {.session_id = id}, events);
+  }
 
   DialogTurnData turn(const std::string& name, std::uint64_t index = 0,
                       TurnStatus status = TurnStatus::completed) const {
@@ -31,10 +38,10 @@ class Chat {
     return turn;
   }
   void save(const std::string& name, std::uint64_t index) {
-    store->save_turn(turn(name, index), {}, events);
+    turns->save(turn(name, index), {}, events);
   }
   void save_early(const std::string& name, std::uint64_t index) {
-    store->save_turn(turn(name, index, kRunning), {}, events);
+    turns->save(turn(name, index, kRunning), {}, events);
   }
 
   void say(const std::string& name) {
@@ -47,7 +54,7 @@ class Chat {
   void begin(const std::string& name) {
     running = name;
     fs::remove(TurnReceipt::path(engine(), name));
-    store->begin_turn(turn(name, 0, kRunning), tree(), {}, events);
+    turns->begin(turn(name, 0, kRunning), tree(), {}, events);
     say(name);
   }
   void note_end(const std::string& name, TerminalStatus how = TerminalStatus::completed) {
@@ -55,7 +62,7 @@ class Chat {
   }
   void end(const std::string& name, TerminalStatus how = TerminalStatus::completed) {
     note_end(name, how);
-    store->end_turn(TurnReceipt::of(id, name, {how, "..."}), tree(), {}, events);
+    turns->end(TurnReceipt::of(id, name, {how, "..."}), tree(), {}, events);
     running.clear();
   }
   void run(const std::string& name, TerminalStatus how = TerminalStatus::completed) {
@@ -65,7 +72,7 @@ class Chat {
   void compact(const std::string& name) {
     DialogTurnData compaction = turn(name, 0, kRunning);
     compaction.kind = DialogTurnKind::manual_compaction;
-    store->begin_turn(compaction, tree(), {}, events);
+    turns->begin(compaction, tree(), {}, events);
     tree().append(CompactionCut{.summary = "S", .receipt = CompactionReceipt{.trigger = "manual"}},
                   name);
     end(name);
@@ -94,40 +101,41 @@ class Chat {
   // The daemon dies, and another one begins.
   void restart() {
     running.clear();
+    turns.reset();
     store.reset();
-    store = open();
+    open();
   }
   void copy() {
-    id = store->branch_session(id, {}, {}, events).session_id;
+    id = branch_session(*store, *turns, id, {}, {}, events).session_id;
     tree_.reset();
   }
 
   // "a0 b1..." is a at 0, and b at 1 in progress.
   std::string shown() {
     std::string all;
-    for (const DialogTurnData& it : store->load_turns(id, {})) {
+    for (const DialogTurnData& it : turns->load(id, {})) {
       all += (all.empty() ? "" : " ") + it.turn_id + std::to_string(it.turn_index);
       if (it.status == kRunning) all += "...";
       if (it.status == TurnStatus::error) all += " failed";
       if (it.status == TurnStatus::cancelled) all += " cancelled";
     }
     const auto session = store->find_metadata(id);
-    EXPECT_EQ(session->turn_count, store->load_turns(id, {}).size());
+    EXPECT_EQ(session->turn_count, turns->load(id, {}).size());
     if (session->unread_completion) all += ", unread";
     return all;
   }
 
   fs::path directory() { return *store->find_directory(id, {}); }
-  fs::path engine() { return files / "kernel_sessions" / id; }
+  EngineSession engine() { return EngineSessions::below(files.path()).of(id); }
   SessionTree& tree() {
-    fs::create_directories(engine() / ".state");
-    if (!tree_) tree_ = SessionTree::open(engine() / "session.jsonl", {});
+    fs::create_directories(engine().notes());
+    if (!tree_) tree_ = SessionTree::open(engine().history(), {});
     return *tree_;
   }
-  std::unique_ptr<SessionStore> open() {
-    auto store = std::make_unique<SessionStore>(workspaces);
-    store->add_turn_liveness([this](const auto&, const auto& name) { return name == running; });
-    return store;
+  void open() {
+    store.emplace(workspaces);
+    turns.emplace(*store);
+    turns->add_liveness([this](const auto&, const auto& name) { return name == running; });
   }
 
   const TemporaryDirectory files;
@@ -136,7 +144,8 @@ class Chat {
   const WorkspaceStore workspaces{roots};
   std::string id = "chat";
   std::string running;
-  std::unique_ptr<SessionStore> store = open();
+  std::optional<SessionStore> store;
+  std::optional<SessionTurns> turns;
 
  private:
   std::optional<SessionTree> tree_;
@@ -170,7 +179,7 @@ TEST(TurnPlaces, BelongToOneTurnEach) {
       {[](Chat& it) {
          DialogTurnData early = it.turn("x", 1, kRunning);
          early.user_message.content = "Say b";
-         it.save("a", 0), it.store->save_turn(early, {}, it.events), it.save("b", 1);
+         it.save("a", 0), it.turns->save(early, {}, it.events), it.save("b", 1);
        },
        "a0 b1"},
       // Saves may overtake each other.
@@ -208,9 +217,9 @@ TEST(TurnPlaces, BelongToOneTurnEach) {
       // One count for all agents, copies and daemons.
       {[](Chat& it) {
          it.run("a"), it.save("a", 0);
-         DialogTurnData other = it.turn("b", it.store->place_of_turn(it.id, {}, "b").index);
+         DialogTurnData other = it.turn("b", it.turns->place_of(it.id, {}, "b").index);
          other.agent_type = "acp:other";
-         it.store->save_external_turn(other, {});
+         it.turns->save_external(other, {});
          it.begin("c");
        },
        "a0 b1 c2..., unread"},
@@ -219,8 +228,9 @@ TEST(TurnPlaces, BelongToOneTurnEach) {
        },
        "a0 usage1 b2 c3..."},
       {[](Chat& it) {
-         const auto other = it.open();
-         it.run("a"), it.save("a", 0), other->save_turn(it.turn("b", 1), {}, it.events),
+         SessionStore other(it.workspaces);
+         SessionTurns other_turns(other);
+         it.run("a"), it.save("a", 0), other_turns.save(it.turn("b", 1), {}, it.events),
              it.begin("c");
        },
        "a0 b1 c2..."},
@@ -250,18 +260,18 @@ TEST(TurnPlaces, BelongToOneTurnEach) {
 TEST(TurnPlaces, HaveTheWordsThatTheUserSaw) {
   Chat chat;
   const auto said = [&] {
-    return chat.store->load_turns("chat", {}).at(0).user_message.content + ", " +
+    return chat.turns->load("chat", {}).at(0).user_message.content + ", " +
            chat.store->find_metadata("chat")->session_name;
   };
   DialogTurnData shown = chat.turn("a", 0, kRunning);
   shown.user_message.content = "Fix it";
-  chat.store->begin_turn(shown, chat.tree(), {}, chat.events);
+  chat.turns->begin(shown, chat.tree(), {}, chat.events);
   chat.say("a");
   chat.end("a");
   EXPECT_EQ(said(), "Fix it, Fix it");
   shown.status = TurnStatus::completed;
   shown.user_message.content = "Fix the boiler";
-  chat.store->save_turn(shown, {}, chat.events);
+  chat.turns->save(shown, {}, chat.events);
   EXPECT_EQ(said(), "Fix the boiler, Fix the boiler");
 }
 

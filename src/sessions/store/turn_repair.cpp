@@ -103,10 +103,10 @@ bool is_external_turn(const DialogTurnData& turn) {
   return metadata && (*metadata)["acpRuntimeOwnsHistory"].boolean() == true;
 }
 
-std::optional<TurnReceipt> read_turn_receipt(const fs::path& engine_session,
+std::optional<TurnReceipt> read_turn_receipt(const EngineSession& session,
                                              const std::string& session_id,
                                              const std::string& turn_id) try {
-  auto receipt = read_json_file<TurnReceipt>(TurnReceipt::path(engine_session, turn_id));
+  auto receipt = read_json_file<TurnReceipt>(TurnReceipt::path(session, turn_id));
   const bool fits = receipt && receipt->session_id == session_id && receipt->turn_id == turn_id;
   return fits ? std::move(receipt) : std::nullopt;
 } catch (const MalformedJsonFile&) {
@@ -192,7 +192,7 @@ bool HistoryRepair::is_older(const fs::path& file) const {
 
 void HistoryRepair::end_interrupted(const std::string& session_id, std::vector<ViewTurn>& turns,
                                     std::uint64_t current, bool is_locked) const {
-  const fs::path revert = sessions / session_id / "session-revert.json";
+  const fs::path revert = revert_journal(sessions / session_id);
   const bool is_reverting = is_there(revert);
   // One that a dead process has left behind keeps nothing from its end.
   const bool may_write = is_locked && (!is_reverting || is_older(revert));
@@ -204,6 +204,14 @@ void HistoryRepair::end_interrupted(const std::string& session_id, std::vector<V
       settle_interrupted_turn(view.turn, std::nullopt);
     }
   }
+}
+
+bool HistoryRepair::finds_interrupted(const std::string& session_id,
+                                      const std::vector<ViewTurn>& turns,
+                                      std::uint64_t current) const {
+  return std::ranges::any_of(turns, [&](const ViewTurn& view) {
+    return is_interrupted(view, session_id, current) && !is_at_work(view, session_id);
+  });
 }
 
 // Whether somebody is, in this process or another.
@@ -232,9 +240,9 @@ void HistoryRepair::settle(ViewTurn& view, const std::string& session_id,
   if (!is_interrupted(view, session_id, current)) return;
 
   std::optional<TurnReceipt> receipt;
-  if (!engine_sessions.empty() && view.turn.kind == DialogTurnKind::user_dialog) {
+  if (view.turn.kind == DialogTurnKind::user_dialog) {
     try {
-      receipt = read_turn_receipt(engine_sessions / session_id, session_id, turn_id);
+      receipt = read_turn_receipt(engine_sessions.of(session_id), session_id, turn_id);
     } catch (const Failure& failure) {
       log_warning(kLog, "Cannot read turn receipt for " + session_id + ": " + failure.what());
       return;
@@ -244,12 +252,10 @@ void HistoryRepair::settle(ViewTurn& view, const std::string& session_id,
   if (is_external_turn(settled.turn)) {
     interrupt_external_turn(settled.turn);
   } else {
-    if (!engine_sessions.empty()) {
-      for (const auto& told : read_engine_turns(engine_sessions / session_id, session_id)) {
-        if (told.turn_id != turn_id) continue;
-        take_over(settled.turn, told);
-        receipt = told.receipt;
-      }
+    for (const auto& told : read_engine_turns(engine_sessions.of(session_id), session_id)) {
+      if (told.turn_id != turn_id) continue;
+      take_over(settled.turn, told);
+      receipt = told.receipt;
     }
     // It may be about to begin. Where its end couldn't be stored, the engine knows of that.
     if (!receipt && view.persistence_writer == writer_id && turn_index >= current) return;

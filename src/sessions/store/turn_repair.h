@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "agent/engine_session.h"
 #include "agent/turn/session_meta.h"
 #include "sessions/store/turn_files.h"
 
@@ -19,9 +20,9 @@ bool is_settled(const DialogTurnData& turn);
 // Whether the agent of another program runs the turn, and keeps a history of its own.
 bool is_external_turn(const DialogTurnData& turn);
 
-// What the engine has noted of the turn's end, in its own directory of the session. Nothing when
-// there is no such note, or none that makes sense. Throws Failure when it can't be read.
-std::optional<TurnReceipt> read_turn_receipt(const std::filesystem::path& engine_session,
+// What the engine has noted of the turn's end. Nothing when there is no such note, or none that
+// makes sense. Throws Failure when it can't be read.
+std::optional<TurnReceipt> read_turn_receipt(const EngineSession& session,
                                              const std::string& session_id,
                                              const std::string& turn_id);
 
@@ -36,12 +37,16 @@ bool settle_last_turn(Json& metadata, const DialogTurnData& turn);
 struct HistoryRepair {
   using IsAlive = std::function<bool(const std::string& session_id, const std::string& turn_id)>;
 
-  std::filesystem::path sessions;         // the directory that holds those of the sessions
-  std::filesystem::path turn_writers;     // where writers sign in
-  std::filesystem::path engine_sessions;  // the engine's own, by session id; may be empty
+  std::filesystem::path sessions;      // the directory that holds those of the sessions
+  std::filesystem::path turn_writers;  // where writers sign in
+  EngineSessions engine_sessions;
   std::filesystem::file_time_type start;  // of this process
   std::string writer_id;                  // of this process
   IsAlive is_alive;                       // whether this process is at work on a turn
+
+  // Whether nobody is at work any more on one of the turns that have no end.
+  bool finds_interrupted(const std::string& session_id, const std::vector<ViewTurn>& turns,
+                         std::uint64_t current) const;
 
   // Ends the turns that a writer left behind, on disk and in `turns`, which are in their order.
   // `current` is the index of the turn that is about to begin, or of the last one that there is.

@@ -72,7 +72,7 @@ struct Interrupted {
   TurnWriter elsewhere;
   HistoryRepair repair{.sessions = root / "sessions",
                        .turn_writers = root / "turn-writers",
-                       .engine_sessions = root / "engine",
+                       .engine_sessions = {root / "engine"},
                        .start = fs::file_time_type::clock::now() - std::chrono::hours(1),
                        .writer_id = here.id(),
                        .is_alive = [](const auto&, const auto&) { return false; }};
@@ -166,7 +166,7 @@ TEST(TurnRepair, LeavesTurnsAloneThatSomebodyIsAtWorkOn) {
   fs::remove(journal);
 
   // The engine knows how it ended.
-  const fs::path engine = it.repair.engine_sessions / "s";
+  const fs::path engine = it.repair.engine_sessions.of("s");
   TurnReceipt::of("s", "t", {TerminalStatus::completed, "Done."}).save(engine);
   EXPECT_EQ(it.settle(4), "complete");
   it.write();

@@ -274,7 +274,7 @@ Json SparkAgentRuns::text(const std::string& spark, const std::string& session,
   }
   const SparkAgentSession stored =
       open_agent_session(store_, sessions_of(spark), spark, {{"sessionId", session}}, false);
-  const auto turns = read_engine_turns(stored.directory, session);
+  const auto turns = read_engine_turns(EngineSession(stored.directory), session);
   const auto turn = std::ranges::find(turns, run, &DialogTurnData::turn_id);
   if (turn == turns.end()) throw Failure("Unknown turn for this Spark session");
   if (turn->finish_reason == "interrupted") {

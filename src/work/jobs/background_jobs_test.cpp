@@ -17,6 +17,7 @@
 #include "work/jobs/job_calls.h"
 #include "work/jobs/job_commands.h"
 #include "work/jobs/job_tools.h"
+#include "workspaces/catalog/workspace_store.h"
 
 namespace brask {
 namespace {
@@ -181,9 +182,9 @@ TEST_F(BackgroundJobsTest, BelongToTheErrandThatHasBegunThem) {
 
 TEST_F(BackgroundJobsTest, WakesOneWhoseSessionNobodyHasRecorded) {
   const JobCaller caller{files.path(), "bare"};
-  const auto directory = sessions.engine_sessions() / "bare";
-  std::filesystem::create_directories(directory);
-  replace_file(directory / "session.jsonl", "");
+  const EngineSession engine = sessions.engine_sessions().of("bare");
+  std::filesystem::create_directories(engine.directory());
+  replace_file(engine.history(), "");
   // No session has that id, so the agent means his own.
   const Json arguments = {
       {"sessionId", "current"}, {"title", "Build"}, {"command", "[[ a == a ]] && echo built"}};

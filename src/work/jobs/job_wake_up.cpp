@@ -165,7 +165,7 @@ std::optional<SessionScope> JobWakeUps::find_session(const std::string& session,
     if (known && known->status != SessionStatus::active) return std::nullopt;
     if (known) return SessionScope{known->workspace_id, known->workspace_path};
     validate_session_id(session);
-    if (std::filesystem::exists(sessions_.engine_sessions() / session / "session.jsonl")) {
+    if (std::filesystem::exists(sessions_.engine_sessions().of(session).history())) {
       const bool is_place = place && std::filesystem::path(*place).is_absolute();
       return SessionScope{.workspace_path = is_place ? place : std::nullopt};
     }

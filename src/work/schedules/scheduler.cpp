@@ -275,7 +275,7 @@ TurnResult Scheduler::run(const Run& run, const std::function<void()>& accepted)
     if (has_begun(*find_(session, prompt.agent_type.value_or("")), prompt.turn_id)) {
       // By a process that is dead by now.
       const auto receipt =
-          read_turn_receipt(sessions_.engine_sessions() / session, session, prompt.turn_id);
+          read_turn_receipt(sessions_.engine_sessions().of(session), session, prompt.turn_id);
       if (!receipt) return {TurnResult::End::cancelled, "Brask has ended in the middle of it"};
       return {receipt->status == to_word(TerminalStatus::completed)   ? TurnResult::End::completed
               : receipt->status == to_word(TerminalStatus::cancelled) ? TurnResult::End::cancelled

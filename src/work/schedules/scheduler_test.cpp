@@ -7,6 +7,7 @@
 
 #include "base/files/temporary_directory.h"
 #include "base/time/wall_clock.h"
+#include "workspaces/catalog/workspace_store.h"
 
 namespace brask {
 namespace {

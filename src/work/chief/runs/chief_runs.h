@@ -14,6 +14,7 @@
 #include "work/workers/item_notes.h"
 #include "work/workers/other_workers.h"
 #include "work/workers/watched_errand.h"
+#include "workspaces/catalog/workspace_record.h"
 
 namespace brask {
 

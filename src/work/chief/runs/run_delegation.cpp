@@ -6,6 +6,7 @@
 #include "work/chief/runs/chief_runs.h"
 #include "work/chief/runs/delegation_session.h"
 #include "work/workers/terminal_provider_error.h"
+#include "workspaces/catalog/workspace_store.h"
 
 namespace brask {
 

@@ -8,6 +8,7 @@
 #include "base/files/change_time.h"
 #include "base/files/is_within.h"
 #include "base/files/read_file.h"
+#include "base/git/linked_tree.h"
 #include "base/git/raw_change.h"
 #include "base/git/run_git.h"
 #include "base/log/log.h"
@@ -90,6 +91,12 @@ class Finder {
       std::tie(files.at(path).moved_at, files.at(path).moved_from) = moved;
     }
     return files;
+  }
+
+  // Whether the turns have begun what git has noted in this file, such as a merge.
+  bool have_begun(const fs::path& note) const {
+    const std::uint64_t begun = change_time(note);
+    return begun > time(0) && ran_unseen(begun, begun) && !ran_beside("", begun, begun);
   }
 
  private:
@@ -467,6 +474,21 @@ RefusedTexts staged_with_what_went(const RetiredWork& work, const std::vector<st
   return refused;
 }
 
+// Ends what the turns have begun and nobody has concluded. The commit that concludes a merge counts
+// as having all of the other branch: without the files that came from there, it would take them
+// back for everybody. And a picked commit's author would get whatever is committed next.
+void quit_merging(const RetiredWork& work) {
+  const auto git = git_directories(work.workspace);
+  if (!git) return;
+  constexpr std::pair<const char*, const char*> kBegun[] = {
+      {"MERGE_HEAD", "merge"}, {"CHERRY_PICK_HEAD", "cherry-pick"}, {"REVERT_HEAD", "revert"}};
+  for (const auto& [note, command] : kBegun) {
+    if (Finder(work).have_begun(git->own / note)) {
+      git_bytes(work.workspace, {command, "--quit"}, {.changes = true});
+    }
+  }
+}
+
 }  // namespace
 
 std::optional<FileState> KeptState::load() const {
@@ -655,6 +677,7 @@ void RetiredWork::unstage(const std::vector<std::string>& files) const {
     for (const CheckpointFileRecord& it : moments.front().files) {
       if (it.staged) before.emplace(it.path, *it.staged);
     }
+    quit_merging(*this);
     give_back_staged(moments.front(), files);
     brask::unstage(workspace, texts, before);
   } catch (const std::exception& failure) {

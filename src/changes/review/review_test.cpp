@@ -110,6 +110,16 @@ TEST_F(ReviewTest, ShowsWhatAnAgentHasDoneAndTakesItBack) {
             R"({"session_id":"s","total_changes":0,"total_files":0,"total_turns":0})");
 }
 
+TEST_F(ReviewTest, FindsAFileInTheWorkingTreeThatIsNamed) {
+  const fs::path tree = files / "tree";
+  daemon.change("new", "a\n", 1, "other");
+  daemon.change(tree / "new", "a\n");
+  EXPECT_EQ(daemon.call("reject_file", {{"filePath", "new"}, {"workspacePath", tree.native()}}),
+            R"({"message":"File changes rejected","success":true})");
+  EXPECT_EQ(daemon.content("new"), "a\n");
+  EXPECT_FALSE(fs::exists(tree / "new"));
+}
+
 TEST_F(ReviewTest, TakesBackWhatLiesOnAnotherDiskNow) {
   for (const char* name : {"new", "folder/new"}) daemon.change(name, "a\n");
   const fs::path disk = files / "disk";

@@ -448,6 +448,11 @@ TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
   };
   const std::string look =
       "find . -path ./.git -prune -o -type f -printf '%m %p ' -exec cksum {} +";
+  const std::string staged =
+      "git ls-files -t --stage; find .git -name MERGE_HEAD -o -name CHERRY_PICK_HEAD";
+  const std::string theirs =
+      "git checkout -qb side; echo 2 | tee b > new; git add .; git commit -qm 2; "
+      "git checkout -q -; echo 3 > b; git commit -qam 3; ";
   for (const auto& [before, command] : std::map<std::string, std::string>{
            {"git config core.autocrlf true", "echo more >> app/a; rm b; git add ."},
            {"git config core.autocrlf true; rm b; git checkout b", "rm b; echo 2 > app/a"},
@@ -455,12 +460,17 @@ TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
            {"echo mine > b; echo mine > new; git rm -q --cached app/a; git add b new; "
             "echo later > b",
             "echo 2 > b; echo 2 > new; echo 2 > app/a; git add .; git gc -q --prune=now"},
-           {"git sparse-checkout set app", "echo 2 > app/a; git add app/a"}}) {
+           {"git sparse-checkout set app", "echo 2 > app/a; git add app/a"},
+           // A commit that concludes a merge without its files would undo them for everybody.
+           {theirs, "git merge -q side || :"},
+           {theirs + "git reset -q --hard HEAD~", "git merge -q --no-ff --no-commit side"},
+           {theirs + ":", "git cherry-pick side || :"},
+           {theirs + "git merge -q side || :", "echo 4 > b; git add b"}}) {
     in_shell(
         "rm -rf * .git; git init -q; git config user.name A; git config user.email a@b; "
         "mkdir app docs; echo 1 | tee app/a docs/new > b; git add .; git commit -qm 1; " +
         before);
-    const std::string files = in_shell(look), index = in_shell("git ls-files -t --stage");
+    const std::string files = in_shell(look), index = in_shell(staged);
     const auto then = capture("then");
     std::map<std::string, std::vector<TurnStep>> edits;
     std::uint64_t edited_at = then.captured_at_ms;
@@ -482,7 +492,7 @@ TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
     back.insert(back.end(), plan.removed.begin(), plan.removed.end());
     done.unstage(back);
     EXPECT_EQ(in_shell(look), files) << command;
-    EXPECT_EQ(in_shell("git ls-files -t --stage"), index) << command;
+    EXPECT_EQ(in_shell(staged), index) << command;
   }
 }
 
@@ -539,20 +549,29 @@ TEST_F(Restore, WritesNothingBehindALinkThatStays) {
   EXPECT_TRUE(fs::is_empty(elsewhere.path()));
 }
 
-// The user's last save of this one is gone, and no checkpoint has ever seen it.
+// The user's last saves of these are gone, and no checkpoint has ever seen them.
 TEST_F(Restore, NamesWhatACommandHasDeletedRightAfterItWasSaved) {
+  work.write("old", "before\n");
   work.commit();
   const auto then = capture("then");
   sleep_for(std::chrono::milliseconds(20));
-  work.write("new", "by the user");
-  const std::uint64_t saved = change_time(work / "new");
-  const std::vector<TurnStep> steps = {
-      {.begun_at_ms = saved, .ended_at_ms = saved, .after = digest_at(work / "new")}};
-  fs::remove(work / "new");
+  std::map<std::string, std::vector<TurnStep>> saves;
+  for (const char* name : {"new", "old"}) {
+    const std::string before = digest_at(work / name);
+    work.write(name, "by the user");
+    const std::uint64_t saved = change_time(work / name);
+    saves[name] = {{.begun_at_ms = saved,
+                    .ended_at_ms = saved,
+                    .before = before,
+                    .after = digest_at(work / name)}};
+  }
   sleep_for(std::chrono::milliseconds(20));
+  for (const char* name : {"new", "old"}) fs::remove(work / name);
   RetiredWork done = since(then);
-  done.others["new"] = steps;
-  EXPECT_THAT(unseen_changes(done), testing::ElementsAre("new"));
+  done.others = saves;
+  const RestorePlan plan = plan_restore(done);
+  EXPECT_THAT(plan.restored, testing::ElementsAre("old"));
+  EXPECT_THAT(plan.left, testing::ElementsAre("new", "old"));
 }
 
 // Who pushes next would take them back for everybody. What the turn has written into the same files

@@ -8,6 +8,7 @@
 #include "base/files/change_time.h"
 #include "base/files/is_within.h"
 #include "base/files/read_file.h"
+#include "base/git/linked_tree.h"
 #include "base/git/raw_change.h"
 #include "base/git/run_git.h"
 #include "base/log/log.h"
@@ -92,6 +93,12 @@ class Finder {
     return files;
   }
 
+  // Whether the turns have begun what git has noted in this file, such as a merge.
+  bool have_begun(const fs::path& note) const {
+    const std::uint64_t begun = change_time(note);
+    return begun > time(0) && ran_unseen(begun, begun) && !ran_beside("", begun, begun);
+  }
+
  private:
   std::uint64_t time(std::size_t moment) const { return work_.moments[moment].captured_at_ms; }
   std::size_t last() const { return work_.moments.size() - 1; }
@@ -139,14 +146,17 @@ class Finder {
               std::ranges::count(edits->second, digest, &TurnStep::after) > 0);
     };
     std::uint64_t last = 0;
+    bool is_left_there = false;
     for (const TurnStep& it : steps) {
       if (it.end() < time(at) || it.begun_at_ms > time(next)) continue;
+      if (it.end() >= last) is_left_there = !it.after.empty();
       last = std::max(last, it.end());
       if (is_left_by_any(it.before)) continue;
       // Files don't tell when they were removed.
       const bool is_lost = it.before.empty() && !change.is_new;
       if (is_lost ? ran_unseen(time(at), it.begun_at_ms) : is_unseen(it.found_at_ms)) return true;
     }
+    if (change.is_gone && is_left_there && !is_left_by_any("")) return ran_unseen(last, time(next));
     const std::uint64_t changed = changed_at(path, next).value_or(0);
     return changed > last + kClockTick && is_unseen(changed);
   }
@@ -464,6 +474,21 @@ RefusedTexts staged_with_what_went(const RetiredWork& work, const std::vector<st
   return refused;
 }
 
+// Ends what the turns have begun and nobody has concluded. The commit that concludes a merge counts
+// as having all of the other branch: without the files that came from there, it would take them
+// back for everybody. And a picked commit's author would get whatever is committed next.
+void quit_merging(const RetiredWork& work) {
+  const auto git = git_directories(work.workspace);
+  if (!git) return;
+  constexpr std::pair<const char*, const char*> kBegun[] = {
+      {"MERGE_HEAD", "merge"}, {"CHERRY_PICK_HEAD", "cherry-pick"}, {"REVERT_HEAD", "revert"}};
+  for (const auto& [note, command] : kBegun) {
+    if (Finder(work).have_begun(git->own / note)) {
+      git_bytes(work.workspace, {command, "--quit"}, {.changes = true});
+    }
+  }
+}
+
 }  // namespace
 
 std::optional<FileState> KeptState::load() const {
@@ -652,6 +677,7 @@ void RetiredWork::unstage(const std::vector<std::string>& files) const {
     for (const CheckpointFileRecord& it : moments.front().files) {
       if (it.staged) before.emplace(it.path, *it.staged);
     }
+    quit_merging(*this);
     give_back_staged(moments.front(), files);
     brask::unstage(workspace, texts, before);
   } catch (const std::exception& failure) {
@@ -694,6 +720,15 @@ bool was_never_kept(const RetiredWork& work, const std::string& path, const Turn
 
 }  // namespace
 
+FilePaths lost_texts(const RetiredWork& work) {
+  FilePaths names;
+  for (const auto& [path, steps] : work.others) {
+    const TurnStep& last = std::ranges::max(steps, {}, &TurnStep::begun_at_ms);
+    if (was_never_kept(work, path, last)) names.insert(path);
+  }
+  return names;
+}
+
 FilePaths unseen_changes(const RetiredWork& work) {
   FilePaths names;
   if (work.unseen.empty() || work.moments.empty()) return names;
@@ -712,10 +747,6 @@ FilePaths unseen_changes(const RetiredWork& work) {
   for (const CheckpointOmission& it : now.omissions) {
     const fs::path place = find_on_disk(work.workspace, it.path);
     if (!place.empty() && is_written_since(place, begin)) names.insert(it.path);
-  }
-  for (const auto& [path, steps] : work.others) {
-    const TurnStep& last = std::ranges::max(steps, {}, &TurnStep::begun_at_ms);
-    if (was_never_kept(work, path, last)) names.insert(path);
   }
   // Git tells nothing of files that the user has marked. "H {path}": small letters and "S" are such
   // marks.

@@ -80,7 +80,7 @@ struct RetiredWork {
   // All files that edits of the turns are about.
   std::vector<std::string> edited() const;
   // Gives the index back what it had of files that have gone back, where the turns have staged
-  // something else. Never throws.
+  // something else. A merge that they have begun, and nobody has concluded, is over. Never throws.
   void unstage(const std::vector<std::string>& files) const;
   // The commit on which the branch stood before, if it stands on another now: no commit goes back.
   std::optional<std::string> former_head() const;
@@ -115,6 +115,10 @@ struct RetiredFile {
 // and neither is what was last changed while none ran. Where somebody else's tool ran at that
 // moment as well, nobody knows.
 std::map<std::string, RetiredFile> files_changed_by(const RetiredWork& work);
+
+// Files whose last text by somebody else such a tool has removed before anything could keep it. An
+// older one may come back.
+FilePaths lost_texts(const RetiredWork& work);
 
 // Files that may have changed while those tools ran, or since, and of which there is no checkpoint.
 FilePaths unseen_changes(const RetiredWork& work);

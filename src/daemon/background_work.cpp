@@ -50,12 +50,12 @@ void BackgroundWork::connect(Router& router, Lifecycle& lifecycle) {
     });
   });
   follow_project.push_back([this](const ProjectMove& move) {
-    items.follow(move);
     jobs.follow(move);
     cron_jobs.follow(move);
     automations.follow(move);
     workers.follow(move);
   });
+  follow_project.push_back([this](const ProjectMove& move) { items.follow(move); });
   lifecycle.stop.push_back({"The background jobs", [&] { jobs.close(); }});
   add_item_commands(router, items);
   add_job_commands(router, jobs);

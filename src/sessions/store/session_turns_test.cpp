@@ -6,6 +6,7 @@
 #include "agent/history/session_tree.h"
 #include "agent/turn/session_meta.h"
 #include "base/async/cancel.h"
+#include "base/async/task.h"
 #include "base/failure_of.h"
 #include "base/files/json_file.h"
 #include "base/files/replace_file.h"
@@ -14,6 +15,7 @@
 #include "sessions/store/retired_turns.h"
 #include "sessions/store/session_store.h"
 #include "sessions/store/session_write_lock.h"
+#include "sessions/store/stored_sessions.h"
 #include "sessions/store/turn_files.h"
 #include "workspaces/catalog/workspace_store.h"
 
@@ -97,6 +99,21 @@ TEST_F(SessionTurnsTest, BringASessionAboutAndKeepItsMetadataUpToDate) {
   int created = 0;
   while (receiver.try_take()) ++created;
   EXPECT_EQ(created, 1);
+}
+
+// As when the user opens a project whose folder he has renamed.
+TEST_F(SessionTurnsTest, FollowASessionThatMovesWhileTheyWait) {
+  save(turn(0, kCompleted));
+  const fs::path now = directory.parent_path() / "renamed";
+  fs::create_directory(now);
+  auto lock = std::optional(store.stored().metadata.lock(directory));
+  Task<> saving = spawn([&] { turns.save_external(turn(1, kCompleted), {}); });
+  sleep_for(std::chrono::milliseconds(20));
+  fs::rename(directory / "s1", now / "s1");
+  lock.reset();
+  saving.join();
+  EXPECT_FALSE(fs::exists(directory / "s1"));
+  EXPECT_EQ(turns.load("s1", {}).size(), 2u);
 }
 
 // The application can't tell of turns that it doesn't store. Each ending counts once, so it doesn't

@@ -69,13 +69,13 @@ std::uint64_t next_index(const std::vector<ViewTurn>& turns,
   return files.empty() ? next : std::max(next, parse_turn_file_index(files.back()).value_or(0) + 1);
 }
 
-TurnKeeper::Alone TurnKeeper::lock(const fs::path& directory, const std::string& session_id) {
+TurnKeeper::Alone TurnKeeper::lock(const std::string& session_id, const SessionScope& scope) {
   constexpr auto kPatience = std::chrono::seconds(2);
   constexpr auto kMoment = std::chrono::milliseconds(20);
   for (const Deadline last = after(kPatience);; sleep_for(kMoment)) {
-    auto lock = sessions_.metadata.lock(directory);
-    if (auto session = try_lock_session(directory, session_id)) {
-      return {std::move(lock), *std::move(session)};
+    auto directory = sessions_.lock_to_save(session_id, scope);
+    if (auto session = try_lock_session(directory.path, session_id)) {
+      return {std::move(directory), *std::move(session)};
     }
     if (Clock::now() >= last) {
       throw Failure("Session is already open for writing: " + session_id);

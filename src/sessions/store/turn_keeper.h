@@ -52,12 +52,13 @@ class TurnKeeper {
   void add_engine_story(const std::filesystem::path& directory, SessionMetadata& session,
                         std::vector<ViewTurn>& turns);
 
-  // Nobody else writes the session meanwhile. Waits for whoever does: he is done in a moment.
+  // Nobody else writes the session meanwhile. Waits for whoever does: he is done in a moment. The
+  // scope is complete.
   struct Alone {
-    MetadataFiles::Lock directory;
+    StoredSessions::LockedDirectory directory;
     FileLock session;
   };
-  Alone lock(const std::filesystem::path& directory, const std::string& session_id);
+  Alone lock(const std::string& session_id, const SessionScope& scope);
 
   // The others are for whoever holds the locks of the directory and of the session.
 

@@ -1,7 +1,7 @@
 #include "workspaces/catalog/renamed_projects.h"
 
 #include <algorithm>
-#include <vector>
+#include <exception>
 
 #include "base/files/canonical_text.h"
 #include "base/files/is_within.h"
@@ -70,20 +70,25 @@ void follow_all(WorkspaceStore& store, const std::vector<ProjectMove>& moves,
   for (const ProjectMove& move : moves) begun.push_back(JsonArray{move.before, move.now});
   write_json_file(begun_file(store), Json(std::move(begun)));
 
-  const auto catalog = store.catalog_snapshot();
+  std::vector<MovedFolder> places;
   for (const ProjectMove& move : moves) {
     log_debug("workspaces", [&] { return move.before + " is " + move.now + " now"; });
+    if (follow) follow(move);
+    places.push_back({move.before, move.now});
+  }
+  mend_moved_trees(places);
+
+  // By its data and its record a project is known again. They come last, so that whoever is killed
+  // before leaves all to the next.
+  const auto catalog = store.catalog_snapshot();
+  for (const ProjectMove& move : moves) {
     for (const auto& [id, record] : catalog->workspaces) {
       if (!is_here(record)) continue;
       if (const auto now = move.follow(record.root_path)) {
         take_along(store.roots(), {record.root_path, *now});
       }
     }
-    if (follow) follow(move);
   }
-  std::vector<MovedFolder> places;
-  for (const ProjectMove& move : moves) places.push_back({move.before, move.now});
-  mend_moved_trees(places);
 
   CatalogUpdate update = store.begin_catalog_update();
   for (const ProjectMove& move : moves) {
@@ -134,6 +139,19 @@ bool make_room(WorkspaceStore& store, const std::string& root, const FollowProje
 }
 
 }  // namespace
+
+FollowProject follow_with(const std::vector<FollowProject>& all) {
+  return [&all](const ProjectMove& move) {
+    for (const FollowProject& follow : all) {
+      try {
+        follow(move);
+      } catch (const std::exception& failure) {
+        log_warning("workspaces", "Not all that belongs to " + move.now + " has followed from " +
+                                      move.before + ": " + failure.what());
+      }
+    }
+  };
+}
 
 void follow_renamed_projects(WorkspaceStore& store, const fs::path& directory,
                              const FollowProject& follow) {

@@ -114,8 +114,9 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
     return turn.empty() ? !chat->is_waiting(*active) : turn == *active;
   };
   // The lock of a turn tells that it runs, also on another machine, where nobody can be asked.
-  for (const char* name : {"cancel_dialog_turn", "interrupt_dialog_turn", "cancel_session",
-                           "cancel_acp_dialog_turn", "delete_acp_flow_session", "delete_session"}) {
+  for (const char* name :
+       {"cancel_dialog_turn", "interrupt_dialog_turn", "cancel_session", "cancel_acp_dialog_turn",
+        "delete_acp_flow_session", "delete_session", "delete_persisted_session"}) {
     router.wrap(name, [&services, &others, runs_turn](Call& call, const Handler& run) {
       const auto engine =
           services.sessions.engine_sessions().of(text_in(call, {"sessionId", "session_id"}));
@@ -129,8 +130,9 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
   for (const char* name :
        {"cancel_dialog_turn", "interrupt_dialog_turn", "steer_dialog_turn", "cancel_session",
         "cancel_acp_dialog_turn", "steer_acp_dialog_turn", "delete_acp_flow_session",
-        "delete_session", "set_session_permission_mode", "update_session_permission_mode",
-        "update_active_turn_permission_mode", "update_session_mode", "brask_kernel_switch_preset",
+        "delete_session", "delete_persisted_session", "set_session_permission_mode",
+        "update_session_permission_mode", "update_active_turn_permission_mode",
+        "update_session_mode", "brask_kernel_switch_preset",
         // It alone knows what has happened in the turn, and what that asks the user.
         "restore_session_view", "load_session_event_backfill", "get_session_interaction_snapshot",
         "get_session_interaction_mailbox", "get_pending_permission_requests",

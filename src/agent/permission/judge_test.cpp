@@ -189,6 +189,7 @@ TEST_F(OnlyLooksTest, KnowsWhichLinesCouldShowSecrets) {
            {"grep -r key ..", true},
            {"cd ~ && rg key", true},
            {"grep -R key .", true},
+           {"diff -N linked src", true},
            {"rg -L key src ..", true},
            {"grep -f../app/config/app.json x", true},
            {"grep --file=notes/app.json x src/x", true},
@@ -252,6 +253,7 @@ TEST_F(OnlyLooksTest, KeepsWhatTheUserKeepsBack) {
            {"git log -L1,2:private/b", true},
            {"git log --follow -p -- src/a", false},
            {"git show --stat HEAD:private/b", true},
+           {"git show ':/.'", true},
            {"git blame private/b", true}}) {
     EXPECT_EQ(asks(line, repository.path(), "", kept), shows) << line;
   }

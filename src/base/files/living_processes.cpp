@@ -37,10 +37,11 @@ std::set<std::string> LivingProcesses::all() const {
     const std::string name = entry.path().filename();
     if (name == name_) continue;
     Descriptor file(::open(entry.path().c_str(), O_RDWR | O_CLOEXEC));
-    // Held until the file is gone, or its owner might lock it meanwhile and never know.
+    // Held until the file is gone, or its owner might lock it meanwhile and never know. If somebody
+    // else has removed this one, the owner may have made another.
     const auto dead =
         file ? FileLock::try_acquire(std::move(file), FileLockMode::exclusive) : std::nullopt;
-    if (dead) {
+    if (dead && dead->is_at(entry.path())) {
       fs::remove(entry.path(), error);
     } else {
       living.insert(name);

@@ -448,6 +448,11 @@ TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
   };
   const std::string look =
       "find . -path ./.git -prune -o -type f -printf '%m %p ' -exec cksum {} +";
+  const std::string staged =
+      "git ls-files -t --stage; find .git -name MERGE_HEAD -o -name CHERRY_PICK_HEAD";
+  const std::string theirs =
+      "git checkout -qb side; echo 2 | tee b > new; git add .; git commit -qm 2; "
+      "git checkout -q -; echo 3 > b; git commit -qam 3; ";
   for (const auto& [before, command] : std::map<std::string, std::string>{
            {"git config core.autocrlf true", "echo more >> app/a; rm b; git add ."},
            {"git config core.autocrlf true; rm b; git checkout b", "rm b; echo 2 > app/a"},
@@ -455,12 +460,17 @@ TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
            {"echo mine > b; echo mine > new; git rm -q --cached app/a; git add b new; "
             "echo later > b",
             "echo 2 > b; echo 2 > new; echo 2 > app/a; git add .; git gc -q --prune=now"},
-           {"git sparse-checkout set app", "echo 2 > app/a; git add app/a"}}) {
+           {"git sparse-checkout set app", "echo 2 > app/a; git add app/a"},
+           // A commit that concludes a merge without its files would undo them for everybody.
+           {theirs, "git merge -q side || :"},
+           {theirs + "git reset -q --hard HEAD~", "git merge -q --no-ff --no-commit side"},
+           {theirs + ":", "git cherry-pick side || :"},
+           {theirs + "git merge -q side || :", "echo 4 > b; git add b"}}) {
     in_shell(
         "rm -rf * .git; git init -q; git config user.name A; git config user.email a@b; "
         "mkdir app docs; echo 1 | tee app/a docs/new > b; git add .; git commit -qm 1; " +
         before);
-    const std::string files = in_shell(look), index = in_shell("git ls-files -t --stage");
+    const std::string files = in_shell(look), index = in_shell(staged);
     const auto then = capture("then");
     std::map<std::string, std::vector<TurnStep>> edits;
     std::uint64_t edited_at = then.captured_at_ms;
@@ -482,7 +492,7 @@ TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
     back.insert(back.end(), plan.removed.begin(), plan.removed.end());
     done.unstage(back);
     EXPECT_EQ(in_shell(look), files) << command;
-    EXPECT_EQ(in_shell("git ls-files -t --stage"), index) << command;
+    EXPECT_EQ(in_shell(staged), index) << command;
   }
 }
 
@@ -636,6 +646,23 @@ TEST_F(Restore, KeepsWhatWasMovedWhenItsPlaceIsTaken) {
               testing::ElementsAre(testing::Pair("free", "free before\n"),
                                    testing::Pair("new/taken", "taken before\n"),
                                    testing::Pair("taken", "by the user\n")));
+}
+
+// The user has saved something there before a checkpoint could tell when the command was done.
+TEST_F(Restore, NamesAFileWhosePlaceAFolderKeeps) {
+  work.write("f", "before\n");
+  const auto then = capture("then");
+  sleep_for(std::chrono::milliseconds(20));
+  fs::remove(work / "f");
+  work.write("f/new", "by the command\n");
+  const std::uint64_t done = change_time(work / "f/new");
+  sleep_for(std::chrono::milliseconds(20));
+  work.write("f/users", "by the user\n");
+  const RestorePlan plan = plan_restore({.workspace = work.path(),
+                                         .moments = {then, capture("now")},
+                                         .unseen = {{then.captured_at_ms, done}}});
+  EXPECT_THAT(plan.removed, testing::ElementsAre("f/new"));
+  EXPECT_THAT(plan.left, testing::ElementsAre("f"));
 }
 
 }  // namespace

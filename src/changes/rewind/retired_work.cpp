@@ -8,6 +8,8 @@
 #include "base/files/change_time.h"
 #include "base/files/is_within.h"
 #include "base/files/read_file.h"
+#include "base/git/commits_made.h"
+#include "base/git/linked_tree.h"
 #include "base/git/raw_change.h"
 #include "base/git/run_git.h"
 #include "base/log/log.h"
@@ -90,6 +92,12 @@ class Finder {
       std::tie(files.at(path).moved_at, files.at(path).moved_from) = moved;
     }
     return files;
+  }
+
+  // Whether the turns have begun what git has noted in this file, such as a merge.
+  bool have_begun(const fs::path& note) const {
+    const std::uint64_t begun = change_time(note);
+    return begun > time(0) && ran_unseen(begun, begun) && !ran_beside("", begun, begun);
   }
 
  private:
@@ -251,7 +259,10 @@ class Finder {
                                       std::ranges::any_of(old_places, [&](const fs::path& it) {
                                         return it.filename() == fs::path(path).filename();
                                       });
-      const bool is_lost = (change.is_gone && !is_there_itself(work_.workspace, path)) || !changed;
+      // Nor does a folder that has taken the place of one.
+      const bool is_lost =
+          !changed || (change.is_gone && (is_folder(work_.workspace / path) ||
+                                          !is_there_itself(work_.workspace, path)));
       const bool ran = is_lost ? ran_unseen(time(at), time(next)) : ran_unseen(*changed, *changed);
       // The last change may be that of the others.
       if (ran || has_others || is_in_moved_folder) {
@@ -394,31 +405,6 @@ fs::path find_on_disk(const fs::path& workspace, const std::string& shown) {
   return {};
 }
 
-// By git's log of where the project stood. What came by a pull or a merge isn't in there.
-std::set<std::string> commits_made_since(const fs::path& workspace, std::uint64_t seconds) {
-  // "{id} HEAD@{1700000000} commit (amend): Message"
-  const std::string log =
-      git_bytes(workspace, {"log", "-g", "--date=unix", "--format=%H %gd %gs", "HEAD", "--"});
-  std::set<std::string> made;
-  for (std::string_view line : split_lines(log)) {
-    const std::string_view id = take_until(' ', line);
-    const std::string_view moment = take_until(' ', line);
-    const auto time = parse_number<std::uint64_t>(
-        moment.substr(moment.find('{') + 1, moment.size() - moment.find('{') - 2));
-    if (time && *time < seconds) break;
-    const std::string_view how = line.substr(0, line.find(": "));
-    constexpr std::string_view kMaking[] = {"commit", "cherry-pick", "revert", "am"};
-    // Of a rebase, also that of a pull, which first goes to where the others are.
-    constexpr std::string_view kSteps[] = {"(pick)",  "(reword)", "(edit)",    "(squash)",
-                                           "(fixup)", "(merge)",  "(continue)"};
-    if (std::ranges::any_of(kMaking, [&](auto it) { return how.starts_with(it); }) ||
-        std::ranges::any_of(kSteps, [&](auto it) { return how.ends_with(it); })) {
-      made.emplace(id);
-    }
-  }
-  return made;
-}
-
 // What these commits have changed, one a line; of merges what none of the merged has.
 FilePaths files_in(const fs::path& workspace, std::string commits) {
   if (commits.empty()) return {};
@@ -465,6 +451,21 @@ RefusedTexts staged_with_what_went(const RetiredWork& work, const std::vector<st
     }
   }
   return refused;
+}
+
+// Ends what the turns have begun and nobody has concluded. The commit that concludes a merge counts
+// as having all of the other branch: without the files that came from there, it would take them
+// back for everybody. And a picked commit's author would get whatever is committed next.
+void quit_merging(const RetiredWork& work) {
+  const auto git = git_directories(work.workspace);
+  if (!git) return;
+  constexpr std::pair<const char*, const char*> kBegun[] = {
+      {"MERGE_HEAD", "merge"}, {"CHERRY_PICK_HEAD", "cherry-pick"}, {"REVERT_HEAD", "revert"}};
+  for (const auto& [note, command] : kBegun) {
+    if (Finder(work).have_begun(git->own / note)) {
+      git_bytes(work.workspace, {command, "--quit"}, {.changes = true});
+    }
+  }
 }
 
 }  // namespace
@@ -655,6 +656,7 @@ void RetiredWork::unstage(const std::vector<std::string>& files) const {
     for (const CheckpointFileRecord& it : moments.front().files) {
       if (it.staged) before.emplace(it.path, *it.staged);
     }
+    quit_merging(*this);
     give_back_staged(moments.front(), files);
     brask::unstage(workspace, texts, before);
   } catch (const std::exception& failure) {

@@ -80,7 +80,7 @@ struct RetiredWork {
   // All files that edits of the turns are about.
   std::vector<std::string> edited() const;
   // Gives the index back what it had of files that have gone back, where the turns have staged
-  // something else. Never throws.
+  // something else. A merge that they have begun, and nobody has concluded, is over. Never throws.
   void unstage(const std::vector<std::string>& files) const;
   // The commit on which the branch stood before, if it stands on another now: no commit goes back.
   std::optional<std::string> former_head() const;

@@ -346,7 +346,6 @@ AppUpdates::Checksum AppUpdates::load_checksum(const RemoteRelease& release,
   throw Failure(fault);
 }
 
-// Downloads, checks and stages the package. Gives its record.
 // From the mirror, or else from where the release says.
 std::uint64_t AppUpdates::download_package(const RemoteRelease& release, const std::string& mirror,
                                            const std::string& sha256, const fs::path& package,
@@ -406,6 +405,7 @@ std::uint64_t AppUpdates::download_package(const RemoteRelease& release, const s
   return got->size;
 }
 
+// Downloads, checks and stages the package. Gives its record.
 Json AppUpdates::fetch(const RemoteRelease& release, bool& is_proven, const EventBus& events) {
   const std::string mirror = address_from_environment("BRASK_UPDATE_MIRROR_BASE");
   const std::string name = package_file_name(release.asset_name);

@@ -84,7 +84,7 @@ class AppUpdates {
   void run_download(std::optional<RemoteRelease> release, const std::string& tag,
                     const EventBus& events);
   Json fetch(const RemoteRelease& release, bool& is_proven, const EventBus& events);
-  // Gives its size.
+  // Gives the package's size.
   std::uint64_t download_package(const RemoteRelease& release, const std::string& mirror,
                                  const std::string& sha256, const std::filesystem::path& package,
                                  const EventBus& events);

@@ -33,6 +33,10 @@ constexpr Row kRows[] = {
     {"put aside for a new clone, and for a copy",
      "git init -q o; git clone -q o a 2>&1; open a 1; mv a b; git clone -q o a 2>&1; open a 1; "
      "mv a c; cp -a c a; open a 1"},
+    {"each has the name of the next, which was put aside",
+     "mkdir a b c; open a 1; open b 2; open c 3; mv c d; mv b c; mv a b; open b 1; open c 2; "
+     "open d 3; mv d a; mv c d; open d 2; open a 3"},
+    {"another place, where a link leads", "mkdir a; open a 1; mv a b; ln -s b a; open b 1"},
     {"made anew", "mkdir a; open a 1; rm -r a; mkdir a; open a 1"},
     {"a copy", "mkdir a; open a 1; cp -a a b; open b 2; rm -r a; open b 2; mv b c; open c 2"},
     {"two copies of one that is gone",
@@ -90,6 +94,26 @@ TEST(RenamedProjects, GoOn) {
       }
     }
   }
+}
+
+TEST(RenamedProjects, GoOnWhenTheirDaemonWasKilledMeanwhile) {
+  const TemporaryDirectory files;
+  const fs::path home = fs::canonical(files.path()), before = home / "a", now = home / "b";
+  fs::create_directory(before);
+  WorkspaceStore store(StorageRoots::from_user_root(files / "data"));
+  const WorkspaceInfoDto project = open_workspace_path(store, before);
+  prepare_runtime_layout(store.roots(), project);
+  fs::rename(before, now);
+  struct Killed {};
+  const auto die = [](const ProjectMove&) { throw Killed(); };
+  EXPECT_THROW(follow_renamed_projects(store, now, die), Killed);
+
+  std::vector<std::string> followed;
+  const auto follow = [&](const ProjectMove& move) { followed.push_back(move.now); };
+  follow_moved_data(store, follow);
+  follow_renamed_projects(store, now, follow);
+  EXPECT_EQ(open_workspace_path(store, now).id, project.id);
+  EXPECT_EQ(followed, std::vector{now.native()});
 }
 
 }  // namespace

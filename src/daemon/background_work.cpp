@@ -49,13 +49,11 @@ void BackgroundWork::connect(Router& router, Lifecycle& lifecycle) {
       return it.worktree_path == path && it.status != "interrupted";
     });
   });
-  follow_project.push_back([this](const ProjectMove& move) {
-    jobs.follow(move);
-    cron_jobs.follow(move);
-    automations.follow(move);
-    workers.follow(move);
-  });
-  follow_project.push_back([this](const ProjectMove& move) { items.follow(move); });
+  follow_project.add(items);
+  follow_project.add(jobs);
+  follow_project.add(cron_jobs);
+  follow_project.add(automations);
+  follow_project.add(workers);
   lifecycle.stop.push_back({"The background jobs", [&] { jobs.close(); }});
   add_item_commands(router, items);
   add_job_commands(router, jobs);

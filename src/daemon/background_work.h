@@ -17,7 +17,7 @@ struct BackgroundWork {
   void connect(Router& router, Lifecycle& lifecycle);
 
   ManagedWorktrees& worktrees;
-  std::vector<FollowProject>& follow_project;
+  ProjectFollowers& follow_project;
   const ItemLedger items;
   BackgroundJobs jobs;
   CronJobs cron_jobs;

@@ -15,7 +15,7 @@ ChiefServices::ChiefServices(Services& services, BackgroundWork& work)
       desk{coordinator, runs, services.sessions, services.events},
       supervisor(desk, services.roots.user_data_dir / "chief_rounds.role") {
   work.workers.add(runs);
-  services.follow_project.push_back(
+  services.follow_project.add(
       [this](const ProjectMove& move) { store.change(ledger::follow_project, move); });
   services.session_parts.extensions.push_back([this] { return chief_introduction(desk); });
 }

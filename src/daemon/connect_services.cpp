@@ -101,9 +101,8 @@ void connect_conversations(Services& services) {
     return std::make_shared<RemoteWorkspacePort>(ssh, connection, root, session);
   };
   parts.find_project = [&services](const std::string& directory) {
-    return follow_missing_project(services.workspaces, directory, [&](const ProjectMove& move) {
-      for (const FollowProject& follow : services.follow_project) follow(move);
-    });
+    return follow_missing_project(services.workspaces, directory,
+                                  std::ref(services.follow_project));
   };
   services.ssh.when_answered([&chats = services.chats](const std::string& connection) {
     chats.answers_again(connection);
@@ -140,21 +139,19 @@ void connect_services(Lifecycle& lifecycle, Services& services) {
     events.emit("workspace-catalog-changed",
                 {{"workspaceId", nullptr}, {"reason", "restored_from_backup"}});
   });
-  services.follow_project.push_back([&](const ProjectMove& move) {
-    services.checkpoints.follow(move);
-    services.worktrees.follow(move);
-    services.turn_queue.follow(move);
-    move.follow_in(services.project_permissions.path());
-  });
-  services.follow_project.push_back(
-      [&](const ProjectMove& move) { services.reviews.follow(move); });
+  services.follow_project.add(services.checkpoints);
+  services.follow_project.add(services.reviews);
+  services.follow_project.add(services.worktrees);
+  services.follow_project.add(services.turn_queue);
+  services.follow_project.add(
+      [&](const ProjectMove& move) { move.follow_in(services.project_permissions.path()); });
   connect_conversations(services);
   // No chat starts when the hooks can't be read, and none that is misspelt ever runs.
   services.config.add_reader([](const Json& document) { check_hooks(ChosenSettings(document)); });
 
   lifecycle.start.push_back(
       {"Data that were moved",
-       [&] { follow_moved_data(services.workspaces, follow_with(services.follow_project)); }});
+       [&] { follow_moved_data(services.workspaces, std::ref(services.follow_project)); }});
   lifecycle.start.push_back({"The installer's choices", [&] {
                                const auto directory = config_path(services.roots).parent_path();
                                take_installer_handoff(directory, services.config);

@@ -17,7 +17,7 @@ bool may_restore_session() {
 }  // namespace
 
 void Devices::connect(Router& router, Lifecycle& lifecycle) {
-  services.follow_project.push_back([this](const ProjectMove& move) { jobs.follow(move); });
+  services.follow_project.add(jobs);
   relay.emplace(PeerHost{router, services.chats, services.sessions, services.workspaces,
                          services.config, device, services.events});
   services.account.set_relay({.sign_out = [this] { return relay->sign_out(); },

@@ -89,7 +89,7 @@ void register_commands(Router& router, Watched<bool>& ending, Services& services
   add_workspace_commands(
       router, services.workspaces,
       [&config = services.config] { return config.config()->chosen.language.value_or("en-US"); },
-      follow_with(services.follow_project));
+      std::ref(services.follow_project));
   add_file_search_commands(router, services.file_searches, services.file_routing);
   add_index_commands(router, services.config, services.file_routing, services.indexes);
   add_watch_commands(router, services.file_watch, services.file_routing);

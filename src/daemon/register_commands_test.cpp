@@ -5,6 +5,7 @@
 #include <map>
 #include <set>
 
+#include "base/files/json_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/git/test_repository.h"
 #include "daemon/capabilities.h"
@@ -107,6 +108,24 @@ TEST_F(CommandsTest, NameMembersOfWhatTheySaveThatTheirHandlersRead) {
           << name << " doesn't read '" << member << "': " << answer(name, without);
     }
   }
+}
+
+// The project and its jobs are there again, though nobody can open the items.
+TEST_F(CommandsTest, FollowARenamedProjectAsFarAsTheyCan) {
+  const TemporaryDirectory folder;
+  const auto before = std::filesystem::canonical(folder.path()) / "before", now = folder / "now";
+  std::filesystem::create_directories(before);
+  std::filesystem::create_directories(services_.roots.user_data_dir / "brask_items.db");
+  const auto id_at = [&](const std::filesystem::path& path) {
+    const std::string opened = answer("open_workspace", {{"path", path.native()}});
+    return std::string(parse_json(opened)["id"].text().value_or(opened));
+  };
+  const std::string id = id_at(before);
+  const auto jobs = services_.roots.user_data_dir / "bg_jobs";
+  write_json_file(jobs / "j.json", Json{{"cwd", before.native()}});
+  std::filesystem::rename(before, now);
+  EXPECT_EQ(id_at(now), id);
+  EXPECT_EQ((*read_json_file(jobs / "j.json"))["cwd"], std::filesystem::canonical(now).native());
 }
 
 }  // namespace

@@ -21,6 +21,7 @@
 #include "chat/queues/errands.h"
 #include "chat/queues/turn_queue.h"
 #include "daemon/other_windows.h"
+#include "daemon/project_followers.h"
 #include "extensions/mcp/server_hub.h"
 #include "extensions/project_roots.h"
 #include "extensions/user_places.h"
@@ -41,7 +42,6 @@
 #include "ssh/remote_transfers.h"
 #include "ssh/ssh_hosts.h"
 #include "terminals/terminals.h"
-#include "workspaces/catalog/renamed_projects.h"
 #include "workspaces/catalog/workspace_ext_state.h"
 #include "workspaces/catalog/workspace_store.h"
 #include "workspaces/files/file_routing.h"
@@ -99,9 +99,8 @@ struct Services {
   DialogQueue dialog_queue{turn_queue};
   Errands errands{conversations, turn_queue};
   Task<> queue_runner;
-  // Bring up to date what is written down of a project whose folder was renamed. Filled before the
-  // daemon starts.
-  std::vector<FollowProject> follow_project;
+  // Filled before the daemon starts.
+  ProjectFollowers follow_project;
   ConversationHold hold{conversations, [this](const std::string& session) {
                           return turn_queue.has_waiting(session);
                         }};

@@ -140,19 +140,6 @@ bool make_room(WorkspaceStore& store, const std::string& root, const FollowProje
 
 }  // namespace
 
-FollowProject follow_with(const std::vector<FollowProject>& all) {
-  return [&all](const ProjectMove& move) {
-    for (const FollowProject& follow : all) {
-      try {
-        follow(move);
-      } catch (const std::exception& failure) {
-        log_warning("workspaces", "Not all that belongs to " + move.now + " has followed from " +
-                                      move.before + ": " + failure.what());
-      }
-    }
-  };
-}
-
 void follow_renamed_projects(WorkspaceStore& store, const fs::path& directory,
                              const FollowProject& follow) {
   std::error_code error;

@@ -14,8 +14,6 @@ namespace brask {
 
 // Brings up to date what somebody keeps of projects.
 using FollowProject = std::function<void(const ProjectMove&)>;
-// Has all of these do so, which have to outlive it. What one of them can't do costs only that.
-FollowProject follow_with(const std::vector<FollowProject>& all);
 
 // For who is about to open a directory. If it is a project that was elsewhere before, it stays that
 // project, with its id and all that belongs to it. So do others that have moved with it, as when

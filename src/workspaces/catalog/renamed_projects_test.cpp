@@ -114,11 +114,9 @@ TEST(RenamedProjects, AreFollowedToTheEnd) {
   EXPECT_THROW(follow_renamed_projects(store, now, die), Killed);
 
   std::vector<std::string> followed;
-  const std::vector<FollowProject> all = {
-      [](const ProjectMove&) { throw Failure("This file is damaged"); },
-      [&](const ProjectMove& move) { followed.push_back(move.now); }};
-  follow_moved_data(store, follow_with(all));
-  follow_renamed_projects(store, now, follow_with(all));
+  const auto follow = [&](const ProjectMove& move) { followed.push_back(move.now); };
+  follow_moved_data(store, follow);
+  follow_renamed_projects(store, now, follow);
   EXPECT_EQ(open_workspace_path(store, now).id, project.id);
   EXPECT_EQ(followed, std::vector{now.native()});
 }

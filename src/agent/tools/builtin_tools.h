@@ -25,7 +25,7 @@ std::shared_ptr<const KernelTool> todo_write_tool();
 std::shared_ptr<const KernelTool> read_files_tool(bool deferred = false);
 std::shared_ptr<const KernelTool> research_notebook_tool(bool deferred = false);
 
-// Those that look at the files of a workspace. Every agent has them, in rooms and as a helper, too.
+// They look at the files of a workspace. Every agent has them, in rooms and as a built-in helper.
 std::vector<std::shared_ptr<const KernelTool>> reading_tools();
 
 // The tools of the standard mode, in the order in which the model is told of them.

@@ -74,6 +74,7 @@ class Planner {
         leave(path);
       }
     }
+    plan_.left.merge(lost_texts(work_));
     for (const auto& [file, edit] : work_.elsewhere) {
       if (digest_at(file) != edit.before) plan_.left.insert(to_utf8(file));
     }

@@ -559,20 +559,29 @@ TEST_F(Restore, WritesNothingBehindALinkThatStays) {
   EXPECT_TRUE(fs::is_empty(elsewhere.path()));
 }
 
-// The user's last save of this one is gone, and no checkpoint has ever seen it.
+// The user's last saves of these are gone, and no checkpoint has ever seen them.
 TEST_F(Restore, NamesWhatACommandHasDeletedRightAfterItWasSaved) {
+  work.write("old", "before\n");
   work.commit();
   const auto then = capture("then");
   sleep_for(std::chrono::milliseconds(20));
-  work.write("new", "by the user");
-  const std::uint64_t saved = change_time(work / "new");
-  const std::vector<TurnStep> steps = {
-      {.begun_at_ms = saved, .ended_at_ms = saved, .after = digest_at(work / "new")}};
-  fs::remove(work / "new");
+  std::map<std::string, std::vector<TurnStep>> saves;
+  for (const char* name : {"new", "old"}) {
+    const std::string before = digest_at(work / name);
+    work.write(name, "by the user");
+    const std::uint64_t saved = change_time(work / name);
+    saves[name] = {{.begun_at_ms = saved,
+                    .ended_at_ms = saved,
+                    .before = before,
+                    .after = digest_at(work / name)}};
+  }
   sleep_for(std::chrono::milliseconds(20));
+  for (const char* name : {"new", "old"}) fs::remove(work / name);
   RetiredWork done = since(then);
-  done.others["new"] = steps;
-  EXPECT_THAT(unseen_changes(done), testing::ElementsAre("new"));
+  done.others = saves;
+  const RestorePlan plan = plan_restore(done);
+  EXPECT_THAT(plan.restored, testing::ElementsAre("old"));
+  EXPECT_THAT(plan.left, testing::ElementsAre("new", "old"));
 }
 
 // Who pushes next would take them back for everybody. What the turn has written into the same files

@@ -141,14 +141,17 @@ class Finder {
               std::ranges::count(edits->second, digest, &TurnStep::after) > 0);
     };
     std::uint64_t last = 0;
+    bool is_left_there = false;
     for (const TurnStep& it : steps) {
       if (it.end() < time(at) || it.begun_at_ms > time(next)) continue;
+      if (it.end() >= last) is_left_there = !it.after.empty();
       last = std::max(last, it.end());
       if (is_left_by_any(it.before)) continue;
       // Files don't tell when they were removed.
       const bool is_lost = it.before.empty() && !change.is_new;
       if (is_lost ? ran_unseen(time(at), it.begun_at_ms) : is_unseen(it.found_at_ms)) return true;
     }
+    if (change.is_gone && is_left_there && !is_left_by_any("")) return ran_unseen(last, time(next));
     const std::uint64_t changed = changed_at(path, next).value_or(0);
     return changed > last + kClockTick && is_unseen(changed);
   }
@@ -699,6 +702,15 @@ bool was_never_kept(const RetiredWork& work, const std::string& path, const Turn
 
 }  // namespace
 
+FilePaths lost_texts(const RetiredWork& work) {
+  FilePaths names;
+  for (const auto& [path, steps] : work.others) {
+    const TurnStep& last = std::ranges::max(steps, {}, &TurnStep::begun_at_ms);
+    if (was_never_kept(work, path, last)) names.insert(path);
+  }
+  return names;
+}
+
 FilePaths unseen_changes(const RetiredWork& work) {
   FilePaths names;
   if (work.unseen.empty() || work.moments.empty()) return names;
@@ -717,10 +729,6 @@ FilePaths unseen_changes(const RetiredWork& work) {
   for (const CheckpointOmission& it : now.omissions) {
     const fs::path place = find_on_disk(work.workspace, it.path);
     if (!place.empty() && is_written_since(place, begin)) names.insert(it.path);
-  }
-  for (const auto& [path, steps] : work.others) {
-    const TurnStep& last = std::ranges::max(steps, {}, &TurnStep::begun_at_ms);
-    if (was_never_kept(work, path, last)) names.insert(path);
   }
   // Git tells nothing of files that the user has marked. "H {path}": small letters and "S" are such
   // marks.

@@ -119,6 +119,10 @@ struct RetiredFile {
 // Where somebody else's tool ran at that moment as well, nobody knows.
 std::map<std::string, RetiredFile> files_changed_by(const RetiredWork& work);
 
+// Files whose last text by somebody else such a tool has removed before anything could keep it. An
+// older one may come back.
+FilePaths lost_texts(const RetiredWork& work);
+
 // Files that may have changed while those tools ran, or since, and of which there is no checkpoint.
 FilePaths unseen_changes(const RetiredWork& work);
 

@@ -463,8 +463,8 @@ Json SessionRollback::roll_back(const RollbackRequest& request, SessionScope sco
                                       {"files_count", restored.size()},
                                       {"session_deleted", false}});
   events.emit("agentic://session-history-changed", {{"sessionId", id}, {"settledTurnId", nullptr}});
-  files.unseen.merge(files.plan.left);
   for (const std::string& path : restored) files.unseen.erase(path);
+  files.unseen.merge(files.plan.left);
   files.unseen.merge(changed_sparks(files.work, sparks_dir(sessions_.workspaces().roots())));
   return answer(request, retired, files, restored);
 }

@@ -167,10 +167,7 @@ std::vector<DialogTurnData> SessionTurns::load(const std::string& session_id,
                                                std::optional<std::uint64_t> limit) {
   const auto directory = sessions_.find_directory(session_id, scope);
   if (!directory) return {};
-  auto turns = keeper_->read_whole(*directory, session_id);
-  if (limit && *limit < turns.size()) {
-    turns.erase(turns.begin(), turns.end() - static_cast<std::ptrdiff_t>(*limit));
-  }
+  auto turns = keeper_->read_whole(*directory, session_id, limit);
   compact_tool_results_for_session_view(turns);
   return turns;
 }

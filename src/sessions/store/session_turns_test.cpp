@@ -5,10 +5,12 @@
 
 #include "agent/history/session_tree.h"
 #include "agent/turn/session_meta.h"
+#include "base/async/cancel.h"
 #include "base/failure_of.h"
 #include "base/files/json_file.h"
 #include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
+#include "sessions/store/metadata_files.h"
 #include "sessions/store/retired_turns.h"
 #include "sessions/store/session_store.h"
 #include "sessions/store/session_write_lock.h"
@@ -246,6 +248,17 @@ TEST_F(SessionTurnsTest, AreSettledOnlyWhenNobodyIsAtWorkOnThem) {
   EXPECT_EQ(session().last_turn->status, TurnStatus::cancelled);
   EXPECT_THAT(turns.load("s1", {}, 1).at(0).turn_id, "t1");
   EXPECT_THAT(turns.load("s1", {}, 0), ElementsAre());
+}
+
+TEST_F(SessionTurnsTest, CanBeLookedAtWhileTheyRunWhoeverWritesThere) {
+  turns.add_liveness([](const auto&, const auto&) { return true; });
+  save(turn(0, kCompleted));
+  save(turn(1, kInProgress));
+  const MetadataFiles elsewhere;  // as of another process
+  const auto writing = elsewhere.lock(directory);
+  const auto shown = within(std::chrono::seconds(5), [&] { return turns.load("s1", {}); });
+  ASSERT_TRUE(shown);
+  EXPECT_EQ(shown->at(1).status, kInProgress);
 }
 
 // A daemon may die when it has written a turn and not yet the metadata.

@@ -253,12 +253,23 @@ void TurnKeeper::show_unsent_turn(const SessionMetadata& session,
 }
 
 std::vector<DialogTurnData> TurnKeeper::read_whole(const fs::path& directory,
-                                                   const std::string& session_id) {
+                                                   const std::string& session_id,
+                                                   std::optional<std::uint64_t> limit) {
   store_missing(directory, session_id);
-  auto stored = read_session_turn_files(directory, session_id);
+  auto stored = limit ? outlines_.read(directory, session_id)
+                      : read_session_turn_files(directory, session_id);
   settle(directory, session_id, stored, nullptr);
-  if (const auto session = sessions_.metadata.read(directory, session_id)) {
-    show_unsent_turn(*session, stored);
+  try {
+    if (const auto session = sessions_.metadata.read(directory, session_id)) {
+      show_unsent_turn(*session, stored);
+    }
+  } catch (const Failure& unreadable) {  // that costs no turn which is stored
+    log_warning("sessions", unreadable.what());
+  }
+  if (limit) {
+    const std::size_t left_out = stored.size() - std::min<std::size_t>(*limit, stored.size());
+    stored.erase(stored.begin(), stored.begin() + static_cast<std::ptrdiff_t>(left_out));
+    read_whole_turns(stored);
   }
   std::vector<DialogTurnData> turns;
   for (ViewTurn& view : stored) turns.push_back(std::move(view.turn));
@@ -293,13 +304,19 @@ void TurnKeeper::settle(const fs::path& directory, const std::string& session_id
       !(last_unfinished || miscounted || std::ranges::any_of(turns, unfinished, &ViewTurn::turn))) {
     return;
   }
-  const bool is_locked = lock_all();
   const HistoryRepair repair{.sessions = directory,
                              .turn_writers = sessions_.directories.turn_writers(directory),
                              .engine_sessions = sessions_.engine,
                              .start = start_,
                              .writer_id = writer_.id(),
                              .is_alive = is_alive_};
+  const std::uint64_t current = turns.back().turn.turn_index;
+  const ViewTurn* const last =
+      last_unfinished ? find_turn(turns, session->last_turn->turn_id) : nullptr;
+  // Nobody waits for the locks who only looks at a chat that is at work.
+  const bool is_told = !last_unfinished || (last && unfinished(last->turn));
+  if (is_told && !miscounted && !repair.finds_interrupted(session_id, turns, current)) return;
+  const bool is_locked = lock_all();
   const auto external = [&] {
     return std::ranges::count_if(turns, [&](const ViewTurn& it) {
       return unfinished(it.turn) && is_external_turn(it.turn);
@@ -308,7 +325,6 @@ void TurnKeeper::settle(const fs::path& directory, const std::string& session_id
   const auto running = external();
   const bool may_be_unread =
       turns.back().is_draft && (last_unfinished || unfinished(turns.back().turn));
-  const std::uint64_t current = turns.back().turn.turn_index;
   repair.end_interrupted(session_id, turns, current, is_locked);
   session = sessions_.metadata.read(directory, session_id);
   if (!session) return;

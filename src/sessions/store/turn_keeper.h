@@ -42,8 +42,10 @@ class TurnKeeper {
   // dead process has left unfinished is settled.
   std::vector<ViewTurn> read_outlines(const std::filesystem::path& directory,
                                       const std::string& session_id);
+  // The same with all that is stored of them; with a `limit` only the last ones.
   std::vector<DialogTurnData> read_whole(const std::filesystem::path& directory,
-                                         const std::string& session_id);
+                                         const std::string& session_id,
+                                         std::optional<std::uint64_t> limit = {});
 
   // Whether the last turn of a session that says it is at work has ended now, since a dead process
   // had left it. For all others this is a look at one file.

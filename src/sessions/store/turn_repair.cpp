@@ -206,6 +206,14 @@ void HistoryRepair::end_interrupted(const std::string& session_id, std::vector<V
   }
 }
 
+bool HistoryRepair::finds_interrupted(const std::string& session_id,
+                                      const std::vector<ViewTurn>& turns,
+                                      std::uint64_t current) const {
+  return std::ranges::any_of(turns, [&](const ViewTurn& view) {
+    return is_interrupted(view, session_id, current) && !is_at_work(view, session_id);
+  });
+}
+
 // Whether somebody is, in this process or another.
 bool HistoryRepair::is_at_work(const ViewTurn& view, const std::string& session_id) const {
   const auto& writer = view.persistence_writer;

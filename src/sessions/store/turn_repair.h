@@ -44,6 +44,10 @@ struct HistoryRepair {
   std::string writer_id;                  // of this process
   IsAlive is_alive;                       // whether this process is at work on a turn
 
+  // Whether nobody is at work any more on one of the turns that have no end.
+  bool finds_interrupted(const std::string& session_id, const std::vector<ViewTurn>& turns,
+                         std::uint64_t current) const;
+
   // Ends the turns that a writer left behind, on disk and in `turns`, which are in their order.
   // `current` is the index of the turn that is about to begin, or of the last one that there is.
   // Turns of living writers stay as they are, and all files unless the caller has the session

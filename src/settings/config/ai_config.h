@@ -161,9 +161,11 @@ struct AIConfig {
   ContextCompactionSettings compaction;
   WebSearchConfig web_search;
   std::uint64_t max_rounds = 128;
+  std::uint64_t max_turn_tokens = 20'000'000;
+  std::optional<std::uint64_t> tool_execution_timeout_secs;
 
-  // These are the application's own: the daemon checks what they are like, and obeys none of them.
-  // Whoever makes one work moves it up.
+  // Here the daemon only checks what these are like. Some are read from the document itself, as in
+  // `desktop/pellwick`; all others are the application's own. Whoever reads one here moves it up.
   DecisionModelConfig decision_model;
   ToolPresentationMode tool_presentation_mode = ToolPresentationMode::native;
   ModelRoutingConfig model_routing;
@@ -174,7 +176,6 @@ struct AIConfig {
   std::uint64_t swarm_max_concurrency = 16;
   SubagentBatchExecutionPolicy subagent_batch_execution_policy =
       SubagentBatchExecutionPolicy::force_parallel;
-  std::optional<std::uint64_t> tool_execution_timeout_secs;
   std::optional<std::uint32_t> user_question_timeout_secs = 180;
   bool enable_deferred_tool_loading = true;
   bool enable_context_compression_prefetch = true;
@@ -189,7 +190,6 @@ struct AIConfig {
   FingerprintBrowserConfig fingerprint_browser;
   std::string browser_control_preferred_browser;
   bool browser_control_auto_connect_on_startup = false;
-  std::uint64_t max_turn_tokens = 20'000'000;
 
   static void fields(auto& f, auto& it) {
     f("decision_model", it.decision_model);

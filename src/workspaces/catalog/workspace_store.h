@@ -56,9 +56,9 @@ class WorkspaceStore {
   const StorageRoots& roots() const { return roots_; }
 
   // The catalogue as it is now, with this process's own current workspace: each window has another,
-  // and the file only says with which one the next start begins. When the file
-  // holds none, its newest good backup takes its place, and a copy of it is kept. Throws Failure
-  // when there is none, or the file can't be read. Nobody writes over it then, until it is mended.
+  // and the file only says with which one the next start begins. A file that holds none is set
+  // aside: its newest good backup takes its place, or else an empty catalogue. Throws Failure when
+  // the file can't be read.
   Catalog catalog_snapshot() const;
   CatalogUpdate begin_catalog_update();
   // Rises with every change that this process makes.

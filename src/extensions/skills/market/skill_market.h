@@ -20,7 +20,7 @@ struct SkillMarketItem {
   std::string source;
   std::uint64_t installs = 0;
   std::string url;         // of its page
-  std::string install_id;  // for download_skill()
+  std::string install_id;  // for install_skill()
   std::optional<std::string> market_name;
 
   static void fields(auto& f, auto& it) {

@@ -267,6 +267,26 @@ TEST_F(Restore, NamesWhatACommandHasChangedBeforeTheEdits) {
   }
 }
 
+// His editor tells nobody of it, and no checkpoint has seen what the command left.
+TEST_F(Restore, NamesWhatTheUserHasSavedRightAfterACommand) {
+  work.write("f", "1\n2\n");
+  work.commit();
+  const auto then = capture("then");
+  const auto pause = [] { sleep_for(std::chrono::milliseconds(4 * kClockTick)); };
+  pause();
+  work.write("f", "1\n2\ncommand\n");
+  const std::uint64_t ended_at = change_time(work / "f");
+  pause();
+  work.write("f", "user\n1\n2\ncommand\n");
+  RetiredWork done = since(then);
+  done.unseen = {{then.captured_at_ms, ended_at, true}};
+  const RestorePlan plan = plan_restore(done);
+  EXPECT_TRUE(plan.changes.empty());
+  EXPECT_EQ(plan.left, FilePaths{"f"});
+  // It may be the user's alone, so the turn can go.
+  EXPECT_TRUE(plan.refusals.empty());
+}
+
 TEST_F(Restore, RefusesToWriteBehindLinks) {
   work.write("inside/file", "one");
   work.commit();

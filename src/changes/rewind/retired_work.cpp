@@ -88,6 +88,8 @@ class Finder {
       }
       files.emplace(path, std::move(file));
     }
+    for (const std::string& path : doubtful_)
+      files.try_emplace(path, RetiredFile{.is_doubtful = true});
     for (const auto& [path, moved] : moved_) {
       std::tie(files.at(path).moved_at, files.at(path).moved_from) = moved;
     }
@@ -271,6 +273,8 @@ class Finder {
       } else if (is_untold && !work_.edits.contains(path)) {
         unseen_[path].emplace_back(at, next);
         shared_.insert(path);
+      } else if (changed && ran_unseen(time(at), *changed)) {
+        doubtful_.insert(path);
       }
     }
   }
@@ -379,7 +383,8 @@ class Finder {
   std::map<std::string, std::vector<Between>> unseen_;  // the moments around such changes
   // Where new files may have come from.
   std::map<std::string, std::pair<std::size_t, std::vector<std::string>>> moved_;
-  std::set<std::string> shared_;  // those that others have edited between the same moments
+  std::set<std::string> doubtful_;  // see RetiredFile
+  std::set<std::string> shared_;    // those that others have edited between the same moments
 };
 
 // Whether the file, or anything in the folder, was written or replaced after that moment.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/log/log.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "sessions/records/session_id.h"
@@ -177,6 +178,21 @@ std::vector<DialogTurnData> SessionTurns::load_whole(const std::string& session_
                                                      const SessionScope& scope) {
   const auto directory = sessions_.find_directory(session_id, scope);
   return directory ? keeper_->read_whole(*directory, session_id) : std::vector<DialogTurnData>();
+}
+
+bool SessionTurns::end_left_turns(std::span<const SessionRecord> listed,
+                                  const SessionScope& scope) {
+  bool any = false;
+  for (const SessionRecord& it : listed) {
+    if (!it->last_turn || it->last_turn->status != TurnStatus::inprogress) continue;
+    try {
+      const auto directory = sessions_.find_directory(it->session_id, scope);
+      any |= directory && keeper_->end_left_turn(*directory, *it);
+    } catch (const Failure& failure) {
+      log_warning("sessions", failure.what());
+    }
+  }
+  return any;
 }
 
 std::optional<SessionViewWindow> SessionTurns::load_window(const std::string& session_id,

@@ -49,6 +49,7 @@ class SessionTurnsTest : public testing::Test {
     turns.end(end, SessionTree::open(engine.history(), {}), {}, events);
   }
 
+  bool end_left_turns() { return turns.end_left_turns(store.catalog({}).sessions, {}); }
   SessionMetadata session() { return store.find_metadata("s1").value(); }
   DialogTurnData stored(std::uint64_t index) {
     return read_turn_file(session_turn_path(directory, "s1", index)).value().turn;
@@ -253,7 +254,11 @@ TEST_F(SessionTurnsTest, AreSettledOnlyWhenNobodyIsAtWorkOnThem) {
     other_turns.save(turn(1, kInProgress), {}, events);
     turns.add_liveness([](const auto&, const auto& turn_id) { return turn_id == "t0"; });
     EXPECT_EQ(turns.load("s1", {}).at(1).status, kInProgress);
+    EXPECT_FALSE(end_left_turns());
   }
+  // A list of chats tells of it, though nobody has opened this one.
+  EXPECT_TRUE(end_left_turns());
+  EXPECT_EQ(session().last_turn->status, TurnStatus::cancelled);
   const auto settled = turns.load("s1", {});
   EXPECT_EQ(settled.at(0).status, kInProgress);
   EXPECT_EQ(settled.at(1).status, TurnStatus::cancelled);

@@ -359,6 +359,23 @@ std::vector<ViewTurn> TurnKeeper::read_outlines(const fs::path& directory,
   return outlines;
 }
 
+bool TurnKeeper::end_left_turn(const fs::path& directory, const SessionMetadata& session) {
+  const std::string& id = session.session_id;
+  const auto runs = [](const SessionMetadata& it) {
+    return it.last_turn && it.last_turn->status == TurnStatus::inprogress;
+  };
+  if (!runs(session) || is_alive_(id, session.last_turn->turn_id)) return false;
+  const auto last = read_view_turn(session_turn_path(directory, id, session.last_turn->turn_index));
+  const auto writer = last ? last->persistence_writer : std::nullopt;
+  if (writer && (writer == writer_.id() ||
+                 is_session_locked(sessions_.directories.turn_writers(directory), *writer))) {
+    return false;
+  }
+  read_outlines(directory, id);
+  const auto now = sessions_.metadata.read(directory, id);
+  return now && !runs(*now);
+}
+
 void TurnKeeper::add_engine_story(const fs::path& directory, SessionMetadata& session,
                                   std::vector<ViewTurn>& turns) {
   story_of(session)->show(session, turns, staged_revert_boundary(directory / session.session_id));

@@ -84,7 +84,8 @@ std::optional<NodeRuntime> NodeFinder::find() {
       const Output output = run_limited(tool(*program, {"-v"}), std::chrono::seconds(3));
       const std::string version(trim(to_utf8(output.text)));
       const auto major = parse_node_major(version);
-      if (!output.status.success() || !major) throw Failure("This is no Node: " + program->string());
+      if (!output.status.success() || !major)
+        throw Failure("This is no Node: " + program->string());
       return NodeRuntime{*program, version, *major};
     });
   } catch (const Failure&) {

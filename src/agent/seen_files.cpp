@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "base/crypto/hash.h"
+#include "base/files/is_within.h"
 #include "base/files/saved_document.h"
 #include "base/json/record_code.h"
 #include "base/text/utf8.h"
@@ -79,7 +80,12 @@ template struct RecordCode<SeenFileList>;
 
 std::string SeenFiles::key(const std::string& path) const {
   if (path.starts_with("~/")) return to_utf8(path);
-  return to_utf8((std::filesystem::path(root_.text) / path).lexically_normal().native());
+  const auto normal = [](const std::filesystem::path& it) { return it.lexically_normal(); };
+  const std::filesystem::path root = normal(root_.text + "/."), file = normal(root / path);
+  // What lies in the project is the same file when the project has another name.
+  return to_utf8(is_within(file, root.parent_path())
+                     ? file.lexically_relative(root.parent_path()).native()
+                     : file.native());
 }
 
 std::optional<bool> SeenFiles::knows(const std::string& path, std::string_view content) const {

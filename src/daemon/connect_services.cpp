@@ -100,6 +100,10 @@ void connect_conversations(Services& services) {
                                       const std::filesystem::path& session) {
     return std::make_shared<RemoteWorkspacePort>(ssh, connection, root, session);
   };
+  parts.find_project = [&services](const std::string& directory) {
+    return follow_missing_project(services.workspaces, directory,
+                                  std::ref(services.follow_project));
+  };
   services.ssh.when_answered([&chats = services.chats](const std::string& connection) {
     chats.answers_again(connection);
   });

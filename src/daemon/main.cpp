@@ -62,6 +62,7 @@ int run_daemon(bool memory_upkeep) {
   ::mallopt(M_TRIM_THRESHOLD, 32 << 20);
   // Each arena keeps what its threads have freed, and there would be eight for every processor.
   ::mallopt(M_ARENA_MAX, 8);
+  forget_lost_temporary_directory();
   provide_home();
   const auto roots = StorageRoots::from_env();
   export_storage_roots(roots);

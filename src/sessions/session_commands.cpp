@@ -211,8 +211,16 @@ Json save_session_metadata(Call& call, SessionStore& store) {
   return {};
 }
 
-Json list_persisted_sessions(Call& call, SessionStore& store) {
-  return to_json(store.list_sessions(SessionScope::of(call)));
+Json list_persisted_sessions(Call& call, SessionStore& store, SessionTurns& turns) {
+  const SessionScope scope = SessionScope::of(call);
+  auto sessions = store.list_sessions(scope);
+  const bool any_runs = std::ranges::any_of(sessions, [](const SessionMetadata& it) {
+    return it.last_turn && it.last_turn->status == TurnStatus::inprogress;
+  });
+  if (any_runs && turns.end_left_turns(store.catalog(scope).sessions, scope)) {
+    sessions = store.list_sessions(scope);
+  }
+  return to_json(sessions);
 }
 
 Json list_archived_sessions(Call& call, SessionStore& store) {
@@ -288,7 +296,6 @@ void add_session_commands(Router& router, SessionStore& store, SessionTurns& tur
       {"update_session_title", update_session_title, kSaves},
       {"load_persisted_session_metadata", load_persisted_session_metadata},
       {"save_session_metadata", save_session_metadata, kSavesMetadata},
-      {"list_persisted_sessions", list_persisted_sessions},
       {"delete_persisted_session", delete_persisted_session, kSaves},
       {"touch_session_activity", touch_session_activity},
       {"archive_session", set_archived<true>, kSaves},
@@ -300,6 +307,8 @@ void add_session_commands(Router& router, SessionStore& store, SessionTurns& tur
   for (const auto& it : commands) {
     router.add(it.name, it.taking, [run = it.run, &store](Call& call) { return run(call, store); });
   }
+  router.add("list_persisted_sessions",
+             [&](Call& call) { return list_persisted_sessions(call, store, turns); });
   router.add("restore_session_with_turns",
              [&](Call& call) { return restore_session_with_turns(call, store, turns); });
   router.add("save_session_turn", kSavesTurn,

@@ -40,6 +40,12 @@ std::optional<path> home_in_user_database() {
 
 }  // namespace
 
+void forget_lost_temporary_directory() {
+  for (const char* const name : {"TMPDIR", "TMP", "TEMP", "TEMPDIR"}) {
+    if (is_set(name) && ::access(std::getenv(name), W_OK | X_OK) != 0) ::unsetenv(name);
+  }
+}
+
 void provide_home() {
   if (is_set("HOME")) return;
   const StorageRoots homeless = StorageRoots::from_env();

@@ -41,5 +41,17 @@ TEST(MissingHome, IsNeverThatOfSomebodyElse) {
   }
 }
 
+TEST(TemporaryDirectory, IsElsewhereWhenItsPlaceIsGone) {
+  const Environment before = own_environment();
+  ::setenv("TMPDIR", "/proc/none", 1);
+  forget_lost_temporary_directory();
+  const TemporaryDirectory files;
+  ::setenv("TMPDIR", files.path().c_str(), 1);
+  forget_lost_temporary_directory();
+  EXPECT_EQ(std::filesystem::temp_directory_path(), files.path());
+  const auto had = before.find("TMPDIR");
+  had == before.end() ? ::unsetenv("TMPDIR") : ::setenv("TMPDIR", had->second.c_str(), 1);
+}
+
 }  // namespace
 }  // namespace brask

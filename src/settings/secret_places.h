@@ -44,8 +44,7 @@ class SecretPlaces {
 bool is_named_like_secret(std::string_view name);
 
 // Where programs keep the keys and passwords of their user, from his home directory, and the system
-// those of all. An agent may
-// read these when the user allows it.
+// those of all. An agent may read these when the user allows it.
 std::span<const std::string_view> usual_key_places();
 // Where skills lie there, which are for agents.
 inline constexpr std::array<std::string_view, 7> kSkillPlaces = {

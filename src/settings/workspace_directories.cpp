@@ -1,14 +1,8 @@
 #include "settings/workspace_directories.h"
 
-#include <fcntl.h>
-#include <sys/stat.h>
-#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <array>
-#include <cstdint>
-#include <fstream>
 #include <optional>
 #include <ranges>
 #include <string>
@@ -16,12 +10,9 @@
 #include <vector>
 
 #include "base/crypto/hash.h"
-#include "base/crypto/random.h"
 #include "base/failure.h"
 #include "base/files/file_lock.h"
 #include "base/files/json_file.h"
-#include "base/files/replace_file.h"
-#include "base/git/git_setting.h"
 #include "base/json/first_member.h"
 #include "base/log/log.h"
 #include "base/text/ascii.h"
@@ -29,6 +20,7 @@
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "base/text/without_slashes.h"
+#include "settings/directory_identity.h"
 #include "settings/project_move.h"
 #include "settings/workspace_keys.h"
 
@@ -93,121 +85,6 @@ fs::path remote_root_to_mirror_subpath(std::string_view root) {
 struct Places {
   fs::path now, older;
 };
-
-// Which directory it is, whatever its path.
-struct DirectoryIdentity {
-  std::uint64_t device = 0, number = 0;
-  // It goes along to another disk, also into a copy. Empty where there is none.
-  std::string mark = {};
-  // In nanoseconds since 1970: another directory may get the number of one that is gone. 0 where
-  // the disk doesn't tell.
-  std::uint64_t made = 0;
-
-  bool operator==(const DirectoryIdentity&) const = default;
-
-  // Whether it is the very same one. Its disk may have got another number.
-  bool is_same(const DirectoryIdentity& other) const {
-    if (number != other.number) return false;
-    if (made != 0 && other.made != 0) return made == other.made;
-    return device == other.device && mark == other.mark;
-  }
-};
-
-constexpr const char* kMark = "user.brask.project";
-
-std::optional<DirectoryIdentity> identity_of(const fs::path& directory) {
-  struct stat found;
-  if (::stat(directory.c_str(), &found) != 0) return std::nullopt;
-  std::array<char, 64> mark;
-  const ssize_t size = ::getxattr(directory.c_str(), kMark, mark.data(), mark.size());
-  DirectoryIdentity identity{found.st_dev, found.st_ino,
-                             std::string(mark.data(), std::max<ssize_t>(size, 0))};
-  struct statx more;
-  if (::statx(AT_FDCWD, directory.c_str(), 0, STATX_BTIME, &more) == 0 &&
-      (more.stx_mask & STATX_BTIME) != 0) {
-    identity.made =
-        static_cast<std::uint64_t>(more.stx_btime.tv_sec) * 1'000'000'000 + more.stx_btime.tv_nsec;
-  }
-  return identity;
-}
-
-// Beside the data of a project stands which directory it is.
-constexpr const char* kIdentityFile = "directory";
-constexpr const char* kNoMark = "-";
-
-std::optional<DirectoryIdentity> noted_identity(const fs::path& data) {
-  DirectoryIdentity noted;
-  std::ifstream file(data / kIdentityFile);
-  if (!(file >> noted.device >> noted.number)) return std::nullopt;
-  file >> noted.mark >> noted.made;
-  if (noted.mark == kNoMark) noted.mark.clear();
-  return noted;
-}
-
-// While the disk may be away that it was on, a directory isn't gone.
-bool is_gone(fs::path directory, const DirectoryIdentity& noted) {
-  std::error_code error;
-  if (fs::status(directory, error).type() != fs::file_type::not_found) return false;
-  std::optional<DirectoryIdentity> around;
-  while (!around && directory.has_relative_path()) {
-    directory = directory.parent_path();
-    around = identity_of(directory);
-  }
-  return around && around->device == noted.device;
-}
-
-// Whether the directories are clones of one repository.
-bool have_same_origin(const fs::path& one, const fs::path& other) {
-  const auto origin = [](const fs::path& directory) {
-    return git_setting(directory / ".git/config", "remote \"origin\"", "url");
-  };
-  const auto known = origin(one);
-  return known && known == origin(other);
-}
-
-// Where the directory is beside `project` that its data belong to, if it has got another name. But
-// who puts a broken one aside, and a copy or a new clone in its place, goes on in that.
-std::optional<fs::path> find_beside(const fs::path& data, const fs::path& project) {
-  const auto noted = noted_identity(data), now = identity_of(project);
-  if (!noted ||
-      (now && (noted->is_same(*now) || (!now->mark.empty() && now->mark == noted->mark)))) {
-    return std::nullopt;
-  }
-  std::error_code error;
-  for (fs::directory_iterator at(project.parent_path(), error), end; !error && at != end;
-       at.increment(error)) {
-    std::error_code ignored;
-    if (at->symlink_status(ignored).type() != fs::file_type::directory) continue;
-    const auto other = identity_of(at->path());
-    if (!other || !noted->is_same(*other)) continue;
-    return have_same_origin(project, at->path()) ? std::nullopt : std::optional(at->path());
-  }
-  return std::nullopt;
-}
-
-void note_identity(const fs::path& data, const fs::path& project) {
-  std::error_code ignored;
-  if (!fs::is_directory(data, ignored)) return;
-  auto now = identity_of(project);
-  // Another one may have its old name, and whoever opens that finds out.
-  if (!now || find_beside(data, project)) return;
-  if (now->mark.empty()) {
-    // Not all disks take one, nor does a project of somebody else.
-    const std::string mark = new_hex_id();
-    ::setxattr(project.c_str(), kMark, mark.data(), mark.size(), XATTR_CREATE);
-    now = identity_of(project);
-  }
-  if (!now || noted_identity(data) == now) return;
-  try {
-    replace_file(data / kIdentityFile,
-                 fill_in("{} {} {} {}\n", now->device, now->number,
-                         now->mark.empty() ? kNoMark : now->mark, now->made),
-                 {.may_be_lost = true});
-  } catch (const std::system_error& failure) {
-    // Whoever only looks can do so without the note.
-    log_warning("storage", failure.what());
-  }
-}
 
 // Where the data of the project lie to which the path leads.
 fs::path data_of(const StorageRoots& roots, const fs::path& workspace) {
@@ -336,12 +213,24 @@ void move_missing(const fs::path& from, const fs::path& to) {
   if (is_empty) fs::remove_all(from);
 }
 
-// Moves the data of a project, or its sessions to those that are there already. For who has the
-// lock of these sessions.
+// Keeps all others from changing the sessions at both places, as far as there are any. Whoever
+// needs the locks of several takes them in the order of their paths.
+std::vector<FileLock> lock_sessions(const fs::path& from, const fs::path& to) {
+  while (true) {
+    const bool has_data = fs::exists(to);
+    std::vector<fs::path> places = {from / "sessions"};
+    if (has_data) places.push_back(to / "sessions");
+    std::ranges::sort(places);
+    std::vector<FileLock> locks;
+    for (const fs::path& place : places) locks.push_back(lock_json_file(place / ".index"));
+    if (fs::exists(to) == has_data) return locks;
+  }
+}
+
+// Moves the data of a project, or its sessions to those that are there already. For who has locked
+// all of these.
 void bring(const fs::path& from, const fs::path& to) {
   if (!fs::exists(to)) return fs::rename(from, to);
-  fs::create_directories(to / "sessions");
-  const auto here = lock_json_file(to / "sessions/.index");
   move_missing(from / "sessions", to / "sessions");
 }
 
@@ -444,8 +333,7 @@ void follow_project(const StorageRoots& roots, const fs::path& before, const fs:
     const auto lock = FileLock::acquire(projects_root(roots) / ".migration.lock");
     if (is_settled()) return;
     note_identity(from, root);  // so that whoever is killed in between leaves the rest to the next
-    // Each may be changed by those who have its own lock.
-    const auto there = lock_json_file(from / "sessions/.index");
+    const auto locks = lock_sessions(from, to);
     bring(from, to);
   } catch (const std::exception& failure) {
     log_warning("storage", "Failed to take along the data of a project that has moved" +
@@ -499,8 +387,7 @@ void take_along(const StorageRoots& roots, const ProjectMove& move) {
   if (from == to || !fs::is_directory(from, error)) return;
   try {
     const auto lock = FileLock::acquire(projects_root(roots) / ".migration.lock");
-    fs::create_directories(from / "sessions");
-    const auto there = lock_json_file(from / "sessions/.index");
+    const auto locks = lock_sessions(from, to);
     follow_in_sessions(from / "sessions", move);
     fs::remove(from / "config/runtime_layout_state.json", error);  // which is made anew
     note_identity(from, move.now);

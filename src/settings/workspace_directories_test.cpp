@@ -8,7 +8,10 @@
 #include <vector>
 
 #include "base/async/task.h"
+#include "base/files/file_lock.h"
+#include "base/files/json_file.h"
 #include "base/files/temporary_directory.h"
+#include "settings/project_move.h"
 
 namespace brask {
 namespace {
@@ -155,6 +158,24 @@ TEST_F(WorkspaceDirectories, KnowAProjectOnAnotherDisk) {
     follow_project(roots_, site, place);
     EXPECT_EQ(is_at(local_workspace_sessions_dir(roots_, place) / "one"), place == moved);
     fs::remove(site);
+  }
+}
+
+// Who brings a single chat from one project to the other has to lock both as well.
+TEST_F(WorkspaceDirectories, AreLockedInOneOrder) {
+  const fs::path one = files_.path() / "one", other = files_.path() / "other";
+  for (const auto& [before, now] : {std::pair(one, other), std::pair(other, one)}) {
+    const fs::path from = local_workspace_sessions_dir(roots_, before),
+                   to = local_workspace_sessions_dir(roots_, now);
+    put(from / "chat");
+    put(to);
+    auto first = std::optional(lock_json_file(std::min(from, to) / ".index"));
+    Task<> moving = spawn([&] { take_along(roots_, ProjectMove{before, now}); });
+    sleep_for(std::chrono::milliseconds(50));
+    EXPECT_TRUE(FileLock::try_acquire(std::max(from, to) / ".index.lock"));
+    first.reset();
+    moving.join();
+    EXPECT_TRUE(is_at(to / "chat"));
   }
 }
 

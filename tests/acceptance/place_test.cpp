@@ -166,6 +166,11 @@ TEST_F(PlaceTest, ARenamedProjectGoesOnWithAllThatItHas) {
   EXPECT_FALSE(fs::exists(now / "new1"));
   take_turn("3", {{"w", "Write", {{"path", "new3"}, {"content", "agent's"}}}});
   EXPECT_EQ(read_file(now / "new3"), "agent's");
+  // A chat that is still open goes on before anybody has opened the folder again.
+  const fs::path later = now.native() + " later";
+  fs::rename(now, later);
+  take_turn("4", {{"w", "Write", {{"path", "new4"}, {"content", "agent's"}}}});
+  EXPECT_EQ(read_file(later / "new4"), "agent's");
   EXPECT_TRUE(fs::is_empty(before));
 }
 

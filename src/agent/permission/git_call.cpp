@@ -384,7 +384,9 @@ GitCall::Shown GitCall::files_shown(const Surroundings& around) const {
   bool is_behind_options = false, names_files = false;
   for (const ShellWord& word : std::span(words).subspan(2)) {
     const std::string_view text = word.text;
-    shown.is_all &= !word.is_unknown && !word.may_be_more;
+    // Any file can take the place of a pattern, also for an option of "blame".
+    const bool may_be_another = is_blame && text.find_first_of("*?[{") != text.npos;
+    shown.is_all &= !word.is_unknown && !word.may_be_more && !may_be_another;
     if (!is_behind_options && text.starts_with('-')) {
       is_behind_options = text == "--";
       // Git also tells of what it doesn't understand in a file that an option names.
@@ -394,10 +396,11 @@ GitCall::Shown GitCall::files_shown(const Surroundings& around) const {
       continue;
     }
     (is_blame ? shown.files : named).push_back(directory / text);
-    if (is_behind_options) continue;
-    // "HEAD:file" begins at the top, ":!file" leaves one out.
+    if (is_behind_options || text.starts_with("../")) continue;  // no revision begins so
+    // "HEAD:file" begins at the top, ":!file" leaves one out. ":/text" and "HEAD^{/text}" are
+    // commits that say so.
     const std::size_t colon = text.rfind(':');
-    if (colon == text.npos) {
+    if (colon == text.npos || text.starts_with(":/") || text.find("^{/") != text.npos) {
       objects += text;
       objects += '\n';
     } else if (!text.starts_with(":!") && !text.starts_with(":^") && !text.starts_with(":(")) {

@@ -204,8 +204,8 @@ Verdict judge(const Standing& standing, std::string_view tool, const Intents& gi
       is_unsure |= std::ranges::any_of(
           standing.rules, [&](const auto& rules) { return may_be_forbidden(rules, tool, *shell); });
     } else if (read && read->searches) {
-      // Nobody knows how, or whether only for names.
-      is_unsure |= !see({.command = "rg x -- " + shell_quote(read->path)}).empty();
+      // Nobody knows how, or whether only for names. Many look at hidden files, too.
+      is_unsure |= !see({.command = "rg --hidden x -- " + shell_quote(read->path)}).empty();
     } else {
       only_looks &= read || (intent.as<CustomIntent>() && standing.is_harmless) ||
                     (intent.as<NetworkIntent>() && standing.is_other_program);

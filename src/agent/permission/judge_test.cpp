@@ -11,6 +11,7 @@
 #include "agent/workspace/local_workspace.h"
 #include "base/files/temporary_directory.h"
 #include "base/git/test_repository.h"
+#include "base/process/run.h"
 
 namespace brask {
 namespace {
@@ -18,9 +19,11 @@ namespace {
 using Mode = DaemonPermissionMode;
 
 struct JudgeTest : testing::Test, JudgedProject {
+  std::shared_ptr<WorkspacePort> workspace = std::make_shared<LocalWorkspacePort>(project.path());
+
   char judged(const Standing& standing, std::string_view tool,
               const std::vector<PermissionIntent>& intents) const {
-    RealPaths paths(std::make_shared<LocalWorkspacePort>(project.path()));
+    RealPaths paths(workspace);
     switch (judge(standing, tool, intents, {}, paths).effect) {
       case PermissionEffect::allow:
         return 'y';
@@ -71,6 +74,35 @@ TEST_F(JudgeTest, LetsWhoMayOnlyReadDoNoMore) {
                      {ExecShellIntent{line, ""}}),
               expected)
         << line;
+  }
+}
+
+// Nobody gets to a file that is denied by links, odd names or other places of the repository.
+TEST_F(JudgeTest, JudgesOnAnotherMachineAsHere) {
+  // Which is this one.
+  struct Elsewhere : LocalWorkspacePort {
+    using LocalWorkspacePort::LocalWorkspacePort;
+    WorkingDirectory root() const override { return {root_path().native(), true}; }
+    std::optional<std::string> look_around(const std::string& script) override {
+      Output output = brask::run({.program = "sh", .arguments = {"-c", script}});
+      return output.status.success() ? std::optional(std::move(output.text)) : std::nullopt;
+    }
+  };
+  project.write("a\n\nb", "");
+  std::filesystem::create_symlink(project.path() / "src", home / "link");
+  std::filesystem::create_symlink("../secret.txt", project.path() / "src/also");
+  for (const bool is_here : {true, false}) {
+    if (!is_here) workspace = std::make_shared<Elsewhere>(project.path());
+    for (const std::string& line :
+         std::vector<std::string>{"cat [[:lower:]]ecret.txt", "cd .git && git log -p",
+                                  "git -C .git show HEAD:secret.txt", "git -C ~/link log -p",
+                                  "git -C " + (home / "link").native() + " log -p", "rg -e WORD",
+                                  "grep -R WORD src", "rm -r ."}) {
+      EXPECT_NE(judged({.mode = Mode::full_access, .rules = rules}, "ExecCommand",
+                       {ExecShellIntent{line, ""}}),
+                'y')
+          << line << (is_here ? "" : ", elsewhere");
+    }
   }
 }
 
@@ -157,6 +189,7 @@ TEST_F(OnlyLooksTest, KnowsWhichLinesCouldShowSecrets) {
            {"grep -r key ..", true},
            {"cd ~ && rg key", true},
            {"grep -R key .", true},
+           {"diff -N linked src", true},
            {"rg -L key src ..", true},
            {"grep -f../app/config/app.json x", true},
            {"grep --file=notes/app.json x src/x", true},
@@ -220,6 +253,7 @@ TEST_F(OnlyLooksTest, KeepsWhatTheUserKeepsBack) {
            {"git log -L1,2:private/b", true},
            {"git log --follow -p -- src/a", false},
            {"git show --stat HEAD:private/b", true},
+           {"git show ':/.'", true},
            {"git blame private/b", true}}) {
     EXPECT_EQ(asks(line, repository.path(), "", kept), shows) << line;
   }

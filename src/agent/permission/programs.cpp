@@ -372,6 +372,7 @@ class WordsReader {
         can_do_more_(can_do_more(program)) {
     touched.only_reads = letters_ == program.words;
     touched.searches = is_rg_ || program.names == "diff";
+    touched.follows = program.names == "diff";
     touched.hidden = touched.ignored = !is_rg_;
     touched.shows_files = letters_.ends_with('f');
   }

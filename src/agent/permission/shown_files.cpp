@@ -112,11 +112,15 @@ class LineWalk {
                               text.find(',', brace) == text.npos;  // "{1..9}"
     if (has_sequence || may_stand_for_too_many(text)) return std::nullopt;
     std::vector<path> files = {directory / text};
-    // In quotes it would be a name like any other.
+    // In quotes these would be names like any other.
     if (begins_at_home(text)) files.emplace_back(home() + text.substr(1));
+    const bool begins_here = text == "~+" || text.starts_with("~+/");
+    const std::string below = begins_here ? text.substr(text.size() > 2 ? 3 : 2) : text;
+    if (begins_here) files.push_back(directory / below);
     if (text.find_first_of("*?[{") == text.npos && !text.starts_with('~')) return files;
-    const path pattern =
-        text.starts_with('~') ? path(text) : path(escaped(directory.native(), "*?[]{}~\\,")) / text;
+    const path pattern = below.starts_with('~')
+                             ? path(below)
+                             : path(escaped(directory.native(), "*?[]{}~\\,")) / below;
     // For some shells "**/" means any number of directories, for others one.
     const std::string& whole = pattern.native();
     const std::size_t stars = whole.find("**/");
@@ -128,9 +132,19 @@ class LineWalk {
       if (stars != whole.npos) patterns.back().replace(stars, 3, levels);
     }
     auto found = around_.matching(patterns);
-    if (!found) return std::nullopt;
+    // "~-" and "~2" are directories that the shell has been in, and for zsh a variable can be one.
+    const bool is_of_shell = text.starts_with('~') && !begins_at_home(text) && !begins_here;
+    if (!found || (is_of_shell && found->empty())) return std::nullopt;
     std::ranges::move(*found, std::back_inserter(files));
     return files;
+  }
+
+  // A call to git as it comes from the shell: git itself knows no "~".
+  std::optional<GitCall> git_call(ShellCommand command, const path& directory) const {
+    for (ShellWord& word : command.words) {
+      if (begins_at_home(word.text)) word.text = home() + word.text.substr(1);
+    }
+    return read_git_call(std::move(command), directory);
   }
 
   // Whether the shell may make options of a word that isn't one as it stands: files can be called
@@ -203,6 +217,9 @@ class ShownSearch {
             .respect_ignore = !touched.ignored, .hidden = touched.hidden, .links = touched.follows},
         from_(std::move(from)) {
     const auto& scope = touched.scope;
+    names_directories_ = std::ranges::any_of(scope.globs, [](std::string_view glob) {
+      return glob.substr(0, glob.size() - glob.ends_with('/')).find('/') != glob.npos;
+    });
     if (scope.globs.empty() && scope.types.empty() && scope.type_not.empty()) return;
     try {
       filter_.emplace(scope, from_);
@@ -218,6 +235,10 @@ class ShownSearch {
     const bool may_leave_out = !options_.links && kept.may_lie_below;
     if (may_leave_out && !kept.may_lie_below(directory)) return std::nullopt;
     if (depth > kMostLinks) return kNobodyKnows;
+    // Patterns that name directories begin where the search runs, and say nothing of files
+    // elsewhere.
+    const path from_here = directory.lexically_relative(from_);
+    is_elsewhere_ = std::ranges::find(from_here, path("..")) != from_here.end();
     Found found;
     std::vector<path> linked;
     const bool is_whole = around_.walk(
@@ -241,7 +262,7 @@ class ShownSearch {
 
  private:
   bool is_wanted(const path& directory, const search::WalkedFile& file) const {
-    if (!filter_) return true;
+    if (!filter_ || (is_elsewhere_ && names_directories_)) return true;
     const path seen = (directory / file.below).lexically_normal().lexically_relative(from_);
     // Patterns leave out nothing that is named itself, as in "rg -g '!src' x src".
     return filter_->matches_file(file.below) ||
@@ -252,6 +273,7 @@ class ShownSearch {
   const search::WalkOptions options_;
   const path from_;
   std::optional<search::PathFilter> filter_;
+  bool names_directories_ = false, is_elsewhere_ = false;
   int seen_ = 0;
 };
 
@@ -280,17 +302,35 @@ Found kept_in_git(const GitCall& git, bool gets_more, const KeptFiles& kept,
   return shown.is_all ? std::nullopt : kNobodyKnows;
 }
 
+// Whether git takes its words for any files and directories, as "diff" does by itself where one of
+// them lies outside of the working tree.
+bool compares_any_files(const GitCall& git, const LineWalk& walk, const Surroundings& around) {
+  const auto& words = git.command.words;
+  if (std::ranges::find(words, "--no-index", &ShellWord::text) != words.end()) return true;
+  if (git.subcommand() != "diff" || !git.is_there) return false;
+  const auto top = around.top_of_tree(git.directory);
+  return !top || std::ranges::any_of(std::span(words).subspan(2), [&](const ShellWord& word) {
+    const auto leads_out = [&](const path& file) {
+      return file.lexically_normal().lexically_relative(*top).native().starts_with("..");
+    };
+    if (word.text.starts_with('-') || !leads_out(git.directory / word.text)) return false;
+    const auto meant = walk.files_of(word, git.directory);
+    return !meant || std::ranges::any_of(around.look_at(*meant, git.directory),
+                                         [](const auto& place) { return !place.real.empty(); });
+  });
+}
+
 Found kept_in(const ShellCommand& command, const path& directory, const LineWalk& walk,
               const KeptFiles& kept, const Surroundings& around) {
-  auto git = read_git_call(command, directory);
-  const bool compares_files = git && std::ranges::find(command.words, "--no-index",
-                                                       &ShellWord::text) != command.words.end();
-  if (git && !compares_files) return kept_in_git(*git, command.gets_more, kept, around);
+  auto git = walk.git_call(command, directory);
+  const bool compares_files = git && compares_any_files(*git, walk, around);
+  const bool asks_git = git && !compares_files;
+  const path& from = compares_files ? git->directory : directory;
 
   const auto may_be_option = [&](const ShellWord& word) {
     return walk.may_become_option(word, directory);
   };
-  if (std::ranges::any_of(command.words, may_be_option)) return kNobodyKnows;
+  if (!asks_git && std::ranges::any_of(command.words, may_be_option)) return kNobodyKnows;
 
   ShellCommand plain = command;
   if (compares_files) {
@@ -299,13 +339,13 @@ Found kept_in(const ShellCommand& command, const path& directory, const LineWalk
   }
   const Touched touched = touched_by(plain).value_or(Touched());
   if (command.gets_more && touched.shows_files) return kNobodyKnows;
-  Found found;
-  ShownSearch search(touched, directory, around);
+  Found found = asks_git ? kept_in_git(*git, command.gets_more, kept, around) : std::nullopt;
+  if (found && !found->empty()) return found;
+  ShownSearch search(touched, from, around);
   for (const auto& [word, is_searched, is_copied] : words_shown(command, touched)) {
-    const auto meant = walk.files_of(word, directory);
+    const auto meant = walk.files_of(word, from);
     if (!meant) found = kNobodyKnows;
-    for (const auto& place :
-         places_of(meant.value_or(std::vector<path>()), directory, kept, around)) {
+    for (const auto& place : places_of(meant.value_or(std::vector<path>()), from, kept, around)) {
       if (place.is_of_process) found = kNobodyKnows;
       // A directory that isn't searched shows nothing.
       if (place.is_directory && !is_copied) {
@@ -406,7 +446,7 @@ Found kept_file_changed(const ShellLine& line, const path& directory, const Kept
   LineWalk walk(line, directory, around);
   walk.run([&](const ShellCommand& command, const path& place) {
     const auto touched = touched_by(command).value_or(Touched());
-    const auto git = read_git_call(command, place);
+    const auto git = walk.git_call(command, place);
     const auto places = [&](const std::vector<ShellWord>& words, const path& from,
                             const KeptFiles& kept) {
       std::vector<path> all;
@@ -447,7 +487,7 @@ std::vector<GitRun> runs_of_git(const ShellLine& line, const path& directory,
   std::vector<GitRun> runs;
   LineWalk walk(line, directory, around);
   walk.run([&](const ShellCommand& command, const path& place) {
-    if (const auto git = read_git_call(command, place)) {
+    if (const auto git = walk.git_call(command, place)) {
       const bool is_known = git->is_there && !walk.is_anywhere();
       runs.push_back({std::string(git->subcommand()), is_known ? git->directory : path()});
     }

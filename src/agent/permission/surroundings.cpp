@@ -121,7 +121,9 @@ class SurroundingsHere : public Surroundings {
   }
 
   std::optional<path> top_of_tree(const path& directory) const override {
-    const auto found = git_directories(directory.lexically_normal());
+    std::error_code missing;
+    const path real = std::filesystem::canonical(directory, missing);
+    const auto found = git_directories(missing ? directory.lexically_normal() : real);
     return found ? std::optional(found->top) : std::nullopt;
   }
 

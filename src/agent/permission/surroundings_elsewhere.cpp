@@ -4,9 +4,8 @@
 
 #include "agent/permission/surroundings.h"
 #include "base/git/run_git.h"
-#include "base/text/lines.h"
+#include "base/text/letters.h"
 #include "base/text/shell_quote.h"
-#include "base/text/trim.h"
 
 namespace brask {
 
@@ -27,9 +26,8 @@ std::string shell_pattern(const std::string& pattern) {
     const bool is_sign =
         !is_escaped &&
         (std::string_view("*?[]{},!^").find(c) != std::string::npos || (c == '~' && i == 0));
-    const bool is_plain = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') ||
-                          (c >= '0' && c <= '9') ||
-                          std::string_view("/.-_").find(c) != std::string_view::npos;
+    const bool is_plain =
+        is_letter_or_digit(c) || std::string_view("/.-_:=").find(c) != std::string_view::npos;
     text += is_sign || is_plain ? std::string(1, c) : shell_quote(std::string_view(&c, 1));
   }
   return text;
@@ -91,49 +89,57 @@ std::optional<std::vector<path>> SurroundingsElsewhere::matching(
   return std::vector<path>(names.begin(), names.end());
 }
 
-// No more than anybody waits for.
+// No more than anybody waits for. Names can have several lines, so each ends with a zero.
 bool SurroundingsElsewhere::walk(const path& directory, const search::WalkOptions& options,
                                  const Visitor& visitor) const {
   constexpr std::size_t kMost = 40'000;
   const std::string find =
       options.hidden ? "find . " : "find . -name '.?*' -prune -o ";  // "." itself is none
-  std::string files = find + "-type f -print";
+  std::string files = find + "-type f -print0";
   // Whoever keeps to the rules in ".gitignore" is ripgrep, which knows best.
   if (options.respect_ignore) {
-    files = "if command -v rg >/dev/null; then rg --no-config --no-messages --files" +
+    files = "if command -v rg >/dev/null; then rg --no-config --no-messages --files -0" +
             std::string(options.hidden ? " --hidden" : "") + "; else " + files + "; fi";
   }
   const std::string links = options.links ? find + R"sh(-type l -exec sh -c '
 for f; do
   if [ -d "$f" ]; then kind=d; else kind=f; fi
-  echo "$f"; echo "$kind$(readlink -f -- "$f")"
+  printf "%s\0%s\0" "$f" "$kind$(readlink -f -- "$f")"
 done' sh {} +)sh"
                                           : "";
-  const auto& found = ask(in_directory(directory) + "{ pwd -P; " + files + "; echo; " + links +
-                          "\n} 2>/dev/null | head -n " + std::to_string(kMost));
+  const std::string swap = " | tr '\\n\\0' '\\0\\n'";  // "head" counts lines
+  const auto& found = ask(in_directory(directory) + "{ printf '%s\\0' \"$(pwd -P)\"; " + files +
+                          "; printf '\\0'; " + links + "\n} 2>/dev/null" + swap + " | head -n " +
+                          std::to_string(kMost) + swap);
   if (!found) return false;
-  const auto lines = split_lines(*found);
-  if (lines.empty()) return false;
-  const std::string top = lines[0] == "/" ? "" : std::string(lines[0]);
-  const auto end_of_files = std::find(lines.begin() + 1, lines.end(), "");
+  const auto names = split_records(*found);
+  if (names.empty()) return false;
+  const std::string top = names[0] == "/" ? "" : std::string(names[0]);
+  const auto end_of_files = std::find(names.begin() + 1, names.end(), "");
   const auto visit = [&](std::string_view name, const Link* link) {
     if (name.starts_with("./")) name.remove_prefix(2);
     const std::string file = top + "/" + std::string(name);
     return visitor({file, std::string_view(file).substr(top.size() + 1)}, link);
   };
-  for (auto name = lines.begin() + 1; name != end_of_files; ++name) {
+  for (auto name = names.begin() + 1; name != end_of_files; ++name) {
     if (!visit(*name, nullptr)) return true;
   }
-  for (auto name = end_of_files; lines.end() - name > 2; name += 2) {
+  for (auto name = end_of_files; names.end() - name > 2; name += 2) {
     const Link link{name[2].substr(1), name[2].starts_with('d')};
     if (!visit(name[1], &link)) return true;
   }
-  return lines.size() < kMost;
+  return names.size() < kMost;
 }
 
+// Git itself knows none within ".git", from where it shows all the same.
 std::optional<path> SurroundingsElsewhere::top_of_tree(const path& directory) const {
-  const auto top = git(directory, {"rev-parse", "--show-toplevel"});
-  return top && top->starts_with('/') ? std::optional<path>(trim(*top)) : std::nullopt;
+  path place = look_at({directory}, "/")[0].real;
+  if (place.empty()) place = directory.lexically_normal();
+  std::vector<path> marks = {place / ".git"};
+  for (; place.has_relative_path(); marks.push_back(place / ".git")) place = place.parent_path();
+  const auto places = look_at(marks, "/");
+  const auto mark = std::ranges::find_if(places, [](const Place& it) { return !it.real.empty(); });
+  return mark == places.end() ? std::nullopt : std::optional(mark->file.parent_path());
 }
 
 std::optional<std::string> SurroundingsElsewhere::git(const path& directory,

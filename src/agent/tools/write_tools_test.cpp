@@ -71,6 +71,17 @@ TEST(WritingTools, LeaveWhatOthersHaveWrittenSinceItWasRead) {
   EXPECT_EQ(run(*delete_tool(), R"({"path":"f"})"), "");
 }
 
+TEST(WritingTools, KnowTheFilesOfAProjectThatHasAnotherName) {
+  const TemporaryDirectory files;
+  const auto seen = [&](const char* root) { return SeenFiles(files / "session", files / root); };
+  seen("app").saw("f", "one");
+  seen("app/").saw("../beside", "one");
+  EXPECT_EQ(seen("renamed").knows("f", "one, and the user's"), false);
+  EXPECT_EQ(seen("renamed").knows((files / "renamed/f").native(), "one"), true);
+  EXPECT_EQ(seen("renamed").knows((files / "app/f").native(), "one"), std::nullopt);
+  EXPECT_EQ(seen("renamed").knows((files / "beside").native(), "one"), true);
+}
+
 // Of a long file a model reads one part after the other.
 TEST(WritingTools, KnowAFileOfWhichPartsWereRead) {
   ToolBench bench;

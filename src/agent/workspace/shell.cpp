@@ -245,9 +245,9 @@ Environment without_keys(Environment environment) {
   return environment;
 }
 
-// Each variable stands in one line while they are looked through.
+// Each variable stands in one line while they are looked through, unless "env" is too old for that.
 std::string_view forget_keys() {
-  return R"sh(unset $(env -0 | tr '\n\0' ' \n' | grep -iE \
+  return R"sh(unset $({ env -0 || env | tr '\n' '\0'; } | tr '\n\0' ' \n' | grep -iE \
   -e '^[a-z0-9_]*(secret|token|pass|credential|authorization|bearer|cookie|webhook|key|_pwd)[a-z0-9_]*=' \
   -e '^([a-z0-9_]*_)?(auth|pat|pw|creds?|jwt)(_[a-z0-9_]*)?=' \
   -e '^[a-z0-9_]+=(.*://[^/?# ]+@|[^/@ ]+:[^/@ ]+@|.*(password|passwd|pwd|key|secret|token)=[^ ])' \

@@ -108,6 +108,10 @@ TEST(WithoutKeys, LeavesOutWhateverSomebodyCouldLogInWith) {
   std::string left;
   for (const auto& [name, value] : plain) left += name == "PWD" ? "" : name + "=" + value + "\n";
   EXPECT_EQ(run(command).text, left);
+  // Also where "env" is an older one.
+  command.environment.erase("TWO_LINES");
+  command.arguments[1].insert(0, "env() { [ \"$1\" != -0 ] && command env \"$@\"; }\n");
+  EXPECT_EQ(run(command).text, left);
 }
 
 TEST(FilterEnv, FollowsThePolicy) {

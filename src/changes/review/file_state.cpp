@@ -154,7 +154,7 @@ bool is_itself(const fs::path& root, const fs::path& path) {
   if (folder == path.parent_path()) return true;
   const fs::path top = fs::canonical(root, error);
   return !error && is_within(path, root) &&
-         folder == (top / path.parent_path().lexically_relative(root)).lexically_normal();
+         folder / path.filename() == (top / path.lexically_relative(root)).lexically_normal();
 }
 
 bool is_same(const FileState& a, const FileState& b) {

@@ -318,6 +318,11 @@ std::string OpenReview::recorded_path(const std::string& named) const {
       });
     });
   };
+  // The edits in all working trees of a project are here.
+  if (!scope_.is_remote && !named.starts_with('/') && scope_.workspace_path.starts_with('/')) {
+    const std::string asked = resolved_path(scope_.workspace_path, named);
+    if (is_known(asked)) return asked;
+  }
   if (scope_.is_remote || is_known(named)) return named;
   const std::string resolved = resolved_path(index().workspace_path, named);
   return is_known(resolved) ? resolved : named;

@@ -110,6 +110,28 @@ TEST_F(ReviewTest, ShowsWhatAnAgentHasDoneAndTakesItBack) {
             R"({"session_id":"s","total_changes":0,"total_files":0,"total_turns":0})");
 }
 
+TEST_F(ReviewTest, FindsAFileInTheWorkingTreeThatIsNamed) {
+  const fs::path tree = files / "tree";
+  daemon.change("new", "a\n", 1, "other");
+  daemon.change(tree / "new", "a\n");
+  EXPECT_EQ(daemon.call("reject_file", {{"filePath", "new"}, {"workspacePath", tree.native()}}),
+            R"({"message":"File changes rejected","success":true})");
+  EXPECT_EQ(daemon.content("new"), "a\n");
+  EXPECT_FALSE(fs::exists(tree / "new"));
+}
+
+TEST_F(ReviewTest, TakesBackWhatLiesOnAnotherDiskNow) {
+  for (const char* name : {"new", "folder/new"}) daemon.change(name, "a\n");
+  const fs::path disk = files / "disk";
+  fs::rename(daemon.root, disk);
+  fs::create_directory_symlink(disk, daemon.root);
+  for (const char* name : {"new", "folder/new"}) {
+    EXPECT_EQ(daemon.call("reject_file", daemon.file(name)),
+              R"({"message":"File changes rejected","success":true})");
+    EXPECT_EQ(daemon.content(name), "none");
+  }
+}
+
 // A third party's work would be gone: no checkpoint has it, and the other chat couldn't tell.
 TEST_F(ReviewTest, TakesBackNothingOfAnotherChat) {
   std::ofstream(daemon.root / "both") << "1\n2\n";

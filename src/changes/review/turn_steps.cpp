@@ -32,6 +32,7 @@ const std::uint64_t kDaemonStart = static_cast<std::uint64_t>(unix_milliseconds(
 
 std::uint64_t TurnStep::end() const {
   if (ended_at_ms > 0) return ended_at_ms;
+  if (lost_at_ms > 0) return lost_at_ms;
   return begun_at_ms < kDaemonStart ? kDaemonStart
                                     : static_cast<std::uint64_t>(unix_milliseconds());
 }
@@ -61,10 +62,18 @@ void TurnSteps::save(const fs::path& review) const {
 }
 
 void TurnSteps::add(TurnStep step) {
+  note_lost();
   constexpr std::uint64_t kMostTurns = 256;  // as there are checkpoints of a session
   std::erase_if(steps,
                 [&](const TurnStep& it) { return it.turn_index + kMostTurns < step.turn_index; });
   steps.push_back(std::move(step));
+}
+
+void TurnSteps::note_lost() {
+  for (TurnStep& it : steps) {
+    const bool is_open = it.ended_at_ms == 0 && it.lost_at_ms == 0;
+    if (is_open && it.begun_at_ms < kDaemonStart) it.lost_at_ms = kDaemonStart;
+  }
 }
 
 }  // namespace brask

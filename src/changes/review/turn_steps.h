@@ -28,6 +28,7 @@ struct TurnStep {
   std::uint64_t found_at_ms = 0;  // when what was there before had come, if that's known
   std::string before;             // as digest_of() has it, like the next
   std::string after;
+  std::uint64_t lost_at_ms = 0;  // when another daemon began and hadn't heard of its end
 
   // When it was over at the latest.
   std::uint64_t end() const;
@@ -42,6 +43,7 @@ struct TurnStep {
     f("found_at_ms", it.found_at_ms, omit_if(it.found_at_ms == 0));
     f("before", it.before, omit_if(!it.file_path));
     f("after", it.after, omit_if(!it.file_path));
+    f("lost_at_ms", it.lost_at_ms, omit_if(it.lost_at_ms == 0));
   }
 };
 
@@ -61,6 +63,9 @@ struct TurnSteps {
 
   // Adds the step, and forgets those that are too old to go back to.
   void add(TurnStep step);
+  // Says of what has died with an earlier daemon that this one has outlived it. Else it would still
+  // seem to run when the next one begins. To be called before anything is added.
+  void note_lost();
 
   static void fields(auto& f, auto& it) {
     f("session_id", it.session_id, required);

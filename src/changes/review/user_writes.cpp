@@ -59,6 +59,7 @@ struct UserWrites::Writing {
       }
     }
     saved.change([&](TurnSteps& all) {
+      all.note_lost();
       all.steps.insert(all.steps.end(), steps.begin(), steps.end());
       if (all.steps.size() <= kMostSteps) return;
       all.steps.erase(all.steps.begin(), all.steps.end() - kMostSteps);

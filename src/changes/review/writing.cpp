@@ -5,7 +5,10 @@
 #include "base/async/cancel.h"
 #include "base/files/change_time.h"
 #include "base/files/is_within.h"
+#include "base/git/commits_made.h"
+#include "base/git/run_git.h"
 #include "base/log/log.h"
+#include "base/text/lines.h"
 #include "base/time/wall_clock.h"
 #include "changes/review/file_state.h"
 
@@ -96,6 +99,10 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
     if (found.digest == last.after) state.content.reset();
     found.state = std::move(state);
     found_[place] = std::move(found);
+  }
+  if (!found_.empty()) {
+    const auto head = run_git(recording_->root, {"rev-parse", "-q", "--verify", "HEAD"});
+    if (head.status.success()) head_ = split_lines(head.text).front();
   }
   begun_at_ms_ = change_time_from_now();
   std::error_code error;
@@ -249,7 +256,9 @@ std::optional<FileState> Writing::before(const OpenReview& review, const fs::pat
   const Found& found = known->second;
   const bool is_last = last && found.digest == last->after;
   if (!found.named) {
-    if (is_others(review, place, present, begun_at_ms_)) return std::nullopt;
+    if (is_others(review, place, present, begun_at_ms_) || came_with_commits(place)) {
+      return std::nullopt;
+    }
     const bool has_edited = last->begun_at_ms != found.last_edit_ms;
     if (!is_last && !has_edited) return found.state;
     auto state = recorded();
@@ -307,6 +316,18 @@ bool Writing::is_others(const OpenReview& review, const fs::path& place, const F
   }
   return std::ranges::any_of(steps_, has_written) ||
          has_written(recording_->store.user_writes().since(since));
+}
+
+// Whether the tool has brought commits with the file that nobody has made here, as a pull does.
+bool Writing::came_with_commits(const fs::path& place) const {
+  if (head_.empty()) return false;
+  const auto brought = run_git(recording_->root, {"rev-list", "--no-merges", "--full-history",
+                                                  "^" + head_, "HEAD", "--", place});
+  if (!brought.status.success() || brought.text.empty()) return false;
+  const auto made_here = commits_made_since(recording_->root, begun_at_ms_ / 1000);
+  return std::ranges::any_of(split_lines(brought.text), [&](const std::string_view id) {
+    return !made_here.contains(std::string(id));
+  });
 }
 
 void Writing::end_step(TurnSteps& noted, std::uint64_t ended_at_ms) const {

@@ -57,12 +57,14 @@ class Writing final : public FileMutationPort::Watch {
                  const FileState& present, std::uint64_t since) const;
   // When the tool may have begun to write.
   std::uint64_t earliest() const { return by_.begun_at_ms > 0 ? by_.begun_at_ms : begun_at_ms_; }
+  bool came_with_commits(const std::filesystem::path& place) const;
   void end_step(TurnSteps& noted, std::uint64_t ended_at_ms) const;
 
   const std::shared_ptr<const ChangeRecording> recording_;
   const TurnOfTool by_;
   std::uint64_t begun_at_ms_ = 0;
   std::map<std::filesystem::path, Found> found_;
+  std::string head_;  // where the branch stood; empty if nobody needs to know
   bool has_ended_ = false;
   // What the sessions have done since that moment, as it was read for the first file.
   mutable std::uint64_t steps_begin_ = 0;

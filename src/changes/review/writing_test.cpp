@@ -197,6 +197,34 @@ TEST_F(WritingTest, UnstagesWhatIsTakenBackDuringAMerge) {
   EXPECT_EQ(git({"ls-files", "--stage"}), conflict);
 }
 
+// What a colleague has pushed isn't the agent's because he has pulled it.
+TEST_F(WritingTest, KeepsWhatAPullHasBrought) {
+  const auto git = [&](std::vector<std::string> arguments) {
+    arguments.insert(arguments.begin(), {"-c", "user.name=A", "-c", "user.email=a@b"});
+    return run_git(root, std::move(arguments), {.changes = true}).text;
+  };
+  git({"init", "-q", "-b", "main"});
+  write("f", "1\n2\n3\n4\n5\n6\n");
+  git({"add", "-A"});
+  git({"commit", "-qm", "1"});
+  git({"checkout", "-qb", "theirs"});
+  write("f", "1\ntheirs\n3\n4\n5\n6\n");
+  git({"commit", "-qam", "2"});
+  git({"checkout", "-q", "main"});
+  git({"reflog", "expire", "--expire=now", "--all"});  // it was made elsewhere
+  {
+    const auto watch = begin("Edit");
+    watch->name("f");
+    write("f", "1\n2\n3\n4\n5\nagent\n");
+  }
+  {
+    const auto command = begin("ExecCommand");
+    git({"pull", "-q", "--rebase", "--autostash", ".", "theirs"});
+  }
+  ASSERT_EQ(text("f"), "1\ntheirs\n3\n4\n5\nagent\n");
+  EXPECT_EQ(reject("f"), "1\ntheirs\n3\n4\n5\n6\n");
+}
+
 // Where a link has taken the place of a file or of its folder there is another file.
 TEST_F(WritingTest, FollowsNoLinkThatHasComeSince) {
   fs::create_directories(files / "outside");

@@ -38,6 +38,10 @@ class Planner {
   RestorePlan plan() {
     std::map<std::size_t, FilePaths> by_moment;
     FilePaths changed_since_commit;
+    std::erase_if(files_, [&](const auto& it) {
+      if (it.second.is_doubtful) plan_.left.insert(it.first);
+      return it.second.is_doubtful;
+    });
     for (const auto& [path, file] : files_) {
       const fs::path place = work_.workspace / path;
       const bool is_here = is_there_itself(work_.workspace, path);
@@ -341,7 +345,7 @@ class Planner {
   }
 
   const RetiredWork& work_;
-  const std::map<std::string, RetiredFile> files_;
+  std::map<std::string, RetiredFile> files_;
   std::map<std::string, FileChange> changes_;
   RestorePlan plan_;
 };

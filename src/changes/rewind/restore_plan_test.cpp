@@ -267,6 +267,26 @@ TEST_F(Restore, NamesWhatACommandHasChangedBeforeTheEdits) {
   }
 }
 
+// His editor tells nobody of it, and no checkpoint has seen what the command left.
+TEST_F(Restore, NamesWhatTheUserHasSavedRightAfterACommand) {
+  work.write("f", "1\n2\n");
+  work.commit();
+  const auto then = capture("then");
+  const auto pause = [] { sleep_for(std::chrono::milliseconds(4 * kClockTick)); };
+  pause();
+  work.write("f", "1\n2\ncommand\n");
+  const std::uint64_t ended_at = change_time(work / "f");
+  pause();
+  work.write("f", "user\n1\n2\ncommand\n");
+  RetiredWork done = since(then);
+  done.unseen = {{then.captured_at_ms, ended_at, true}};
+  const RestorePlan plan = plan_restore(done);
+  EXPECT_TRUE(plan.changes.empty());
+  EXPECT_EQ(plan.left, FilePaths{"f"});
+  // It may be the user's alone, so the turn can go.
+  EXPECT_TRUE(plan.refusals.empty());
+}
+
 TEST_F(Restore, RefusesToWriteBehindLinks) {
   work.write("inside/file", "one");
   work.commit();
@@ -646,6 +666,23 @@ TEST_F(Restore, KeepsWhatWasMovedWhenItsPlaceIsTaken) {
               testing::ElementsAre(testing::Pair("free", "free before\n"),
                                    testing::Pair("new/taken", "taken before\n"),
                                    testing::Pair("taken", "by the user\n")));
+}
+
+// The user has saved something there before a checkpoint could tell when the command was done.
+TEST_F(Restore, NamesAFileWhosePlaceAFolderKeeps) {
+  work.write("f", "before\n");
+  const auto then = capture("then");
+  sleep_for(std::chrono::milliseconds(20));
+  fs::remove(work / "f");
+  work.write("f/new", "by the command\n");
+  const std::uint64_t done = change_time(work / "f/new");
+  sleep_for(std::chrono::milliseconds(20));
+  work.write("f/users", "by the user\n");
+  const RestorePlan plan = plan_restore({.workspace = work.path(),
+                                         .moments = {then, capture("now")},
+                                         .unseen = {{then.captured_at_ms, done}}});
+  EXPECT_THAT(plan.removed, testing::ElementsAre("f/new"));
+  EXPECT_THAT(plan.left, testing::ElementsAre("f"));
 }
 
 }  // namespace

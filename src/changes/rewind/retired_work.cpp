@@ -8,6 +8,7 @@
 #include "base/files/change_time.h"
 #include "base/files/is_within.h"
 #include "base/files/read_file.h"
+#include "base/git/commits_made.h"
 #include "base/git/linked_tree.h"
 #include "base/git/raw_change.h"
 #include "base/git/run_git.h"
@@ -87,6 +88,8 @@ class Finder {
       }
       files.emplace(path, std::move(file));
     }
+    for (const std::string& path : doubtful_)
+      files.try_emplace(path, RetiredFile{.is_doubtful = true});
     for (const auto& [path, moved] : moved_) {
       std::tie(files.at(path).moved_at, files.at(path).moved_from) = moved;
     }
@@ -258,7 +261,10 @@ class Finder {
                                       std::ranges::any_of(old_places, [&](const fs::path& it) {
                                         return it.filename() == fs::path(path).filename();
                                       });
-      const bool is_lost = (change.is_gone && !is_there_itself(work_.workspace, path)) || !changed;
+      // Nor does a folder that has taken the place of one.
+      const bool is_lost =
+          !changed || (change.is_gone && (is_folder(work_.workspace / path) ||
+                                          !is_there_itself(work_.workspace, path)));
       const bool ran = is_lost ? ran_unseen(time(at), time(next)) : ran_unseen(*changed, *changed);
       // The last change may be that of the others.
       if (ran || has_others || is_in_moved_folder) {
@@ -267,6 +273,8 @@ class Finder {
       } else if (is_untold && !work_.edits.contains(path)) {
         unseen_[path].emplace_back(at, next);
         shared_.insert(path);
+      } else if (changed && ran_unseen(time(at), *changed)) {
+        doubtful_.insert(path);
       }
     }
   }
@@ -375,7 +383,8 @@ class Finder {
   std::map<std::string, std::vector<Between>> unseen_;  // the moments around such changes
   // Where new files may have come from.
   std::map<std::string, std::pair<std::size_t, std::vector<std::string>>> moved_;
-  std::set<std::string> shared_;  // those that others have edited between the same moments
+  std::set<std::string> doubtful_;  // see RetiredFile
+  std::set<std::string> shared_;    // those that others have edited between the same moments
 };
 
 // Whether the file, or anything in the folder, was written or replaced after that moment.
@@ -399,31 +408,6 @@ fs::path find_on_disk(const fs::path& workspace, const std::string& shown) {
     if (to_utf8(it->path().filename().native()) == path.filename()) return it->path();
   }
   return {};
-}
-
-// By git's log of where the project stood. What came by a pull or a merge isn't in there.
-std::set<std::string> commits_made_since(const fs::path& workspace, std::uint64_t seconds) {
-  // "{id} HEAD@{1700000000} commit (amend): Message"
-  const std::string log =
-      git_bytes(workspace, {"log", "-g", "--date=unix", "--format=%H %gd %gs", "HEAD", "--"});
-  std::set<std::string> made;
-  for (std::string_view line : split_lines(log)) {
-    const std::string_view id = take_until(' ', line);
-    const std::string_view moment = take_until(' ', line);
-    const auto time = parse_number<std::uint64_t>(
-        moment.substr(moment.find('{') + 1, moment.size() - moment.find('{') - 2));
-    if (time && *time < seconds) break;
-    const std::string_view how = line.substr(0, line.find(": "));
-    constexpr std::string_view kMaking[] = {"commit", "cherry-pick", "revert", "am"};
-    // Of a rebase, also that of a pull, which first goes to where the others are.
-    constexpr std::string_view kSteps[] = {"(pick)",  "(reword)", "(edit)",    "(squash)",
-                                           "(fixup)", "(merge)",  "(continue)"};
-    if (std::ranges::any_of(kMaking, [&](auto it) { return how.starts_with(it); }) ||
-        std::ranges::any_of(kSteps, [&](auto it) { return how.ends_with(it); })) {
-      made.emplace(id);
-    }
-  }
-  return made;
 }
 
 // What these commits have changed, one a line; of merges what none of the merged has.

@@ -102,6 +102,9 @@ struct RetiredFile {
   bool is_others_since = false;
   // Whether a command has, so that not all that the turns did to it is among the edits.
   bool is_changed_unseen = false;
+  // Whether somebody else has written it since such a tool ran, and before anything was kept: he
+  // may have written around what the tool had done.
+  bool is_doubtful = false;
   std::string odd_mode = {};  // git's for a link or a submodule, if it was or is one
   // Files that held the same before this one was there, at the moment `moved_at`: it may be one of
   // them.
@@ -112,8 +115,8 @@ struct RetiredFile {
 // By their paths from the top of the workspace. An edit counts, and so does what has changed
 // between two moments while a tool ran that tells of no file. What another chat or the user has on
 // record is not theirs, unless the file was also changed beside those edits while such a tool ran;
-// and neither is what was last changed while none ran. Where somebody else's tool ran at that
-// moment as well, nobody knows.
+// and neither is what was last changed while none ran: it is doubtful if one had run right before.
+// Where somebody else's tool ran at that moment as well, nobody knows.
 std::map<std::string, RetiredFile> files_changed_by(const RetiredWork& work);
 
 // Files whose last text by somebody else such a tool has removed before anything could keep it. An

@@ -115,7 +115,7 @@ class LiveSessions {
 
   // Returns the id of the turn when that is accepted; it tells by events how it goes on. Turns of
   // one session run one after the other. Throws Failure when it can't be run.
-  std::string start_turn(const OpenSessionRequest& request, NewTurn turn, const EventBus& events);
+  std::string start_turn(OpenSessionRequest request, NewTurn turn, const EventBus& events);
 
   struct Compaction {
     std::string turn_id;
@@ -215,6 +215,7 @@ class LiveSessions {
   Entry ensure_open(const OpenSessionRequest& request, const Setup& setup, const EventBus& events);
   std::shared_ptr<LiveSession> open(const OpenSessionRequest& request, const Setup& setup,
                                     const EventBus& events);
+  void find_project(OpenSessionRequest& request) const;
   Setup setup(const OpenSessionRequest& request, const EventBus& events);
   SessionScope scope_of(const OpenSessionRequest& request,
                         const std::optional<SessionMetadata>& metadata) const;

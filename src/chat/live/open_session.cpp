@@ -12,6 +12,7 @@
 #include "chat/live/apply_settings.h"
 #include "chat/live/binding_rules.h"
 #include "chat/live/compaction_settings.h"
+#include "chat/live/conversation.h"
 #include "chat/live/import_stored_turns.h"
 #include "chat/live/live_session.h"
 #include "chat/live/live_sessions.h"
@@ -101,7 +102,25 @@ void LiveSessions::keep_place(const Entry& entry, const OpenSessionRequest& requ
   (request.names_place() ? setup.assistant : entry.assistant).apply_to(setup.config);
 }
 
-std::string LiveSessions::start_turn(const OpenSessionRequest& request, NewTurn turn,
+// Nobody may have opened the project since its folder was renamed.
+void LiveSessions::find_project(OpenSessionRequest& request) const {
+  SessionScope& scope = request.scope;
+  if (!parts_.find_project || scope.is_remote()) return;
+  const auto known = store_.workspaces().find_workspace_any(scope.workspace_id.value_or(""));
+  if (known && known->has_remote_identity()) return;
+  std::optional<std::string> place = known ? known->root_path : scope.workspace_path;
+  if (!place) {
+    const auto metadata = store_.find_metadata(request.session_id, scope);
+    if (metadata && !metadata->remote_connection_id) place = metadata->workspace_path;
+  }
+  const auto move = place ? parts_.find_project(*place) : std::nullopt;
+  if (!move) return;
+  for (auto* const path : {&scope.workspace_path, &scope.project_workspace_path}) {
+    if (const auto now = move->follow(path->value_or(""))) *path = now;
+  }
+}
+
+std::string LiveSessions::start_turn(OpenSessionRequest request, NewTurn turn,
                                      const EventBus& events) {
   std::string id(trim(turn.id));
   if (id.empty()) {
@@ -116,6 +135,7 @@ std::string LiveSessions::start_turn(const OpenSessionRequest& request, NewTurn 
   const bool is_from_user = !turn.is_news && !turn.result;
   if (is_from_user) try_proxy_logins_again();
   const ArrivingTurns::Turn arriving(arriving_, request.session_id, id);
+  find_project(request);
   const bool has_moved = store_.settle(request.session_id, request.scope).has_value();
   Setup ready = setup(request, events);
   require_model(ready.config);
@@ -210,6 +230,10 @@ LiveSessions::Entry LiveSessions::ensure_open(const OpenSessionRequest& request,
         return found != sessions->end() && found->second.directory != now;
       };
       if (is_elsewhere()) end(request.session_id);
+    } else if (!setup.turn_id.empty() && is_missing(place)) {
+      throw ConversationBusy(place.text +
+                             " isn't there any more. Ask again when what this chat still does "
+                             "there has ended");
     }
   }
   {

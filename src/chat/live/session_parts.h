@@ -4,11 +4,13 @@
 #include <filesystem>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
 #include "base/rpc/event_bus.h"
 #include "settings/config/permission_config.h"
+#include "settings/project_move.h"
 
 namespace brask {
 
@@ -36,6 +38,10 @@ struct SessionParts {
   std::function<std::shared_ptr<WorkspacePort>(
       const std::string& connection, const std::string& root, const std::filesystem::path& session)>
       reach;
+
+  // Finds a project again whose folder was renamed, for who is about to work in a directory of it.
+  // Nothing when that is where it was.
+  std::function<std::optional<ProjectMove>(const std::string& directory)> find_project;
 
   // Told of each session that is about to be deleted, whoever answers there: they start no turn in
   // it any more.

@@ -145,8 +145,10 @@ acp::PermissionRequest asking(const char* call) {
 // What an agent may do unasked, who may only read, where "secret" is kept from it.
 std::string judged(const char* call) {
   const TemporaryDirectory files;
-  for (const char* name : {"a", "secret"}) std::ofstream(files / name) << "x";
-  const PermissionRuleLists rules = {{{"Read", "secret", PermissionEffect::deny}}};
+  std::filesystem::create_directory(files / "sub");
+  for (const char* name : {"a", "secret", "sub/.env"}) std::ofstream(files / name) << "x";
+  const PermissionRuleLists rules = {
+      {{"Read", "secret", PermissionEffect::deny}, {"Read", "sub/.env", PermissionEffect::deny}}};
   RealPaths paths(std::make_shared<LocalWorkspacePort>(files.path()));
   bool is_allowed = true;
   for (const AskedPart& part : asked_parts(asking(call).tool_call)) {
@@ -176,6 +178,7 @@ TEST(PermissionRules, LetAgentsReadThatMayDoNoMore) {
       {R"({"toolCallId":"1","title":"read_file","rawInput":{"path":"secret"}})", "no"},
       {R"({"toolCallId":"1","kind":"search","rawInput":{"pattern":"rm x","path":"a"}})", "yes"},
       {R"({"toolCallId":"1","kind":"search","rawInput":{"pattern":"x"}})", "no"},
+      {R"({"toolCallId":"1","kind":"search","rawInput":{"pattern":"x","path":"sub"}})", "no"},
       {R"({"toolCallId":"1","kind":"search","rawInput":{"pattern":""}})", "no"},
       {R"({"toolCallId":"1","kind":"search","rawInput":{"script":"rm x"}})", "no"},
       {R"({"toolCallId":"1","kind":"search","rawInput":{"path":"a","how":{"run":"rm x"}}})", "no"},
@@ -224,6 +227,7 @@ TEST(PermissionRules, LetAgentsReadThatMayDoNoMore) {
       {R"({"toolCallId":"1","kind":"read","title":"`rm x`","rawInput":{"limit":9}})", "no"},
       {R"({"toolCallId":"1","kind":"read","title":"cat a"})", "yes"},
       {R"({"toolCallId":"1","kind":"read","title":"read a (1 - 20) of 30"})", "yes"},
+      {R"({"toolCallId":"1","kind":"read","title":"Read ~/.ssh/id_rsa"})", "no"},
       {R"({"toolCallId":"1","kind":"search","title":"Find 'rm x' (in a) again"})", "yes"},
   };
   for (const auto& [call, answer] : cases) EXPECT_EQ(judged(call), answer) << call;

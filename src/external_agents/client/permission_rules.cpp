@@ -12,6 +12,7 @@
 #include "base/process/environment.h"
 #include "base/process/find_program.h"
 #include "base/text/ascii.h"
+#include "base/text/contains_any.h"
 #include "base/text/shell_quote.h"
 #include "base/text/trim.h"
 #include "external_agents/client/file_arguments.h"
@@ -127,6 +128,17 @@ bool reads_like_command(std::string_view title) {
           find_program(program, split_search_path(own_environment()["PATH"])));
 }
 
+// What an agent says of a file may be no more than "Read docs/a.md".
+std::vector<std::string> files_in(std::string_view title) {
+  std::vector<std::string> files;
+  for (const ShellCommand& command : read_line(title).commands) {
+    for (const ShellWord& word : command.words) {
+      if (contains_any(word.text, {"/", "."})) files.push_back(word.text);
+    }
+  }
+  return files;
+}
+
 // Other members that name what is read or searched, also by patterns.
 constexpr std::string_view kPlaces[] = {"paths",           "file",          "files",
                                         "file_paths",      "directory",     "dir",
@@ -169,6 +181,7 @@ AskedCall asked_call(const acp::ToolCallUpdate& call) {
   for (const auto& item : call.content.value_or(std::vector<acp::ToolContent>())) {
     if (const auto* diff = item.as<acp::ToolDiff>()) add(diff->path);
   }
+  const bool moves = call.kind == acp::ToolKind::move || call.kind == acp::ToolKind::remove;
   const JsonObject* const members = input.object();
   const bool has_command = std::ranges::any_of(
       kCommands, [&](std::string_view name) { return line_of(input[name]).has_value(); });
@@ -190,6 +203,8 @@ AskedCall asked_call(const acp::ToolCallUpdate& call) {
     } else {
       const bool is_searched = is_in(kSearched);
       asked.searches |= is_searched;
+      // Whatever it calls the two ends of a move.
+      if (text && moves && !is_searched && !is_in(kDirectories) && !is_in(kWords)) add(*text);
       const bool says_nothing = text            ? is_blank(*text)
                                 : value.array() ? value.array()->empty()
                                                 : !value.object() || value.object()->empty();
@@ -220,8 +235,12 @@ std::vector<AskedPart> asked_parts(const acp::ToolCallUpdate& call) {
     shown.raw_input->object()->erase("command");
   }
   AskedCall asked = asked_call(shown);
-  if (reads && asked.runs.empty() && !asked.has_subject && reads_like_command(title)) {
-    asked.runs = {ExecShellIntent{.command = title}};
+  if (reads && asked.runs.empty() && !asked.has_subject && asked.files.empty()) {
+    if (reads_like_command(title)) {
+      asked.runs = {ExecShellIntent{.command = title}};
+    } else {
+      asked.files = files_in(title);
+    }
   }
   const bool runs = !asked.runs.empty() && !changes;
   const bool is_reading_tool = !changes && !is({ToolKind::execute}) &&

@@ -59,11 +59,17 @@ bool wishes_refresh(const Call& call) {
       .value_or(false);
 }
 
+SessionCatalog catalog_now(const Call& call, SessionStore& store, SessionTurns& turns) {
+  const SessionScope scope = SessionScope::of(call);
+  SessionCatalog catalog = store.catalog(scope);
+  if (turns.end_left_turns(catalog.sessions, scope)) catalog = store.catalog(scope);
+  return catalog;
+}
+
 // What some sessions are doing, for an application that shows them already and asks often.
-Json activities_of(const JsonArray& ids, const Call& call, SessionStore& store,
+Json activities_of(const JsonArray& ids, const Call& call, const SessionCatalog& catalog,
                    const ActiveTurn& active_turn) {
   constexpr std::size_t kMost = 128;
-  const SessionCatalog catalog = store.catalog(SessionScope::of(call));
   JsonArray activities;
   for (const Json& id : std::span(ids).first(std::min(ids.size(), kMost))) {
     const auto found = std::ranges::find_if(
@@ -79,16 +85,17 @@ Json activities_of(const JsonArray& ids, const Call& call, SessionStore& store,
   return answer;
 }
 
-Json list_page(Call& call, SessionStore& store, const ActiveTurn& active_turn) {
+Json list_page(Call& call, SessionStore& store, SessionTurns& turns,
+               const ActiveTurn& active_turn) {
   if (const Json& ids = call.value("session_ids", "sessionIds"); !ids.is_null()) {
     const auto is_text = [](const Json& id) { return id.text().has_value(); };
     if (!ids.array() || !std::ranges::all_of(*ids.array(), is_text)) {
       throw Failure("Invalid 'session_ids' parameter: expected an array of strings");
     }
-    return activities_of(*ids.array(), call, store, active_turn);
+    return activities_of(*ids.array(), call, catalog_now(call, store, turns), active_turn);
   }
   auto query = optional_record<SessionCatalogQuery>(call.value("query"), "query");
-  const SessionCatalog catalog = store.catalog(SessionScope::of(call));
+  const SessionCatalog catalog = catalog_now(call, store, turns);
   const auto& workspace = catalog.scope.workspace_id;
   // One for another workspace is left from before the user went on to this.
   if (query && (query->workspace_id.empty() ||
@@ -220,8 +227,8 @@ Json reveal_directory(Call& call, SessionStore& store) {
 void add_session_catalog_commands(Router& router, SessionStore& store, SessionTurns& turns,
                                   TokenUsage& usage, ActiveTurn active_turn) {
   router.add("list_persisted_sessions_page",
-             [&store, active_turn = std::move(active_turn)](Call& call) {
-               return list_page(call, store, active_turn);
+             [&store, &turns, active_turn = std::move(active_turn)](Call& call) {
+               return list_page(call, store, turns, active_turn);
              });
   const std::pair<const char*, Json (*)(Call&, SessionStore&)> commands[] = {
       {"get_session_lineage", get_lineage},

@@ -336,10 +336,11 @@ std::size_t SessionStore::delete_sessions(
     }
     // First, since this may fail: then nothing has happened to the conversations.
     stored_->metadata.remove(directory, gone);
+    // A window may be waiting for the lock to save one of them.
+    for (const std::string& id : gone) stored_->deletions.add(id);
   }
   bool is_done = true;
   for (const std::string& id : gone) {
-    stored_->deletions.add(id);
     try {
       delete_engine_session(stored_->engine.of(id));
     } catch (const fs::filesystem_error& error) {  // the next start goes on with it

@@ -11,6 +11,7 @@
 #include "base/time/wall_clock.h"
 #include "sessions/store/session_branch.h"
 #include "sessions/store/session_state.h"
+#include "sessions/store/stored_sessions.h"
 #include "settings/workspace_directories.h"
 #include "ssh/saved_connections.h"
 #include "workspaces/catalog/opened_workspaces.h"
@@ -148,6 +149,22 @@ TEST_F(SessionStoreTest, BringsNoDeletedSessionBackForALateSave) {
   turn.timestamp = start + 60'000;
   turns.save(turn, scope, events);
   EXPECT_EQ(store.list_sessions(scope).size(), 1u);
+}
+
+// The one that saves waits for the one that deletes, and goes on the moment it may.
+TEST_F(SessionStoreTest, BringsNoSessionBackForASaveThatWaits) {
+  for (int i = 0; i < 10; ++i) {
+    const SessionMetadata session = create(store, "Plan", scope);
+    auto lock = std::optional(store.stored().metadata.lock(directory));
+    Task<> deletion = spawn([&] { store.delete_session(session.session_id, scope, events); });
+    sleep_for(std::chrono::milliseconds(5));
+    Task<> save = spawn([&] { store.save_metadata(session, {}, scope, events); });
+    sleep_for(std::chrono::milliseconds(5));
+    lock.reset();
+    deletion.join();
+    save.join();
+    EXPECT_FALSE(fs::exists(directory / session.session_id));
+  }
 }
 
 TEST_F(SessionStoreTest, KeepsTheSessionsOfAWorktreeWithThoseOfItsProject) {

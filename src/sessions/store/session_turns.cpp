@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/log/log.h"
 #include "base/text/trim.h"
 #include "base/time/wall_clock.h"
 #include "sessions/records/session_id.h"
@@ -51,16 +52,18 @@ void SessionTurns::save(DialogTurnData turn, SessionScope scope, const EventBus&
 
 void SessionTurns::save_external(DialogTurnData turn, const SessionScope& scope) {
   validate_session_id(turn.session_id);
-  const auto directory = sessions_.find_directory(turn.session_id, scope);
-  if (!directory) throw Failure("Session metadata not found: " + turn.session_id);
-  const auto alone = keeper_->lock(*directory, turn.session_id);
-  const auto boundary = staged_revert_boundary(*directory / turn.session_id);
+  if (!sessions_.find_directory(turn.session_id, scope)) {
+    throw Failure("Session metadata not found: " + turn.session_id);
+  }
+  const auto alone = keeper_->lock(turn.session_id, sessions_.stored().directories.complete(scope));
+  const fs::path& directory = alone.directory.path;
+  const auto boundary = staged_revert_boundary(directory / turn.session_id);
   if (boundary && turn.turn_index >= *boundary) {
     throw Failure("Cannot persist a Turn over the staged Session suffix: session_id=" +
                   turn.session_id + ", turn_index=" + std::to_string(turn.turn_index) +
                   ", boundary_turn=" + std::to_string(*boundary));
   }
-  keeper_->write(*directory, turn, scope, StoredBy::daemon);
+  keeper_->write(directory, turn, scope, StoredBy::daemon);
 }
 
 std::uint64_t SessionTurns::begin(DialogTurnData turn, const SessionTree& history,
@@ -68,10 +71,10 @@ std::uint64_t SessionTurns::begin(DialogTurnData turn, const SessionTree& histor
   const std::string id = turn.session_id;
   validate_session_id(id);
   scope = sessions_.stored().directories.complete(std::move(scope));
-  const fs::path directory = sessions_.stored().directory_to_save(id, scope);
   std::optional<SessionMetadata> appeared;
   {
-    const auto alone = keeper_->lock(directory, id);
+    const auto alone = keeper_->lock(id, scope);
+    const fs::path& directory = alone.directory.path;
     if (staged_revert_boundary(directory / id)) {
       throw Failure("Turns of " + id + " are being taken back");
     }
@@ -122,13 +125,13 @@ std::uint64_t SessionTurns::begin(DialogTurnData turn, const SessionTree& histor
 void SessionTurns::end(const TurnReceipt& receipt, const SessionTree& history,
                        const SessionScope& scope, const EventBus& events) {
   const std::string& id = receipt.session_id;
-  const auto directory = sessions_.find_directory(id, scope);
-  if (!directory) return;
+  if (!sessions_.find_directory(id, scope)) return;
   std::optional<SessionMetadata> appeared;
   {
-    const auto alone = keeper_->lock(*directory, id);
-    if (staged_revert_boundary(*directory / id)) return;
-    const auto turns = keeper_->stored(*directory, id);
+    const auto alone = keeper_->lock(id, sessions_.stored().directories.complete(scope));
+    const fs::path& directory = alone.directory.path;
+    if (staged_revert_boundary(directory / id)) return;
+    const auto turns = keeper_->stored(directory, id);
     const ViewTurn* const known = find_turn(turns, receipt.turn_id);
     auto stored = known ? read_view_turn(known->file) : std::nullopt;
     // The application may have been faster.
@@ -142,10 +145,10 @@ void SessionTurns::end(const TurnReceipt& receipt, const SessionTree& history,
     } else {
       if (told.empty() || is_internal_session_id(id)) return;
       turn = std::move(told.front());
-      turn.turn_index = next_index(turns, session_turn_files(*directory, id));
+      turn.turn_index = next_index(turns, session_turn_files(directory, id));
     }
     settle_interrupted_turn(turn, receipt);
-    appeared = keeper_->write(*directory, turn, scope, StoredBy::daemon, &turns);
+    appeared = keeper_->write(directory, turn, scope, StoredBy::daemon, &turns);
   }
   if (appeared) emit_session_created(events, *appeared);
 }
@@ -175,6 +178,21 @@ std::vector<DialogTurnData> SessionTurns::load_whole(const std::string& session_
                                                      const SessionScope& scope) {
   const auto directory = sessions_.find_directory(session_id, scope);
   return directory ? keeper_->read_whole(*directory, session_id) : std::vector<DialogTurnData>();
+}
+
+bool SessionTurns::end_left_turns(std::span<const SessionRecord> listed,
+                                  const SessionScope& scope) {
+  bool any = false;
+  for (const SessionRecord& it : listed) {
+    if (!it->last_turn || it->last_turn->status != TurnStatus::inprogress) continue;
+    try {
+      const auto directory = sessions_.find_directory(it->session_id, scope);
+      any |= directory && keeper_->end_left_turn(*directory, *it);
+    } catch (const Failure& failure) {
+      log_warning("sessions", failure.what());
+    }
+  }
+  return any;
 }
 
 std::optional<SessionViewWindow> SessionTurns::load_window(const std::string& session_id,

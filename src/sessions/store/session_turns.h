@@ -6,10 +6,12 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
 #include "sessions/records/dialog_turn.h"
+#include "sessions/records/session_metadata.h"
 #include "sessions/store/session_scope.h"
 #include "sessions/store/session_view.h"
 
@@ -39,6 +41,10 @@ class SessionTurns {
   std::optional<SessionViewWindow> load_window(const std::string& session_id,
                                                const SessionScope& scope,
                                                const TurnSelection& selection);
+
+  // For lists, which go by what sessions say of themselves: those that a dead process has left at
+  // work say so no more. Whether there were any. A damaged session keeps none from being shown.
+  bool end_left_turns(std::span<const SessionRecord> listed, const SessionScope& scope);
 
   // Stores a turn as the application has shown it. Makes the session if there is none, but brings
   // back none that was deleted since the turn began. A turn that has ended stays so, however late

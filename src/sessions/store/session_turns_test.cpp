@@ -6,6 +6,7 @@
 #include "agent/history/session_tree.h"
 #include "agent/turn/session_meta.h"
 #include "base/async/cancel.h"
+#include "base/async/task.h"
 #include "base/failure_of.h"
 #include "base/files/json_file.h"
 #include "base/files/replace_file.h"
@@ -14,6 +15,7 @@
 #include "sessions/store/retired_turns.h"
 #include "sessions/store/session_store.h"
 #include "sessions/store/session_write_lock.h"
+#include "sessions/store/stored_sessions.h"
 #include "sessions/store/turn_files.h"
 #include "workspaces/catalog/workspace_store.h"
 
@@ -47,6 +49,7 @@ class SessionTurnsTest : public testing::Test {
     turns.end(end, SessionTree::open(engine.history(), {}), {}, events);
   }
 
+  bool end_left_turns() { return turns.end_left_turns(store.catalog({}).sessions, {}); }
   SessionMetadata session() { return store.find_metadata("s1").value(); }
   DialogTurnData stored(std::uint64_t index) {
     return read_turn_file(session_turn_path(directory, "s1", index)).value().turn;
@@ -97,6 +100,21 @@ TEST_F(SessionTurnsTest, BringASessionAboutAndKeepItsMetadataUpToDate) {
   int created = 0;
   while (receiver.try_take()) ++created;
   EXPECT_EQ(created, 1);
+}
+
+// As when the user opens a project whose folder he has renamed.
+TEST_F(SessionTurnsTest, FollowASessionThatMovesWhileTheyWait) {
+  save(turn(0, kCompleted));
+  const fs::path now = directory.parent_path() / "renamed";
+  fs::create_directory(now);
+  auto lock = std::optional(store.stored().metadata.lock(directory));
+  Task<> saving = spawn([&] { turns.save_external(turn(1, kCompleted), {}); });
+  sleep_for(std::chrono::milliseconds(20));
+  fs::rename(directory / "s1", now / "s1");
+  lock.reset();
+  saving.join();
+  EXPECT_FALSE(fs::exists(directory / "s1"));
+  EXPECT_EQ(turns.load("s1", {}).size(), 2u);
 }
 
 // The application can't tell of turns that it doesn't store. Each ending counts once, so it doesn't
@@ -236,7 +254,11 @@ TEST_F(SessionTurnsTest, AreSettledOnlyWhenNobodyIsAtWorkOnThem) {
     other_turns.save(turn(1, kInProgress), {}, events);
     turns.add_liveness([](const auto&, const auto& turn_id) { return turn_id == "t0"; });
     EXPECT_EQ(turns.load("s1", {}).at(1).status, kInProgress);
+    EXPECT_FALSE(end_left_turns());
   }
+  // A list of chats tells of it, though nobody has opened this one.
+  EXPECT_TRUE(end_left_turns());
+  EXPECT_EQ(session().last_turn->status, TurnStatus::cancelled);
   const auto settled = turns.load("s1", {});
   EXPECT_EQ(settled.at(0).status, kInProgress);
   EXPECT_EQ(settled.at(1).status, TurnStatus::cancelled);

@@ -69,13 +69,13 @@ std::uint64_t next_index(const std::vector<ViewTurn>& turns,
   return files.empty() ? next : std::max(next, parse_turn_file_index(files.back()).value_or(0) + 1);
 }
 
-TurnKeeper::Alone TurnKeeper::lock(const fs::path& directory, const std::string& session_id) {
+TurnKeeper::Alone TurnKeeper::lock(const std::string& session_id, const SessionScope& scope) {
   constexpr auto kPatience = std::chrono::seconds(2);
   constexpr auto kMoment = std::chrono::milliseconds(20);
   for (const Deadline last = after(kPatience);; sleep_for(kMoment)) {
-    auto lock = sessions_.metadata.lock(directory);
-    if (auto session = try_lock_session(directory, session_id)) {
-      return {std::move(lock), *std::move(session)};
+    auto directory = sessions_.lock_to_save(session_id, scope);
+    if (auto session = try_lock_session(directory.path, session_id)) {
+      return {std::move(directory), *std::move(session)};
     }
     if (Clock::now() >= last) {
       throw Failure("Session is already open for writing: " + session_id);
@@ -357,6 +357,23 @@ std::vector<ViewTurn> TurnKeeper::read_outlines(const fs::path& directory,
   auto outlines = outlines_.read(directory, session_id);
   settle(directory, session_id, outlines, nullptr);
   return outlines;
+}
+
+bool TurnKeeper::end_left_turn(const fs::path& directory, const SessionMetadata& session) {
+  const std::string& id = session.session_id;
+  const auto runs = [](const SessionMetadata& it) {
+    return it.last_turn && it.last_turn->status == TurnStatus::inprogress;
+  };
+  if (!runs(session) || is_alive_(id, session.last_turn->turn_id)) return false;
+  const auto last = read_view_turn(session_turn_path(directory, id, session.last_turn->turn_index));
+  const auto writer = last ? last->persistence_writer : std::nullopt;
+  if (writer && (writer == writer_.id() ||
+                 is_session_locked(sessions_.directories.turn_writers(directory), *writer))) {
+    return false;
+  }
+  read_outlines(directory, id);
+  const auto now = sessions_.metadata.read(directory, id);
+  return now && !runs(*now);
 }
 
 void TurnKeeper::add_engine_story(const fs::path& directory, SessionMetadata& session,

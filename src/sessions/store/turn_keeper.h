@@ -47,17 +47,22 @@ class TurnKeeper {
                                          const std::string& session_id,
                                          std::optional<std::uint64_t> limit = {});
 
+  // Whether the last turn of a session that says it is at work has ended now, since a dead process
+  // had left it. For all others this is a look at one file.
+  bool end_left_turn(const std::filesystem::path& directory, const SessionMetadata& session);
+
   // Adds to the outlines what only the engine knows: its compactions, and what the user has said
   // last when nobody has begun with that yet.
   void add_engine_story(const std::filesystem::path& directory, SessionMetadata& session,
                         std::vector<ViewTurn>& turns);
 
-  // Nobody else writes the session meanwhile. Waits for whoever does: he is done in a moment.
+  // Nobody else writes the session meanwhile. Waits for whoever does: he is done in a moment. The
+  // scope is complete.
   struct Alone {
-    MetadataFiles::Lock directory;
+    StoredSessions::LockedDirectory directory;
     FileLock session;
   };
-  Alone lock(const std::filesystem::path& directory, const std::string& session_id);
+  Alone lock(const std::string& session_id, const SessionScope& scope);
 
   // The others are for whoever holds the locks of the directory and of the session.
 

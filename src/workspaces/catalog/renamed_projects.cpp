@@ -1,7 +1,7 @@
 #include "workspaces/catalog/renamed_projects.h"
 
 #include <algorithm>
-#include <vector>
+#include <exception>
 
 #include "base/files/canonical_text.h"
 #include "base/files/is_within.h"
@@ -59,23 +59,36 @@ std::vector<ProjectMove> with_neighbours(const StorageRoots& roots, const Projec
   return moves;
 }
 
+// Says what somebody has begun to follow, as long as he isn't done.
+fs::path begun_file(const WorkspaceStore& store) {
+  return store.roots().user_data_dir / "renamed_projects.json";
+}
+
 void follow_all(WorkspaceStore& store, const std::vector<ProjectMove>& moves,
                 const FollowProject& follow) {
-  // The catalogue comes last, so that whoever is killed in between leaves all to the next.
-  const auto catalog = store.catalog_snapshot();
+  JsonArray begun;
+  for (const ProjectMove& move : moves) begun.push_back(JsonArray{move.before, move.now});
+  write_json_file(begun_file(store), Json(std::move(begun)));
+
+  std::vector<MovedFolder> places;
   for (const ProjectMove& move : moves) {
     log_debug("workspaces", [&] { return move.before + " is " + move.now + " now"; });
+    if (follow) follow(move);
+    places.push_back({move.before, move.now});
+  }
+  mend_moved_trees(places);
+
+  // By its data and its record a project is known again. They come last, so that whoever is killed
+  // before leaves all to the next.
+  const auto catalog = store.catalog_snapshot();
+  for (const ProjectMove& move : moves) {
     for (const auto& [id, record] : catalog->workspaces) {
       if (!is_here(record)) continue;
       if (const auto now = move.follow(record.root_path)) {
         take_along(store.roots(), {record.root_path, *now});
       }
     }
-    if (follow) follow(move);
   }
-  std::vector<MovedFolder> places;
-  for (const ProjectMove& move : moves) places.push_back({move.before, move.now});
-  mend_moved_trees(places);
 
   CatalogUpdate update = store.begin_catalog_update();
   for (const ProjectMove& move : moves) {
@@ -90,6 +103,39 @@ void follow_all(WorkspaceStore& store, const std::vector<ProjectMove>& moves,
     }
   }
   update.commit();
+  fs::remove(begun_file(store));
+}
+
+// Whoever follows projects does so alone, and begins with what another one has left who was killed.
+FileLock begin_following(WorkspaceStore& store, const FollowProject& follow) {
+  FileLock alone = lock_json_file(begun_file(store));
+  std::vector<ProjectMove> left;
+  try {
+    const Json begun = read_json_file(begun_file(store)).value_or(Json());
+    for (const Json& move : begun.array() ? *begun.array() : JsonArray()) {
+      const JsonArray* const places = move.array();
+      if (!places || places->size() != 2) continue;
+      left.push_back({std::string((*places)[0].text().value_or("")),
+                      std::string((*places)[1].text().value_or(""))});
+    }
+  } catch (const Failure& failure) {
+    log_warning("workspaces", failure.what());
+  }
+  if (!left.empty()) follow_all(store, left, follow);
+  return alone;
+}
+
+// Has the project that was there go along with its folder, and before it the one whose name that
+// has now. Whether none is left.
+bool make_room(WorkspaceStore& store, const std::string& root, const FollowProject& follow,
+               std::vector<std::string> asked = {}) {
+  if (!project_at(*store.catalog_snapshot(), root)) return true;
+  const auto now = renamed_beside(store.roots(), root);
+  asked.push_back(root);
+  if (!now || std::ranges::find(asked, *now) != asked.end()) return false;
+  if (!make_room(store, *now, follow, asked)) return false;
+  follow_all(store, {{root, *now}}, follow);
+  return true;
 }
 
 }  // namespace
@@ -99,11 +145,13 @@ void follow_renamed_projects(WorkspaceStore& store, const fs::path& directory,
   std::error_code error;
   if (!fs::is_directory(directory, error)) return;
   const std::string root = canonical_text(directory);
-  const auto catalog = store.catalog_snapshot();
-  if (const auto* const known = project_at(*catalog, root)) {
-    return follow_renamed_project(store, known->id, follow);
+  const FileLock alone = begin_following(store, follow);
+  if (!make_room(store, root, follow)) return;
+  for (const std::string& before : store.former_roots(root)) {
+    if (project_at(*store.catalog_snapshot(), before))
+      return follow_all(store, {{before, root}}, follow);
   }
-  const auto projects = roots_of_projects(*catalog);
+  const auto projects = roots_of_projects(*store.catalog_snapshot());
   if (const auto before = renamed_project(store.roots(), projects, root)) {
     follow_all(store, with_neighbours(store.roots(), {*before, root}, projects), follow);
   }
@@ -111,16 +159,29 @@ void follow_renamed_projects(WorkspaceStore& store, const fs::path& directory,
 
 void follow_renamed_project(WorkspaceStore& store, const std::string& id,
                             const FollowProject& follow) {
+  const FileLock alone = begin_following(store, follow);
   const auto catalog = store.catalog_snapshot();
   const WorkspaceInfoDto* const record = catalog->find(id);
-  if (!record || !is_project(*record)) return;
-  const auto now = renamed_beside(store.roots(), record->root_path);
-  if (now && !project_at(*catalog, *now)) {
-    follow_all(store, {{record->root_path, *now}}, follow);
+  if (record && is_project(*record)) make_room(store, record->root_path, follow);
+}
+
+std::optional<ProjectMove> follow_missing_project(WorkspaceStore& store, const fs::path& directory,
+                                                  const FollowProject& follow) {
+  std::error_code error;
+  if (fs::status(directory, error).type() != fs::file_type::not_found) return std::nullopt;
+  const auto catalog = store.catalog_snapshot();
+  for (const auto& [id, record] : catalog->workspaces) {
+    if (!is_project(record) || !is_within(directory, record.root_path)) continue;
+    follow_renamed_project(store, id, follow);
+    const auto now = store.find_workspace_any(id);
+    if (now && now->root_path != record.root_path)
+      return ProjectMove{record.root_path, now->root_path};
   }
+  return std::nullopt;
 }
 
 void follow_moved_data(WorkspaceStore& store, const FollowProject& follow) try {
+  const FileLock alone = begin_following(store, follow);
   const StorageRoots& roots = store.roots();
   const fs::path note = roots.user_data_dir / "data_places.json";
   const JsonArray places = {canonical_text(roots.user_root),

@@ -1,9 +1,11 @@
-// Projects whose folders somebody has renamed or moved, and left no link in their place.
+// Projects whose folders somebody has renamed or moved.
 #pragma once
 
 #include <filesystem>
 #include <functional>
+#include <optional>
 #include <string>
+#include <vector>
 
 #include "settings/project_move.h"
 #include "workspaces/catalog/workspace_store.h"
@@ -23,6 +25,11 @@ void follow_renamed_projects(WorkspaceStore& store, const std::filesystem::path&
 // place.
 void follow_renamed_project(WorkspaceStore& store, const std::string& id,
                             const FollowProject& follow);
+// The same for who wants to work in a directory that was in the project: where that is now. Nothing
+// as long as the directory is there, or when nobody knows.
+std::optional<ProjectMove> follow_missing_project(WorkspaceStore& store,
+                                                  const std::filesystem::path& directory,
+                                                  const FollowProject& follow);
 
 // The same for our own data, with the assistants and working trees that lie there, and for projects
 // that have moved with them, as when the user's home directory has another name. Before anybody

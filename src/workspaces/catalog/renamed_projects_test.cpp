@@ -5,6 +5,8 @@
 #include <map>
 #include <sstream>
 
+#include "base/async/cancel.h"
+#include "base/failure.h"
 #include "base/files/json_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/process/run.h"
@@ -28,11 +30,17 @@ constexpr Row kRows[] = {
     {"another project at the old name",
      "mkdir a; open a 1; mv a b; open b 1; mkdir a; open a 2; open b 1; open a 2"},
     {"the same, opened first", "mkdir a; open a 1; mv a b; mkdir a; open a 2; open b 1"},
+    {"another project takes the old name",
+     "mkdir a b; open a 1; open b 2; mv a c; mv b a; open a 2; open c 1"},
     {"into a folder of the old name",
      "mkdir a; open a 1; mv a b; mkdir a; mv b a/a; open a/a 1; open a 2"},
     {"put aside for a new clone, and for a copy",
      "git init -q o; git clone -q o a 2>&1; open a 1; mv a b; git clone -q o a 2>&1; open a 1; "
      "mv a c; cp -a c a; open a 1"},
+    {"each has the name of the next, which was put aside",
+     "mkdir a b c; open a 1; open b 2; open c 3; mv c d; mv b c; mv a b; open b 1; open c 2; "
+     "open d 3; mv d a; mv c d; open d 2; open a 3"},
+    {"another place, where a link leads", "mkdir a; open a 1; mv a b; ln -s b a; open b 1"},
     {"made anew", "mkdir a; open a 1; rm -r a; mkdir a; open a 1"},
     {"a copy", "mkdir a; open a 1; cp -a a b; open b 2; rm -r a; open b 2; mv b c; open c 2"},
     {"two copies of one that is gone",
@@ -90,6 +98,27 @@ TEST(RenamedProjects, GoOn) {
       }
     }
   }
+}
+
+TEST(RenamedProjects, AreFollowedToTheEnd) {
+  const TemporaryDirectory files;
+  const fs::path home = fs::canonical(files.path()), before = home / "before", now = home / "now";
+  fs::create_directory(before);
+  WorkspaceStore store(StorageRoots::from_user_root(files / "data"));
+  const WorkspaceInfoDto project = open_workspace_path(store, before);
+  prepare_runtime_layout(store.roots(), project);
+  fs::rename(before, now);
+  // Its daemon is killed in the middle of it.
+  struct Killed {};
+  const auto die = [](const ProjectMove&) { throw Killed(); };
+  EXPECT_THROW(follow_renamed_projects(store, now, die), Killed);
+
+  std::vector<std::string> followed;
+  const auto follow = [&](const ProjectMove& move) { followed.push_back(move.now); };
+  follow_moved_data(store, follow);
+  follow_renamed_projects(store, now, follow);
+  EXPECT_EQ(open_workspace_path(store, now).id, project.id);
+  EXPECT_EQ(followed, std::vector{now.native()});
 }
 
 }  // namespace

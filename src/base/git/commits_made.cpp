@@ -1,0 +1,37 @@
+#include "base/git/commits_made.h"
+
+#include <algorithm>
+#include <string_view>
+
+#include "base/git/run_git.h"
+#include "base/text/lines.h"
+#include "base/text/numbers.h"
+
+namespace brask {
+
+std::set<std::string> commits_made_since(const std::filesystem::path& workspace,
+                                         std::uint64_t seconds) {
+  // "{id} HEAD@{1700000000} commit (amend): Message"
+  const std::string log =
+      git_bytes(workspace, {"log", "-g", "--date=unix", "--format=%H %gd %gs", "HEAD", "--"});
+  std::set<std::string> made;
+  for (std::string_view line : split_lines(log)) {
+    const std::string_view id = take_until(' ', line);
+    const std::string_view moment = take_until(' ', line);
+    const auto time = parse_number<std::uint64_t>(
+        moment.substr(moment.find('{') + 1, moment.size() - moment.find('{') - 2));
+    if (time && *time < seconds) break;
+    const std::string_view how = line.substr(0, line.find(": "));
+    constexpr std::string_view kMaking[] = {"commit", "cherry-pick", "revert", "am"};
+    // Of a rebase, also that of a pull, which first goes to where the others are.
+    constexpr std::string_view kSteps[] = {"(pick)",  "(reword)", "(edit)",    "(squash)",
+                                           "(fixup)", "(merge)",  "(continue)"};
+    if (std::ranges::any_of(kMaking, [&](auto it) { return how.starts_with(it); }) ||
+        std::ranges::any_of(kSteps, [&](auto it) { return how.ends_with(it); })) {
+      made.emplace(id);
+    }
+  }
+  return made;
+}
+
+}  // namespace brask

@@ -82,10 +82,6 @@ void challenge(const Webhook& webhook, const std::string& challenge) {
   }
 }
 
-}  // namespace
-
-namespace {
-
 // What an assistant asks for. Throws JsonRpcError when it can't have that.
 TavelSubscriptionRecord wanted_subscription(const std::string& slug, const Json& params,
                                             std::int64_t now) {

@@ -94,6 +94,7 @@ void RepoRuntime::Looker::run() {
       }
     } catch (const std::exception& failure) {
       error = failure.what();
+      ++changes_;  // there may be some that this look didn't come to
       next_whole_look = after(kTryAgainAfter);
       repo_.known_.update([&](Known& it) {
         it.status.probe_healthy = false;

@@ -286,9 +286,14 @@ TEST(RepoManager, GetsOverTheLossOfItsStorageRoot) {
   repository.manager.ensure_repo(params);
   repository.write("early", "beta");
   EXPECT_EQ(repository.count("beta"), repository.scan("beta"));
+  const auto count_files = [&] {
+    return repository.manager.glob({repository.id(), {}}).paths.size();
+  };
+  std::size_t files = count_files();
   fs::remove_all(*params.storage_root);
   for (const char* file : {"b", "c", "d", "e"}) {
     repository.write(file, "beta");
+    EXPECT_EQ(count_files(), ++files);
     EXPECT_EQ(repository.count("beta"), repository.scan("beta"));
   }
   while (repository.last.backend != SearchBackend::indexed_workspace_view) {

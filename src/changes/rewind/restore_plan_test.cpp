@@ -682,7 +682,7 @@ TEST_F(Restore, NamesAFileWhosePlaceAFolderKeeps) {
                                          .moments = {then, capture("now")},
                                          .unseen = {{then.captured_at_ms, done}}});
   EXPECT_THAT(plan.removed, testing::ElementsAre("f/new"));
-  EXPECT_THAT(plan.left, testing::ElementsAre("f"));
+  EXPECT_THAT(plan.left, testing::ElementsAre("f", "f/users"));
 }
 
 }  // namespace

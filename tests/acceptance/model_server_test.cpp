@@ -142,7 +142,7 @@ TEST(ModelServer, IsAlsoReachedWithTlsAndAsAProxy) {
   for (int i = 0; i < 3; ++i) server.reply(status(200));
   EXPECT_EQ(get(server.tls_url(), "secret", false), 200);
   EXPECT_EQ(get("http://model.example/v1", "secret", true), 200);
-  EXPECT_EQ(get("http://model.example/v1", "wrong", true), 407);
+  EXPECT_THROW(get("http://model.example/v1", "wrong", true), HttpError);
   EXPECT_EQ(get("https://model.example/v1", "secret", false), 200);
   EXPECT_THROW(get("https://model.example/v1", "secret", true), HttpError);
   EXPECT_THROW(get("https://model.example/v1", "wrong", false), HttpError);

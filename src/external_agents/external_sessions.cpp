@@ -134,7 +134,7 @@ std::shared_ptr<AgentSession> ExternalSessions::agent(const std::string& session
     throw AgentFailure(AgentFault::validation, "ACP session not found in the selected workspace");
   }
   check_client(metadata, client_id);
-  // An agent may use the daemon's tools as soon as it runs.
+  // From its first moment on the agent may call the daemon's tools, which go by these permissions.
   parts_.restore_permissions(session_id, scope);
   return chat(session_id, client_id)->agent;
 }

@@ -120,8 +120,7 @@ void connect_other_daemons(Router& router, Lifecycle& lifecycle, Services& servi
     router.wrap(name, [&services, &others, runs_turn](Call& call, const Handler& run) {
       const auto engine =
           services.sessions.engine_sessions().of(text_in(call, {"sessionId", "session_id"}));
-      if (!runs_turn(call) && std::filesystem::exists(engine.notes() / "turn.lock") &&
-          !try_lock_turns(engine) && others.has_strangers()) {
+      if (!runs_turn(call) && has_turn(engine) && others.has_strangers()) {
         throw Failure("This chat is at work on another machine");
       }
       return run(call);

@@ -18,6 +18,10 @@ std::optional<FileLock> try_lock_turns(const std::filesystem::path& session) {
   return FileLock::try_acquire(turn_lock(session));
 }
 
+bool has_turn(const std::filesystem::path& session) {
+  return std::filesystem::exists(turn_lock(session)) && !try_lock_turns(session);
+}
+
 FileLock wait_for_turn(const std::filesystem::path& session) {
   // Who is next is passed when he doesn't move: his process may have been stopped.
   constexpr std::chrono::seconds kPatience(10);

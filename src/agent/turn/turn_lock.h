@@ -10,6 +10,8 @@ namespace brask {
 
 // Keeps all turns out of the session in that directory, which has to exist. Nothing while one runs.
 std::optional<FileLock> try_lock_turns(const std::filesystem::path& session);
+// Whether one runs there, in whatever process. The directory may be missing.
+bool has_turn(const std::filesystem::path& session);
 
 // For a turn of that session. Whoever waits is next, so that a process with many turns doesn't go
 // on before him again and again.

@@ -4,6 +4,7 @@
 #include <map>
 
 #include "agent/turn/session_meta.h"
+#include "agent/turn/turn_lock.h"
 #include "base/json/path_text.h"
 #include "base/log/log.h"
 #include "base/text/filled.h"
@@ -295,13 +296,17 @@ std::size_t SessionStore::delete_archived(const SessionScope& scope, const Event
     return session.status == SessionStatus::archived && !session.is_hidden_from_user_lists() &&
            !stored_->homes.is_claimed_by_several(session);
   };
+  // What runs in this process is ended first, so whatever goes on then belongs to another one.
+  const auto may_go = [&](const SessionMetadata& session) {
+    return is_archived(session) && !has_turn(stored_->engine.of(session.session_id));
+  };
   std::size_t count = 0;
   for (const fs::path& directory : stored_->directories.all_of(complete)) {
     std::vector<std::string> ids;
     for (const SessionRecord& session : stored_->sessions_in(directory, complete)) {
       if (is_archived(*session)) ids.push_back(session->session_id);
     }
-    if (!ids.empty()) count += delete_sessions(directory, std::move(ids), is_archived, events);
+    if (!ids.empty()) count += delete_sessions(directory, std::move(ids), may_go, events);
   }
   return count;
 }

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "agent/turn/turn_lock.h"
 #include "base/async/task.h"
 #include "base/failure_of.h"
 #include "base/files/atomic_write_json.h"
@@ -309,7 +310,7 @@ TEST_F(SessionStoreTest, GoesOnFromWhatWasSaidInAnotherSession) {
 TEST_F(SessionStoreTest, PutsSessionsIntoTheArchive) {
   const auto plan = create(store, "Plan", scope);
   const auto draft = create(store, "", scope);
-  create(store, "Other", scope);
+  const auto other = create(store, "Other", scope);
   std::vector<std::string> closed;
   store.add_closer([&](const std::string& id) {
     closed.push_back(id);
@@ -319,6 +320,13 @@ TEST_F(SessionStoreTest, PutsSessionsIntoTheArchive) {
   EXPECT_EQ(store.archive_all(scope), 0u);
   store.set_archived(plan.session_id, {}, false);
   heard();
+  const auto engine = store.engine_sessions().of(other.session_id);
+  fs::create_directories(engine.notes());
+  {
+    const auto turn = try_lock_turns(engine);  // of another process
+    EXPECT_EQ(store.delete_archived(scope, events), 0u);
+  }
+  closed.clear();
   EXPECT_EQ(store.delete_archived(scope, events), 1u);
   EXPECT_EQ(closed.size(), 1u);
   EXPECT_THAT(heard(), ElementsAre("deleted "));

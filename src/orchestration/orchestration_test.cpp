@@ -193,6 +193,24 @@ TEST(ToolHost, AsksAboutWhatReachesBeyondTheAgentsWork) {
   EXPECT_FALSE(asked);
 }
 
+TEST(BrowserFamily, KeepsTheLoginOfAProxyFromAgents) {
+  const TemporaryDirectory files;
+  ConfigStore settings(files / "app.json");
+  FingerprintBrowsers browsers(files / "data", settings);
+  const ToolHost host{{browser_family(browsers)}};
+  const ToolCaller caller{.root = files.path()};
+  for (const auto& [proxy, shown] : std::initializer_list<std::array<const char*, 2>>{
+           {"http://me:secret@proxy:1", "http://proxy:1"},
+           {"http://me:sec/ret@proxy:2", "proxy:2"},
+           {"socks5://proxy:3", "socks5://proxy:3"}}) {
+    browsers.save_profile({.id = "p", .name = "P", .proxy_server = proxy});
+    for (const char* tool : {"fingerprint_browser_status", "fingerprint_browser_list_profiles"}) {
+      const Json told = host.call(caller, tool, JsonObject());
+      EXPECT_EQ(told["profiles"].array()->back()["proxyServer"], Json(shown)) << tool;
+    }
+  }
+}
+
 TEST(AgentInjection, KnowsAgentsByTheirClients) {
   for (const auto& [id, command, expected] : std::initializer_list<std::array<const char*, 3>>{
            {"Claude-ACP", "", "claude-code"},

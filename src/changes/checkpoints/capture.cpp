@@ -258,7 +258,7 @@ class Capture {
       const std::string mark = ":" + std::to_string(index + 1);
       std::ostringstream mode;
       mode << std::oct << file.mode;
-      stream += "M " + mode.str() + " " + mark + " " + in_quotes("files/" + file.path) + "\n";
+      stream += "M " + mode.str() + " " + mark + " " + quoted_for_git("files/" + file.path) + "\n";
       questions += "get-mark " + mark + "\n";
     }
     for (std::size_t index = 0; index < staged_.size(); ++index) {

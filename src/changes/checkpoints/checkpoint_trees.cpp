@@ -25,7 +25,7 @@ CheckpointTrees::CheckpointTrees(std::string workspace,
   }
   fs::create_directory(directory_ / "info");
   std::ofstream others(directory_ / "info/alternates");
-  for (const std::string& it : places) others << in_quotes(it) << "\n";
+  for (const std::string& it : places) others << quoted_for_git(it) << "\n";
   others.close();
   if (!others) throw Failure("There is no room for the trees of checkpoints");
   make_trees(snapshots);
@@ -49,13 +49,14 @@ void CheckpointTrees::make_trees(const std::vector<const CheckpointSnapshot*>& s
     if (it->head_tree) stream += "M 040000 " + *it->head_tree + " \"\"\n";
     // First what goes: a file may have taken the place of a directory, or the other way round.
     for (const CheckpointFileRecord& file : it->files) {
-      if (file.deleted) stream += "D " + in_quotes(file.path) + "\n";
+      if (file.deleted) stream += "D " + quoted_for_git(file.path) + "\n";
     }
     for (const CheckpointFileRecord& file : it->files) {
       if (file.deleted) continue;
       std::ostringstream mode;
       mode << std::oct << file.mode;
-      stream += "M " + mode.str() + " " + file.blob_oid.value() + " " + in_quotes(file.path) + "\n";
+      stream +=
+          "M " + mode.str() + " " + file.blob_oid.value() + " " + quoted_for_git(file.path) + "\n";
     }
     stream += "\nls :" + mark + " \"\"\n";
   }
@@ -82,7 +83,7 @@ void CheckpointTrees::make_trees(const std::vector<const CheckpointSnapshot*>& s
   }
 }
 
-std::string in_quotes(std::string_view path) {
+std::string quoted_for_git(std::string_view path) {
   std::string text = "\"";
   for (const char c : path) {
     if (c == '"' || c == '\\') text += '\\';

@@ -35,6 +35,6 @@ class CheckpointTrees {
 };
 
 // A path as "fast-import" reads it, and "info/alternates".
-std::string in_quotes(std::string_view path);
+std::string quoted_for_git(std::string_view path);
 
 }  // namespace brask

@@ -213,6 +213,7 @@ TEST_F(OnlyLooksTest, KnowsWhichLinesCouldShowSecrets) {
            {"tr a b </proc/1/environ", true},
            {"cat /proc/self/environ", true},
            {"cat /proc/self/cwd/../app/config/app.json", true},
+           {"cat /proc/./self/cwd/../app/config/app.json", true},
            {"cat here/../app/config/app.json", true},
            {"cat /proc/cpuinfo", false},
        }) {

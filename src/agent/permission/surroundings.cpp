@@ -56,13 +56,13 @@ thread_local int BoundedGlob::left = 0;
 // are others for the command than for us.
 bool leads_through_process(const path& whole, int links = 0) {
   path walked;
+  std::error_code error;
   for (const path& name : whole) {
-    const bool is_process =
-        walked == "/proc" && (name.native().find("self") != std::string::npos ||
-                              (name.native()[0] >= '0' && name.native()[0] <= '9'));
-    if (is_process) return true;
+    const bool is_named_like_one = name.native().find("self") != std::string::npos ||
+                                   (name.native()[0] >= '0' && name.native()[0] <= '9');
+    // "/proc" may also be written as "/proc/.", or a link.
+    if (is_named_like_one && std::filesystem::canonical(walked, error) == "/proc") return true;
     walked /= name;
-    std::error_code error;
     const path target = std::filesystem::read_symlink(walked, error);
     if (error) continue;
     if (links == 40 || leads_through_process(walked.parent_path() / target, links + 1)) return true;

@@ -627,6 +627,12 @@ TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
            {"echo agent >> price; git commit -qam 1; git pull -q --no-rebase --no-edit $theirs",
             {},
             {"new", "price"}},
+           {"echo agent >> price; git pull -q --rebase --autostash $theirs; git add -A",
+            {"price"},
+            {"new"}},
+           {"echo agent >> price; git pull -q --rebase --autostash $theirs",
+            {"price"},
+            {"new"}},
        }) {
     in_shell(
         "rm -rf * .git $theirs; git init -qb main; git config user.name A; git config user.email "

@@ -10,6 +10,7 @@
 #include "base/files/read_file.h"
 #include "base/process/tools.h"
 #include "base/text/ascii.h"
+#include "base/text/contains_any.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
 #include "base/text/shell_quote.h"
@@ -133,6 +134,10 @@ exec "$0" -c "$1"
 bool was_turned_away(const ExitStatus& status, std::string_view errors) {
   return status.code == kLostConnection &&
          errors.find("kex_exchange_identification: ") != errors.npos;
+}
+
+bool is_refusal(std::string_view said) {
+  return contains_any(said, {"Permission denied", "Too many authentication failures"});
 }
 
 void try_patiently(const std::function<bool()>& attempt) {

@@ -443,7 +443,10 @@ Output CommandTarget::run(Command started, Duration time) const {
 
 Output CommandTarget::reported(Duration time, const std::function<Output()>& run) const {
   try {
-    return run();
+    Output output = run();
+    const bool is_refused = output.status.code == kLostConnection && is_refusal(output.errors);
+    if (sign_in && is_refused) sign_in->give_up();
+    return output;
   } catch (const TimedOut&) {
     throw Failure("Remote command timed out after " +
                   std::to_string(std::chrono::duration_cast<std::chrono::seconds>(time).count()) +

@@ -311,10 +311,7 @@ SshConnections::Active SshConnections::connected(const std::string& id) const {
       log_warning("ssh", "Connection '" + id + "' doesn't answer: " + reason.what());
       const bool is_refused = is_refusal(reason.what());
       if (is_refused) state_.lock()->refused[id] = Clock::now();
-      if (target.sign_in && is_refused) {
-        target.sign_in->give_up();
-        saved_.drop_password(id);
-      }
+      if (target.sign_in && is_refused) saved_.drop_password(id);
       if (!is_old) tell_shared(target, "exit");
       if (is_refused) break;
     }

@@ -395,7 +395,7 @@ TEST(SshSignIn, TriesNoPasswordThatWasChanged) {
   write_passwords(files / "shadow", "new");
   machine.connect(other_window, config, {"new"});
   lose_connection();
-  const CommandTarget there = connections.target("c1");
+  CommandTarget there = connections.target("c1");
   EXPECT_EQ(there.read("", "echo there"), "there\n");
 
   // As a page in a browser that asks again and again.
@@ -412,6 +412,14 @@ TEST(SshSignIn, TriesNoPasswordThatWasChanged) {
   }
   EXPECT_THROW(connections.target("c1"), Failure);
   EXPECT_FALSE(connections.has_stored_password("c1"));
+
+  machine.connect(connections, config, {"newest"});
+  there = connections.target("c1");
+  write_passwords(files / "shadow", "last");
+  lose_connection();
+  // The first finds the shell gone that has waited.
+  for (int call = 0; call < 2; ++call) EXPECT_FALSE(there.run("true").status.success());
+  EXPECT_FALSE(is_tried());
 }
 
 TEST_F(SshTest, ConnectsAgainAsLongAsTheUserWants) {

@@ -125,17 +125,38 @@ FileLock begin_following(WorkspaceStore& store, const FollowProject& follow) {
   return alone;
 }
 
+// A place beside another one that no folder has, and no project.
+std::string free_place_beside(const WorkspaceStore& store, const std::string& root) {
+  const auto catalog = store.catalog_snapshot();
+  std::error_code error;
+  for (std::string place = root + ".moving";; place += "-") {
+    const bool is_free = fs::symlink_status(place, error).type() == fs::file_type::not_found;
+    if (is_free && !project_at(*catalog, place)) return place;
+  }
+}
+
 // Has the project that was there go along with its folder, and before it the one whose name that
 // has now. Whether none is left.
 bool make_room(WorkspaceStore& store, const std::string& root, const FollowProject& follow,
                std::vector<std::string> asked = {}) {
-  if (!project_at(*store.catalog_snapshot(), root)) return true;
+  const auto catalog = store.catalog_snapshot();
+  const WorkspaceInfoDto* const project = project_at(*catalog, root);
+  if (!project) return true;
   const auto now = renamed_beside(store.roots(), root);
+  if (!now) return false;
   asked.push_back(root);
-  if (!now || std::ranges::find(asked, *now) != asked.end()) return false;
-  if (!make_room(store, *now, follow, asked)) return false;
-  follow_all(store, {{root, *now}}, follow);
-  return true;
+  if (*now == asked.front()) {
+    // Each has the name of the next. The first one waits elsewhere until the others have theirs,
+    // and is found there as well if that never happens.
+    follow_all(store, {{*now, free_place_beside(store, *now)}}, follow);
+    mend_moved_trees({{*now, asked[1]}});
+  } else if (std::ranges::find(asked, *now) != asked.end() ||
+             !make_room(store, *now, follow, asked)) {
+    return false;
+  }
+  const auto known = store.find_workspace_any(project->id);
+  if (known) follow_all(store, {{known->root_path, *now}}, follow);
+  return known.has_value();
 }
 
 }  // namespace

@@ -209,7 +209,7 @@ void follow_moved_data(WorkspaceStore& store, const FollowProject& follow) try {
                             canonical_text(roots.product_home_dir)};
   const Json noted = read_json_file(note).value_or(Json());
   if (noted == Json(places)) return;
-  const auto projects = roots_of_projects(*store.catalog_snapshot());
+  auto projects = roots_of_projects(*store.catalog_snapshot());
   std::vector<ProjectMove> moves;
   for (std::size_t at = 0; noted.array() && at < std::min(places.size(), noted.array()->size());
        ++at) {
@@ -219,7 +219,10 @@ void follow_moved_data(WorkspaceStore& store, const FollowProject& follow) try {
     if (before == now || fs::status(before, error).type() != fs::file_type::not_found) continue;
     const ProjectMove move{before, now};
     follow_in_all_sessions(roots, move);
-    for (ProjectMove& it : with_neighbours(roots, move, projects)) moves.push_back(std::move(it));
+    for (ProjectMove& it : with_neighbours(roots, move, projects)) {
+      std::erase(projects, it.before);  // it has moved with both places, and is followed once
+      moves.push_back(std::move(it));
+    }
   }
   if (!moves.empty()) follow_all(store, moves, follow);
   write_json_file(note, Json(places));

@@ -156,5 +156,20 @@ TEST(RenamedProjects, SwapTheirNamesInTheEnd) {
   }
 }
 
+TEST(RenamedProjects, GoAlongWithTheHomeDirectoryOnce) {
+  const TemporaryDirectory files;
+  const fs::path before = fs::canonical(files.path()) / "jo", now = files / "joan";
+  std::vector<std::string> followed;
+  for (const fs::path& home : {before, now}) {
+    if (home == now) fs::rename(before, now);
+    WorkspaceStore store(StorageRoots::from_user_root(home / "data"));
+    follow_moved_data(store, [&](const ProjectMove& move) { followed.push_back(move.before); });
+    fs::create_directories(home / "app");
+    prepare_runtime_layout(store.roots(), open_workspace_path(store, home / "app"));
+    EXPECT_EQ(store.catalog_snapshot()->workspaces.size(), 1);
+  }
+  EXPECT_EQ(std::ranges::count(followed, (before / "app").native()), 1);
+}
+
 }  // namespace
 }  // namespace brask

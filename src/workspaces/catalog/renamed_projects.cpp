@@ -106,23 +106,38 @@ void follow_all(WorkspaceStore& store, const std::vector<ProjectMove>& moves,
   fs::remove(begun_file(store));
 }
 
-// Whoever follows projects does so alone, and begins with what another one has left who was killed.
-FileLock begin_following(WorkspaceStore& store, const FollowProject& follow) {
-  FileLock alone = lock_json_file(begun_file(store));
-  std::vector<ProjectMove> left;
+std::vector<ProjectMove> begun_moves(const WorkspaceStore& store) {
+  std::vector<ProjectMove> moves;
   try {
     const Json begun = read_json_file(begun_file(store)).value_or(Json());
     for (const Json& move : begun.array() ? *begun.array() : JsonArray()) {
       const JsonArray* const places = move.array();
       if (!places || places->size() != 2) continue;
-      left.push_back({std::string((*places)[0].text().value_or("")),
-                      std::string((*places)[1].text().value_or(""))});
+      moves.push_back({std::string((*places)[0].text().value_or("")),
+                       std::string((*places)[1].text().value_or(""))});
     }
   } catch (const Failure& failure) {
     log_warning("workspaces", failure.what());
   }
+  return moves;
+}
+
+// Whoever follows projects does so alone, and begins with what another one has left who was killed.
+FileLock begin_following(WorkspaceStore& store, const FollowProject& follow) {
+  FileLock alone = lock_json_file(begun_file(store));
+  const auto left = begun_moves(store);
   if (!left.empty()) follow_all(store, left, follow);
   return alone;
+}
+
+// Whether there is nothing to follow. Who opens such a project doesn't wait for those who follow
+// others: git may have many working trees to mend, or one on a disk that doesn't answer.
+bool is_settled(const WorkspaceStore& store, const std::string& root) {
+  const auto concerns = [&](const ProjectMove& move) {
+    return is_within(root, move.before) || is_within(root, move.now);
+  };
+  return project_at(*store.catalog_snapshot(), root) && is_in_its_place(store.roots(), root) &&
+         std::ranges::none_of(begun_moves(store), concerns);
 }
 
 // A place beside another one that no folder has, and no project.
@@ -166,6 +181,7 @@ void follow_renamed_projects(WorkspaceStore& store, const fs::path& directory,
   std::error_code error;
   if (!fs::is_directory(directory, error)) return;
   const std::string root = canonical_text(directory);
+  if (is_settled(store, root)) return;
   const FileLock alone = begin_following(store, follow);
   if (!make_room(store, root, follow)) return;
   for (const std::string& before : store.former_roots(root)) {
@@ -180,6 +196,8 @@ void follow_renamed_projects(WorkspaceStore& store, const fs::path& directory,
 
 void follow_renamed_project(WorkspaceStore& store, const std::string& id,
                             const FollowProject& follow) {
+  const auto known = store.find_workspace_any(id);
+  if (known && is_settled(store, known->root_path)) return;
   const FileLock alone = begin_following(store, follow);
   const auto catalog = store.catalog_snapshot();
   const WorkspaceInfoDto* const record = catalog->find(id);

@@ -112,6 +112,9 @@ TEST(RenamedProjects, AreFollowedToTheEnd) {
   WorkspaceStore store(StorageRoots::from_user_root(files / "data"));
   const WorkspaceInfoDto project = open_workspace_path(store, before);
   prepare_runtime_layout(store.roots(), project);
+  const fs::path other = home / "other";
+  fs::create_directory(other);
+  prepare_runtime_layout(store.roots(), open_workspace_path(store, other));
   fs::rename(before, now);
   // Its daemon is killed in the middle of it.
   struct Killed {};
@@ -119,7 +122,12 @@ TEST(RenamedProjects, AreFollowedToTheEnd) {
   EXPECT_THROW(follow_renamed_projects(store, now, die), Killed);
 
   std::vector<std::string> followed;
-  const auto follow = [&](const ProjectMove& move) { followed.push_back(move.now); };
+  const auto follow = [&](const ProjectMove& move) {
+    followed.push_back(move.now);
+    // Others are opened meanwhile.
+    EXPECT_TRUE(
+        within(std::chrono::minutes(1), [&] { follow_renamed_projects(store, other, {}); }));
+  };
   follow_moved_data(store, follow);
   follow_renamed_projects(store, now, follow);
   EXPECT_EQ(open_workspace_path(store, now).id, project.id);

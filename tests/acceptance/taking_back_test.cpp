@@ -10,7 +10,7 @@
 #include <functional>
 
 #include "base/files/read_file.h"
-#include "base/text/trim.h"
+#include "base/process/run.h"
 #include "chat_fixture.h"
 #include "ssh/test_machine.h"
 
@@ -45,7 +45,6 @@ class Others {
   virtual ~Others() = default;
   virtual void save(const std::string& path, const std::string& text) = 0;
   virtual void accept(const std::string& path) = 0;
-  virtual void shell(const std::string& command) = 0;  // the user's, in the project
   virtual void other_chat(const std::vector<Step>& steps) = 0;
   virtual void next_turn(const std::vector<Step>& steps) = 0;
 };
@@ -248,7 +247,10 @@ const std::vector<Case>& cases() {
 
 class TakingBack : public ChatTest, public Others, public testing::WithParamInterface<Player> {
  protected:
-  TakingBack() {
+  void SetUp() override {
+    if (!GetParam().is_here && ::geteuid() != 0) {
+      GTEST_SKIP() << "only root can make a machine with other files";
+    }
     // Else root writes into every folder.
     ::prctl(PR_CAPBSET_DROP, CAP_DAC_OVERRIDE);
     fs::create_directory(sync);
@@ -359,9 +361,6 @@ class TakingBack : public ChatTest, public Others, public testing::WithParamInte
   void accept(const std::string& path) override {
     EXPECT_EQ(window->result("accept_file", of_chat({{"filePath", path}}))["success"], true);
   }
-  void shell(const std::string& line) override {
-    brask::run({.program = "sh", .arguments = {"-c", command(line)}, .directory = top / project});
-  }
   void other_chat(const std::vector<Step>& steps) override {
     const std::string other = create();
     begin(other, steps);
@@ -384,6 +383,20 @@ class TakingBack : public ChatTest, public Others, public testing::WithParamInte
       std::ofstream(path) << text.substr(has_mode ? 5 : 0);
       fs::permissions(path, fs::perms(has_mode ? std::stoi(text, nullptr, 8) : 0644));
     }
+  }
+  // All there is, and what a folder "part" has in a repository of its own.
+  void commit() const {
+    constexpr const char* kEach = R"(for folder in part .; do
+  [ ! -d $folder ] || (cd $folder && git init -q && git add . && git commit -qm 1) || exit
+done)";
+    brask::run({.program = "sh",
+                .arguments = {"-c", kEach},
+                .directory = top / project,
+                .environment = {{"GIT_CONFIG_GLOBAL", "/dev/null"},
+                                {"GIT_AUTHOR_NAME", "A"},
+                                {"GIT_AUTHOR_EMAIL", "a@b"},
+                                {"GIT_COMMITTER_NAME", "A"},
+                                {"GIT_COMMITTER_EMAIL", "a@b"}}});
   }
   Files found() const {
     Files all;
@@ -435,9 +448,7 @@ class TakingBack : public ChatTest, public Others, public testing::WithParamInte
     fs::create_directories(workspace / project);
     fs::create_directories(top / project);
     lay_out(it.before);
-    shell(
-        "[ ! -d part ] || (cd part; git init -q; git add .; git commit -qm 1); "
-        "git init -q; git add .; git commit -qm 1");
+    commit();
     chat = create();
     begin(chat, it.turn);
     first_turn = project + "-turn-" + std::to_string(turns);

@@ -324,6 +324,16 @@ class Finder {
            });
   }
 
+  // What the last checkpoint before that moment has of a file that isn't as committed.
+  std::optional<std::string> held_before(std::uint64_t then, const std::string& path) const {
+    const auto next =
+        std::ranges::upper_bound(work_.moments, then, {}, &CheckpointSnapshot::captured_at_ms);
+    if (next == work_.moments.begin()) return std::nullopt;
+    const auto& files = std::prev(next)->files;
+    const auto file = std::ranges::find(files, path, &CheckpointFileRecord::path);
+    return file == files.end() ? std::nullopt : file->sha256;
+  }
+
   RetiredFile edited(const std::string& path, const std::vector<TurnStep>& edits) {
     const TurnStep& first = edits.front();
     RetiredFile file{.found = &first,
@@ -364,7 +374,10 @@ class Finder {
     const fs::path place = work_.workspace / path;
     if (known.contains(digest_at(place))) return file;
     const std::uint64_t changed = change_time(place);
-    if (changed == 0 || !ran_unseen(changed, changed, true) ||
+    // What a pull has changed is among nobody's edits, nor is what its command has done before.
+    const bool is_pulled =
+        work_.brought.contains(path) && held_before(changed, path) == last->after;
+    if (changed == 0 || !ran_unseen(changed, changed, !is_pulled) ||
         ran_beside(path, last->begun_at_ms, changed) ||
         is_on_others_record(path, last->begun_at_ms, changed + kClockTick)) {
       file.is_others_since = true;

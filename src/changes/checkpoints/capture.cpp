@@ -332,7 +332,10 @@ class Capture {
   CaptureLimits limits_for(const std::string& path) const {
     // An agent may have filled the disk. What is small is kept all the same.
     const std::uint64_t room = room_ / 2;
-    if (!limits_.all_since || change_time(workspace_ / path) + kSlack < *limits_.all_since) {
+    const std::uint64_t changed = change_time(workspace_ / path);
+    // Files don't tell when they were removed.
+    const bool is_old = changed > 0 && changed + kSlack < limits_.all_since.value_or(0);
+    if (!limits_.all_since || is_old) {
       CaptureLimits usual = limits_;
       usual.all_files = std::min(usual.all_files, room);
       usual.all_since.reset();

@@ -319,6 +319,7 @@ TEST_F(Restore, BringsBackOrNamesWhatCommandsHaveDone) {
             "src/a=1 src/b=1"},
            {"mkdir src; echo 1 > src/a; echo 1 > src/b", many + "echo 2 > src/a; rm src/b",
             "src/a=1 src/b=1"},
+           {many + "echo 1 > z; git add .; git commit -qm 1", "echo 2 | tee m/*; rm z", "z=1"},
            {"mkdir src; echo 1 > src/a", "mv src lib; ln -s lib src", "src/a=1"},
            {"mkdir src; echo 1 > src/a; git add .; git commit -qm 1", "mv src lib; ln -s lib src",
             "src/a=1"},

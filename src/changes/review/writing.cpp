@@ -6,6 +6,7 @@
 #include "base/files/change_time.h"
 #include "base/files/is_within.h"
 #include "base/git/commits_made.h"
+#include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/log/log.h"
 #include "base/text/lines.h"
@@ -320,14 +321,20 @@ bool Writing::is_others(const OpenReview& review, const fs::path& place, const F
 
 // Whether the tool has brought commits with the file that nobody has made here, as a pull does.
 bool Writing::came_with_commits(const fs::path& place) const {
-  if (head_.empty()) return false;
-  const auto brought = run_git(recording_->root, {"rev-list", "--no-merges", "--full-history",
-                                                  "^" + head_, "HEAD", "--", place});
-  if (!brought.status.success() || brought.text.empty()) return false;
-  const auto made_here = commits_made_since(recording_->root, begun_at_ms_ / 1000);
-  return std::ranges::any_of(split_lines(brought.text), [&](const std::string_view id) {
-    return !made_here.contains(std::string(id));
-  });
+  const auto git = git_directories(recording_->root);
+  if (head_.empty() || !git) return false;
+  if (!brought_) {
+    brought_.emplace();
+    const auto all = run_git(recording_->root, {"rev-list", "--no-merges", "^" + head_, "HEAD"});
+    if (!all.status.success() || all.text.empty()) return false;
+    const auto made_here = commits_made_since(recording_->root, begun_at_ms_ / 1000);
+    std::string commits;
+    for (const std::string_view id : split_lines(all.text)) {
+      if (!made_here.contains(std::string(id))) commits.append(id) += '\n';
+    }
+    brought_ = files_in_commits(recording_->root, std::move(commits));
+  }
+  return brought_->contains(place.lexically_relative(git->top).native());
 }
 
 void Writing::end_step(TurnSteps& noted, std::uint64_t ended_at_ms) const {

@@ -7,6 +7,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -65,6 +66,8 @@ class Writing final : public FileMutationPort::Watch {
   std::uint64_t begun_at_ms_ = 0;
   std::map<std::filesystem::path, Found> found_;
   std::string head_;  // where the branch stood; empty if nobody needs to know
+  // The files of commits that have come since then, once somebody has asked.
+  mutable std::optional<std::set<std::string, std::less<>>> brought_;
   bool has_ended_ = false;
   // What the sessions have done since that moment, as it was read for the first file.
   mutable std::uint64_t steps_begin_ = 0;

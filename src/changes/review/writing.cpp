@@ -299,15 +299,17 @@ bool Writing::is_others(const OpenReview& review, const fs::path& place, const F
   const fs::path real = fs::weakly_canonical(place, error);
   const std::uint64_t from = std::max(present.changed_at_ms, since);
   const std::uint64_t to = present.exists ? from : now_ms();
-  const auto may_have_written = [&](const TurnStep& it) {
+  const auto may_have_written = [&](const std::string& session, const TurnStep& it) {
     if (it.file_path) return real == *it.file_path || review.is_same_file(*it.file_path, place);
-    return it.begun_at_ms <= to + kClockTick && from <= it.end() + kClockTick &&
-           (!it.directory || is_within(real, *it.directory));
+    if (it.begun_at_ms > to + kClockTick || (it.directory && !is_within(real, *it.directory))) {
+      return false;
+    }
+    return from <= it.end() + kClockTick || has_changed_during(session, it, real);
   };
   const auto has_written = [&](const TurnSteps& session) {
     return session.session_id != by_.session_id &&
            std::ranges::any_of(session.steps, [&](const TurnStep& it) {
-             return it.end() + kClockTick >= since && may_have_written(it);
+             return it.end() + kClockTick >= since && may_have_written(session.session_id, it);
            });
   };
   // The review is open, so no other session adds anything. The user may save at any moment.
@@ -317,6 +319,17 @@ bool Writing::is_others(const OpenReview& review, const fs::path& place, const F
   }
   return std::ranges::any_of(steps_, has_written) ||
          has_written(recording_->store.user_writes().since(since));
+}
+
+bool Writing::has_changed_during(const std::string& session_id, const TurnStep& tool,
+                                 const fs::path& file) const {
+  if (!recording_->seen_by_others || session_id.empty()) return false;
+  const auto [known, is_new] = seen_.try_emplace(session_id);
+  if (is_new) known->second = recording_->seen_by_others(session_id, earliest());
+  const auto [first, end] = known->second.equal_range(file);
+  return std::any_of(first, end, [&](const auto& it) {
+    return tool.begun_at_ms <= it.second + kClockTick && it.second <= tool.end() + kClockTick;
+  });
 }
 
 // Whether the tool has brought commits with the file that nobody has made here, as a pull does.

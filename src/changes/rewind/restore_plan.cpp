@@ -147,8 +147,11 @@ class Planner {
     const auto edits = work_.edits.find(path);
     if (edits == work_.edits.end()) return std::nullopt;
     const auto kept = work_.kept.find(path);
+    std::vector<TurnStep> steps = edits->second;
+    // Nothing is left of what the user has rejected.
+    std::erase_if(steps, [](const TurnStep& it) { return it.before == it.after; });
     std::vector<FileMutation> all;
-    for (const TurnStep& step : edits->second) {
+    for (const TurnStep& step : steps) {
       if (kept == work_.kept.end()) break;
       const auto edit = std::ranges::find_if(kept->second, [&](const KeptEdit& it) {
         return it.before.digest == step.before && it.after.digest == step.after;
@@ -158,8 +161,7 @@ class Planner {
       if (!before || !after) break;
       all.push_back({path, *before, *after});
     }
-    if (all.size() == edits->second.size()) return all;
-    return edits_in_checkpoints(path, edits->second);
+    return all.size() == steps.size() ? all : edits_in_checkpoints(path, steps);
   }
 
   // The same of edits that the user has accepted. Those that follow each other count as one, since

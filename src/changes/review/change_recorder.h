@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -74,6 +75,10 @@ struct ChangeRecording {
   using BeforeTurn = std::function<std::optional<AtBeginning>(const TurnOfTool& tool,
                                                               const std::filesystem::path& file)>;
 
+  // When files have changed since a moment, as another session has seen them beside its tools.
+  using SeenByOthers = std::function<std::multimap<std::filesystem::path, std::uint64_t>(
+      const std::string& session_id, std::uint64_t since)>;
+
   ReviewStore& store;  // has to outlive it
   ReviewScope scope;
   std::filesystem::path root;  // where relative paths begin
@@ -81,6 +86,7 @@ struct ChangeRecording {
   Heard heard = [](const auto&) {};
   BesideTool beside_tool = [](const auto&) {};
   BeforeTurn before_turn = [](const auto&, const auto&) { return std::nullopt; };
+  SeenByOthers seen_by_others = {};
 };
 
 // What the agents of one session change.

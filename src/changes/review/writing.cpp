@@ -6,6 +6,7 @@
 #include "base/files/change_time.h"
 #include "base/files/is_within.h"
 #include "base/git/commits_made.h"
+#include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/log/log.h"
 #include "base/text/lines.h"
@@ -320,15 +321,17 @@ bool Writing::is_others(const OpenReview& review, const fs::path& place, const F
   const fs::path real = fs::weakly_canonical(place, error);
   const std::uint64_t from = std::max(present.changed_at_ms, since);
   const std::uint64_t to = present.exists ? from : now_ms();
-  const auto may_have_written = [&](const TurnStep& it) {
+  const auto may_have_written = [&](const std::string& session, const TurnStep& it) {
     if (it.file_path) return real == *it.file_path || review.is_same_file(*it.file_path, place);
-    return it.begun_at_ms <= to + kClockTick && from <= it.end() + kClockTick &&
-           (!it.directory || is_within(real, *it.directory));
+    if (it.begun_at_ms > to + kClockTick || (it.directory && !is_within(real, *it.directory))) {
+      return false;
+    }
+    return from <= it.end() + kClockTick || has_changed_during(session, it, real);
   };
   const auto has_written = [&](const TurnSteps& session) {
     return session.session_id != by_.session_id &&
            std::ranges::any_of(session.steps, [&](const TurnStep& it) {
-             return it.end() + kClockTick >= since && may_have_written(it);
+             return it.end() + kClockTick >= since && may_have_written(session.session_id, it);
            });
   };
   // The review is open, so no other session adds anything. The user may save at any moment.
@@ -340,16 +343,33 @@ bool Writing::is_others(const OpenReview& review, const fs::path& place, const F
          has_written(recording_->store.user_writes().since(since));
 }
 
+bool Writing::has_changed_during(const std::string& session_id, const TurnStep& tool,
+                                 const fs::path& file) const {
+  if (!recording_->seen_by_others || session_id.empty()) return false;
+  const auto [known, is_new] = seen_.try_emplace(session_id);
+  if (is_new) known->second = recording_->seen_by_others(session_id, earliest());
+  const auto [first, end] = known->second.equal_range(file);
+  return std::any_of(first, end, [&](const auto& it) {
+    return tool.begun_at_ms <= it.second + kClockTick && it.second <= tool.end() + kClockTick;
+  });
+}
+
 // Whether the tool has brought commits with the file that nobody has made here, as a pull does.
 bool Writing::came_with_commits(const fs::path& place) const {
-  if (head_.empty()) return false;
-  const auto brought = run_git(recording_->root, {"rev-list", "--no-merges", "--full-history",
-                                                  "^" + head_, "HEAD", "--", place});
-  if (!brought.status.success() || brought.text.empty()) return false;
-  const auto made_here = commits_made_since(recording_->root, begun_at_ms_ / 1000);
-  return std::ranges::any_of(split_lines(brought.text), [&](const std::string_view id) {
-    return !made_here.contains(std::string(id));
-  });
+  const auto git = git_directories(recording_->root);
+  if (head_.empty() || !git) return false;
+  if (!brought_) {
+    brought_.emplace();
+    const auto all = run_git(recording_->root, {"rev-list", "--no-merges", "^" + head_, "HEAD"});
+    if (!all.status.success() || all.text.empty()) return false;
+    const auto made_here = commits_made_since(recording_->root, begun_at_ms_ / 1000);
+    std::string commits;
+    for (const std::string_view id : split_lines(all.text)) {
+      if (!made_here.contains(std::string(id))) commits.append(id) += '\n';
+    }
+    brought_ = files_in_commits(recording_->root, std::move(commits));
+  }
+  return brought_->contains(place.lexically_relative(git->top).native());
 }
 
 void Writing::end_step(TurnSteps& noted, std::uint64_t ended_at_ms) const {

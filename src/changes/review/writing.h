@@ -7,6 +7,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -55,6 +56,9 @@ class Writing final : public FileMutationPort::Watch {
                                   const std::optional<FileState>& undone) const;
   bool is_others(const OpenReview& review, const std::filesystem::path& place,
                  const FileState& present, std::uint64_t since) const;
+  // Whether the file has changed while that tool of another session ran, and once more since then.
+  bool has_changed_during(const std::string& session_id, const TurnStep& tool,
+                          const std::filesystem::path& file) const;
   // When the tool may have begun to write.
   std::uint64_t earliest() const { return by_.begun_at_ms > 0 ? by_.begun_at_ms : begun_at_ms_; }
   bool came_with_commits(const std::filesystem::path& place) const;
@@ -66,10 +70,14 @@ class Writing final : public FileMutationPort::Watch {
   std::uint64_t looked_at_ms_ = 0;  // right before it looked at the files
   std::map<std::filesystem::path, Found> found_;
   std::string head_;  // where the branch stood; empty if nobody needs to know
+  // The files of commits that have come since then, once somebody has asked.
+  mutable std::optional<std::set<std::string, std::less<>>> brought_;
   bool has_ended_ = false;
   // What the sessions have done since that moment, as it was read for the first file.
   mutable std::uint64_t steps_begin_ = 0;
   mutable std::vector<TurnSteps> steps_;
+  // By sessions, what they have seen since the tool began.
+  mutable std::map<std::string, std::multimap<std::filesystem::path, std::uint64_t>> seen_;
 };
 
 }  // namespace brask

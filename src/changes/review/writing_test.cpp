@@ -11,6 +11,7 @@
 #include "base/files/temporary_directory.h"
 #include "base/git/run_git.h"
 #include "base/git/tree_lock.h"
+#include "changes/checkpoints/checkpoint_store.h"
 #include "changes/review/review_decisions.h"
 #include "workspaces/catalog/workspace_store.h"
 
@@ -29,6 +30,14 @@ struct WritingTest : testing::Test {
                            .scope = scope,
                            .root = root,
                            .events = events,
+                           .beside_tool =
+                               [this](const TurnOfTool& tool) {
+                                 if (!keeps_checkpoints) return;
+                                 checkpoints.capture_in_turn({.session_id = tool.session_id,
+                                                              .turn_id = tool.turn_id,
+                                                              .workspace_id = "w"},
+                                                             root);
+                               },
                            .before_turn =
                                [this](const auto&, const fs::path& file) {
                                  const auto known = beginning.find(file.filename());
@@ -36,7 +45,9 @@ struct WritingTest : testing::Test {
                                             ? std::nullopt
                                             : std::optional(ChangeRecording::AtBeginning{
                                                   {.exists = true, .content = known->second}, 1});
-                               }})
+                               },
+                           .seen_by_others =
+                               std::bind_front(&CheckpointStore::changes_in_turns, &checkpoints)})
         .watch({session, "t", 1, tool});
   }
   void write(const std::string& name, const std::string& text) const {
@@ -63,6 +74,8 @@ struct WritingTest : testing::Test {
   WorkspaceStore workspaces{StorageRoots::from_user_root(files.path())};
   SessionStore sessions{workspaces};
   ReviewStore reviews{sessions};
+  CheckpointStore checkpoints{workspaces.roots()};
+  bool keeps_checkpoints = false;
   const ReviewScope scope = reviews.scope_of({.workspace_id = "w", .workspace_path = root});
   const EventBus events{64};
   std::map<std::string, std::string> beginning;  // what a checkpoint has of files
@@ -165,6 +178,34 @@ TEST_F(WritingTest, TakesNoSaveOfTheUsersForTheCommands) {
     begin("ExecCommand").reset();
     user.join();
     EXPECT_EQ(reject("f"), old + "user's\n") << "after " << delay << " ms";
+  }
+}
+
+// And its own command has written there since.
+TEST_F(WritingTest, KeepsWhatAnotherCommandHasWrittenDuringALongOne) {
+  const std::string old = "1\n2\n3\n4\n5\n", edited = "A\n2\n3\n4\n5\n";
+  git_bytes(root, {"init", "-q"}, {.changes = true});
+  keeps_checkpoints = true;
+  for (const bool writes : {true, false}) {
+    write("f", old);
+    {
+      const auto watch = begin("Edit");
+      watch->name("f");
+      write("f", edited);
+    }
+    const auto pause = [] { sleep_for(std::chrono::milliseconds(20)); };
+    {
+      const auto command = begin("ExecCommand");
+      pause();
+      {
+        const auto others = begin("ExecCommand", "other");
+        pause();
+        if (writes) write("f", edited + "somebody's\n");
+      }
+      pause();
+      write("f", edited + (writes ? "somebody's\n" : "") + "the command's\n");
+    }
+    EXPECT_EQ(reject("f"), writes ? old + "somebody's\nthe command's\n" : old);
   }
 }
 

@@ -18,6 +18,7 @@
 #include "base/async/task.h"
 #include "base/crypto/hash.h"
 #include "base/files/change_time.h"
+#include "base/files/half_written.h"
 #include "base/files/is_within.h"
 #include "base/git/git_error.h"
 #include "base/git/run_git.h"
@@ -41,11 +42,11 @@ namespace {
 // What agents remember of a project. Other chats write there too, so no turn takes it back.
 constexpr std::string_view kMemory = ".brask/memory/";
 
-// A file that we put there for a moment only, such as the half of a save.
+// What we put there for a moment only, such as a folder that is being copied.
 bool is_passing(const fs::path& path) {
-  const std::string name = path.filename();
-  return name.starts_with(".brask-rollback-") ||
-         (name.starts_with(".brask-") && (name.ends_with(".tmp") || name.ends_with(".part")));
+  return std::ranges::any_of(path, [](const fs::path& name) {
+    return name.native().starts_with(".brask-rollback-") || is_half_written(name.native());
+  });
 }
 
 CheckpointSnapshot unavailable(const fs::path& workspace, std::string reason) {

@@ -29,7 +29,8 @@ bool leads_there(const RemoteHost* machine, const std::string& root, const Opera
 // of his, is not its doing.
 class Writing final : public FileMutationPort::Watch {
  public:
-  Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by);
+  Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by,
+          std::shared_ptr<Guarded<ToldInTurn>> told);
   ~Writing() override { end({}); }
 
   void name(const std::string& path) override;
@@ -53,6 +54,16 @@ class Writing final : public FileMutationPort::Watch {
   std::optional<FileState> before(const OpenReview& review, const std::filesystem::path& place,
                                   const TurnStep* last, const FileState& present,
                                   const std::optional<FileState>& undone) const;
+  const OperationRecord* find_operation(const OpenReview& review, const std::string& id) const;
+  void note_told(const OpenReview& review, const std::filesystem::path& place,
+                 const std::vector<ToldEdit>& told) const;
+  struct Before {
+    FileState state;
+    bool is_of_all = false;  // that the turn has on record of the file since somebody knew it
+  };
+  Before before_told(ToldInTurn::File& known, const OpenReview& review, const TurnStep* last,
+                     const FileState& present, const FileState& undone,
+                     const std::vector<ToldEdit>& told) const;
   bool is_others(const OpenReview& review, const std::filesystem::path& place,
                  const FileState& present, std::uint64_t since) const;
   // When the tool may have begun to write.
@@ -62,6 +73,7 @@ class Writing final : public FileMutationPort::Watch {
 
   const std::shared_ptr<const ChangeRecording> recording_;
   const TurnOfTool by_;
+  const std::shared_ptr<Guarded<ToldInTurn>> told_;  // of the session
   std::uint64_t begun_at_ms_ = 0;
   std::map<std::filesystem::path, Found> found_;
   std::string head_;  // where the branch stood; empty if nobody needs to know

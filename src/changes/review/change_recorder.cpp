@@ -1,5 +1,7 @@
 #include "changes/review/change_recorder.h"
 
+#include <algorithm>
+
 #include "base/crypto/random.h"
 #include "base/text/line_diff.h"
 #include "base/text/utf8.h"
@@ -111,6 +113,13 @@ Json NewEdits::add(const Edit& edit) {
   return summaries_.back();
 }
 
+std::string NewEdits::add_instead(const std::vector<std::string>& others, const Edit& edit) {
+  std::erase_if(review_.edit(edit.session_id).operations, [&](const OperationRecord& it) {
+    return std::ranges::count(others, it.operation_id) > 0;
+  });
+  return std::string(add(edit)["operationId"].text().value());
+}
+
 void NewEdits::add(TurnStep step) { noted_.add(std::move(step)); }
 
 void NewEdits::save(const EventBus& events) {
@@ -146,7 +155,7 @@ void ChangeRecorder::record(const TurnOfTool& by, const FileMutation& mutation) 
 }
 
 std::unique_ptr<FileMutationPort::Watch> ChangeRecorder::watch(const TurnOfTool& by) {
-  return std::make_unique<Writing>(recording_, by);
+  return std::make_unique<Writing>(recording_, by, told_);
 }
 
 }  // namespace brask

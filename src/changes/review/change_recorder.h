@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "agent/tool.h"
+#include "base/async/guarded.h"
 #include "base/rpc/event_bus.h"
 #include "changes/review/review_store.h"
 #include "changes/review/turn_steps.h"
@@ -41,6 +42,8 @@ class NewEdits {
 
   // Gives what the application gets to know of the edit.
   Json add(const Edit& edit);
+  // The same in the place of other operations, and gives its id.
+  std::string add_instead(const std::vector<std::string>& others, const Edit& edit);
   // Notes what was done to a file, for good.
   void add(TurnStep step);
   // Whatever the session has done so far.
@@ -89,6 +92,18 @@ struct ChangeRecording {
   SeenByOthers seen_by_others = {};
 };
 
+// What an agent says it has done in its present turn to files of which only it knows what they
+// held.
+struct ToldInTurn {
+  struct File {
+    std::vector<ToldEdit> edits = {};          // since somebody else knew what it held
+    std::vector<std::string> operations = {};  // that are on record for them
+  };
+  std::string turn_id;
+  std::map<std::filesystem::path, File> files = {};
+  std::size_t size = 0;  // of all texts
+};
+
 // What the agents of one session change.
 class ChangeRecorder final : public FileMutationPort {
  public:
@@ -101,6 +116,7 @@ class ChangeRecorder final : public FileMutationPort {
 
  private:
   const std::shared_ptr<const ChangeRecording> recording_;
+  const std::shared_ptr<Guarded<ToldInTurn>> told_ = std::make_shared<Guarded<ToldInTurn>>();
 };
 
 }  // namespace brask

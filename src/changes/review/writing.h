@@ -30,7 +30,8 @@ bool leads_there(const RemoteHost* machine, const std::string& root, const Opera
 // of his, is not its doing.
 class Writing final : public FileMutationPort::Watch {
  public:
-  Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by);
+  Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by,
+          std::shared_ptr<Guarded<ToldInTurn>> told);
   ~Writing() override { end({}); }
 
   void name(const std::string& path) override;
@@ -54,6 +55,16 @@ class Writing final : public FileMutationPort::Watch {
   std::optional<FileState> before(const OpenReview& review, const std::filesystem::path& place,
                                   const TurnStep* last, const FileState& present,
                                   const std::optional<FileState>& undone) const;
+  const OperationRecord* find_operation(const OpenReview& review, const std::string& id) const;
+  void note_told(const OpenReview& review, const std::filesystem::path& place,
+                 const std::vector<ToldEdit>& told) const;
+  struct Before {
+    FileState state;
+    bool is_of_all = false;  // that the turn has on record of the file since somebody knew it
+  };
+  Before before_told(ToldInTurn::File& known, const OpenReview& review, const TurnStep* last,
+                     const FileState& present, const FileState& undone,
+                     const std::vector<ToldEdit>& told) const;
   bool is_others(const OpenReview& review, const std::filesystem::path& place,
                  const FileState& present, std::uint64_t since) const;
   // Whether the file has changed while that tool of another session ran, and once more since then.
@@ -66,6 +77,7 @@ class Writing final : public FileMutationPort::Watch {
 
   const std::shared_ptr<const ChangeRecording> recording_;
   const TurnOfTool by_;
+  const std::shared_ptr<Guarded<ToldInTurn>> told_;  // of the session
   std::uint64_t begun_at_ms_ = 0;
   std::uint64_t looked_at_ms_ = 0;  // right before it looked at the files
   std::map<std::filesystem::path, Found> found_;

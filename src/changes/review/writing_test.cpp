@@ -26,29 +26,27 @@ struct WritingTest : testing::Test {
 
   std::unique_ptr<FileMutationPort::Watch> begin(const std::string& tool,
                                                  const std::string& session = "s") {
-    return ChangeRecorder({.store = reviews,
-                           .scope = scope,
-                           .root = root,
-                           .events = events,
-                           .beside_tool =
-                               [this](const TurnOfTool& tool) {
-                                 if (!keeps_checkpoints) return;
-                                 checkpoints.capture_in_turn({.session_id = tool.session_id,
-                                                              .turn_id = tool.turn_id,
-                                                              .workspace_id = "w"},
-                                                             root);
-                               },
-                           .before_turn =
-                               [this](const auto&, const fs::path& file) {
-                                 const auto known = beginning.find(file.filename());
-                                 return known == beginning.end()
-                                            ? std::nullopt
-                                            : std::optional(ChangeRecording::AtBeginning{
-                                                  {.exists = true, .content = known->second}, 1});
-                               },
-                           .seen_by_others =
-                               std::bind_front(&CheckpointStore::changes_in_turns, &checkpoints)})
-        .watch({session, "t", 1, tool});
+    const ChangeRecording recording{
+        .store = reviews,
+        .scope = scope,
+        .root = root,
+        .events = events,
+        .beside_tool =
+            [this](const TurnOfTool& tool) {
+              if (!keeps_checkpoints) return;
+              checkpoints.capture_in_turn(
+                  {.session_id = tool.session_id, .turn_id = tool.turn_id, .workspace_id = "w"},
+                  root);
+            },
+        .before_turn =
+            [this](const auto&, const fs::path& file) {
+              const auto known = beginning.find(file.filename());
+              return known == beginning.end() ? std::nullopt
+                                              : std::optional(ChangeRecording::AtBeginning{
+                                                    {.exists = true, .content = known->second}, 1});
+            },
+        .seen_by_others = std::bind_front(&CheckpointStore::changes_in_turns, &checkpoints)};
+    return recorders.try_emplace(session, recording).first->second.watch({session, "t", 1, tool});
   }
   void write(const std::string& name, const std::string& text) const {
     std::ofstream(root / name) << text;
@@ -79,6 +77,7 @@ struct WritingTest : testing::Test {
   const ReviewScope scope = reviews.scope_of({.workspace_id = "w", .workspace_path = root});
   const EventBus events{64};
   std::map<std::string, std::string> beginning;  // what a checkpoint has of files
+  std::map<std::string, ChangeRecorder> recorders;
 };
 
 // They tell of an edit before it, in the middle of it or afterwards, and of several at once.
@@ -99,7 +98,16 @@ TEST_F(WritingTest, KnowsWhatAFileHeldHoweverLateItIsTold) {
            {"done already", two, {{two, {}}}, true},
            {"two at once", two, {{two, {first}}, {two, {second}}}, true},
            {"two at once, and no checkpoint", two, {{two, {first}}, {two, {second}}}, false},
-           {"one after the other", one, {{one, {first}}, {two, {second}}}, false}}) {
+           {"one after the other", one, {{one, {first}}, {two, {second}}}, false},
+           {"neighbours at once",
+            "1\nA\nB\n4\n5\n6\n",
+            {{"1\nA\nB\n4\n5\n6\n", {first}}, {"1\nA\nB\n4\n5\n6\n", {{"f", "3\n", "B\n"}}}},
+            false},
+           {"the same line twice",
+            "1\nB\n3\n4\n5\n6\n",
+            {{"1\nB\n3\n4\n5\n6\n", {first}}, {"1\nB\n3\n4\n5\n6\n", {{"f", "A\n", "B\n"}}}},
+            false},
+           {"whole texts", one, {{two, {{"f", old, one}}}, {two, {{"f", one, two}}}}, false}}) {
     for (const bool is_named : {true, false}) {
       beginning.clear();
       if (it.has_checkpoint) beginning["f"] = old;

@@ -76,6 +76,7 @@ TEST_F(CommandsTest, NameMembersOfWhatTheySaveThatTheirHandlersRead) {
       {"brask_spark_manage", {{{"op", "versions"}}}},
       {"brask_spark_storage", {{{"op", "get"}}}},
       {"local_file_download", {{{"action", "begin"}}, {{"action", "cancel"}}}},
+      {"remote_rename", {JsonObject(), {{"connectionId", "c1"}}}},
       {"workspace_file_upload", {{{"action", "single"}}, {{"action", "cancel"}}}},
       {"worktree_bind_session", {{{"projectWorkspacePath", project.path().string()}}}}};
   for (const std::string& name : router_.names()) {

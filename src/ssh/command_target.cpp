@@ -10,6 +10,7 @@
 #include "base/files/read_file.h"
 #include "base/process/tools.h"
 #include "base/text/ascii.h"
+#include "base/text/contains_any.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
 #include "base/text/shell_quote.h"
@@ -133,6 +134,10 @@ exec "$0" -c "$1"
 bool was_turned_away(const ExitStatus& status, std::string_view errors) {
   return status.code == kLostConnection &&
          errors.find("kex_exchange_identification: ") != errors.npos;
+}
+
+bool is_refusal(std::string_view said) {
+  return contains_any(said, {"Permission denied", "Too many authentication failures"});
 }
 
 void try_patiently(const std::function<bool()>& attempt) {
@@ -438,7 +443,10 @@ Output CommandTarget::run(Command started, Duration time) const {
 
 Output CommandTarget::reported(Duration time, const std::function<Output()>& run) const {
   try {
-    return run();
+    Output output = run();
+    const bool is_refused = output.status.code == kLostConnection && is_refusal(output.errors);
+    if (sign_in && is_refused) sign_in->give_up();
+    return output;
   } catch (const TimedOut&) {
     throw Failure("Remote command timed out after " +
                   std::to_string(std::chrono::duration_cast<std::chrono::seconds>(time).count()) +

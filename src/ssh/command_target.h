@@ -96,6 +96,9 @@ inline constexpr std::string_view kOwnStatus = "[the command itself has ended wi
 // that has happened, by what the client said.
 bool was_turned_away(const ExitStatus& status, std::string_view errors);
 
+// Whether the client says that a machine hasn't let the user in.
+bool is_refusal(std::string_view said);
+
 // Calls `attempt` until it says that it wasn't turned away, and for some seconds at the most.
 void try_patiently(const std::function<bool()>& attempt);
 

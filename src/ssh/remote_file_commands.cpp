@@ -60,6 +60,9 @@ Json tree_here(const std::filesystem::path& path, std::uint64_t depth) {
 }  // namespace
 
 constexpr Taking kSavesFile = saves("remote file", {"connectionId", "connection_id", "path"});
+// It takes along what was saved under the old name.
+constexpr Taking kRenamesFile =
+    saves("remote file", {"connectionId", "connection_id", "oldPath", "old_path"});
 
 void add_remote_file_commands(Router& router, const SshConnections& connections) {
   // All that work on one path of one connection.
@@ -122,7 +125,7 @@ void add_remote_file_commands(Router& router, const SshConnections& connections)
               files.remove(path, params["recursive"].boolean().value_or(false));
               return Json();
             });
-  router.add("remote_rename", [&](Call& call) {
+  router.add("remote_rename", kRenamesFile, [&](Call& call) {
     const std::string connection = connection_id(call);
     const std::string from = path_of(call, {"oldPath", "old_path"});
     const std::string to = path_of(call, {"newPath", "new_path"});

@@ -107,6 +107,7 @@ bool SignIn::has_files() const {
 }
 
 void SignIn::prepare(Command& client) const {
+  if (is_wrong_) return;  // a client that asked in vain would sign in with an empty text
   client.arguments.insert(client.arguments.begin(), options_.begin(), options_.end());
   client.environment["SSH_ASKPASS"] = directory_ / "ask";
   client.environment["SSH_ASKPASS_REQUIRE"] = "force";

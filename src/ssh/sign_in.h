@@ -27,8 +27,8 @@ class SignIn {
   ~SignIn();
   SignIn(SignIn&&) = delete;
 
-  // Lets a run of the client ask us. Nobody else gets an answer, such as a client on the way to a
-  // host between.
+  // Lets a run of the client ask us, until the secret is wrong. Nobody else gets an answer, such as
+  // a client on the way to a host between.
   void prepare(Command& client) const;
   // The secret is wrong by now. A server may lock out who tries it again and again.
   void give_up() { is_wrong_ = true; }

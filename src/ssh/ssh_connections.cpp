@@ -13,8 +13,6 @@ namespace brask {
 
 namespace {
 
-bool is_refusal(std::string_view said) { return said.find("Permission denied") != said.npos; }
-
 // Throws Failure unless it answers.
 ServerInfo probe(const CommandTarget& target, const SshConnectionConfig& config,
                  Duration time = std::chrono::seconds(25)) {
@@ -66,6 +64,21 @@ ServerInfo first_probe(const CommandTarget& target, const SshConnectionConfig& c
   }
 }
 
+// Whether those by which the target signs in are wrong, or the user has told another window of a
+// new password.
+bool has_other_secrets(const SavedConnections& saved, const SshConnectionConfig& config,
+                       const CommandTarget& target) {
+  if (!target.sign_in) return false;
+  const auto known = target.sign_in->answers();
+  if (known.empty()) return true;
+  try {
+    const auto kept = saved.complete(config, {});
+    return !kept.empty() && kept != known;
+  } catch (const Failure&) {
+    return false;  // nobody can tell
+  }
+}
+
 std::shared_ptr<Child> hold(const CommandTarget& target) {
   Command command = target.command("cat > /dev/null");
   command.pipe_input = true;
@@ -86,6 +99,7 @@ void SshConnections::save(SshConnectionConfig config, const Secrets& secrets) {
   if (is_blank(config.id)) config.id = saved_.new_id(config);
   saved_.put(config, std::nullopt);
   saved_.keep_password(config, secrets);
+  state_.lock()->refused.erase(config.id);  // the user may have corrected why
 }
 
 void SshConnections::forget(const std::string& id) {
@@ -244,6 +258,7 @@ void SshConnections::tell_answered(const std::string& id) const {
 
 SshConnections::Active SshConnections::connected(const std::string& id) const {
   constexpr std::chrono::seconds kTrusted(20);
+  constexpr std::chrono::minutes kLeftAlone(3);  // many servers bear five refusals in ten minutes
   drop_outdated(id);
   const auto fresh = [&] {
     auto active = find(id);
@@ -257,18 +272,25 @@ SshConnections::Active SshConnections::connected(const std::string& id) const {
   const auto alone = looking_.lock(id);
   if (const auto active = fresh()) return *active;
   // Each look may take half a minute. What somebody has found meanwhile holds for all who waited.
-  if (state_.lock()->silent[id] > asked) throw failure;
+  {
+    const auto state = state_.lock();
+    const auto refused = state->refused.find(id);
+    const bool is_left_alone =
+        refused != state->refused.end() && Clock::now() < refused->second + kLeftAlone;
+    if (is_left_alone || state->silent[id] > asked) throw failure;
+  }
   const Json way = saved_way(id);
   const auto config = known(id);
   if (!config) throw failure;
 
   const auto lost = find(id);
+  const bool has_way = lost && !has_other_secrets(saved_, *config, lost->target);
   CommandTarget target =
-      lost ? lost->target : client_.shared_target(*config, saved_.complete(*config, {}));
+      has_way ? lost->target : client_.shared_target(*config, saved_.complete(*config, {}));
   // A connection may be dead without anybody having noticed; so the second try makes a new one. The
   // other machine may also have been busy for a moment. What runs there on the old one goes on.
-  bool is_old = lost && SshClientDirectory::has_files_of(target);
-  if (lost && !is_old) target = client_.anew(target, *config);
+  bool is_old = has_way && SshClientDirectory::has_files_of(target);
+  if (has_way && !is_old) target = client_.anew(target, *config);
   for (const int seconds : {0, 15}) {
     try {
       Active found{*config,
@@ -288,11 +310,8 @@ SshConnections::Active SshConnections::connected(const std::string& id) const {
     } catch (const Failure& reason) {
       log_warning("ssh", "Connection '" + id + "' doesn't answer: " + reason.what());
       const bool is_refused = is_refusal(reason.what());
-      if (is_refused) state_.lock()->refused.insert(id);
-      if (target.sign_in && is_refused) {
-        target.sign_in->give_up();
-        saved_.drop_password(id);
-      }
+      if (is_refused) state_.lock()->refused[id] = Clock::now();
+      if (target.sign_in && is_refused) saved_.drop_password(id);
       if (!is_old) tell_shared(target, "exit");
       if (is_refused) break;
     }

@@ -58,7 +58,7 @@ class SshConnections {
   using TellAnswered = std::function<void(const std::string& id)>;
   void when_answered(TellAnswered tell) { *answered_.lock() = std::move(tell); }
   // Whether its machine has refused the user, the last time. Then somebody has to sign in: machines
-  // lock out who tries too often.
+  // lock out who tries too often. connected() leaves such a one alone for some minutes.
   bool is_refused(const std::string& id) const { return state_.lock()->refused.contains(id); }
   // Somebody has found one broken: whoever uses it next has to look.
   void doubt(const std::string& id) const;
@@ -87,8 +87,8 @@ class SshConnections {
   struct State {
     std::map<std::string, Active> active;
     std::set<std::string> left;  // which the user has disconnected since we began
-    std::set<std::string> refused;
-    std::map<std::string, Clock::time_point> silent;  // when one didn't answer, the last time
+    std::map<std::string, Clock::time_point> refused;  // when one refused the user, the last time
+    std::map<std::string, Clock::time_point> silent;   // when one didn't answer, the last time
   };
   mutable Guarded<State> state_;
   Guarded<TellAnswered> answered_;

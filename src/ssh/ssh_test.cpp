@@ -285,13 +285,16 @@ TEST_F(SshTest, ACommandMindsNothingOfTheProfileButItsEnvironment) {
 }
 
 // Passwords are those of a machine with a list of its own, which only root can make.
+void write_passwords(const std::filesystem::path& list, const std::string& mine) {
+  const std::string hash = run({.program = "openssl", .arguments = {"passwd", "-6", mine}}).text;
+  std::ofstream(list) << ::getpwuid(::geteuid())->pw_name << ":" << hash.substr(0, hash.find('\n'))
+                      << ":19000:0:99999:7:::\n";
+}
+
 TEST(SshSignIn, TakesASecretOnce) {
   const TemporaryDirectory files;
   const std::string me = ::getpwuid(::geteuid())->pw_name;
-  std::string hash =
-      run({.program = "openssl", .arguments = {"passwd", "-6", "open 'sesame"}}).text;
-  std::ofstream(files / "shadow") << me << ":" << hash.substr(0, hash.find('\n'))
-                                  << ":19000:0:99999:7:::\n";
+  write_passwords(files / "shadow", "open 'sesame");
   std::optional<TestMachine> machine;
   ::geteuid() == 0 ? machine.emplace(files / "shadow", "/etc/shadow") : machine.emplace();
   SshConnections connections(StorageRoots::from_user_root(files.path()));
@@ -373,6 +376,52 @@ TEST(SshSignIn, TakesASecretOnce) {
   }
 }
 
+// A server counts what is tried after that, and an empty answer as well.
+TEST(SshSignIn, TriesNoPasswordThatWasChanged) {
+  if (::geteuid() != 0) GTEST_SKIP() << "nobody else can make such a machine";
+  const TemporaryDirectory files;
+  write_passwords(files / "shadow", "old");
+  const TestMachine machine(files / "shadow", "/etc/shadow");
+  const StorageRoots roots = StorageRoots::from_user_root(files.path());
+  SshConnections connections(roots), other_window(roots);
+  SshConnectionConfig config = machine.config();
+  config.auth = PasswordAuth();
+  machine.connect(connections, config, {"old"});
+  const auto lose_connection = [&] {
+    const std::string carrier = connections.target("c1").read("", "echo $PPID");
+    ::kill(static_cast<pid_t>(std::stol(carrier)), SIGKILL);
+    connections.doubt("c1");
+  };
+  write_passwords(files / "shadow", "new");
+  machine.connect(other_window, config, {"new"});
+  lose_connection();
+  CommandTarget there = connections.target("c1");
+  EXPECT_EQ(there.read("", "echo there"), "there\n");
+
+  // As a page in a browser that asks again and again.
+  const PortForward forward = connections.forwards.start({.remote_port = 1}, there);
+  write_passwords(files / "shadow", "newest");
+  lose_connection();
+  std::array<char, 1> nothing;
+  const Descriptor page = connect_to("127.0.0.1:" + std::to_string(forward.local_port));
+  EXPECT_EQ(read_some(page.get(), nothing), 0U);
+  const auto is_tried = [&] { return there.command("").environment.contains("SSH_ASKPASS"); };
+  for (const Deadline end = after(std::chrono::minutes(1)); is_tried();) {
+    ASSERT_LT(Clock::now(), end);
+    sleep_for(std::chrono::milliseconds(10));
+  }
+  EXPECT_THROW(connections.target("c1"), Failure);
+  EXPECT_FALSE(connections.has_stored_password("c1"));
+
+  machine.connect(connections, config, {"newest"});
+  there = connections.target("c1");
+  write_passwords(files / "shadow", "last");
+  lose_connection();
+  // The first finds the shell gone that has waited.
+  for (int call = 0; call < 2; ++call) EXPECT_FALSE(there.run("true").status.success());
+  EXPECT_FALSE(is_tried());
+}
+
 TEST_F(SshTest, ConnectsAgainAsLongAsTheUserWants) {
   SshConnections after_restart(StorageRoots::from_user_root(files.path()));
   const CommandTarget there = after_restart.target("c1");
@@ -409,9 +458,14 @@ TEST_F(SshTest, KnowsThatItsMachineRefusesTheUser) {
   EXPECT_TRUE(connections.is_refused("c1"));
   SshConnections after_restart(StorageRoots::from_user_root(files.path()));
   const auto tried = std::filesystem::file_size(tries);
-  EXPECT_THROW(after_restart.target("c1"), Failure);
+  for (int call = 0; call < 3; ++call) {
+    EXPECT_THROW(after_restart.target("c1"), Failure);
+    EXPECT_THROW(connections.target("c1"), Failure);
+  }
   EXPECT_EQ(std::filesystem::file_size(tries), tried + 1);
   replace_file(files / "user.pub", key);
+  after_restart.save(counted);
+  EXPECT_EQ(after_restart.target("c1").read("", "echo there"), "there\n");
   EXPECT_TRUE(connections.connect(config()).success);
   EXPECT_FALSE(connections.is_refused("c1"));
 }

@@ -384,8 +384,11 @@ TEST_F(TwoDevicesTest, BelieveNoNewKeyBeforeTheUserDoes) {
   home.start_again();
   tell("from who knows");
   EXPECT_EQ(home.daemon->event("account://device-key-changed")["deviceId"], TestRelay::kDevice);
-  // Whoever looked at the key first has told of it; what was said may still be on its way.
-  sleep_for(std::chrono::seconds(2));
+  // Whoever looked at the key first has told of it; what was said may still be on its way, before
+  // what the next one says.
+  laptop.daemon->call("account_execute_on_device",
+                      {{"targetDeviceId", home.id}, {"content", "from the laptop"}});
+  EXPECT_EQ(home.daemon->event("account://execute-on-device")["content"], "from the laptop");
   home.daemon->result("account_delete_device", {{"device_id", TestRelay::kDevice}});
   tell("from the new tower");
   EXPECT_EQ(home.daemon->event("account://execute-on-device")["content"], "from the new tower");

@@ -20,7 +20,9 @@ constexpr std::size_t kMostResolved = 64;
 
 }  // namespace
 
-MobileEventHub::MobileEventHub() : epoch_(unix_seconds()), events_(kMostUnread) {}
+MobileEventHub::MobileEventHub() : events_(kMostUnread) { begin_epoch(); }
+
+void MobileEventHub::begin_epoch() { epoch_ = unix_seconds(); }
 
 void MobileEventHub::publish(MobileEventKind kind, Json payload, MobileEventTopic topic) {
   const auto state = state_.lock();
@@ -49,7 +51,7 @@ void MobileEventHub::publish_heartbeat(const std::string& host_id) {
   const auto state = state_.lock();
   publish(*state, MobileEventKind::heartbeat,
           {{"hostId", host_id},
-           {"epoch", epoch_},
+           {"epoch", epoch()},
            {"latestSeq", state->latest_seq + 1},
            {"ts", unix_seconds()}},
           {});

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <cstdint>
 #include <deque>
 #include <map>
@@ -84,8 +85,10 @@ class MobileEventHub {
 
   MobileEventHub();
 
-  // Tells this run of the numbers from earlier ones.
+  // Tells these numbers from earlier ones, and from those of another daemon: it is the moment when
+  // this one got the phones.
   std::int64_t epoch() const { return epoch_; }
+  void begin_epoch();
   std::uint64_t latest_seq() const { return state_.lock()->latest_seq; }
 
   RunningChats& chats() { return chats_; }
@@ -124,7 +127,7 @@ class MobileEventHub {
   void publish(State& state, MobileEventKind kind, Json payload, MobileEventTopic topic);
   void publish_change(State& state, std::string_view action, const MobileApprovalItem& approval);
 
-  const std::int64_t epoch_;
+  std::atomic<std::int64_t> epoch_;
   const Broadcast<SequencedMobileEvent> events_;
   RunningChats chats_;
   Guarded<State> state_;

@@ -34,6 +34,7 @@ void MobileGatewayManager::start() {
       });
   role_.start(
       [this] {
+        host_.hub.begin_epoch();
         host_.store.identity();
         if (host_.store.config().enabled) apply_config();
       },

@@ -54,7 +54,6 @@ std::shared_ptr<AccountSession> take_up(const NewRelaySession& session,
   try {
     files.replace(account);
   } catch (const std::exception& error) {
-    give_back(session);
     throw Failure(std::string("Cannot persist Relay sign-in: ") + error.what());
   }
   files.save_hint(session.login, account.relay_url);

@@ -24,7 +24,7 @@ NewRelaySession ask_for_relay_session(const std::string& relay_url, const Device
                                       const std::function<bool()>& is_wanted);
 
 // The new session is on disk then, in place of another one that is still to be revoked. Throws
-// Failure, and all is as before.
+// Failure, and all is as before: the caller still has to give it back.
 std::shared_ptr<AccountSession> take_up(const NewRelaySession& session,
                                         const RelaySessionFiles& files);
 // Nobody wants it any more.

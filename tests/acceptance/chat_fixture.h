@@ -45,9 +45,9 @@ struct ChatTest : testing::Test {
   }
 
   // Again, after it has died.
-  void start() {
-    daemon.emplace(std::map<std::string, std::string>{{"BRASK_DATA_DIR", files / "data"},
-                                                      {"BRASK_HOME_DIR", files / "home"}});
+  void start() { daemon.emplace(places()); }
+  std::map<std::string, std::string> places() const {
+    return {{"BRASK_DATA_DIR", files / "data"}, {"BRASK_HOME_DIR", files / "home"}};
   }
 
   std::string ask(const std::string& text) {

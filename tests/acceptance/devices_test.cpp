@@ -158,6 +158,15 @@ TEST(Devices, LeaveNoTokenBehindWhoeverChangesHisMind) {
   EXPECT_THAT(write_json(machine.daemon->answer(sign_in)), HasSubstr("ended by another request"));
   while (relay("state")["revoked"].array()->empty()) sleep_for(std::chrono::milliseconds(20));
 }
+TEST(Devices, LeaveNoTokenBehindWhoeverClosesTheApplication) {
+  const TestRelay relay;
+  Machine machine(relay, 'a');
+  relay("hesitate", {{"seconds", 1}});
+  machine.daemon->call("account_login", {{"relayUrl", relay.url()}});
+  while (relay("state")["logins"].array()->empty()) sleep_for(std::chrono::milliseconds(20));
+  machine.daemon->result("daemon_shutdown");
+  while (relay("state")["revoked"].array()->empty()) sleep_for(std::chrono::milliseconds(20));
+}
 
 TEST(Devices, AreSignedOutAtTheRelayAsSoonAsItCanBeReached) {
   const TestRelay relay;

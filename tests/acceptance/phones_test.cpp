@@ -210,6 +210,21 @@ TEST_F(PhonesTest, AreKnownAfterACrash) {
   EXPECT_EQ(missed["result"]["truncated"], true);
 }
 
+// The windows of the application may have begun in one moment, and each daemon counts for itself.
+TEST_F(PhonesTest, NoticeThatAnotherWindowHasThem) {
+  const ReservedPort port;
+  configure({{"lanPort", port.number()}});
+  pair("a");
+  RunningDaemon other(places());
+  const std::int64_t begun = unix_seconds();
+  while (unix_seconds() == begun) sleep_for(50ms);
+  ::kill(daemon->id(), SIGKILL);
+  while (other.event("mobile-gateway://status-changed")["lanListening"] != true) continue;
+  EXPECT_EQ(phones("a", "hello")["t"], "auth_ok");
+  const Json status = phones.call("a", "mobile.host.status")["result"];
+  EXPECT_GT(status["epoch"].integer(), begun);
+}
+
 TEST_F(PhonesTest, AreGoneAsSoonAsTheyAreRevoked) {
   const Json relay = phones.open_relay();
   configure({{"relayUrl", relay}});

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 
 #include <chrono>
+#include <set>
 #include <system_error>
 #include <utility>
 
@@ -48,6 +49,21 @@ std::optional<FileLock> lock_tree(const std::filesystem::path& inside, FileLockM
   const auto git = repository_around(inside);
   auto locked = git ? lock(lock_of_files(*git), mode, refusal) : std::nullopt;
   return locked ? std::optional(std::move(locked->lock)) : std::nullopt;
+}
+
+std::vector<FileLock> lock_to_save(const std::vector<std::filesystem::path>& places) {
+  std::set<std::filesystem::path> trees;
+  for (const auto& place : places) {
+    if (const auto git = repository_around(place)) trees.insert(git->top);
+  }
+  std::vector<FileLock> locks;
+  for (const auto& top : trees) {
+    auto lock = lock_tree(top, FileLockMode::shared,
+                          "Nothing was changed: git still changes the files of this repository in "
+                          "another window. Try again when it has ended.");
+    if (lock) locks.push_back(*std::move(lock));
+  }
+  return locks;
 }
 
 LockedFiles lock_for_git(const std::filesystem::path& inside, bool replaces_files) {

@@ -3,6 +3,7 @@
 
 #include <filesystem>
 #include <optional>
+#include <vector>
 
 #include "base/files/file_lock.h"
 #include "base/process/run_to_its_end.h"
@@ -14,6 +15,10 @@ namespace brask {
 // no repository is, or none that can be locked.
 [[nodiscard]] std::optional<FileLock> lock_tree(const std::filesystem::path& inside,
                                                 FileLockMode mode, const char* refusal);
+
+// The shared lock of each working tree that any of these places is in, for who saves files there.
+// Throws Failure when git replaces files of one for too long.
+[[nodiscard]] std::vector<FileLock> lock_to_save(const std::vector<std::filesystem::path>& places);
 
 // For git itself, which is alone with what it keeps for the working tree, and with the files there
 // if it replaces any. Throws Failure when others are in the way for too long.

@@ -407,5 +407,32 @@ TEST(RunToItsEndTest, KeepsNothingOfAProgramThatWasLeft) {
   ::kill(-id, SIGKILL);
 }
 
+// Whoever comes next would work on what the program still changes.
+TEST(RunToItsEndTest, KeepsItsLocksUntilTheProgramHasEnded) {
+  const TemporaryDirectory files;
+  const std::filesystem::path lock = files / "lock", begun = files / "begun", end = files / "end";
+  for (const bool is_too_loud : {false, true}) {
+    auto run = spawn([&] {
+      Descriptor opened(::open(lock.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+      Descriptor same(::fcntl(opened.get(), F_DUPFD_CLOEXEC, 0));
+      std::vector<LockedFile> locked;
+      locked.push_back(
+          {std::move(same), FileLock::acquire(std::move(opened), FileLockMode::exclusive)});
+      run_to_its_end(shell("trap '' TERM; echo loud; touch " + begun.string() + "; until [ -e " +
+                           end.string() + " ]; do sleep 0.01; done"),
+                     {.output = is_too_loud ? 1U : 1000U, .grace = 60s},
+                     std::make_shared<const std::vector<LockedFile>>(std::move(locked)));
+    });
+    ASSERT_TRUE(soon([&] { return std::filesystem::exists(begun); }));
+    if (!is_too_loud) run.cancel();
+    EXPECT_ANY_THROW(run.join());
+    sleep_for(300ms);  // more than a keeper takes to look
+    EXPECT_FALSE(FileLock::try_acquire(lock)) << is_too_loud;
+    std::ofstream(end).flush();
+    EXPECT_TRUE(soon([&] { return FileLock::try_acquire(lock).has_value(); })) << is_too_loud;
+    for (const auto& file : {begun, end}) std::filesystem::remove(file);
+  }
+}
+
 }  // namespace
 }  // namespace brask

@@ -66,9 +66,9 @@ while read -r state <"/proc/$program/stat"; do
 done 2>/dev/null
 )";
 
-// As long as we are there, whoever waits for the program.
-void keep_locks(const LockedFiles& locked, const Child& program) {
-  Descriptor end(static_cast<int>(::syscall(SYS_pidfd_open, program.id(), 0)));
+// As long as we are there and the keeper is, whoever waits for the program.
+void keep_locks(const LockedFiles& locked, const Child& keeper) {
+  Descriptor end(static_cast<int>(::syscall(SYS_pidfd_open, keeper.id(), 0)));
   if (!end) throw std::system_error(errno, std::generic_category(), "pidfd_open");
   const CancelShield shield;
   spawn([locked, end = std::move(end)] { wait_for(ready::to_read(end.get())); }).abandon();
@@ -94,34 +94,42 @@ Output run_to_its_end(Command command, const RunLimits& limits, const LockedFile
   add_heir(kHeir, text.descriptor(), errors.descriptor());
   if (locked && !locked->empty()) {
     add_heir(kKeeperOfLocks, locked->front().file.get(), locked->back().file.get());
+    keep_locks(locked, heirs.back());
   }
-  Child child(command);
+  const auto leave_heirs = [&] {
+    for (Child& heir : heirs) Child::leave(std::move(heir));
+  };
+  Child child(command);  // the last thing that can fail: from here on it would end half-way
   const std::string id = std::to_string(child.id()) + "\n";
   for (const Child& heir : heirs) {
     [[maybe_unused]] const auto told = ::write(heir.input.get(), id.data(), id.size());
   }
-  if (locked) keep_locks(locked, child);
   const auto output = [&] {
     return Output{.text = text.text(limits.output),
                   .errors = errors.text(limits.output),
                   .text_cut = text.size() > limits.output,
                   .errors_cut = errors.size() > limits.output};
   };
+  const auto end_it = [&] {
+    Child::terminate_later(std::move(child), limits.grace);
+    leave_heirs();
+  };
   try {
     while (wait_any(child.end(), at(std::min(deadline, after(kNextLook)))).index() != 0) {
       if (Clock::now() >= deadline) {
-        Child::terminate_later(std::move(child), limits.grace);
-        throw TimedOut("'" + command.program + "' took too long", output());
+        Output so_far = output();  // the heirs throw it away
+        end_it();
+        throw TimedOut("'" + command.program + "' took too long", std::move(so_far));
       }
       if (std::max(text.size(), errors.size()) > limits.output) {
-        Child::terminate_later(std::move(child), limits.grace);
+        end_it();
         throw TooMuchOutput("'" + command.program + "' wrote more than " +
                             std::to_string(limits.output) + " bytes");
       }
     }
   } catch (const Cancelled&) {
     Child::leave(std::move(child));
-    for (Child& heir : heirs) Child::leave(std::move(heir));
+    leave_heirs();
     throw;
   }
   child.spare_the_rest();

@@ -46,9 +46,13 @@ bool SqliteError::damaged() const {
   return primary == SQLITE_CORRUPT || primary == SQLITE_NOTADB;
 }
 
+std::filesystem::path mark_of_damage(const std::filesystem::path& path) {
+  return path.string() + "-damaged";
+}
+
 Database::Database(const std::filesystem::path& path, Opening opening,
                    std::chrono::milliseconds patience)
-    : patience_(patience) {
+    : patience_(patience), marks_damage_(opening == Opening::create) {
   if (opening == Opening::create) {
     // What lies in databases is nobody else's business. The files beside it get the same mode.
     // It is made without being opened: closing it would end the locks of all our connections to it.
@@ -83,7 +87,11 @@ void Database::check(int result) {
   if (const int primary = result & 0xff; primary == SQLITE_BUSY || primary == SQLITE_INTERRUPT) {
     throw_if_cancelled();
   }
-  throw SqliteError(result, sqlite3_errmsg(handle_));
+  const SqliteError error(result, sqlite3_errmsg(handle_));
+  if (error.damaged() && marks_damage_) {
+    ::mknod(mark_of_damage(sqlite3_db_filename(handle_, "main")).c_str(), S_IFREG | 0600, 0);
+  }
+  throw error;
 }
 
 void Database::confine(int most_bytes) {

@@ -39,10 +39,13 @@ struct SqliteError : Failure {
 };
 
 enum class Opening {
-  create,    // reads and writes, and makes the file if need be, with mode 0600
+  create,    // reads and writes, and makes the file if need be, with mode 0600; marks damage
   existing,  // reads and writes
   read_only,
 };
+
+// What lies beside a database since somebody has come upon damage in it; see whole_database.h.
+std::filesystem::path mark_of_damage(const std::filesystem::path& path);
 
 class Database {
  public:
@@ -75,6 +78,7 @@ class Database {
   friend class Query;
   sqlite3* handle_ = nullptr;
   std::chrono::milliseconds patience_;
+  bool marks_damage_ = false;
 
   void open(const std::string& path, int flags);
   void check(int result);

@@ -157,8 +157,23 @@ TEST_F(DatabaseTest, BeginsAnewWhereOnlyRubbishIsLeft) {
   std::ofstream(file) << std::string(4096, 'x');
   EXPECT_EQ(rows(file), 1);
   EXPECT_EQ(rows(file), 2);
-  const std::filesystem::directory_iterator kept(file.parent_path());
-  EXPECT_EQ(std::distance(begin(kept), end(kept)), 3);
+  const auto count = [&] {
+    const std::filesystem::directory_iterator kept(file.parent_path());
+    return std::distance(begin(kept), end(kept));
+  };
+  EXPECT_EQ(count(), 3);
+
+  // Where nobody looks at first, somebody has to come upon it.
+  std::fstream(file, std::ios::in | std::ios::out).seekp(4096) << std::string(4096, 'x');
+  const auto tables = [&] {
+    return open_whole(file,
+                      [&] { return Database(file).number("SELECT count(*) FROM sqlite_schema"); });
+  };
+  EXPECT_EQ(tables(), 1);
+  EXPECT_THROW(Database(file).number("SELECT count(*) FROM notes"), SqliteError);
+  EXPECT_EQ(tables(), 0);
+  EXPECT_EQ(rows(file), 1);
+  EXPECT_EQ(count(), 4);
 }
 
 // The system gives up all locks on a file as soon as its process closes the file once.

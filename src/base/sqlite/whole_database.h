@@ -10,18 +10,20 @@
 
 namespace brask {
 
-// Looks through the whole file, if there is one. Throws SqliteError when it is damaged.
-void check_whole(const std::filesystem::path& path);
+// Looks through the whole file if somebody has come upon damage in it, since that takes many
+// seconds where there is much. Throws SqliteError when it is damaged.
+void check_if_suspect(const std::filesystem::path& path);
 
 // With the changes that wait beside it. Throws Failure.
 void set_aside_database(const std::filesystem::path& path, const std::string& why);
 
 // Lets `open` open the database at `path`, make its tables, and gives what that gives. For the
-// first connection that a process has to it: those to a damaged one are of no use any more.
+// first connection that a process has to it: those to a damaged one are of no use any more. What is
+// damaged where `open` doesn't look is set aside the next time after somebody has come upon it.
 template <class Open>
 auto open_whole(const std::filesystem::path& path, const Open& open) {
   const auto try_to = [&] {
-    check_whole(path);
+    check_if_suspect(path);
     return open();
   };
   try {

@@ -18,6 +18,7 @@
 #include "base/async/task.h"
 #include "base/crypto/hash.h"
 #include "base/files/change_time.h"
+#include "base/files/half_written.h"
 #include "base/files/is_within.h"
 #include "base/git/git_error.h"
 #include "base/git/run_git.h"
@@ -41,11 +42,11 @@ namespace {
 // What agents remember of a project. Other chats write there too, so no turn takes it back.
 constexpr std::string_view kMemory = ".brask/memory/";
 
-// A file that we put there for a moment only, such as the half of a save.
+// What we put there for a moment only, such as a folder that is being copied.
 bool is_passing(const fs::path& path) {
-  const std::string name = path.filename();
-  return name.starts_with(".brask-rollback-") ||
-         (name.starts_with(".brask-") && (name.ends_with(".tmp") || name.ends_with(".part")));
+  return std::ranges::any_of(path, [](const fs::path& name) {
+    return name.native().starts_with(".brask-rollback-") || is_half_written(name.native());
+  });
 }
 
 CheckpointSnapshot unavailable(const fs::path& workspace, std::string reason) {
@@ -331,7 +332,10 @@ class Capture {
   CaptureLimits limits_for(const std::string& path) const {
     // An agent may have filled the disk. What is small is kept all the same.
     const std::uint64_t room = room_ / 2;
-    if (!limits_.all_since || change_time(workspace_ / path) + kSlack < *limits_.all_since) {
+    const std::uint64_t changed = change_time(workspace_ / path);
+    // Files don't tell when they were removed.
+    const bool is_old = changed > 0 && changed + kSlack < limits_.all_since.value_or(0);
+    if (!limits_.all_since || is_old) {
       CaptureLimits usual = limits_;
       usual.all_files = std::min(usual.all_files, room);
       usual.all_since.reset();

@@ -64,6 +64,8 @@ TEST(CaptureWorkspace, KeepsWhatFitsAndSaysWhatDoesNot) {
   work.write("\"quoted\" ünï", "new");
   work.write("aux.txt", "new");
   work.write(".brask/memory/MEMORY.md", "learnt in any chat");
+  work.write(".marivex-upload-1.tmp", "half");
+  work.write(".brask-copy-1.tmp/a", "half");
   fs::create_symlink("tracked", work / "link");
   fs::create_directories(work / "other/.git");
   TestRepository other;

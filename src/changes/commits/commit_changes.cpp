@@ -14,6 +14,7 @@
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "changes/git/panel_git.h"
+#include "models/providers/mask_secrets.h"
 #include "settings/secret_places.h"
 
 namespace brask {
@@ -174,11 +175,13 @@ std::string diff_for_commit(const std::string& repository, const PermissionPort:
   std::string text = to_utf8(shared_diff(top, true, kept));
   if (is_blank(text)) text = to_utf8(shared_diff(top, false, kept));
   if (is_blank(text)) text = to_utf8(new_files(repository, kMostBytes, kept));
-  if (text.size() <= kMostBytes) return text;
-  std::size_t end = kMostBytes;
-  while ((text[end] & 0xC0) == 0x80) --end;
-  return text.substr(0, end) + "\n... [diff truncated, " + std::to_string(text.size()) +
-         " total bytes]";
+  if (text.size() > kMostBytes) {
+    std::size_t end = kMostBytes;
+    while ((text[end] & 0xC0) == 0x80) --end;
+    text = text.substr(0, end) + "\n... [diff truncated, " + std::to_string(text.size()) +
+           " total bytes]";
+  }
+  return mask_secrets(text, {});  // which may also stand where no name tells of them
 }
 
 }  // namespace brask

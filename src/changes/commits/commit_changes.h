@@ -37,7 +37,7 @@ std::vector<StagedChange> commit_changes(const std::string& repository);
 
 // The staged changes themselves, or all when nothing is staged; cut when they are long. Empty
 // when git can't show them. Of files that are `kept`, and of those that are called as secrets are,
-// there are only the names.
+// there are only the names, and keys in the text of others are masked.
 std::string diff_for_commit(const std::string& repository, const PermissionPort::FileTest& kept);
 
 }  // namespace brask

@@ -109,6 +109,14 @@ TEST_F(CommitMessageTest, ShowsModelsNoSecrets) {
   write_all("passwords");
   repository.write("src/a.cpp", "int b;\n");
   check("changed");
+
+  const std::string line = "-----BEGIN OPENSSH PRIVATE KEY-----";
+  repository.write("deploy.txt", line + "\n" + std::string(70, 'b') + "\nDGS2g1pyHBoBP5==\n");
+  repository.write("docs/keys.md", "It begins with\n" + line + "\nNever share it.\n");
+  repository.git({"add", "deploy.txt", "docs"});
+  const std::string diff = diff_for_commit(repository.path().string(), kept);
+  for (const char* part : {"bbb", "DGS2"}) EXPECT_EQ(diff.find(part), diff.npos) << diff;
+  EXPECT_NE(diff.find("+" + line + "\n+Never share it."), diff.npos) << diff;
 }
 
 TEST_F(CommitMessageTest, SaysWhatGitSays) {

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/async/cancel.h"
+#include "base/git/tree_lock.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
 #include "base/text/os_error.h"
@@ -67,6 +68,9 @@ class TakingBack {
   void apply() {
     // What the session has made may stand where something else was.
     std::ranges::stable_partition(files_, [](const File& it) { return !it.wanted.exists; });
+    std::vector<fs::path> folders;
+    for (const File& it : files_) folders.push_back(it.place.parent_path());
+    const auto trees = lock_to_save(machine_ ? std::vector<fs::path>() : folders);
     std::size_t done = 0;
     try {
       for (; done < files_.size(); ++done) {

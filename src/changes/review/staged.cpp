@@ -1,11 +1,13 @@
 #include "changes/review/staged.h"
 
 #include <algorithm>
+#include <array>
 #include <vector>
 
 #include "base/files/is_within.h"
 #include "base/files/replace_file.h"
 #include "base/files/temporary_directory.h"
+#include "base/git/linked_tree.h"
 #include "base/git/raw_change.h"
 #include "base/git/run_git.h"
 #include "base/git/sparse_files.h"
@@ -63,7 +65,7 @@ void leave_out_again(const fs::path& top, const std::string& base, const Refused
             {.changes = true, .input = std::move(marked)});
 }
 
-// Makes conflicts again of those that a merge has had and somebody has settled, and takes their
+// Makes conflicts again of those that git has left and somebody has settled, and takes their
 // paths out.
 void reopen_conflicts(const fs::path& top, std::vector<std::string>& paths) {
   // "{mode} {id} {stage}\t{path}", up to three for each
@@ -134,10 +136,15 @@ void unstage(const fs::path& top, const RefusedTexts& refused, const StagedBefor
   }
   if (paths.empty()) return;
   stage_again(top, paths, before);
-  if (run_git(top, {"rev-parse", "-q", "--verify", "MERGE_HEAD"}).status.success()) {
-    if (!paths.empty()) reopen_conflicts(top, paths);
-    if (!paths.empty()) stage_merged(top, paths);
+  const auto git = git_directories(top);
+  const auto is_under_way = [&](const char* note) { return git && fs::exists(git->own / note); };
+  const bool is_merging = is_under_way("MERGE_HEAD");
+  constexpr std::array kOthers = {"CHERRY_PICK_HEAD", "REVERT_HEAD", "rebase-merge",
+                                  "rebase-apply"};
+  if (!paths.empty() && (is_merging || std::ranges::any_of(kOthers, is_under_way))) {
+    reopen_conflicts(top, paths);
   }
+  if (!paths.empty() && is_merging) stage_merged(top, paths);
   if (!paths.empty()) {
     git_bytes(top, {"reset", "-q"}, {.changes = true, .paths = std::move(paths)});
   }

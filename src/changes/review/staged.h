@@ -18,9 +18,9 @@ using RefusedTexts = std::map<std::string, std::set<std::string>, std::less<>>;
 using StagedBefore = std::map<std::string, std::string, std::less<>>;
 
 // Where one of them is staged, the index gets back what it had before; else what the current commit
-// has. During a merge it gets the conflict that was settled with it, or what the other branch has
-// brought. What else somebody has staged stays. A file that
-// is gone again isn't deleted where git is to leave it out. Throws Failure.
+// has. During a merge, a rebase and the like it gets the conflict that was settled with it, or what
+// the merged branch has brought. What else somebody has staged stays. A file that is gone again
+// isn't deleted where git is to leave it out. Throws Failure.
 void unstage(const std::filesystem::path& top, const RefusedTexts& refused,
              const StagedBefore& before = {});
 

@@ -5,9 +5,12 @@
 
 #include <fstream>
 
+#include "base/async/task.h"
+#include "base/async/wait.h"
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/git/run_git.h"
+#include "base/git/tree_lock.h"
 #include "changes/review/review_decisions.h"
 #include "workspaces/catalog/workspace_store.h"
 
@@ -164,6 +167,23 @@ TEST_F(WritingTest, UnstagesWhatIsTakenBack) {
   git({"add", "-A"});
   EXPECT_EQ(reject("edited") + reject("gone") + reject("new"), "old\nold\nnone");
   EXPECT_EQ(git({"status", "--porcelain"}), "A  users\n");
+}
+
+// Git has looked already which files it may replace.
+TEST_F(WritingTest, TakesNothingBackWhileAnotherWindowChecksOut) {
+  git_bytes(root, {"init", "-q"}, {.changes = true});
+  write("f", "old");
+  {
+    const auto watch = begin("Edit");
+    watch->name("f");
+    write("f", "agent's");
+  }
+  auto checkout = lock_tree(root, FileLockMode::exclusive, "");
+  auto rejecting = spawn([&] { return reject("f"); });
+  sleep_for(std::chrono::milliseconds(200));
+  EXPECT_EQ(text("f"), "agent's");
+  checkout.reset();
+  EXPECT_EQ(rejecting.join(), "old");
 }
 
 TEST_F(WritingTest, UnstagesWhatIsTakenBackDuringAMerge) {

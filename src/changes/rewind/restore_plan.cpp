@@ -9,6 +9,7 @@
 #include "base/files/read_file.h"
 #include "base/git/run_git.h"
 #include "base/text/fill_in.h"
+#include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "changes/checkpoints/checkpoint_trees.h"
 #include "changes/checkpoints/on_disk.h"
@@ -132,6 +133,7 @@ class Planner {
   CheckpointSnapshot as_committed() const {
     CheckpointSnapshot it = work_.moments.back();
     it.checkpoint_commit = it.git_head;
+    it.head_tree = trim(git_bytes(work_.workspace, {"rev-parse", *it.git_head + "^{tree}"}));
     it.files.clear();
     it.omissions.clear();
     return it;

@@ -319,6 +319,7 @@ TEST_F(Restore, BringsBackOrNamesWhatCommandsHaveDone) {
             "src/a=1 src/b=1"},
            {"mkdir src; echo 1 > src/a; echo 1 > src/b", many + "echo 2 > src/a; rm src/b",
             "src/a=1 src/b=1"},
+           {many + "echo 1 > z; git add .; git commit -qm 1", "echo 2 | tee m/*; rm z", "z=1"},
            {"mkdir src; echo 1 > src/a", "mv src lib; ln -s lib src", "src/a=1"},
            {"mkdir src; echo 1 > src/a; git add .; git commit -qm 1", "mv src lib; ln -s lib src",
             "src/a=1"},
@@ -469,7 +470,8 @@ TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
   const std::string look =
       "find . -path ./.git -prune -o -type f -printf '%m %p ' -exec cksum {} +";
   const std::string staged =
-      "git ls-files -t --stage; find .git -name MERGE_HEAD -o -name CHERRY_PICK_HEAD";
+      "git ls-files -t --stage; cat .git/HEAD; git rev-parse HEAD; "
+      "find .git -name MERGE_HEAD -o -name CHERRY_PICK_HEAD -o -name rebase-merge";
   const std::string theirs =
       "git checkout -qb side; echo 2 | tee b > new; git add .; git commit -qm 2; "
       "git checkout -q -; echo 3 > b; git commit -qam 3; ";
@@ -485,7 +487,9 @@ TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
            {theirs, "git merge -q side || :"},
            {theirs + "git reset -q --hard HEAD~", "git merge -q --no-ff --no-commit side"},
            {theirs + ":", "git cherry-pick side || :"},
-           {theirs + "git merge -q side || :", "echo 4 > b; git add b"}}) {
+           {theirs + "git merge -q side || :", "echo 4 > b; git add b"},
+           {theirs + "echo 4 > app/a", "git pull -q --rebase --autostash . side || :"},
+           {theirs + "git rebase -q side || :", "echo 4 > b; git add b"}}) {
     in_shell(
         "rm -rf * .git; git init -q; git config user.name A; git config user.email a@b; "
         "mkdir app docs; echo 1 | tee app/a docs/new > b; git add .; git commit -qm 1; " +
@@ -503,9 +507,12 @@ TEST_F(Restore, LeavesIndexLineEndsAndPermissionsAsTheyWere) {
     }
     sleep_for(std::chrono::milliseconds(20));
     in_shell(command);
-    RetiredWork done = since(then);
-    done.edits = edits;
-    done.unseen.front().begin = edited_at + 2 * kClockTick;
+    const auto now = capture("now");
+    RetiredWork done{.workspace = work.path(),
+                     .moments = {then},
+                     .unseen = {{edited_at + 2 * kClockTick, now.captured_at_ms}},
+                     .edits = edits};
+    done.add_now(now);
     const RestorePlan plan = plan_restore(done);
     apply(plan);
     std::vector<std::string> back = plan.restored;
@@ -621,6 +628,12 @@ TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
            {"echo agent >> price; git commit -qam 1; git pull -q --no-rebase --no-edit $theirs",
             {},
             {"new", "price"}},
+           {"echo agent >> price; git pull -q --rebase --autostash $theirs; git add -A",
+            {"price"},
+            {"new"}},
+           {"echo agent >> price; git pull -q --rebase --autostash $theirs",
+            {"price"},
+            {"new"}},
        }) {
     in_shell(
         "rm -rf * .git $theirs; git init -qb main; git config user.name A; git config user.email "

@@ -16,6 +16,7 @@
 #include "base/text/ascii.h"
 #include "base/text/lines.h"
 #include "base/text/numbers.h"
+#include "base/text/trim.h"
 #include "base/text/utf8.h"
 #include "base/time/wall_clock.h"
 #include "changes/checkpoints/capture.h"
@@ -473,6 +474,35 @@ void quit_merging(const RetiredWork& work) {
   }
 }
 
+// The branch of a rebase that the turns have begun and nobody has concluded: it stands where it
+// was, and git has only left it. Nothing when somebody else has gone on from there.
+std::optional<std::string> find_rebased(const RetiredWork& work) {
+  const auto git = git_directories(work.workspace);
+  if (!git) return std::nullopt;
+  for (const char* const name : {"rebase-merge", "rebase-apply"}) {
+    const fs::path notes = git->own / name, branch = notes / "head-name";
+    const std::string ref(trim(read_file(branch).value_or("")));
+    if (!ref.starts_with("refs/heads/")) continue;
+    // Each step changes the folder, and each commit the log.
+    const Finder finder(work);
+    const bool is_theirs = finder.have_begun(branch) && finder.have_begun(notes) &&
+                           finder.have_begun(git->own / "logs/HEAD");
+    return is_theirs ? std::optional(ref) : std::nullopt;
+  }
+  return std::nullopt;
+}
+
+// Ends it where the branch stands, with the files as they are. What git has put aside for it is
+// among the user's stashes then.
+void quit_rebasing(const RetiredWork& work) {
+  if (!work.rebased) return;
+  for (std::vector<std::string> step : {std::vector<std::string>{"rebase", "--quit"},
+                                        {"symbolic-ref", "HEAD", *work.rebased},
+                                        {"reset", "-q"}}) {
+    git_bytes(work.workspace, std::move(step), {.changes = true});
+  }
+}
+
 }  // namespace
 
 std::optional<FileState> KeptState::load() const {
@@ -623,6 +653,11 @@ void RetiredWork::add_moments_of_others(const CheckpointStore& checkpoints) {
 
 void RetiredWork::add_now(CheckpointSnapshot now) {
   moments.push_back(std::move(now));
+  if ((rebased = find_rebased(*this))) {
+    CheckpointSnapshot& last = moments.back();
+    last.git_branch = rebased->substr(std::string_view("refs/heads/").size());
+    last.git_head = trim(git_bytes(workspace, {"rev-parse", *rebased}));
+  }
   const auto &then = moments.front().git_head, &head = moments.back().git_head;
   if (!then || !head || then == head) return;
   const std::uint64_t begin = moments.front().captured_at_ms / 1000;
@@ -661,6 +696,7 @@ void RetiredWork::unstage(const std::vector<std::string>& files) const {
     for (const CheckpointFileRecord& it : moments.front().files) {
       if (it.staged) before.emplace(it.path, *it.staged);
     }
+    quit_rebasing(*this);
     quit_merging(*this);
     give_back_staged(moments.front(), files);
     brask::unstage(workspace, texts, before);

@@ -64,6 +64,9 @@ struct RetiredWork {
   FilePaths brought = {};
   // Files in commits that were made here meanwhile.
   FilePaths committed = {};
+  // The branch, as "refs/heads/main", of a rebase that the turns have left unfinished. The last
+  // moment says where the branch stands, as if there were no rebase.
+  std::optional<std::string> rebased = {};
   // The first edits of files elsewhere, which only the user takes back.
   std::map<std::string, TurnStep> elsewhere = {};
 
@@ -80,7 +83,8 @@ struct RetiredWork {
   // All files that edits of the turns are about.
   std::vector<std::string> edited() const;
   // Gives the index back what it had of files that have gone back, where the turns have staged
-  // something else. A merge that they have begun, and nobody has concluded, is over. Never throws.
+  // something else. A merge or a rebase that they have begun, and nobody has concluded, is over.
+  // Never throws.
   void unstage(const std::vector<std::string>& files) const;
   // The commit on which the branch stood before, if it stands on another now: no commit goes back.
   std::optional<std::string> former_head() const;

@@ -274,6 +274,13 @@ bool make_change(const FileChange& change, const RollbackJournal& journal, std::
   return true;
 }
 
+// Nobody saves files of the workspace meanwhile, or keeps a checkpoint that lacks some.
+std::optional<FileLock> lock_files(const fs::path& workspace) {
+  return lock_tree(workspace, FileLockMode::exclusive,
+                   "Nothing was changed: files of this project are still being "
+                   "saved or checked out elsewhere. Try again when that has ended");
+}
+
 // Nobody else writes what is known of the sessions of that place meanwhile. Their index goes first:
 // as long as there is one, nobody looks at the sessions themselves. Whoever reads them next makes
 // it anew.
@@ -369,13 +376,7 @@ std::vector<fs::path> RollbackJournals::apply(const RollbackPlan& plan) const {
   const fs::path history = engine_sessions_.of(plan.session_id).history();
   if (plan.leaf) journal.left_leaf = SessionTree::open(history, {}).active_leaf();
 
-  // Nobody saves these files meanwhile, or keeps a checkpoint that lacks some.
-  const auto tree =
-      places_of(plan).empty()
-          ? std::nullopt
-          : lock_tree(plan.workspace, FileLockMode::exclusive,
-                      "Nothing was changed: files of this project are still being "
-                      "saved or checked out elsewhere. Try again when that has ended");
+  const auto tree = places_of(plan).empty() ? std::nullopt : lock_files(plan.workspace);
   const MetadataFiles metadata;
   const auto alone = lock_metadata(metadata, journal);
   const fs::path pending = directory_ / (journal.id + kPending);
@@ -459,6 +460,13 @@ void RollbackJournals::settle(const RollbackJournal& journal) const {
   remove_file(done);
 }
 
+void RollbackJournals::settle_alone(const RollbackJournal& journal) const {
+  const auto tree = journal.workspace.empty() ? std::nullopt : lock_files(journal.workspace);
+  const MetadataFiles metadata;
+  const auto alone = lock_metadata(metadata, journal);
+  settle(journal);
+}
+
 std::vector<fs::path> RollbackJournals::list() const {
   std::vector<fs::path> files;
   std::error_code error;
@@ -499,9 +507,7 @@ void RollbackJournals::settle(const std::string& session_id) const {
     }
     if (!journal || journal->session_id != session_id) continue;
     try {
-      const MetadataFiles metadata;
-      const auto alone = lock_metadata(metadata, *journal);
-      settle(*journal);
+      settle_alone(*journal);
     } catch (const std::exception& error) {
       throw Failure("A previous rollback requires recovery; reopen the daemon before retrying: " +
                     std::string(error.what()));
@@ -525,9 +531,7 @@ void RollbackJournals::recover(const fs::path& file) const {
   if (is_there(session.notes()) && !(engine = try_lock_turns(session))) return;
   // The other may have come to its end until then.
   if (!(journal = read_journal(file))) return;
-  const MetadataFiles metadata;
-  const auto alone = lock_metadata(metadata, *journal);
-  settle(*journal);
+  settle_alone(*journal);
 }
 
 void RollbackJournals::recover() const {

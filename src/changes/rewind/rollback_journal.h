@@ -89,6 +89,7 @@ class RollbackJournals {
   void switch_leaf(const RollbackJournal& journal) const;
   bool is_committed(const RollbackJournal& journal) const;
   void settle(const RollbackJournal& journal) const;
+  void settle_alone(const RollbackJournal& journal) const;  // with the locks that apply() has
   void recover(const std::filesystem::path& file) const;
 
   const std::filesystem::path directory_;

@@ -7,8 +7,11 @@
 #include <fstream>
 
 #include "agent/history/session_tree.h"
+#include "base/async/task.h"
+#include "base/async/wait.h"
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
+#include "base/git/tree_lock.h"
 #include "changes/rewind/history_cut.h"
 #include "sessions/store/metadata_files.h"
 
@@ -159,8 +162,11 @@ TEST_F(Rollback, IsSettledAfterACrash) {
   EXPECT_TRUE(fs::is_empty(roots.user_root / "rollback-transactions"));
 }
 
-// The user goes on working before a daemon starts again.
+// The user goes on working before a daemon starts again, and in another window also meanwhile.
 TEST_F(Rollback, LosesNothingThatWasSavedAfterACrash) {
+  write(work / ".git/HEAD", "ref: refs/heads/main\n");
+  fs::create_directories(work / ".git/objects");
+  before = files_of(work);
   const pid_t child = ::fork();
   if (child == 0) {
     RollbackPlan cut = plan();
@@ -171,10 +177,15 @@ TEST_F(Rollback, LosesNothingThatWasSavedAfterACrash) {
   int status = -1;
   ASSERT_EQ(::waitpid(child, &status, 0), child);
   ASSERT_EQ(status, 0);
+  auto saving = lock_tree(work, FileLockMode::shared, "");
+  auto recovery = spawn([&] { journals.recover(); });
+  sleep_for(std::chrono::milliseconds(200));
+  EXPECT_EQ(read_file(work / "edited"), "old");
   write(work / "edited", "user's");            // written by the rollback
   write(work / "deleted/by/agent", "user's");  // made by it
   write(work / "made/by/agent", "user's");     // removed by it
-  journals.recover();
+  saving.reset();
+  recovery.join();
   auto now = files_of(work);
   for (const char* name : {"edited", "deleted/by/agent", "made/by/agent"}) {
     EXPECT_EQ(now[name], "user's") << name;

@@ -362,8 +362,8 @@ SessionRewind::Files SessionRewind::plan_files(const TurnCheckpointRecord& check
   const auto now =
       checkpoints_.create_safety_snapshot(checkpoint, checkpoint.workspace_path, work.edited());
   if (now.quality == unavailable) throw no_files(now.snapshot);
-  check_branch(checkpoint.snapshot, now.snapshot);
   work.add_now(now.snapshot);
+  check_branch(checkpoint.snapshot, work.moments.back());
   Files files{plan_restore(work), now.checkpoint_id};
   FilePaths unseen = unseen_changes(work);
   for (const auto* done : {&files.plan.restored, &files.plan.removed}) {

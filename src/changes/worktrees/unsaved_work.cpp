@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <vector>
 
+#include "base/files/half_written.h"
 #include "base/git/status_entry.h"
 #include "base/text/lines.h"
 #include "base/text/trim.h"
@@ -48,8 +49,7 @@ bool is_made_anew(const fs::path& path) {
   constexpr std::array kKnown = {"node_modules", "__pycache__"};
   std::error_code error;
   const std::string name = path.filename();
-  return std::ranges::find(kKnown, name) != kKnown.end() ||
-         (name.starts_with(".brask-json-") && name.ends_with(".tmp")) ||  // half of one of ours
+  return std::ranges::find(kKnown, name) != kKnown.end() || is_half_written(name) ||
          fs::is_regular_file(path / "CACHEDIR.TAG", error);
 }
 

@@ -58,7 +58,7 @@ fs::path folder_in(const std::string& root) {
   try {
     add_ignore_line(settings / "exclude", std::string(kWorkerFolder) + "/");
     // What a crash has left of a file that an agent was writing would be committed with his work.
-    add_ignore_line(settings / "exclude", ".brask-json-*.tmp");
+    add_ignore_line(settings / "exclude", ".brask-*.tmp");
   } catch (const std::exception& error) {
     throw Failure(std::string("Failed to update git exclude file: ") + error.what());
   }

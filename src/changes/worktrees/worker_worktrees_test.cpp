@@ -66,7 +66,7 @@ TEST(WorkerWorktrees, KeepOutOfTheWayOfTheUserAndOfEachOther) {
   std::ofstream(mine.path + "/inside/a") << "1\n2\n";
   work.git({"-C", mine.path, "commit", "-qam", "More"});
   std::ofstream(mine.path + "/new") << "x\ny\n";
-  std::ofstream(mine.path + "/inside/.brask-json-1-2-3.tmp") << "half of it";
+  std::ofstream(mine.path + "/inside/.brask-write-1.tmp") << "half of it";
   for (const auto& base : {std::optional(mine.base_commit), std::optional<std::string>()}) {
     const auto differences = worktree_differences(mine.path, base);
     EXPECT_THAT(differences.files, ElementsAre("inside/a", "new"));

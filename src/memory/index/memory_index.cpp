@@ -246,16 +246,10 @@ MemoryIndex::MemoryIndex(const std::filesystem::path& path, Kept kept) : path_(p
   std::error_code error;
   std::filesystem::create_directories(path.parent_path(), error);
   if (error) throw memory_file_failed("create index directory", path.parent_path(), error);
-  try {
-    database_.emplace(path);
+  open_whole(path, [this] {
+    database_.emplace(path_);
     make_tables();
-  } catch (const SqliteError& error) {
-    if (!error.damaged()) throw;
-    database_.reset();
-    put_aside(path, error.what());
-    database_.emplace(path);
-    make_tables();
-  }
+  });
   inode_ = inode_of(path);
 }
 

@@ -101,6 +101,13 @@ std::string mask_secrets(std::string_view text, const std::vector<std::string>& 
   static const RE2 kBearer(R"re((?i)(bearer )([^\s"',}]+))re");
   static const RE2 kKey(R"re((\bsk-)([A-Za-z0-9_-]{8,}))re");
   static const RE2 kGitHubToken(R"re((\bghp_)([A-Za-z0-9_-]{16,}))re");
+  // A private key in one line, as settings have it, and lines of one, whatever diffs and quotes put
+  // around them: a long one, and the shorter ones behind it.
+  static const RE2 kQuotedKey(
+      R"re((-----BEGIN [A-Z0-9 ]*PRIVATE KEY[A-Z ]*-----)((?: ?[\w+/=\\]{40,})+(?: [\w+/=\\]+)?))re");
+  static const RE2 kKeyLines(
+      R"re((?m)^([^\w\n]*)([A-Za-z0-9][A-Za-z0-9+/]{59,}={0,2}(?:\\[nr])*[^\w\n]*)re"
+      R"re((?:\n[^\w\n]*[\w+/=]+(?:\\[nr])*[^\w\n]*)*)$)re");
 
   std::string masked(text);
   for (const std::string& written : secrets) {
@@ -113,7 +120,7 @@ std::string mask_secrets(std::string_view text, const std::vector<std::string>& 
     replace_all(masked, std::string_view(quoted).substr(1, quoted.size() - 2), mask);
   }
   masked = mask_named(masked);
-  for (const RE2* pattern : {&kQuery, &kBearer, &kKey, &kGitHubToken}) {
+  for (const RE2* pattern : {&kQuery, &kBearer, &kKey, &kGitHubToken, &kQuotedKey, &kKeyLines}) {
     masked = mask_matches(masked, *pattern);
   }
   return masked;

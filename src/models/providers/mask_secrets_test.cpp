@@ -5,6 +5,51 @@
 namespace brask {
 namespace {
 
+constexpr const char* kKey =
+    "-----BEGIN EC PRIVATE KEY-----\n"
+    "MHcCAQEEIK0PNXFexim4oQD3v+CdyJJqGMOR/qsqRzV+yIl5MjbHoAoGCCqGSM49\n"
+    "AwEHoUQDQgAEm90+JhWJufVZHvJVcd+mOjWE/BAflZi/L+omgeA+b4Pc34kolsEB\n"
+    "R2p2vWK9Z69O4jIeVWSehpQayN2Lf+GpGA==\n"
+    "-----END EC PRIVATE KEY-----\n";
+
+std::string replaced(std::string text, const std::string& from, const std::string& to) {
+  for (std::size_t at = 0; (at = text.find(from, at)) != text.npos; at += to.size()) {
+    text.replace(at, from.size(), to);
+  }
+  return text;
+}
+
+TEST(MaskSecrets, LeavesNoPrivateKeyHoweverItIsWritten) {
+  const std::string key = kKey;
+  const std::string ways[] = {
+      key,
+      replaced(key, "\n", "\r\n"),
+      "+" + replaced(key, "\n", "\n+"),
+      "@@ -3 +3 @@\n-" + replaced(key.substr(key.find("\nAwE") + 1), "\n", "\n-"),
+      "const char* key =\n    \"" + replaced(key, "\n", "\\n\"\n    \""),
+      R"({"type": "service", "private_key": ")" + replaced(key, "\n", "\\n") + "\"}",
+      "KEY=" + replaced(key, "\n", " "),
+  };
+  for (const std::string& text : ways) {
+    const std::string masked = mask_secrets(text, {});
+    for (const char* part : {"MHcC", "AwEH", "R2p2"}) {
+      EXPECT_EQ(masked.find(part), masked.npos) << masked;
+    }
+    EXPECT_NE(masked.find("-----END EC PRIVATE KEY-----"), masked.npos) << masked;
+    EXPECT_EQ(mask_secrets(masked, {}), masked) << "once is enough";
+  }
+}
+
+TEST(MaskSecrets, LeavesWhatOnlyTellsOfKeys) {
+  const std::string texts[] = {
+      "+A key begins with \"-----BEGIN OPENSSH PRIVATE KEY-----\" and\n+then\n+comes more of it.\n",
+      "-----BEGIN PRIVATE KEY-----\n...\n-----END PRIVATE KEY-----\nKeep it.\n",
+      "+" + std::string(70, '=') + "\n+Keys\n+" + std::string(70, '/') + "\n",
+      "--- a/src/main/java/com/example/application/product/feature/settings/Keys.java\n",
+  };
+  for (const std::string& text : texts) EXPECT_EQ(mask_secrets(text, {}), text);
+}
+
 TEST(MaskSecrets, LeavesNoCredentialInTexts) {
   const std::vector<std::string> known = {" abcdef-123456 ", "six666", "abc", "pa\"ss\\word"};
   const std::pair<const char*, const char*> cases[] = {

@@ -132,7 +132,7 @@ std::uint64_t RelayBridge::end_sign_in() {
 }
 
 // Nobody wants a session any more that the relay has given, or may still give. A relay that never
-// answers is asked until we end.
+// answers is asked until a moment after our end.
 void RelayBridge::refuse(Task<NewRelaySession> asking, std::optional<NewRelaySession> given) {
   if (!asking && !given) return;
   refusing_.start([asking = std::move(asking), given = std::move(given)]() mutable {
@@ -140,12 +140,14 @@ void RelayBridge::refuse(Task<NewRelaySession> asking, std::optional<NewRelaySes
     try {
       if (!given) wait_for(asking.end());
     } catch (const Cancelled&) {
-      asking.cancel();
+      // The answer may be on its way.
     }
     const CancelShield also_when_we_end;
     try {
-      if (!given) given = asking.join();
-      within(kLongest, [&] { give_back(*given); });
+      within(kLongest, [&] {
+        if (!given) given = asking.join();
+        give_back(*given);
+      });
     } catch (const std::exception&) {
       // It has given none.
     }
@@ -167,19 +169,21 @@ std::string RelayBridge::sign_in(const std::optional<std::string>& relay_url) {
   }();
   std::optional<NewRelaySession> given;
   std::optional<Turn> turn;
+  std::shared_ptr<AccountSession> session;
   try {
     const auto is_other = [own](std::uint64_t now) { return now != own; };
     if (wait_any(asking.end(), sign_ins_.until(is_other)).index() == 1) throw is_ended;
     given = asking.join();
     turn.emplace(connecting_.lock());
     if (sign_ins_.get() != own) throw is_ended;
+    const CancelShield also_when_the_caller_gives_up;
+    session = take_up(*given, files_);
   } catch (...) {
     turn.reset();
     sign_ins_.update([&](std::uint64_t& now) { now += now == own; });
     refuse(std::move(asking), std::move(given));
     throw;
   }
-  const auto session = take_up(*given, files_);
   disconnect(*turn);
   std::shared_ptr<AccountSession> before;
   {

@@ -2,6 +2,7 @@
 
 #include <sys/stat.h>
 
+#include "base/sqlite/whole_database.h"
 #include "rooms/protocol/room_ids.h"
 #include "rooms/store/lasting_files.h"
 
@@ -101,8 +102,10 @@ RoomJournal& Rooms::open(OpenJournal& it, const std::string& room_id, bool may_c
     throw RoomError(RoomError::Kind::not_found, room_id);
   }
   if (!it.journal) {
+    const auto connect = [&] { it.journal.emplace(path, room_id, seal, identity); };
     std::filesystem::create_directories(path.parent_path());
-    it.journal.emplace(path, room_id, seal, identity);
+    // Who is invited anew gets from others what was in a damaged one.
+    may_create ? open_whole(path, connect) : connect();
     file = stat_own(path, "journal file");
     it.file = file ? file->st_ino : 0;
   }

@@ -163,6 +163,17 @@ TEST_F(StoreTest, ShowsTheRoomWhateverOthersDoToItsFile) {
       rooms->read(id, [](RoomJournal& it) { return room_detail(it, {}, 10).timeline.size(); }), 1U);
 }
 
+// Others have all that was in it, and give that to who is invited once more.
+TEST_F(StoreTest, TakesARoomAnewWhoseFileIsDamaged) {
+  rooms.reset();
+  const auto file = files / "collab/rooms" / id / "journal.sqlite3";
+  std::ofstream(file) << "nonsense, and enough of it to be no empty database";
+  open();
+  const auto find_meta = [](RoomJournal& room) { return room.find_meta().has_value(); };
+  EXPECT_THAT(failure_of([&] { rooms->in(id, find_meta); }), HasSubstr("not a database"));
+  EXPECT_FALSE(rooms->in_new(id, find_meta));
+}
+
 TEST_F(StoreTest, GoesOnBesideDamagedRows) {
   rooms->in(id, [](RoomJournal& room) {
     room.database.run("INSERT INTO deferred_envelopes VALUES ('a', 1, 'nonsense', NULL, 0)");

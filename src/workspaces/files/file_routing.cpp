@@ -83,21 +83,17 @@ Json identity_of(const Json& request) {
 
 // The order of requests holds in one window only. In another one git may be about to replace all
 // files of a working tree, and what is saved there meanwhile would be lost.
-std::vector<std::optional<FileLock>> lock_trees(const Json& request, const Taking::Names& names) {
-  std::vector<std::optional<FileLock>> locks;
+std::vector<FileLock> lock_trees(const Json& request, const Taking::Names& names) {
+  std::vector<std::filesystem::path> places;
   const std::filesystem::path workspace(request["workspacePath"].text().value_or(""));
   for (const std::string_view name : names) {
     const Json& value = request[name];
     for (const std::string& path :
          value.text() ? std::vector{std::string(*value.text())} : texts_in(value)) {
-      const std::filesystem::path place = workspace / path;
-      if (!place.is_absolute()) continue;
-      locks.push_back(lock_tree(place, FileLockMode::shared,
-                                "Nothing was changed: git still changes the files of this "
-                                "repository in another window. Try again when it has ended."));
+      if ((workspace / path).is_absolute()) places.push_back(workspace / path);
     }
   }
-  return locks;
+  return lock_to_save(places);
 }
 
 bool names_machine(const Json& identity) {
@@ -251,8 +247,8 @@ void FileRouting::add(Router& router, std::initializer_list<const char*> names,
         request.set("workspacePath", *owner.root);
       }
       if (connection) return call_remote(name, request, *connection);
-      const auto locks = taking.changes_files ? lock_trees(request, taking.files)
-                                              : std::vector<std::optional<FileLock>>();
+      const auto locks =
+          taking.changes_files ? lock_trees(request, taking.files) : std::vector<FileLock>();
       return command(request, call.events());
     });
   }

@@ -137,7 +137,8 @@ bool was_turned_away(const ExitStatus& status, std::string_view errors) {
 }
 
 bool is_refusal(std::string_view said) {
-  return contains_any(said, {"Permission denied", "Too many authentication failures"});
+  // Programs there may say something like the first, but without the ways to sign in.
+  return contains_any(said, {"Permission denied (", "Too many authentication failures"});
 }
 
 void try_patiently(const std::function<bool()>& attempt) {

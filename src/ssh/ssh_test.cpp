@@ -464,10 +464,9 @@ TEST_F(SshTest, KnowsThatItsMachineRefusesTheUser) {
   }
   EXPECT_EQ(std::filesystem::file_size(tries), tried + 1);
   replace_file(files / "user.pub", key);
-  after_restart.save(counted);
-  EXPECT_EQ(after_restart.target("c1").read("", "echo there"), "there\n");
   EXPECT_TRUE(connections.connect(config()).success);
   EXPECT_FALSE(connections.is_refused("c1"));
+  EXPECT_EQ(after_restart.target("c1").read("", "echo there"), "there\n");
 }
 
 TEST_F(SshTest, AShortScriptWaitsForNoLongOnes) {

@@ -186,6 +186,9 @@ TEST(Devices, AreSignedOutWhenTheUserRemovesThem) {
   const Json answer = machine.daemon->answer(
       machine.daemon->call("account_delete_device", {{"device_id", machine.id}}));
   EXPECT_EQ(answer["error"], Json());
+  EXPECT_EQ(machine.daemon->result("account_online_devices"), Json(JsonArray()));
+  EXPECT_THAT(write_json(machine.daemon->answer(machine.daemon->call("account_connect_devices"))),
+              HasSubstr("not logged in"));
 }
 
 TEST(Devices, SignOutWhateverAFormerRelayDoes) {

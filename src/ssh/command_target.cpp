@@ -361,7 +361,9 @@ void CommandTarget::run_user_command(const std::string& line, const std::string&
     const std::string log =
         "/proc/" + std::to_string(::getpid()) + "/fd/" + std::to_string(file.get());
     run(user_command(line, directory, environment, log));
-    return !was_turned_away({.code = kLostConnection}, read_file(log).value_or(""));
+    const std::string said = read_file(log).value_or("");
+    hear(said);
+    return !was_turned_away({.code = kLostConnection}, said);
   });
 }
 
@@ -445,8 +447,7 @@ Output CommandTarget::run(Command started, Duration time) const {
 Output CommandTarget::reported(Duration time, const std::function<Output()>& run) const {
   try {
     Output output = run();
-    const bool is_refused = output.status.code == kLostConnection && is_refusal(output.errors);
-    if (sign_in && is_refused) sign_in->give_up();
+    if (output.status.code == kLostConnection) hear(output.errors);
     return output;
   } catch (const TimedOut&) {
     throw Failure("Remote command timed out after " +
@@ -456,6 +457,12 @@ Output CommandTarget::reported(Duration time, const std::function<Output()>& run
     throw Failure((ssh ? "Failed to launch ssh client: " : "Failed to execute local command: ") +
                   std::string(error.what()));
   }
+}
+
+void CommandTarget::hear(std::string_view complaint) const {
+  if (!is_refusal(complaint)) return;
+  if (sign_in) sign_in->give_up();
+  if (is_refused) *is_refused = true;
 }
 
 std::string CommandTarget::read(const std::string& what, const std::string& script) const {

@@ -270,6 +270,7 @@ SshConnections::Active SshConnections::connected(const std::string& id) const {
   const auto fresh = [&] {
     auto active = find(id);
     const bool holds = active && Clock::now() - active->answered < kTrusted &&
+                       !*active->target.is_refused &&
                        SshClientDirectory::has_files_of(active->target);
     return holds ? active : std::nullopt;
   };
@@ -303,6 +304,7 @@ SshConnections::Active SshConnections::connected(const std::string& id) const {
                    Clock::now(),
                    is_old ? lost->holder : nullptr,
                    way};
+      *target.is_refused = false;
       if (!is_old && target.sign_in) found.holder = hold(target);
       if (enter(id, lost, found)) {
         if (lost && !is_old) tell_shared(lost->target, "stop");

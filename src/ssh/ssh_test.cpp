@@ -452,12 +452,18 @@ TEST_F(SshTest, KnowsThatItsMachineRefusesTheUser) {
   const std::string carrier = connections.target("c1").read("", "echo $PPID");
   const std::string key = read_file(files / "user.pub").value();
   replace_file(files / "user.pub", "# nobody\n");
+  auto tried = std::filesystem::file_size(tries);
   ::kill(static_cast<pid_t>(std::stol(carrier)), SIGKILL);
-  connections.doubt("c1");
-  EXPECT_EQ(failure_of([&] { connections.target("c1"); }), "SSH connection 'c1' is not connected");
+  // As an agent that goes on all the same.
+  std::string failure;
+  for (int call = 0; call < 6; ++call) {
+    failure = failure_of([&] { connections.target("c1").read("", "echo there"); });
+  }
+  EXPECT_EQ(failure, "SSH connection 'c1' is not connected");
+  EXPECT_LE(std::filesystem::file_size(tries), tried + 2);
   EXPECT_TRUE(connections.is_refused("c1"));
   SshConnections after_restart(StorageRoots::from_user_root(files.path()));
-  const auto tried = std::filesystem::file_size(tries);
+  tried = std::filesystem::file_size(tries);
   for (int call = 0; call < 3; ++call) {
     EXPECT_THROW(after_restart.target("c1"), Failure);
     EXPECT_THROW(connections.target("c1"), Failure);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "agent/engine_session.h"
 #include "base/crypto/hash.h"
 #include "base/files/is_within.h"
 #include "base/files/saved_document.h"
@@ -62,7 +63,7 @@ std::string digest_of(const std::optional<std::string_view>& content) {
 }
 
 SavedDocument<SeenFileList> list_in(const std::filesystem::path& session) {
-  return SavedDocument<SeenFileList>(session / ".state" / "seen-files.json",
+  return SavedDocument<SeenFileList>(EngineSession(session).notes() / "seen-files.json",
                                      {.mode = kOwnerOnly, .may_be_lost = true});
 }
 

@@ -63,16 +63,24 @@ bool answer_turn(const PhoneCall& call, const std::string& id, PhoneDecision dec
   return answer["resolved"].boolean() == true;
 }
 
-void answer_agent(const PhoneCall& call, const std::string& id, PhoneDecision decision,
+// The same. What can't be passed on still waits, and this throws.
+bool answer_agent(const PhoneCall& call, const std::string& id, PhoneDecision decision,
                   const ApprovalRoute& route) {
   const OptionalText& option =
       decision == PhoneDecision::deny ? route.reject_option_id
       : decision == PhoneDecision::allow_session && route.allow_always_option_id
           ? route.allow_always_option_id
           : route.allow_once_option_id;
-  call.ask_with(
-      "submit_acp_permission_response",
-      {{"permissionId", id}, {"approve", decision != PhoneDecision::deny}, {"optionId", option}});
+  try {
+    call.ask_with(
+        "submit_acp_permission_response",
+        {{"permissionId", id}, {"approve", decision != PhoneDecision::deny}, {"optionId", option}});
+    return true;
+  } catch (const JsonRpcError& error) {
+    // Its agent has ended with the window in which it worked.
+    if (std::string_view(error.what()).starts_with("Not found: ")) return false;
+    throw;
+  }
 }
 
 std::uint32_t count_running(const Json& jobs) {
@@ -102,14 +110,11 @@ Json resolve_phone_approval(const PhoneCall& call) {
     // It may also be a question that was answered elsewhere a moment ago.
     return {{"ok", answer["failedCount"].natural().value_or(0) == 0}, {"approvalId", *id}};
   }
-  PhoneDecision decision = params.decision;
-  bool is_heard = true;
-  if (live->route.kind == ApprovalRoute::external_agent) {
-    answer_agent(call, *id, decision, live->route);
-  } else if (!answer_turn(call, *id, decision, params.note)) {
-    is_heard = false;
-    decision = PhoneDecision::deny;  // what nobody has allowed doesn't happen
-  }
+  const bool is_heard = live->route.kind == ApprovalRoute::external_agent
+                            ? answer_agent(call, *id, params.decision, live->route)
+                            : answer_turn(call, *id, params.decision, params.note);
+  // What nobody has allowed doesn't happen.
+  const PhoneDecision decision = is_heard ? params.decision : PhoneDecision::deny;
   call.host.hub.mark_live_approval_resolved(*id, decision, params.note);
   return {{"ok", is_heard}, {"approvalId", *id}};
 }

@@ -22,7 +22,12 @@ constexpr std::size_t kMostResolved = 64;
 
 MobileEventHub::MobileEventHub() : events_(kMostUnread) { begin_epoch(); }
 
-void MobileEventHub::begin_epoch() { epoch_ = unix_seconds(); }
+void MobileEventHub::begin_epoch() {
+  const auto state = state_.lock();
+  epoch_ = unix_seconds();
+  state->events.clear();
+  state->size = 0;
+}
 
 void MobileEventHub::publish(MobileEventKind kind, Json payload, MobileEventTopic topic) {
   const auto state = state_.lock();

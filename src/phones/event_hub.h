@@ -86,7 +86,8 @@ class MobileEventHub {
   MobileEventHub();
 
   // Tells these numbers from earlier ones, and from those of another daemon: it is the moment when
-  // this one got the phones.
+  // this one got the phones. What was told before they have heard from the other one; the questions
+  // that wait stay.
   std::int64_t epoch() const { return epoch_; }
   void begin_epoch();
   std::uint64_t latest_seq() const { return state_.lock()->latest_seq; }

@@ -204,13 +204,14 @@ void MobileGatewayManager::tell_phones(const HostEvent& event) {
   });
 }
 
-// Only the daemon that phones are connected to has something to tell them.
+// Only the daemon that phones are connected to has something to tell them. The others know what
+// waits for the user here, for when they get the phones.
 void MobileGatewayManager::hear(const HostEvent& event) {
-  if (role_.is_mine()) {
-    tell_phones(event);
-  } else if (others_ && tells_phones_of_turn(event) && host_.store.config().enabled) {
-    others_->tell(event);
-  }
+  const bool is_mine = role_.is_mine();
+  const bool is_for_other =
+      !is_mine && others_ && tells_phones_of_turn(event) && host_.store.config().enabled;
+  if (is_mine || is_for_other) tell_phones(event);
+  if (is_for_other) others_->tell(event);
 }
 
 void MobileGatewayManager::run_event_pump(EventBus::Receiver host_events,

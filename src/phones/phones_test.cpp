@@ -55,6 +55,7 @@ struct PhonesGateway : testing::Test {
         const auto known = answers.lock();
         const auto found = known->find(name);
         if (found == known->end()) throw Failure(std::string(name) + " fails");
+        if (const auto fault = found->second["fault"].text()) throw Failure(std::string(*fault));
         return found->second;
       });
     }
@@ -387,6 +388,11 @@ TEST_F(PhonesGateway, PassesAnswersToWhoeverHasAsked) {
   EXPECT_EQ(call("mobile.approvals.resolve", kAllow), R"({"approvalId":"p","ok":true})");
   EXPECT_THAT(last_asked(), ElementsAre(R"(submit_acp_permission_response {"approve":true,)"
                                         R"("optionId":"1","permissionId":"p"})"));
+
+  // Its window was closed.
+  ask("backend-event-acppermissionrequest", agents);
+  (*known.lock())["submit_acp_permission_response"] = {{"fault", "Not found: p"}};
+  EXPECT_EQ(call("mobile.approvals.resolve", kAllow), R"({"approvalId":"p","ok":false})");
 
   // All others are the Chief's.
   EXPECT_THAT(call("mobile.approvals.resolve", kAllow), HasSubstr("resolve_approvals fails"));

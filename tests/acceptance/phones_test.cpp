@@ -216,6 +216,15 @@ TEST_F(PhonesTest, NoticeThatAnotherWindowHasThem) {
   configure({{"lanPort", port.number()}});
   pair("a");
   RunningDaemon other(places());
+  // An agent waits for the user there.
+  model.reply(tool_call("call", "Write", {{"path", (files / "new").string()}, {"content", "x"}}));
+  other.result(
+      "start_dialog_turn",
+      {{"sessionId", session}, {"workspacePath", workspace.string()}, {"userInput", "Write it"}});
+  const auto waiting = [&] {
+    return phones.call("a", "mobile.approvals.list")["result"]["pending"];
+  };
+  while (waiting().array()->empty()) sleep_for(50ms);
   const std::int64_t begun = unix_seconds();
   while (unix_seconds() == begun) sleep_for(50ms);
   ::kill(daemon->id(), SIGKILL);
@@ -223,6 +232,7 @@ TEST_F(PhonesTest, NoticeThatAnotherWindowHasThem) {
   EXPECT_EQ(phones("a", "hello")["t"], "auth_ok");
   const Json status = phones.call("a", "mobile.host.status")["result"];
   EXPECT_GT(status["epoch"].integer(), begun);
+  EXPECT_EQ(waiting().array()->size(), 1);
 }
 
 TEST_F(PhonesTest, AreGoneAsSoonAsTheyAreRevoked) {

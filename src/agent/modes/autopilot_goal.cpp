@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "agent/engine_session.h"
 #include "agent/modes/autopilot_state.h"
 #include "agent/tools/tool_arguments.h"
 #include "base/async/guarded.h"
@@ -208,7 +209,8 @@ class ConfigureAutopilotGoalTool final : public KernelTool {
                 {"milestones", to_json(next.milestones)},
                 {"verificationMode", to_word(next.verification_mode)},
                 {"maxContinueRounds", next.max_continue_rounds},
-                {"persisted", (context.session_directory / ".state" / "autopilot.json").string()}}};
+                {"persisted",
+                 (EngineSession(context.session_directory).notes() / "autopilot.json").string()}}};
   }
 
  private:

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "agent/engine_session.h"
 #include "base/files/json_file.h"
 #include "base/json/record_code.h"
 #include "base/text/ascii.h"
@@ -22,7 +23,7 @@ namespace {
 constexpr std::string_view kUpdate = "UpdateAutopilotMilestone";
 
 std::filesystem::path state_path(const std::filesystem::path& session) {
-  return session / ".state" / "autopilot.json";
+  return EngineSession(session).notes() / "autopilot.json";
 }
 
 bool says_something(const std::optional<std::string>& text) { return text && !is_blank(*text); }

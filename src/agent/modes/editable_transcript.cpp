@@ -4,6 +4,7 @@
 #include <ranges>
 #include <set>
 
+#include "agent/engine_session.h"
 #include "agent/history/convert_items.h"
 #include "base/crypto/hash.h"
 #include "base/files/atomic_write_json.h"
@@ -150,7 +151,8 @@ std::string written(const Json& transcript) {
 class TranscriptFile {
  public:
   explicit TranscriptFile(const std::filesystem::path& session)
-      : file_(transcript_path(session)), written_(session / ".state" / "transcript-written.json") {}
+      : file_(transcript_path(session)),
+        written_(EngineSession(session).notes() / "transcript-written.json") {}
 
   struct Edit {
     std::string text;

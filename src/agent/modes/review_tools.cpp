@@ -4,6 +4,7 @@
 #include <array>
 #include <map>
 
+#include "agent/engine_session.h"
 #include "agent/modes/plan_session.h"
 #include "agent/permission/judge.h"
 #include "agent/permission/shown_files.h"
@@ -97,7 +98,8 @@ class GitInspectTool final : public KernelTool {
     }
     const PreparedCommand prepared = prepare_command(command, context, true);
     // With the session, agents on other machines can read it as well.
-    const auto whole = context.session_directory / "outputs" / ("git_" + new_hex_id() + ".txt");
+    const auto whole =
+        EngineSession(context.session_directory).outputs() / ("git_" + new_hex_id() + ".txt");
     const ExecResult result = in_workspace("GitInspect `" + command + "` failed", [&] {
       return context.workspace.exec_command(
           {.command = prepared.line,

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "agent/engine_session.h"
 #include "agent/turn/kernel_session.h"
 #include "base/async/wait.h"
 #include "base/crypto/random.h"
@@ -173,7 +174,7 @@ ChildAgents::ChildAgents(const ExtensionMountCtx& session, SubagentHost host)
 SubagentRunResult ChildAgents::run(const ChildJob& job) {
   const Place place(working_, std::max<std::size_t>(host_.most_at_once(), 1));
   const EngineSettings config = settings_of(job, host_);
-  const auto directory = job.parent_directory / "subagents" / job.session_id;
+  const auto directory = EngineSession(job.parent_directory).helper(job.session_id).directory();
   const Json relationship = note_relationship(job, directory);
   const std::string turn = "turn_" + new_hex_id();
   const auto watched = host_.watch({.session_id = job.session_id,

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "agent/engine_session.h"
 #include "agent/permission/git_call.h"
 #include "agent/permission/shown_files.h"
 #include "agent/tools/tool_arguments.h"
@@ -137,7 +138,7 @@ ToolOutput run_shell_command(const Json& arguments, const ToolCtx& context, std:
   // What is said of the cut needs room as well, else the whole would be cut once more.
   constexpr std::uint64_t kRemarks = 500;
   const std::uint64_t most = context.config.tool_output_max_chars;
-  const auto output_path = context.session_directory / "outputs" /
+  const auto output_path = EngineSession(context.session_directory).outputs() /
                            (std::string(file_prefix) + "_" + new_hex_id() + ".txt");
   ExecRequest request = {
       .workdir = workdir,

@@ -7,6 +7,7 @@
 #include <fstream>
 #include <vector>
 
+#include "agent/engine_session.h"
 #include "base/crypto/random.h"
 #include "base/files/read_file.h"
 #include "base/log/log.h"
@@ -39,7 +40,8 @@ std::vector<TurnInput> inputs_in(const std::string& text) {
 // The file that has the input of that turn.
 std::optional<fs::path> find_file(const fs::path& session, std::string_view turn_id) {
   std::error_code error;
-  for (const auto& file : fs::directory_iterator(session / ".state" / "accepted", error)) {
+  for (const auto& file :
+       fs::directory_iterator(EngineSession(session).notes() / "accepted", error)) {
     const auto inputs = inputs_in(read_file(file.path()).value_or(""));
     if (std::ranges::find(inputs, turn_id, &TurnInput::turn_id) != inputs.end()) return file.path();
   }
@@ -71,7 +73,8 @@ std::error_code append(const fs::path& path, const Json& line) {
 }  // namespace
 
 AcceptedInputs::AcceptedInputs(const fs::path& session)
-    : directory_(session / ".state" / "accepted"), file_(directory_ / (new_hex_id() + ".jsonl")) {}
+    : directory_(EngineSession(session).notes() / "accepted"),
+      file_(directory_ / (new_hex_id() + ".jsonl")) {}
 
 AcceptedInputs::~AcceptedInputs() {
   const auto state = state_.lock();

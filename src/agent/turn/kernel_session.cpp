@@ -1,5 +1,6 @@
 #include "agent/turn/kernel_session.h"
 
+#include "agent/engine_session.h"
 #include "agent/turn/request_items.h"
 #include "agent/turn/turn.h"
 #include "agent/turn/turn_lock.h"
@@ -13,9 +14,9 @@ namespace {
 SessionTree open_history(const std::filesystem::path& directory, const AgentMode& mode,
                          const KernelPorts& ports) {
   make_private_directory(directory);
-  std::filesystem::create_directories(directory / ".state");
+  std::filesystem::create_directories(EngineSession(directory).notes());
   const std::string workspace = to_utf8(ports.workspace->root().text);
-  return SessionTree::open(directory / "session.jsonl",
+  return SessionTree::open(EngineSession(directory).history(),
                            {.workspace_hint = workspace, .preset_id = mode.id});
 }
 
@@ -56,11 +57,16 @@ ExtensionMountCtx KernelSession::place() const {
 // The new mode is there before the old one goes, so that there is always a whole one.
 void KernelSession::set_mode(AgentMode mode) {
   if (mode.id == core_.mode.id && mode.settings == core_.mode.settings) return;
+  const bool brings_hosts = core_.mode.on_its_own && !mode.on_its_own;
   const ToolSet::Scope scope = ToolSet::new_scope();
   core_.tools.offer(scope, mode.tools);
   try {
+    if (brings_hosts) {
+      core_.extensions.mount(host_scope_, host_extensions_, place(), core_.tools);
+    }
     core_.extensions.mount(scope, mode.extensions, place(), core_.tools);
   } catch (...) {
+    if (brings_hosts) core_.extensions.unmount(host_scope_, core_.tools);
     core_.tools.offer(scope, {});
     throw;
   }
@@ -68,9 +74,6 @@ void KernelSession::set_mode(AgentMode mode) {
   core_.extensions.unmount(old, core_.tools);
   core_.tools.offer(old, {});
   if (mode.on_its_own && !core_.mode.on_its_own) core_.extensions.unmount(host_scope_, core_.tools);
-  if (!mode.on_its_own && core_.mode.on_its_own) {
-    core_.extensions.mount(host_scope_, host_extensions_, place(), core_.tools);
-  }
   if (!core_.mode.id.empty() && mode.id != core_.mode.id)
     core_.emit(kernel::PresetSwitched{core_.mode.id, mode.id});
   core_.mode = std::move(mode);

@@ -684,6 +684,40 @@ TEST_F(KernelSessionTest, LetsExtensionsHaveTheirSay) {
   EXPECT_THAT(history(), testing::HasSubstr(R"("from_preset":"standard","to_preset":"plan")"));
 }
 
+// What joins all other modes may fail, or be cancelled, when the model is no longer on its own.
+TEST_F(KernelSessionTest, TakesAModeWholeOrNotAtAll) {
+  struct Host : KernelExtension {
+    bool fails = false;
+    std::string_view id() const override { return "host"; }
+    void on_mount(ExtensionMountCtx& session) override {
+      if (fails) throw Failure("no");
+      session.append_system_prompt("Be kind.");
+    }
+  };
+  const auto host = std::make_shared<Host>();
+  extensions = {host};
+  tool("Read", [] { return std::string(); });
+  tool("Write", [] { return std::string(); });
+  const std::vector<ToolSet::Tool> read = {tools[0]}, write = {tools[1]};
+  tools = {};
+  auto session = open();
+  session.set_mode({.id = "own", .system_prompt = "own", .tools = read, .on_its_own = true});
+  run(session, "go");
+  const Json before = requests.lock()->back()["tools"];
+
+  const AgentMode other = {.id = "plan", .system_prompt = "other", .tools = write};
+  host->fails = true;
+  EXPECT_THROW(session.set_mode(other), Failure);
+  run(session, "go");
+  EXPECT_EQ(conversation()[0], "system own");
+  EXPECT_EQ(requests.lock()->back()["tools"], before);
+
+  host->fails = false;
+  session.set_mode(other);
+  run(session, "go");
+  EXPECT_EQ(conversation()[0], "system other\n\nBe kind.");
+}
+
 // Who goes back finds what was true then, and who opens the session again what is true now.
 TEST_F(KernelSessionTest, GivesExtensionsTheStateThatTheConversationHas) {
   struct Counter : KernelExtension {

@@ -2,6 +2,7 @@
 
 #include <system_error>
 
+#include "agent/engine_session.h"
 #include "agent/truncate_middle.h"
 #include "base/crypto/random.h"
 #include "base/files/replace_file.h"
@@ -18,7 +19,7 @@ std::optional<CutOutput> bound_tool_output(ToolOutput& output, std::size_t limit
   if (characters <= limit) return std::nullopt;
   if (!output.full_output_path && session) {
     try {
-      const auto directory = *session / "outputs";
+      const auto directory = EngineSession(*session).outputs();
       std::filesystem::create_directories(directory);
       const auto path = directory / ("tool_" + new_hex_id() + ".txt");
       replace_file(path, output.text, {.mode = kOwnerOnly});

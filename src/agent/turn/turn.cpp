@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "agent/engine_session.h"
 #include "agent/turn/answer_calls.h"
 #include "agent/turn/known_tools.h"
 #include "agent/turn/request_items.h"
@@ -334,7 +335,7 @@ void Turn::keep_states() {
 void Turn::finish(const TurnOutcome& outcome, bool has_begun) {
   const CancelShield shield;
   // Where another process has deleted the session nothing must come back.
-  const bool is_there = std::filesystem::exists(session_.directory / "session.jsonl");
+  const bool is_there = std::filesystem::exists(EngineSession(session_.directory).history());
   const bool is_kept = is_there && has_begun;
   if (has_begun) {
     if (!is_compaction_) close_steering(is_there ? outcome.status : TerminalStatus::cancelled);

@@ -2,6 +2,7 @@
 
 #include <chrono>
 
+#include "agent/engine_session.h"
 #include "base/async/cancel.h"
 
 namespace brask {
@@ -9,7 +10,7 @@ namespace brask {
 namespace {
 
 std::filesystem::path turn_lock(const std::filesystem::path& session) {
-  return session / ".state" / "turn.lock";
+  return EngineSession(session).notes() / "turn.lock";
 }
 
 }  // namespace
@@ -25,8 +26,8 @@ bool has_turn(const std::filesystem::path& session) {
 FileLock wait_for_turn(const std::filesystem::path& session) {
   // Who is next is passed when he doesn't move: his process may have been stopped.
   constexpr std::chrono::seconds kPatience(10);
-  const auto next =
-      within(kPatience, [&] { return FileLock::acquire(session / ".state" / "turn.next.lock"); });
+  const auto turn = EngineSession(session).notes() / "turn.next.lock";
+  const auto next = within(kPatience, [&] { return FileLock::acquire(turn); });
   return FileLock::acquire(turn_lock(session));
 }
 

@@ -144,9 +144,11 @@ class Planner {
   bool subtract_edits(const std::string& path) {
     const auto edits = work_.edits.find(path);
     const auto kept = work_.kept.find(path);
-    if (edits == work_.edits.end() || kept == work_.kept.end()) return false;
+    if (edits == work_.edits.end()) return false;
     std::vector<FileMutation> all;
     for (const TurnStep& step : edits->second) {
+      if (step.before == step.after) continue;  // the user has rejected the edit
+      if (kept == work_.kept.end()) return false;
       const auto edit = std::ranges::find_if(kept->second, [&](const KeptEdit& it) {
         return it.before.digest == step.before && it.after.digest == step.after;
       });

@@ -53,9 +53,9 @@ class RollbackTest : public testing::Test, public SessionHold {
     return SessionRollback(sessions, turns, reviews, checkpoints, *this, journals)
         .roll_back({.session_id = id, .target_turn_id = turn}, scope(), events);
   }
-  Json rewind(const std::string& turn) {
+  Json rewind(const std::string& turn, RewindWorkspaceScope scope = {}) {
     return SessionRewind(checkpoints, reviews, workspaces, sessions, turns, *this, journals)
-        .rewind({.session_id = id, .target_turn_id = turn}, events);
+        .rewind({.session_id = id, .target_turn_id = turn, .workspace_scope = scope}, events);
   }
 
   std::unique_ptr<Held> try_hold(const std::string&) override { return std::make_unique<Held>(); }
@@ -146,6 +146,34 @@ TEST_F(RollbackTest, LeavesItToTheUserWhoMayRunAFile) {
   EXPECT_EQ(roll_back("t0")["status"], "completed");
   EXPECT_EQ(read_file(work / "part/file"), "1");
   EXPECT_EQ(fs::status(work / "part/file").permissions(), fs::perms(0755));
+}
+
+TEST_F(RollbackTest, TakesBackWhatTheUserHasNotRejectedYet) {
+  work.write("part/file", "1\n2\n3\n4\n5\n6\n7\n");
+  const auto edit = [&](std::uint32_t index, const std::string& to) {
+    capture(index, TurnCheckpointBoundary::before_turn);
+    const auto from = read_file(work / "part/file");
+    work.write("part/file", to);
+    record(index, {"part/file", {true, false, from}, {true, false, to}});
+    capture(index, TurnCheckpointBoundary::after_turn);
+    save(index);
+  };
+  for (const bool rejects_all : {false, true}) {
+    edit(0, "one\n2\n3\n4\n5\n6\n7\n");
+    edit(1, "one\n2\n3\nfour\n5\n6\n7\n");
+    {
+      OpenReview review =
+          reviews.open(reviews.scope_of({.workspace_id = "w", .workspace_path = place}));
+      const std::string first = review.index().sessions.at(id).operations.front().operation_id;
+      rejects_all ? void(reject_file(review, id, "part/file"))
+                  : void(reject_operation(review, id, first));
+    }
+    work.write("part/file", *read_file(work / "part/file") + "user's\n");
+    const Json done = rewind("t0", RewindWorkspaceScope::conversation_and_workspace);
+    EXPECT_TRUE(done["unrestoredFiles"].is_null()) << write_json(done);
+    EXPECT_EQ(read_file(work / "part/file"), "1\n2\n3\n4\n5\n6\n7\nuser's\n");
+    work.write("part/file", "1\n2\n3\n4\n5\n6\n7\n");
+  }
 }
 
 // A session whose turns 0 and 1 are over, and whose next one begins as soon as it's let go.

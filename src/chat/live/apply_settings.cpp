@@ -67,17 +67,16 @@ void check_hooks(const ChosenSettings& chosen) {
 }
 
 void apply_hooks(const ChosenSettings& chosen, EngineSettings& config) {
-  if (chosen.shell_hooks.is_null()) return;
-  config.hooks = read_hooks<HooksConfig>(chosen);
+  if (!chosen.shell_hooks.is_null()) config.hooks = read_hooks<HooksConfig>(chosen);
+  std::string fault;
   try {
     check_hooks(chosen);
   } catch (const Failure& failure) {
-    // Once is enough: they are read with every turn.
-    static auto& told = *new Guarded<std::string>();
-    if (std::exchange(*told.lock(), failure.what()) != failure.what()) {
-      log_warning("config", failure.what());
-    }
+    fault = failure.what();
   }
+  // Once is enough, until they have changed: they are read with every turn.
+  static auto& told = *new Guarded<std::string>();
+  if (std::exchange(*told.lock(), fault) != fault && !fault.empty()) log_warning("config", fault);
 }
 
 void apply_settings(const GlobalConfig& settings, EngineSettings& config) {

@@ -196,9 +196,10 @@ void HistoryRepair::end_interrupted(const std::string& session_id, std::vector<V
   const bool is_reverting = is_there(revert);
   // One that a dead process has left behind keeps nothing from its end.
   const bool may_write = is_locked && (!is_reverting || is_older(revert));
+  std::optional<std::vector<EngineTurn>> told;
   for (ViewTurn& view : turns) {
     if (!is_interrupted(view, session_id, current)) continue;
-    if (may_write) settle(view, session_id, current);
+    if (may_write) settle(view, session_id, current, told);
     if (is_reverting && is_interrupted(view, session_id, current) &&
         !is_at_work(view, session_id)) {
       settle_interrupted_turn(view.turn, std::nullopt);
@@ -221,8 +222,8 @@ bool HistoryRepair::is_at_work(const ViewTurn& view, const std::string& session_
          (writer && writer != writer_id && is_session_locked(turn_writers, *writer));
 }
 
-void HistoryRepair::settle(ViewTurn& view, const std::string& session_id,
-                           std::uint64_t current) const {
+void HistoryRepair::settle(ViewTurn& view, const std::string& session_id, std::uint64_t current,
+                           std::optional<std::vector<EngineTurn>>& told) const {
   const std::string turn_id = view.turn.turn_id;
   const std::uint64_t turn_index = view.turn.turn_index;
   const auto alive = [&] { return is_alive(session_id, turn_id); };
@@ -252,10 +253,11 @@ void HistoryRepair::settle(ViewTurn& view, const std::string& session_id,
   if (is_external_turn(settled.turn)) {
     interrupt_external_turn(settled.turn);
   } else {
-    for (const auto& told : read_engine_turns(engine_sessions.of(session_id), session_id)) {
-      if (told.turn_id != turn_id) continue;
-      take_over(settled.turn, told);
-      receipt = told.receipt;
+    if (!told) told = read_engine_turns(engine_sessions.of(session_id), session_id);
+    for (const EngineTurn& it : *told) {
+      if (it.turn_id != turn_id) continue;
+      take_over(settled.turn, it);
+      receipt = it.receipt;
     }
     // It may be about to begin. Where its end couldn't be stored, the engine knows of that.
     if (!receipt && view.persistence_writer == writer_id && turn_index >= current) return;

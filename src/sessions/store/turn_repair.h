@@ -14,6 +14,8 @@
 
 namespace brask {
 
+struct EngineTurn;
+
 // Whether the turn has ended and says how.
 bool is_settled(const DialogTurnData& turn);
 
@@ -63,7 +65,9 @@ struct HistoryRepair {
   bool is_interrupted(const ViewTurn& view, const std::string& session_id,
                       std::uint64_t current) const;
   bool is_at_work(const ViewTurn& view, const std::string& session_id) const;
-  void settle(ViewTurn& view, const std::string& session_id, std::uint64_t current) const;
+  // `told` is what the engine tells of the session's turns, read when the first one needs it.
+  void settle(ViewTurn& view, const std::string& session_id, std::uint64_t current,
+              std::optional<std::vector<EngineTurn>>& told) const;
 };
 
 }  // namespace brask

@@ -98,6 +98,11 @@ void restore_permissions(Services& services, const std::string& session,
   }
 }
 
+SessionScope find_project(Services& services, const std::string& session,
+                          const SessionScope& scope) {
+  return services.chats.find_project(session, scope);
+}
+
 std::shared_ptr<CheckpointPort> checkpoints(Services& services, const WorkPlace& place,
                                             const SessionScope& scope) {
   const auto directory = place.root.here();
@@ -155,6 +160,7 @@ ExternalParts ExternalAgentServices::parts_of_chats() {
                 return config ? config->permission_mode : AcpClientPermissionMode::ask;
               },
           .restore_permissions = of_services(restore_permissions),
+          .find_project = of_services(find_project),
           .changes = of_services(changes),
           .checkpoints = of_services(checkpoints),
           .context = {[this](const SessionMetadata& session, const AgentPlace& place,

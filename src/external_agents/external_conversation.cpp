@@ -51,6 +51,7 @@ class ExternalConversation : public Conversation {
 
   void start(ConversationPrompt prompt) override {
     if (prompt.turn_id.empty()) prompt.turn_id = "turn_" + new_hex_id();
+    prompt.scope = sessions_.find_project(id_, prompt.scope);
     const AcpSessionLaunchOverrides wishes{.model_id = prompt.model,
                                            .thought_level = prompt.reasoning_preset,
                                            .fast_mode = prompt.fast_mode};

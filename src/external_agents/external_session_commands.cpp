@@ -184,6 +184,7 @@ Json start_turn(ExternalSessions& sessions, const WorkspaceStore& workspaces, co
   SessionScope scope = SessionScope::of(call);
   auto assistant = filled(request.assistant_id);
   if (assistant) assistant = find_assistant(*assistant, workspaces, scope);
+  scope = sessions.find_project(request.chat.session_id, scope);
   auto images = request.images.value_or(std::vector<ImageContextData>());
   if (!images.empty()) load_images(images, sessions.root_of(request.chat.session_id, scope));
   const std::string original = request.original_user_input.value_or(request.user_input);

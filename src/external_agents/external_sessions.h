@@ -91,6 +91,9 @@ struct ExternalParts {
   // Takes what the user has allowed and forbidden in a session, also in other processes.
   std::function<void(const std::string& session_id, const SessionScope&)> restore_permissions =
       [](const auto&...) {};
+  // Finds the project again, as LiveSessions::find_project() does.
+  std::function<SessionScope(const std::string& session_id, const SessionScope&)> find_project =
+      [](const auto&, const auto& scope) { return scope; };
   // Keeps what the agent changes there; null where nobody does.
   std::function<std::shared_ptr<FileMutationPort>(const WorkPlace&, const SessionScope&)> changes =
       [](const auto&...) { return nullptr; };
@@ -128,6 +131,10 @@ class ExternalSessions {
   // Ends all turns and all agents. What has been said stays; whoever comes next settles it.
   void end();
 
+  // For a turn that is about to begin: the scope with the place where the project is by now.
+  SessionScope find_project(const std::string& session_id, const SessionScope& scope) const {
+    return parts_.find_project(session_id, scope);
+  }
   // Returns when the turn is accepted, and will survive a crash. False when that very turn was
   // accepted before. Throws Failure when it can't run.
   bool start(const std::string& session_id, const std::string& client_id, const SessionScope& scope,

@@ -364,6 +364,11 @@ std::optional<std::string> renamed_project(const StorageRoots& roots,
   return noted_identity(data_of(roots, now)) ? std::nullopt : marked;
 }
 
+bool is_in_its_place(const StorageRoots& roots, const fs::path& project) {
+  const auto noted = noted_identity(data_named_after(roots, project)), now = identity_of(project);
+  return noted && now && noted->is_same(*now);
+}
+
 std::optional<std::string> renamed_beside(const StorageRoots& roots, const fs::path& before) {
   const auto found = find_beside(data_named_after(roots, before), before);
   return found ? std::optional(text(*found)) : std::nullopt;

@@ -43,6 +43,8 @@ void follow_project(const StorageRoots& roots, const std::filesystem::path& befo
 std::optional<std::string> renamed_project(const StorageRoots& roots,
                                            const std::vector<std::string>& projects,
                                            const std::filesystem::path& now);
+// Whether the directory at that path is known to be the project that was there before.
+bool is_in_its_place(const StorageRoots& roots, const std::filesystem::path& project);
 // Where the directory of a project is that has another name beside its old place, whatever there is
 // at that place now.
 std::optional<std::string> renamed_beside(const StorageRoots& roots,

@@ -116,6 +116,18 @@ TEST_F(StubAgentTest, TakesPromptsFromTheQueue) {
   EXPECT_THAT(end(), EndsWith("\nsleep 1\nsay first"));  // after what every agent is told
 }
 
+TEST_F(StubAgentTest, FindsAProjectAgainThatNobodyHasOpenedSinceItWasRenamed) {
+  daemon->result("open_workspace", {{"path", workspace.string()}});
+  begin("say first");
+  EXPECT_EQ(end(), "first");
+  const std::filesystem::path now = workspace.string() + " there";
+  std::filesystem::rename(workspace, now);
+  daemon->result("brask_turn_enqueue_or_steer",
+                 request({{"content", "write late.txt x\nsay second"}}));
+  EXPECT_THAT(end(), EndsWith("second"));
+  EXPECT_EQ(read_file(now / "late.txt"), "x");
+}
+
 TEST_F(StubAgentTest, LetsPromptsWaitForTheTurnOfAnotherDaemon) {
   RunningDaemon other({{"BRASK_DATA_DIR", files / "data"}, {"BRASK_HOME_DIR", files / "home"}});
   begin("sleep 600");

@@ -38,6 +38,7 @@ struct ResourceName {
 // A path as tools take it, who leave out white space, know where "~" is, and on other machines have
 // "/" for "\\".
 std::string as_taken(std::string file, const WorkingDirectory& root) {
+  if (file.starts_with('/') && trim(file).size() == file.size() && !root.is_remote) return file;
   if (!root.is_remote) return written_path({}, meant_path(root.text, file)).native();
   std::ranges::replace(file, '\\', '/');
   return std::string(trim(file));
@@ -111,21 +112,19 @@ std::string pattern_without_links(std::string_view pattern, RealPaths& paths) {
       .append(pattern.substr(name.size()));
 }
 
-bool fits(const search::Glob& glob, const SeenPath& seen, bool also_outside) {
-  for (path at = seen.file;; at = at.parent_path()) {
-    if (also_outside && glob.matches(at.native())) return true;
-    const auto below = path_below(seen.root, at);
-    if (below && glob.matches(below->empty() ? "." : *below)) return true;
-    if (!at.has_relative_path()) return false;
+// Whether it means the path, or a directory above it.
+bool means(const search::Glob& glob, std::string_view file) {
+  for (;;) {
+    if (glob.matches(file)) return true;
+    const std::size_t slash = file.rfind('/');
+    if (slash == file.npos || file.size() == 1) return false;
+    file = file.substr(0, std::max<std::size_t>(slash, 1));
   }
 }
 
-std::optional<search::Glob> glob_of(std::string_view path_pattern) {
-  try {
-    return search::Glob(path_pattern, {.wildcards_match_slash = true});
-  } catch (const search::BadGlob&) {
-    return std::nullopt;
-  }
+bool fits(const search::Glob& glob, const RealPaths::Name& name, bool also_outside) {
+  return (name.below && (means(glob, *name.below) || glob.matches("."))) ||
+         (also_outside && means(glob, name.whole));
 }
 
 // On many disks ".GIT" is the same.
@@ -134,34 +133,24 @@ bool has_git_directory(const path& file) {
       file, [](const path& name) { return equal_ignoring_case(name.native(), ".git"); });
 }
 
-bool allows_path(std::string_view pattern, const std::string& file, RealPaths& paths) {
-  paths.look_up(places(file, paths.root()));
-  const std::string text = path_pattern(pattern, paths);
-  const auto glob = glob_of(text);
+bool allows_path(std::string_view text, const std::string& file, RealPaths& paths) {
+  const auto& pattern = paths.pattern(text, false);
   // "*.md" allows nothing outside of the workspace.
-  const bool may_be_outside = text.starts_with('/');
-  return glob &&
-         std::ranges::all_of(
-             std::array{as_written(file, paths.root()), without_links(file, paths)},
-             [&](const SeenPath& seen) {
-               return fits(*glob, seen, may_be_outside) &&
-                      (!has_git_directory(seen.file) || pattern.find(".git") != pattern.npos);
-             });
+  return pattern.glob &&
+         std::ranges::all_of(paths.names_of(file), [&](const RealPaths::Name& name) {
+           return fits(*pattern.glob, name, pattern.is_whole) &&
+                  (!has_git_directory(name.whole) || text.find(".git") != text.npos);
+         });
 }
 
 // A pattern that can't be read means the file of that name at least.
-bool concerns_path(std::string_view pattern, const std::string& file, RealPaths& paths) {
-  auto needed = places(file, paths.root());
-  needed.push_back(whole_named_part(pattern, paths.root()));
-  paths.look_up(needed);
-  const std::array seen{as_written(file, paths.root()), without_links(file, paths)};
-  return std::ranges::any_of(
-      std::array{path_pattern(pattern, paths), pattern_without_links(pattern, paths)},
-      [&](const std::string& text) {
-        const auto glob = glob_of(text);
-        return glob ? std::ranges::any_of(seen, [&](auto& it) { return fits(*glob, it, true); })
-                    : file.find(pattern) != file.npos;
-      });
+bool concerns_path(std::string_view text, const std::string& file, RealPaths& paths) {
+  return std::ranges::any_of(std::array{false, true}, [&](bool without_links) {
+    const auto& glob = paths.pattern(text, without_links).glob;
+    if (!glob) return file.find(text) != file.npos;
+    return std::ranges::any_of(paths.names_of(file),
+                               [&](const auto& name) { return fits(*glob, name, true); });
+  });
 }
 
 std::string text_of(const ShellCommand& command) {
@@ -332,9 +321,45 @@ void RealPaths::note_found(const std::string& file) {
   if (below && !below->empty()) known_.try_emplace(whole, of(*searched_) / *below);
 }
 
-path RealPaths::of(const std::string& path) {
+const path& RealPaths::of(const std::string& path) {
+  const auto found = known_.find(path);
+  if (found != known_.end()) return found->second;
   look_up({path});
   return known_.at(path);
+}
+
+const std::vector<RealPaths::Name>& RealPaths::names_of(const std::string& file) {
+  if (named_ == file) return names_;
+  look_up(places(file, root_));
+  const std::string whole = whole_path(file, root_);
+  const auto name = [](const SeenPath& seen) {
+    auto below = path_below(seen.root, seen.file);
+    return Name{seen.file, below && below->empty() ? "." : std::move(below)};
+  };
+  const bool is_plain = of(whole) == whole && of(root_.text) == root_.text &&
+                        whole.starts_with(root_.text + "/") && !whole.ends_with('/');
+  // Nearly all are, and there may be very many.
+  names_ = is_plain ? std::vector<Name>{{whole, whole.substr(root_.text.size() + 1)}}
+                    : std::vector{name(as_written(file, root_)), name(without_links(file, *this))};
+  named_ = file;
+  return names_;
+}
+
+RealPaths::Pattern::Pattern(std::string_view text) : is_whole(text.starts_with('/')) {
+  try {
+    glob.emplace(text, search::GlobOptions{.wildcards_match_slash = true});
+  } catch (const search::BadGlob&) {
+    // Whoever asks decides what that means.
+  }
+}
+
+const RealPaths::Pattern& RealPaths::pattern(std::string_view text, bool without_links) {
+  auto& known = without_links ? real_patterns_ : written_patterns_;
+  const auto found = known.find(text);
+  if (found != known.end()) return found->second;
+  const Pattern read(without_links ? pattern_without_links(text, *this)
+                                   : path_pattern(text, *this));
+  return known.emplace(text, read).first->second;
 }
 
 const std::vector<path>& RealPaths::key_places(const std::string& path) {

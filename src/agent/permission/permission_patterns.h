@@ -17,6 +17,7 @@
 #include "agent/permission.h"
 #include "agent/workspace_port.h"
 #include "base/git/linked_tree.h"
+#include "search/files/glob.h"
 #include "settings/config/permission_config.h"
 
 namespace brask {
@@ -45,10 +46,27 @@ class RealPaths {
   void note_real(const std::string& file, const std::string& real) {
     known_.try_emplace(file, real);
   }
-  std::filesystem::path of(const std::string& path);
+  const std::filesystem::path& of(const std::string& path);
   // Where programs usually keep the keys and passwords of their user. The first call looks up the
   // path as well, the root and the home directory, since whoever asks needs them next.
   const std::vector<std::filesystem::path>& key_places(const std::string& path);
+
+  // What patterns are compared with: a path as it's written, and as it is without links, once where
+  // both are the same.
+  struct Name {
+    std::string whole;
+    std::optional<std::string> below;  // the root; "." for the root itself
+  };
+  // Holds until the next call.
+  const std::vector<Name>& names_of(const std::string& file);
+  // A pattern for paths as it's written, or as it is for those who come by another way.
+  struct Pattern {
+    explicit Pattern(std::string_view text);
+
+    bool is_whole;                     // it begins at "/"
+    std::optional<search::Glob> glob;  // none when nobody can read it
+  };
+  const Pattern& pattern(std::string_view text, bool without_links);
 
  private:
   RealPaths(WorkingDirectory root, std::shared_ptr<WorkspacePort> workspace)
@@ -61,6 +79,9 @@ class RealPaths {
   std::optional<std::string> searched_;
   std::map<std::string, std::filesystem::path> known_;
   std::vector<std::filesystem::path> key_places_;  // none until somebody asks
+  std::optional<std::string> named_;               // whose names_ are the last
+  std::vector<Name> names_;
+  std::map<std::string, Pattern, std::less<>> written_patterns_, real_patterns_;
 };
 
 // As users see it.

@@ -246,9 +246,10 @@ class ShownSearch {
           if (link && link->is_directory) {
             linked.push_back(link->target);
           } else if (is_wanted(directory, file)) {
-            const path real = link ? link->target : path(file.path);
-            if (kept.note_real && !real.empty()) kept.note_real(file.path, real);
-            if (kept.hold(file.path)) found = file.path;
+            const path written = file.path;
+            const path& real = link ? link->target : written;
+            if (kept.note_real && !real.empty()) kept.note_real(written, real);
+            if (kept.hold(written)) found = written;
           }
           if (++seen_ == kMostFiles && !found) found = kNobodyKnows;
           return !found;

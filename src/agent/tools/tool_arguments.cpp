@@ -19,8 +19,15 @@ std::optional<std::string_view> path_argument(const Json& arguments) {
 std::string required_path(const Json& arguments, std::string_view tool, const ToolCtx& context) {
   const std::string_view path = path_argument(arguments).value_or("");
   if (is_blank(path)) refuse(std::string(tool) + " requires a non-empty `path`");
-  const auto root = context.workspace.root().here();
-  return root ? meant_path(*root, path) : std::string(trim(path));
+  if (const auto root = context.workspace.root().here()) return meant_path(*root, path);
+  const std::string plain(trim(path));
+  if (plain == path) return plain;
+  try {
+    context.workspace.stat(std::string(path));
+    return std::string(path);
+  } catch (const WorkspaceError&) {
+    return plain;
+  }
 }
 
 std::uint64_t count_argument(const Json& arguments, std::string_view name, std::uint64_t usual,

@@ -84,10 +84,13 @@ AcceptedInputs::~AcceptedInputs() {
 
 void AcceptedInputs::add(const TurnInput& input) {
   const auto state = state_.lock();
-  if (!state->lock) {
+  while (!state->lock) {
     std::error_code error;
     fs::create_directories(directory_, error);
-    state->lock = FileLock::try_acquire(file_);
+    auto lock = FileLock::try_acquire(file_);
+    // Who looks for what others have left may see the file before it is locked, and remove it.
+    if (!lock || !lock->is_at(file_)) continue;
+    state->lock = std::move(lock);
     fs::permissions(file_, fs::perms::owner_read | fs::perms::owner_write, error);
   }
   if (const auto error = append(

@@ -5,6 +5,9 @@
 #include <signal.h>
 #include <sys/resource.h>
 
+#include <atomic>
+
+#include "base/async/task.h"
 #include "base/files/temporary_directory.h"
 
 namespace brask {
@@ -39,6 +42,26 @@ TEST(AcceptedInputs, AreLeftByThoseWhoAreGone) {
   });
   EXPECT_EQ(taken, std::vector<std::string>{"Hello"});
   EXPECT_FALSE(AcceptedInputs::keeps(session.path(), "t1"));
+}
+
+TEST(AcceptedInputs, AreNotTakenFromWhoIsJustWritingThem) {
+  const TemporaryDirectory session;
+  std::atomic<bool> is_over = false;
+  const Task<> other = spawn([&] {
+    AcceptedInputs theirs(session.path());
+    while (!is_over) theirs.take_left([](const TurnInput&) { return true; });
+  });
+  std::size_t kept = 0;
+  constexpr std::size_t kTurns = 300;
+  for (std::size_t turn = 0; turn < kTurns; ++turn) {
+    AcceptedInputs mine(session.path());
+    mine.add({"Hello", {}, "t"});
+    sleep_for(std::chrono::milliseconds(1));
+    kept += AcceptedInputs::keeps(session.path(), "t");
+    mine.remove("t");
+  }
+  is_over = true;
+  EXPECT_EQ(kept, kTurns);
 }
 
 // A limit for the size of files stands in for a full disk.

@@ -526,14 +526,17 @@ std::optional<FileState> file_in_snapshot(const CheckpointSnapshot& snapshot,
     if (changed->deleted) return FileState();
     return FileState{
         .exists = true,
+        .mode = changed->permissions,
         .content = git_in(place_of(snapshot), {"cat-file", "blob", changed->blob_oid.value()})};
   }
   const std::string entry = committed_entry(snapshot, path);
   if (entry.starts_with("100")) {
     // "100644 blob {id}\t{path}"
     const std::string id = entry.substr(12, entry.find('\t') - 12);
+    const bool is_program = entry.starts_with("100755");
     return FileState{
         .exists = true,
+        .mode = snapshot.permissions ? snapshot.permissions->of(path, is_program) : std::nullopt,
         .content = git_bytes(workspace, {"cat-file", "--filters", "--path=" + path, id})};
   }
   if (!entry.empty()) return std::nullopt;

@@ -30,6 +30,8 @@ std::optional<FileState> undo(const std::vector<ToldEdit>& told, const FileState
   if (told.empty()) return std::nullopt;
   FileState state = present;
   for (auto edit = told.rbegin(); edit != told.rend(); ++edit) {
+    // An agent tells only text. Of a file that has something else nobody knows the old bytes.
+    if (edit->old_text && edit->old_text->find("\uFFFD") != std::string::npos) return std::nullopt;
     const std::string& added = edit->new_text;
     const std::size_t at = state.content ? state.content->find(added) : std::string::npos;
     if (at == std::string::npos) return std::nullopt;
@@ -41,6 +43,21 @@ std::optional<FileState> undo(const std::vector<ToldEdit>& told, const FileState
     state.content->replace(at, added.size(), edit->old_text.value_or(""));
   }
   return state;
+}
+
+// When a file was changed at the latest that somebody has seen at that moment.
+std::uint64_t before_moment(std::uint64_t moment) {
+  return moment - std::min(moment, kClockTick + 1);
+}
+
+// Whether a link has come since that moment on the way to a path.
+bool has_new_link(const fs::path& path, std::uint64_t since) {
+  fs::path way;
+  return std::ranges::any_of(path, [&](const fs::path& name) {
+    way /= name;
+    std::error_code error;
+    return fs::is_symlink(way, error) && change_time(way) >= since;
+  });
 }
 
 // Whether a path has the real one, as seen from a directory that has one as well.
@@ -93,6 +110,7 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
   recording_->beside_tool(by_);
   const OpenReview review = recording_->store.open(recording_->scope);
   TurnSteps noted = TurnSteps::read(review.directory(), by_.session_id);
+  looked_at_ms_ = change_time_from_now();
   for (const auto& [place, last] : last_edits(review, noted)) {
     FileState state = look(place);
     Found found{.digest = digest_of(state), .last_edit_ms = last.begun_at_ms};
@@ -114,6 +132,8 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
 }
 
 void Writing::name(const std::string& path) {
+  // Behind a link that wasn't there is another file.
+  if (!recording_->scope.is_remote && has_new_link(recording_->root / path, earliest())) return;
   const RecordedPlace named = recorded_place(*recording_, path);
   Found& found = found_[named.path];
   if (found.named) return;
@@ -196,7 +216,8 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
       found != found_.end() && found->second.state.mode != present.mode && present.exists;
   // Where nobody else knows what the file held, the agent's word counts for each edit alone:
   // several may have been made by now.
-  const std::optional<FileState> undone = undo(told, present);
+  std::optional<FileState> undone = undo(told, present);
+  if (undone) undone->changed_at_ms = before_moment(earliest());
   std::optional<FileState> before = undone;
   if (!undone || (is_named && found->second.at_beginning)) {
     if (last && digest == last->after && !has_other_mode) return false;
@@ -250,13 +271,13 @@ std::optional<FileState> Writing::before(const OpenReview& review, const fs::pat
   const auto known = found_.find(place);
   // The session has edited the file for the first time while the tool ran.
   if (known == found_.end()) {
-    if (is_others(review, place, present, begun_at_ms_)) return std::nullopt;
+    if (is_others(review, place, present, looked_at_ms_)) return std::nullopt;
     return recorded();
   }
   const Found& found = known->second;
   const bool is_last = last && found.digest == last->after;
   if (!found.named) {
-    if (is_others(review, place, present, begun_at_ms_) || came_with_commits(place)) {
+    if (is_others(review, place, present, looked_at_ms_) || came_with_commits(place)) {
       return std::nullopt;
     }
     const bool has_edited = last->begun_at_ms != found.last_edit_ms;
@@ -283,6 +304,7 @@ std::optional<FileState> Writing::before(const OpenReview& review, const fs::pat
     } else if (found.at_beginning) {
       since = found.at_beginning->moment;
       before = found.at_beginning->state;
+      before->changed_at_ms = before_moment(since);
     }
   }
   if (is_others(review, place, present, since)) return undone;

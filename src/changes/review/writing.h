@@ -63,6 +63,7 @@ class Writing final : public FileMutationPort::Watch {
   const std::shared_ptr<const ChangeRecording> recording_;
   const TurnOfTool by_;
   std::uint64_t begun_at_ms_ = 0;
+  std::uint64_t looked_at_ms_ = 0;  // right before it looked at the files
   std::map<std::filesystem::path, Found> found_;
   std::string head_;  // where the branch stood; empty if nobody needs to know
   bool has_ended_ = false;

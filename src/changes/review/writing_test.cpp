@@ -147,6 +147,27 @@ TEST_F(WritingTest, TakesNobodyElsesWritingForTheCommands) {
   EXPECT_EQ(reject("f"), old);
 }
 
+// Whenever he does it, also while the command is about to begin.
+TEST_F(WritingTest, TakesNoSaveOfTheUsersForTheCommands) {
+  const std::string old = "1\n2\n3\n4\n5\n", edited = "A\n2\n3\n4\n5\n";
+  git_bytes(root, {"init", "-q"}, {.changes = true});
+  for (int delay = 0; delay < 20; delay += 2) {
+    write("f", old);
+    {
+      const auto watch = begin("Edit");
+      watch->name("f");
+      write("f", edited);
+    }
+    Task<void> user = spawn([&] {
+      sleep_for(std::chrono::milliseconds(delay));
+      save_as_user("f", edited + "user's\n");
+    });
+    begin("ExecCommand").reset();
+    user.join();
+    EXPECT_EQ(reject("f"), old + "user's\n") << "after " << delay << " ms";
+  }
+}
+
 // It would be in the user's next commit.
 TEST_F(WritingTest, UnstagesWhatIsTakenBack) {
   const auto git = [&](std::vector<std::string> arguments) {

@@ -128,6 +128,10 @@ class LiveSessions {
 
   DialogCancelStatus cancel_turn(const std::string& session_id, const std::string& turn_id);
 
+  // For a turn that is about to begin, whoever answers there: nobody may have opened the project
+  // since its folder was renamed. Gives the scope with the place where that is now.
+  SessionScope find_project(const std::string& session_id, SessionScope scope) const;
+
   // Stops whatever the session does or is about to do, and the agents that help it in the
   // background. Gives the turn that was active.
   std::optional<std::string> cancel_session(const std::string& session_id);
@@ -215,7 +219,6 @@ class LiveSessions {
   Entry ensure_open(const OpenSessionRequest& request, const Setup& setup, const EventBus& events);
   std::shared_ptr<LiveSession> open(const OpenSessionRequest& request, const Setup& setup,
                                     const EventBus& events);
-  void find_project(OpenSessionRequest& request) const;
   Setup setup(const OpenSessionRequest& request, const EventBus& events);
   SessionScope scope_of(const OpenSessionRequest& request,
                         const std::optional<SessionMetadata>& metadata) const;

@@ -102,22 +102,21 @@ void LiveSessions::keep_place(const Entry& entry, const OpenSessionRequest& requ
   (request.names_place() ? setup.assistant : entry.assistant).apply_to(setup.config);
 }
 
-// Nobody may have opened the project since its folder was renamed.
-void LiveSessions::find_project(OpenSessionRequest& request) const {
-  SessionScope& scope = request.scope;
-  if (!parts_.find_project || scope.is_remote()) return;
+SessionScope LiveSessions::find_project(const std::string& session_id, SessionScope scope) const {
+  if (!parts_.find_project || scope.is_remote()) return scope;
   const auto known = store_.workspaces().find_workspace_any(scope.workspace_id.value_or(""));
-  if (known && known->has_remote_identity()) return;
+  if (known && known->has_remote_identity()) return scope;
   std::optional<std::string> place = known ? known->root_path : scope.workspace_path;
   if (!place) {
-    const auto metadata = store_.find_metadata(request.session_id, scope);
+    const auto metadata = store_.find_metadata(session_id, scope);
     if (metadata && !metadata->remote_connection_id) place = metadata->workspace_path;
   }
   const auto move = place ? parts_.find_project(*place) : std::nullopt;
-  if (!move) return;
+  if (!move) return scope;
   for (auto* const path : {&scope.workspace_path, &scope.project_workspace_path}) {
     if (const auto now = move->follow(path->value_or(""))) *path = now;
   }
+  return scope;
 }
 
 std::string LiveSessions::start_turn(OpenSessionRequest request, NewTurn turn,
@@ -135,7 +134,7 @@ std::string LiveSessions::start_turn(OpenSessionRequest request, NewTurn turn,
   const bool is_from_user = !turn.is_news && !turn.result;
   if (is_from_user) try_proxy_logins_again();
   const ArrivingTurns::Turn arriving(arriving_, request.session_id, id);
-  find_project(request);
+  request.scope = find_project(request.session_id, std::move(request.scope));
   const bool has_moved = store_.settle(request.session_id, request.scope).has_value();
   Setup ready = setup(request, events);
   require_model(ready.config);

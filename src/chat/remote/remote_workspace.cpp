@@ -23,11 +23,11 @@ namespace {
 std::string posix_text(std::string_view path) {
   std::string text = to_utf8(path);
   std::ranges::replace(text, '\\', '/');
-  return std::string(trim(text));
+  return text;
 }
 
 std::string normalized_root(std::string_view root) {
-  const std::string posix = posix_text(root);
+  const std::string posix = posix_text(trim(root));
   const std::string text(directory_without_slashes(posix));
   return text.empty() ? "/" : text;
 }
@@ -212,7 +212,7 @@ GlobResult RemoteWorkspacePort::glob(const std::string& pattern,
                                      const std::optional<std::string>& path, std::size_t limit,
                                      BashPermissionPolicy policy) {
   const bool is_confined = path && policy != BashPermissionPolicy::auto_approve;
-  const std::string start = resolve(path.value_or(""));
+  const std::string start = resolve(trim(path.value_or("")));
   const std::string asked = path && path->starts_with('~') ? start : path.value_or("");
   const auto [directory, command] =
       is_confined ? posix_search::confined_glob(root_, asked, pattern, limit)
@@ -235,7 +235,7 @@ GrepResult RemoteWorkspacePort::grep(const std::string& pattern,
                                      const std::optional<std::string>& path, std::size_t limit) {
   if (auto here = kept_here(path.value_or(""))) return here->grep(pattern, path, limit);
   const CommandTarget machine = target();
-  const std::string directory = resolve(path.value_or(""));
+  const std::string directory = resolve(trim(path.value_or("")));
   const auto printed =
       reported([&] { return run(machine, posix_search::grep(directory, pattern, limit)); });
   const std::string text = posix_search::checked_output("grep", directory, printed);
@@ -260,7 +260,7 @@ ExecResult RemoteWorkspacePort::exec_command(const ExecRequest& request) {
   const CommandTarget machine = target();
   ExecResult result;
   machine.run_user_command(request.login ? request.command : run_unasked(request.command),
-                           resolve(request.workdir), request.env,
+                           resolve(trim(request.workdir)), request.env,
                            [&](const Command& it) { result = run_exec_command_with(it, request); });
   const bool may_be_lost = machine.ssh && result.exit_code == kLostConnection;
   if (may_be_lost && result.output.find(kOwnStatus) == std::string::npos) {

@@ -253,6 +253,20 @@ DaemonBackgroundJobView BackgroundJobs::stop(const LiveJob& job, bool by_user) c
   return job->state.lock()->view;
 }
 
+void BackgroundJobs::follow(const ProjectMove& move) const {
+  const auto live = *live_.lock();
+  for (const auto& [id, job] : live) {
+    {
+      const auto state = job->state.lock();
+      for (std::string* const path : {&state->view.workspace_path, &state->view.cwd}) {
+        if (auto now = move.follow(*path)) *path = *std::move(now);
+      }
+    }
+    save(*job, true);
+  }
+  store_.follow(move);  // also those that have just ended
+}
+
 std::vector<JobStore::Record> BackgroundJobs::all() const {
   auto ours = *live_.lock();
   const auto view_of = [](const LiveJob& job) {

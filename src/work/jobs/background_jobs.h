@@ -50,7 +50,9 @@ class BackgroundJobs {
   // this process stop it, with all that it has started.
   DaemonBackgroundJobView start(const NewJob& job);
 
-  void follow(const ProjectMove& move) const { store_.follow(move); }
+  // Brings the jobs of a project up to date whose folder was renamed, but for those that run in
+  // other processes.
+  void follow(const ProjectMove& move) const;
 
   // All jobs, those of other processes as well, in no order.
   std::vector<JobStore::Record> all() const;

@@ -117,6 +117,15 @@ TEST_F(BackgroundJobsTest, WakesASessionForTheLatestOfEqualJobs) {
   EXPECT_THAT(notes(), ElementsAre(HasSubstr(second.id)));
 }
 
+TEST_F(BackgroundJobsTest, GoesAlongWithARenamedProject) {
+  const auto begun = jobs.start(job("while [ ! -e go ]; do sleep 0.01; done"));
+  jobs.follow({files.path(), "/new"});
+  EXPECT_EQ(jobs.read(begun.id, 1)->view.workspace_path, "/new");
+  replace_file(files / "go", "");
+  ASSERT_TRUE(comes_true([&] { return jobs.running() == 0; }));
+  EXPECT_EQ(end_of(begun.id).cwd, "/new");
+}
+
 // One that has closed its eyes to all signals, and one that has left the session of the command.
 TEST_F(BackgroundJobsTest, EndsWithAllThatItHasStarted) {
   const auto begun =

@@ -106,36 +106,72 @@ void follow_all(WorkspaceStore& store, const std::vector<ProjectMove>& moves,
   fs::remove(begun_file(store));
 }
 
-// Whoever follows projects does so alone, and begins with what another one has left who was killed.
-FileLock begin_following(WorkspaceStore& store, const FollowProject& follow) {
-  FileLock alone = lock_json_file(begun_file(store));
-  std::vector<ProjectMove> left;
+std::vector<ProjectMove> begun_moves(const WorkspaceStore& store) {
+  std::vector<ProjectMove> moves;
   try {
     const Json begun = read_json_file(begun_file(store)).value_or(Json());
     for (const Json& move : begun.array() ? *begun.array() : JsonArray()) {
       const JsonArray* const places = move.array();
       if (!places || places->size() != 2) continue;
-      left.push_back({std::string((*places)[0].text().value_or("")),
-                      std::string((*places)[1].text().value_or(""))});
+      moves.push_back({std::string((*places)[0].text().value_or("")),
+                       std::string((*places)[1].text().value_or(""))});
     }
   } catch (const Failure& failure) {
     log_warning("workspaces", failure.what());
   }
+  return moves;
+}
+
+// Whoever follows projects does so alone, and begins with what another one has left who was killed.
+FileLock begin_following(WorkspaceStore& store, const FollowProject& follow) {
+  FileLock alone = lock_json_file(begun_file(store));
+  const auto left = begun_moves(store);
   if (!left.empty()) follow_all(store, left, follow);
   return alone;
+}
+
+// Whether there is nothing to follow. Who opens such a project doesn't wait for those who follow
+// others: git may have many working trees to mend, or one on a disk that doesn't answer.
+bool is_settled(const WorkspaceStore& store, const std::string& root) {
+  const auto concerns = [&](const ProjectMove& move) {
+    return is_within(root, move.before) || is_within(root, move.now);
+  };
+  return project_at(*store.catalog_snapshot(), root) && is_in_its_place(store.roots(), root) &&
+         std::ranges::none_of(begun_moves(store), concerns);
+}
+
+// A place beside another one that no folder has, and no project.
+std::string free_place_beside(const WorkspaceStore& store, const std::string& root) {
+  const auto catalog = store.catalog_snapshot();
+  std::error_code error;
+  for (std::string place = root + ".moving";; place += "-") {
+    const bool is_free = fs::symlink_status(place, error).type() == fs::file_type::not_found;
+    if (is_free && !project_at(*catalog, place)) return place;
+  }
 }
 
 // Has the project that was there go along with its folder, and before it the one whose name that
 // has now. Whether none is left.
 bool make_room(WorkspaceStore& store, const std::string& root, const FollowProject& follow,
                std::vector<std::string> asked = {}) {
-  if (!project_at(*store.catalog_snapshot(), root)) return true;
+  const auto catalog = store.catalog_snapshot();
+  const WorkspaceInfoDto* const project = project_at(*catalog, root);
+  if (!project) return true;
   const auto now = renamed_beside(store.roots(), root);
+  if (!now) return false;
   asked.push_back(root);
-  if (!now || std::ranges::find(asked, *now) != asked.end()) return false;
-  if (!make_room(store, *now, follow, asked)) return false;
-  follow_all(store, {{root, *now}}, follow);
-  return true;
+  if (*now == asked.front()) {
+    // Each has the name of the next. The first one waits elsewhere until the others have theirs,
+    // and is found there as well if that never happens.
+    follow_all(store, {{*now, free_place_beside(store, *now)}}, follow);
+    mend_moved_trees({{*now, asked[1]}});
+  } else if (std::ranges::find(asked, *now) != asked.end() ||
+             !make_room(store, *now, follow, asked)) {
+    return false;
+  }
+  const auto known = store.find_workspace_any(project->id);
+  if (known) follow_all(store, {{known->root_path, *now}}, follow);
+  return known.has_value();
 }
 
 }  // namespace
@@ -145,6 +181,7 @@ void follow_renamed_projects(WorkspaceStore& store, const fs::path& directory,
   std::error_code error;
   if (!fs::is_directory(directory, error)) return;
   const std::string root = canonical_text(directory);
+  if (is_settled(store, root)) return;
   const FileLock alone = begin_following(store, follow);
   if (!make_room(store, root, follow)) return;
   for (const std::string& before : store.former_roots(root)) {
@@ -159,6 +196,8 @@ void follow_renamed_projects(WorkspaceStore& store, const fs::path& directory,
 
 void follow_renamed_project(WorkspaceStore& store, const std::string& id,
                             const FollowProject& follow) {
+  const auto known = store.find_workspace_any(id);
+  if (known && is_settled(store, known->root_path)) return;
   const FileLock alone = begin_following(store, follow);
   const auto catalog = store.catalog_snapshot();
   const WorkspaceInfoDto* const record = catalog->find(id);
@@ -188,7 +227,7 @@ void follow_moved_data(WorkspaceStore& store, const FollowProject& follow) try {
                             canonical_text(roots.product_home_dir)};
   const Json noted = read_json_file(note).value_or(Json());
   if (noted == Json(places)) return;
-  const auto projects = roots_of_projects(*store.catalog_snapshot());
+  auto projects = roots_of_projects(*store.catalog_snapshot());
   std::vector<ProjectMove> moves;
   for (std::size_t at = 0; noted.array() && at < std::min(places.size(), noted.array()->size());
        ++at) {
@@ -198,7 +237,10 @@ void follow_moved_data(WorkspaceStore& store, const FollowProject& follow) try {
     if (before == now || fs::status(before, error).type() != fs::file_type::not_found) continue;
     const ProjectMove move{before, now};
     follow_in_all_sessions(roots, move);
-    for (ProjectMove& it : with_neighbours(roots, move, projects)) moves.push_back(std::move(it));
+    for (ProjectMove& it : with_neighbours(roots, move, projects)) {
+      std::erase(projects, it.before);  // it has moved with both places, and is followed once
+      moves.push_back(std::move(it));
+    }
   }
   if (!moves.empty()) follow_all(store, moves, follow);
   write_json_file(note, Json(places));

@@ -40,6 +40,11 @@ constexpr Row kRows[] = {
     {"each has the name of the next, which was put aside",
      "mkdir a b c; open a 1; open b 2; open c 3; mv c d; mv b c; mv a b; open b 1; open c 2; "
      "open d 3; mv d a; mv c d; open d 2; open a 3"},
+    {"two have each other's names, and three those of the next",
+     "mkdir a b c; git -C a init -q; git -C a -c user.name=a -c user.email=a commit -q "
+     "--allow-empty -m a; git -C a worktree add -q tree 2>&1; open a 1; open b 2; open c 3; "
+     "mv a x; mv b a; mv x b; open a 2; known b 1; git -C b/tree status; "
+     "mv a x; mv b a; mv c b; mv x c; open b 3; known a 1; known c 2; git -C a/tree status"},
     {"another place, where a link leads", "mkdir a; open a 1; mv a b; ln -s b a; open b 1"},
     {"made anew", "mkdir a; open a 1; rm -r a; mkdir a; open a 1"},
     {"a copy", "mkdir a; open a 1; cp -a a b; open b 2; rm -r a; open b 2; mv b c; open c 2"},
@@ -107,6 +112,9 @@ TEST(RenamedProjects, AreFollowedToTheEnd) {
   WorkspaceStore store(StorageRoots::from_user_root(files / "data"));
   const WorkspaceInfoDto project = open_workspace_path(store, before);
   prepare_runtime_layout(store.roots(), project);
+  const fs::path other = home / "other";
+  fs::create_directory(other);
+  prepare_runtime_layout(store.roots(), open_workspace_path(store, other));
   fs::rename(before, now);
   // Its daemon is killed in the middle of it.
   struct Killed {};
@@ -114,11 +122,61 @@ TEST(RenamedProjects, AreFollowedToTheEnd) {
   EXPECT_THROW(follow_renamed_projects(store, now, die), Killed);
 
   std::vector<std::string> followed;
-  const auto follow = [&](const ProjectMove& move) { followed.push_back(move.now); };
+  const auto follow = [&](const ProjectMove& move) {
+    followed.push_back(move.now);
+    // Others are opened meanwhile.
+    EXPECT_TRUE(
+        within(std::chrono::minutes(1), [&] { follow_renamed_projects(store, other, {}); }));
+  };
   follow_moved_data(store, follow);
   follow_renamed_projects(store, now, follow);
   EXPECT_EQ(open_workspace_path(store, now).id, project.id);
   EXPECT_EQ(followed, std::vector{now.native()});
+}
+
+// Each daemon is killed a little later.
+TEST(RenamedProjects, SwapTheirNamesInTheEnd) {
+  struct Killed {};
+  for (int steps = 0; steps < 3; ++steps) {
+    SCOPED_TRACE(steps);
+    const TemporaryDirectory files;
+    const fs::path home = fs::canonical(files.path());
+    WorkspaceStore store(StorageRoots::from_user_root(files / "data"));
+    const auto open = [&](const char* name) {
+      fs::create_directory(home / name);
+      const WorkspaceInfoDto project = open_workspace_path(store, home / name);
+      prepare_runtime_layout(store.roots(), project);
+      return project.id;
+    };
+    const std::string a = open("a"), b = open("b");
+    fs::rename(home / "a", home / "c");
+    fs::rename(home / "b", home / "a");
+    fs::rename(home / "c", home / "b");
+    const auto die = [left = steps](const ProjectMove&) mutable {
+      if (left-- == 0) throw Killed();
+    };
+    EXPECT_THROW(follow_renamed_projects(store, home / "a", die), Killed);
+
+    follow_moved_data(store, {});
+    for (const char* name : {"b", "a"}) follow_renamed_projects(store, home / name, {});
+    EXPECT_EQ(open("a"), b);
+    EXPECT_EQ(open("b"), a);
+  }
+}
+
+TEST(RenamedProjects, GoAlongWithTheHomeDirectoryOnce) {
+  const TemporaryDirectory files;
+  const fs::path before = fs::canonical(files.path()) / "jo", now = files / "joan";
+  std::vector<std::string> followed;
+  for (const fs::path& home : {before, now}) {
+    if (home == now) fs::rename(before, now);
+    WorkspaceStore store(StorageRoots::from_user_root(home / "data"));
+    follow_moved_data(store, [&](const ProjectMove& move) { followed.push_back(move.before); });
+    fs::create_directories(home / "app");
+    prepare_runtime_layout(store.roots(), open_workspace_path(store, home / "app"));
+    EXPECT_EQ(store.catalog_snapshot()->workspaces.size(), 1);
+  }
+  EXPECT_EQ(std::ranges::count(followed, (before / "app").native()), 1);
 }
 
 }  // namespace

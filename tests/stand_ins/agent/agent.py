@@ -13,8 +13,11 @@ says with a TEXT that it has lost a session opens none again.
 Each line of a prompt is a step:
 
   say TEXT            a piece of the answer           think TEXT      a piece of its thoughts
-  run COMMAND         a tool that is asked for first  write FILE TEXT an edit, told with its diff
-  write! FILE TEXT    the same without telling        ask TEXT        a permission, and says which
+  run COMMAND         a tool that is asked for first  run! COMMAND    one that isn't
+  write FILE TEXT     an edit, told with its diff      write! FILE TEXT  the same without telling
+  edit [FILE, OLD, NEW]     the same for a part of the file, or for all of it without OLD
+  edit! [FILE, OLD, NEW]    told only when it's done
+  ask TEXT            a permission, and says which
   form SCHEMA         says what the user fills in      late TEXT       asks once it is cancelled
   sleep SECONDS       until it is cancelled           stubborn N      sleeps, whatever is asked
   history             says what the prompts were      context         says the first 300 characters
@@ -170,10 +173,10 @@ class Session:
             reply = request("elicitation/create", {"sessionId": self.id, "mode": "form",
                                                    "requestedSchema": json.loads(rest)})
             self.say(json.dumps(reply.get("result", reply.get("error"))))
-        elif word == "run":
+        elif word in ("run", "run!"):
             self.update("tool_call", toolCallId=call, title=rest, kind="execute",
                         status="pending", rawInput={"command": rest})
-            if self.ask(call, rest) != "yes":
+            if word == "run" and self.ask(call, rest) != "yes":
                 self.update("tool_call_update", toolCallId=call, status="failed",
                             rawOutput="refused")
                 return
@@ -193,6 +196,22 @@ class Session:
             diff = [{"type": "diff", "path": str(path), "oldText": before, "newText": text}]
             self.update("tool_call_update", toolCallId=call, status="completed",
                         content=diff if word == "write" else [])
+        elif word in ("edit", "edit!"):
+            name, old, new = json.loads(rest)
+            path = pathlib.Path(self.cwd) / name
+            before = path.read_bytes() if path.exists() else None
+            after = before.replace(old.encode(), new.encode(), 1) if old else new.encode()
+            if not old and before is not None:
+                old = before.decode(errors="replace")
+            told = {"toolCallId": call, "title": f"Edit {name}", "kind": "edit",
+                    "locations": [{"path": str(path)}],
+                    "content": [{"type": "diff", "path": str(path), "oldText": old,
+                                 "newText": new}]}
+            if word == "edit":
+                self.update("tool_call", status="in_progress", **told)
+            path.write_bytes(after)
+            self.update("tool_call_update" if word == "edit" else "tool_call",
+                        status="completed", **told)
         elif word == "sleep":
             self.cancelled.wait(float(rest))
         elif word == "stubborn":

@@ -447,7 +447,9 @@ Output CommandTarget::run(Command started, Duration time) const {
 Output CommandTarget::reported(Duration time, const std::function<Output()>& run) const {
   try {
     Output output = run();
-    if (output.status.code == kLostConnection) hear(output.errors);
+    // A user's command may run a client of its own, which another machine refuses.
+    const bool is_own = output.errors.find(kOwnStatus) != std::string::npos;
+    if (output.status.code == kLostConnection && !is_own) hear(output.errors);
     return output;
   } catch (const TimedOut&) {
     throw Failure("Remote command timed out after " +

@@ -398,6 +398,11 @@ TEST(SshSignIn, TriesNoPasswordThatWasChanged) {
   CommandTarget there = connections.target("c1");
   EXPECT_EQ(there.read("", "echo there"), "there\n");
 
+  const auto is_tried = [&] { return there.command("").environment.contains("SSH_ASKPASS"); };
+  const char* const refused_elsewhere = "echo 'x: Permission denied (publickey).' >&2; exit 255";
+  there.run(there.user_command(refused_elsewhere), std::chrono::minutes(1));
+  EXPECT_TRUE(is_tried());
+
   // As a page in a browser that asks again and again.
   const PortForward forward = connections.forwards.start({.remote_port = 1}, there);
   write_passwords(files / "shadow", "newest");
@@ -405,7 +410,6 @@ TEST(SshSignIn, TriesNoPasswordThatWasChanged) {
   std::array<char, 1> nothing;
   const Descriptor page = connect_to("127.0.0.1:" + std::to_string(forward.local_port));
   EXPECT_EQ(read_some(page.get(), nothing), 0U);
-  const auto is_tried = [&] { return there.command("").environment.contains("SSH_ASKPASS"); };
   for (const Deadline end = after(std::chrono::minutes(1)); is_tried();) {
     ASSERT_LT(Clock::now(), end);
     sleep_for(std::chrono::milliseconds(10));

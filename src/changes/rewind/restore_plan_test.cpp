@@ -631,9 +631,7 @@ TEST_F(Restore, LeavesWhatCameWithTheCommitsOfOthers) {
            {"echo agent >> price; git pull -q --rebase --autostash $theirs; git add -A",
             {"price"},
             {"new"}},
-           {"echo agent >> price; git pull -q --rebase --autostash $theirs",
-            {"price"},
-            {"new"}},
+           {"echo agent >> price; git pull -q --rebase --autostash $theirs", {"price"}, {"new"}},
        }) {
     in_shell(
         "rm -rf * .git $theirs; git init -qb main; git config user.name A; git config user.email "

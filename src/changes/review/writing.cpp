@@ -220,13 +220,20 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
       found != found_.end() && found->second.state.mode != present.mode && present.exists;
   // Where nobody else knows what the file held, the agent's word counts for each edit alone:
   // several may have been made by now.
-  std::optional<FileState> undone = undo(told, present);
+  const bool is_deletion = by_.tool == "Delete" && !present.exists;
+  // Who deletes a file tells all its text. That is undone in an empty one.
+  std::optional<FileState> undone =
+      undo(told, is_deletion ? FileState{.exists = true, .content = ""} : present);
   if (undone) undone->changed_at_ms = before_moment(earliest());
   std::optional<FileState> before = undone;
   const bool is_agents_word = undone && only_agent_knows;
   if (!is_agents_word) {
     if (last && digest == last->after && !has_other_mode) return false;
-    before = this->before(review, place, last, present, undone);
+    // Whether it says that it has changed the file, if not always how.
+    const bool is_told = is_deletion || std::ranges::any_of(told, [](const ToldEdit& it) {
+                           return it.old_text != it.new_text;
+                         });
+    before = this->before(review, place, last, present, is_told, undone);
   }
   if (before && is_same(*before, present)) return false;
 
@@ -334,6 +341,7 @@ void Writing::note_told(const OpenReview& review, const fs::path& place,
 // somebody else has done.
 std::optional<FileState> Writing::before(const OpenReview& review, const fs::path& place,
                                          const TurnStep* last, const FileState& present,
+                                         bool is_told,
                                          const std::optional<FileState>& undone) const {
   // The last state on record of the session.
   const auto recorded = [&]() -> std::optional<FileState> {
@@ -366,7 +374,7 @@ std::optional<FileState> Writing::before(const OpenReview& review, const fs::pat
   }
 
   // The agent may have told of it when it had begun to write already.
-  const bool is_done = undone && is_same(found.state, present) && !is_same(*undone, present);
+  const bool is_done = is_told && is_same(found.state, present);
   const bool is_late =
       is_done || (!is_last && found.state.changed_at_ms + kClockTick >= earliest() &&
                   !(undone && is_same(*undone, found.state)));

@@ -53,7 +53,7 @@ class Writing final : public FileMutationPort::Watch {
               const std::filesystem::path& place, const TurnStep* last,
               const std::vector<ToldEdit>& told);
   std::optional<FileState> before(const OpenReview& review, const std::filesystem::path& place,
-                                  const TurnStep* last, const FileState& present,
+                                  const TurnStep* last, const FileState& present, bool is_told,
                                   const std::optional<FileState>& undone) const;
   const OperationRecord* find_operation(const OpenReview& review, const std::string& id) const;
   void note_told(const OpenReview& review, const std::filesystem::path& place,

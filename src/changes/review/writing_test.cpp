@@ -130,6 +130,28 @@ TEST_F(WritingTest, KnowsWhatAFileHeldHoweverLateItIsTold) {
   EXPECT_EQ(reject("twice"), "not on record");
 }
 
+// An agent waits for nobody: when it is heard of its first tool, it may have used the next ones.
+TEST_F(WritingTest, KnowsWhatWasDoneLongBeforeItWasHeardOf) {
+  const std::string old = "x\n1\nx\n2\n3\n4\n";
+  beginning = {{"f", old}, {"gone", old}};
+  write("f", "x\n1\nx\nx\n3\n4\n");
+  sleep_for(std::chrono::milliseconds(20));
+  begin("Edit")->end({{"f", "2\n", "x\n"}});
+  begin("Delete")->name("gone");
+  EXPECT_EQ(reject("f"), old);
+  EXPECT_EQ(reject("gone"), old);
+
+  // Where no checkpoint has the files, the agent's word counts.
+  beginning.clear();
+  const std::string states[] = {old, "A\n1\nx\n2\n3\n4\n", "A\n1\nx\nB\n3\n4\n",
+                                "A\n1\nx\nB\n3\nC\n"};
+  write("whole", states[3]);
+  for (int i = 0; i < 3; ++i) begin("Edit")->end({{"whole", states[i], states[i + 1]}});
+  begin("Delete")->end({{"deleted", old, ""}});
+  EXPECT_EQ(reject("whole"), old);
+  EXPECT_EQ(reject("deleted"), old);
+}
+
 TEST_F(WritingTest, RecordsAllThatAToolHasChangedHoweverItEnds) {
   for (const char* name : {"a", "b", "c"}) write(name, "old");
   auto watch = begin("Edit");

@@ -67,6 +67,7 @@ class Writing final : public FileMutationPort::Watch {
   std::map<std::filesystem::path, Found> found_;
   std::string head_;  // where the branch stood; empty if nobody needs to know
   bool has_ended_ = false;
+  std::optional<FileLock> running_;
   // What the sessions have done since that moment, as it was read for the first file.
   mutable std::uint64_t steps_begin_ = 0;
   mutable std::vector<TurnSteps> steps_;

@@ -86,12 +86,14 @@ void connect_conversations(Services& services) {
     const auto beside_tool = [checkpoints](const TurnOfTool& tool) {
       if (checkpoints) checkpoints->capture_beside_tool(tool);
     };
+    const auto seen = std::bind_front(&CheckpointStore::changes_in_turns, &services.checkpoints);
     ports.mutations = std::make_shared<ChangeRecorder>(ChangeRecording{.store = services.reviews,
                                                                        .scope = std::move(scope),
                                                                        .root = config.workdir.text,
                                                                        .events = events,
                                                                        .heard = heard,
-                                                                       .beside_tool = beside_tool});
+                                                                       .beside_tool = beside_tool,
+                                                                       .seen_by_others = seen});
   });
   parts.project_rules = [&permissions = services.project_permissions](const std::string& id) {
     return strict_rules(permissions, id);

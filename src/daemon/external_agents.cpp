@@ -65,7 +65,9 @@ std::shared_ptr<FileMutationPort> changes(Services& services, const WorkPlace& p
       .root = place.root.text,
       .events = services.events,
       .before_turn = [known = std::make_shared<TurnBeginnings>(services.checkpoints)](
-                         const auto& tool, const auto& file) { return known->find(tool, file); }});
+                         const auto& tool, const auto& file) { return known->find(tool, file); },
+      .seen_by_others =
+          std::bind_front(&CheckpointStore::changes_in_turns, &services.checkpoints)});
 }
 
 // Removes what Corvale has kept of chats that are gone: all sessions that it ever had for them.

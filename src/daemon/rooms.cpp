@@ -2,6 +2,7 @@
 
 #include "base/log/log.h"
 #include "rooms/assistant_commands.h"
+#include "rooms/messages/mounted_agents.h"
 #include "rooms/room_commands.h"
 
 namespace brask {
@@ -20,6 +21,8 @@ void RoomServices::connect(Router& router, Lifecycle& lifecycle) {
   add_room_commands(commands, services.workspaces);
   add_assistant_commands(commands);
   if (!collaboration) return;
+  services.follow_project.add(
+      [this](const ProjectMove& move) { follow_project(collaboration->rooms, move); });
   lifecycle.later.push_back({"Rooms", [this] { collaboration->start(); }});
   lifecycle.stop.push_back({"Rooms", [this] { collaboration->close(); }});
 }

@@ -24,6 +24,7 @@ SparkServices::SparkServices(Services& services, const ItemLedger& items)
              {services.roots.user_root / "spark-agent-sessions",
               services.roots.user_data_dir / "spark-agent-sessions"},
              services.config, services.models, services.usage, services.events) {
+  services.follow_project.add(store);
   services.session_parts.extensions.push_back(
       [this, &events = services.events] { return spark_tools(store, surfaces, events); });
 }

@@ -34,4 +34,16 @@ std::set<std::string> commits_made_since(const std::filesystem::path& workspace,
   return made;
 }
 
+std::set<std::string, std::less<>> files_in_commits(const std::filesystem::path& workspace,
+                                                    std::string commits) {
+  std::set<std::string, std::less<>> files;
+  if (commits.empty()) return files;
+  const std::string names = git_bytes(workspace,
+                                      {"diff-tree", "--stdin", "--root", "-r", "-c", "-z",
+                                       "--name-only", "--no-commit-id", "--no-renames"},
+                                      {.input = std::move(commits)});
+  for (const std::string_view path : split_records(names)) files.emplace(path);
+  return files;
+}
+
 }  // namespace brask

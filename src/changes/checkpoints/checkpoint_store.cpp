@@ -243,6 +243,18 @@ void CheckpointStore::forget_in_turns(const std::vector<TurnCheckpointRecord>& r
   release(snapshots_of(records));
 }
 
+std::multimap<fs::path, std::uint64_t> CheckpointStore::changes_in_turns(
+    const std::string& session_id, std::uint64_t since) const {
+  std::multimap<fs::path, std::uint64_t> changes;
+  for (const TurnCheckpointRecord& record : list_in_turns(session_id)) {
+    for (const CheckpointFileRecord& it : record.snapshot.files) {
+      if (it.changed_at_ms < since) continue;
+      changes.emplace(fs::path(record.workspace_path) / it.path, it.changed_at_ms);
+    }
+  }
+  return changes;
+}
+
 std::vector<TurnCheckpointRecord> CheckpointStore::list(const std::string& session_id) const {
   { const auto nothing_more = coming_.lock(session_id); }
   CheckpointIndex index = read_index(session_id);

@@ -1,5 +1,7 @@
 #include "changes/review/change_recorder.h"
 
+#include <algorithm>
+
 #include "base/crypto/random.h"
 #include "base/text/line_diff.h"
 #include "base/text/utf8.h"
@@ -111,6 +113,13 @@ Json NewEdits::add(const Edit& edit) {
   return summaries_.back();
 }
 
+std::string NewEdits::add_instead(const std::vector<std::string>& others, const Edit& edit) {
+  std::erase_if(review_.edit(edit.session_id).operations, [&](const OperationRecord& it) {
+    return std::ranges::count(others, it.operation_id) > 0;
+  });
+  return std::string(add(edit)["operationId"].text().value());
+}
+
 void NewEdits::add(TurnStep step) { noted_.add(std::move(step)); }
 
 void NewEdits::save(const EventBus& events) {
@@ -129,7 +138,7 @@ Json record_edit(OpenReview& review, const Edit& edit, const EventBus& events) {
 void ChangeRecorder::record(const TurnOfTool& by, const FileMutation& mutation) {
   // Such as a link to nothing that was deleted.
   if (!mutation.before.exists && !mutation.after.exists) return;
-  const auto& [store, scope, root, events, heard, beside_tool, before_turn] = *recording_;
+  const auto& [store, scope, root, events, heard, beside_tool, before_turn, seen] = *recording_;
   const RecordedPlace place = recorded_place(*recording_, mutation.path);
   if (!scope.is_remote) heard(place.path);
   OpenReview review = store.open(scope);
@@ -146,7 +155,7 @@ void ChangeRecorder::record(const TurnOfTool& by, const FileMutation& mutation) 
 }
 
 std::unique_ptr<FileMutationPort::Watch> ChangeRecorder::watch(const TurnOfTool& by) {
-  return std::make_unique<Writing>(recording_, by);
+  return std::make_unique<Writing>(recording_, by, told_);
 }
 
 }  // namespace brask

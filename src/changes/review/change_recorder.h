@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -12,6 +13,7 @@
 #include <vector>
 
 #include "agent/tool.h"
+#include "base/async/guarded.h"
 #include "base/rpc/event_bus.h"
 #include "changes/review/review_store.h"
 #include "changes/review/turn_steps.h"
@@ -40,6 +42,8 @@ class NewEdits {
 
   // Gives what the application gets to know of the edit.
   Json add(const Edit& edit);
+  // The same in the place of other operations, and gives its id.
+  std::string add_instead(const std::vector<std::string>& others, const Edit& edit);
   // Notes what was done to a file, for good.
   void add(TurnStep step);
   // Whatever the session has done so far.
@@ -74,6 +78,10 @@ struct ChangeRecording {
   using BeforeTurn = std::function<std::optional<AtBeginning>(const TurnOfTool& tool,
                                                               const std::filesystem::path& file)>;
 
+  // When files have changed since a moment, as another session has seen them beside its tools.
+  using SeenByOthers = std::function<std::multimap<std::filesystem::path, std::uint64_t>(
+      const std::string& session_id, std::uint64_t since)>;
+
   ReviewStore& store;  // has to outlive it
   ReviewScope scope;
   std::filesystem::path root;  // where relative paths begin
@@ -81,6 +89,19 @@ struct ChangeRecording {
   Heard heard = [](const auto&) {};
   BesideTool beside_tool = [](const auto&) {};
   BeforeTurn before_turn = [](const auto&, const auto&) { return std::nullopt; };
+  SeenByOthers seen_by_others = {};
+};
+
+// What an agent says it has done in its present turn to files of which only it knows what they
+// held.
+struct ToldInTurn {
+  struct File {
+    std::vector<ToldEdit> edits = {};          // since somebody else knew what it held
+    std::vector<std::string> operations = {};  // that are on record for them
+  };
+  std::string turn_id;
+  std::map<std::filesystem::path, File> files = {};
+  std::size_t size = 0;  // of all texts
 };
 
 // What the agents of one session change.
@@ -95,6 +116,7 @@ class ChangeRecorder final : public FileMutationPort {
 
  private:
   const std::shared_ptr<const ChangeRecording> recording_;
+  const std::shared_ptr<Guarded<ToldInTurn>> told_ = std::make_shared<Guarded<ToldInTurn>>();
 };
 
 }  // namespace brask

@@ -6,6 +6,7 @@
 #include "base/files/change_time.h"
 #include "base/files/is_within.h"
 #include "base/git/commits_made.h"
+#include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
 #include "base/log/log.h"
 #include "base/text/lines.h"
@@ -102,8 +103,9 @@ bool leads_there(const RemoteHost* machine, const std::string& root, const Opera
          fs::weakly_canonical(path.parent_path(), error) / path.filename() == *edit.real_path;
 }
 
-Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by)
-    : recording_(std::move(recording)), by_(std::move(by)) {
+Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by,
+                 std::shared_ptr<Guarded<ToldInTurn>> told)
+    : recording_(std::move(recording)), by_(std::move(by)), told_(std::move(told)) {
   begun_at_ms_ = change_time_from_now();
   // What commands do on another machine nobody can see.
   if (recording_->scope.is_remote) return;
@@ -211,6 +213,8 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
   const bool is_named = found != found_.end() && found->second.named;
   // Behind a link that wasn't there is another file.
   if (!machine && !is_itself(recording_->root, place)) return false;
+  const bool only_agent_knows = !told.empty() && !found->second.at_beginning;
+  if (only_agent_knows) note_told(review, place, told);
   const FileState present = look(machine, place);
   const std::string digest = digest_of(present);
   const bool has_other_mode =
@@ -220,7 +224,8 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
   std::optional<FileState> undone = undo(told, present);
   if (undone) undone->changed_at_ms = before_moment(earliest());
   std::optional<FileState> before = undone;
-  if (!undone || (is_named && found->second.at_beginning)) {
+  const bool is_agents_word = undone && only_agent_knows;
+  if (!is_agents_word) {
     if (last && digest == last->after && !has_other_mode) return false;
     before = this->before(review, place, last, present, undone);
   }
@@ -244,15 +249,86 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
     return false;
   }
   if (is_named && !machine) recording_->heard(place);
-  edits.add(Edit{.session_id = by_.session_id,
-                 .turn_id = by_.turn_id,
-                 .turn_index = by_.turn_number - 1,
-                 .tool = by_.tool,
-                 .file_path = place,
-                 .before = *before,
-                 .after = present,
-                 .real_path = is_named ? found->second.named->real_path : std::nullopt});
+  Edit edit{.session_id = by_.session_id,
+            .turn_id = by_.turn_id,
+            .turn_index = by_.turn_number - 1,
+            .tool = by_.tool,
+            .file_path = place,
+            .before = *before,
+            .after = present,
+            .real_path = is_named ? found->second.named->real_path : std::nullopt};
+  if (!only_agent_knows) {
+    edits.add(edit);
+    return true;
+  }
+  ToldInTurn::File known = told_->lock()->files[place];
+  std::vector<std::string> replaced;
+  if (is_agents_word) {
+    const Before then = before_told(known, review, last, present, *undone, told);
+    edit.before = then.state;
+    if (then.is_of_all) replaced.swap(known.operations);
+  }
+  known.operations.push_back(edits.add_instead(replaced, edit));
+  told_->lock()->files[place] = std::move(known);
   return true;
+}
+
+// What the file held before an agent's edits, if only the agent knows; `undone` is without those of
+// this tool. It may have made several before anybody could look at the file: then the earlier ones
+// weren't found there, or all at once, and become one operation.
+Writing::Before Writing::before_told(ToldInTurn::File& known, const OpenReview& review,
+                                     const TurnStep* last, const FileState& present,
+                                     const FileState& undone,
+                                     const std::vector<ToldEdit>& told) const {
+  const auto begin_with = [&](std::size_t first) {
+    known.edits.erase(known.edits.begin(),
+                      known.edits.begin() + static_cast<std::ptrdiff_t>(first));
+    known.operations.clear();
+  };
+  const std::size_t earlier = known.edits.size() - told.size();
+  FileState state = undone;
+  for (std::size_t at = earlier;; --at) {
+    if (last && digest_of(state) == last->after) {
+      begin_with(at);
+      return {state};
+    }
+    if (at == 0) break;
+    auto before = undo({known.edits[at - 1]}, state);
+    if (!before) return {undone};
+    state = *std::move(before);
+  }
+  if (known.operations.empty()) return {state};
+  // Somebody else may have written between two edits, each of which was seen alone.
+  if (const OperationRecord* const edit = find_operation(review, known.operations.back())) {
+    const FileState after = review.state(edit->after);
+    if (is_same(after, present) || undo(told, after)) return {state, true};
+  }
+  begin_with(earlier);
+  return {undone};
+}
+
+const OperationRecord* Writing::find_operation(const OpenReview& review,
+                                               const std::string& id) const {
+  const auto session = review.index().sessions.find(by_.session_id);
+  if (session == review.index().sessions.end()) return nullptr;
+  const auto& all = session->second.operations;
+  const auto found = std::ranges::find(all, id, &OperationRecord::operation_id);
+  return found == all.end() ? nullptr : &*found;
+}
+
+void Writing::note_told(const OpenReview& review, const fs::path& place,
+                        const std::vector<ToldEdit>& told) const {
+  constexpr std::size_t kMost = 32 << 20;  // bytes
+  const auto all = told_->lock();
+  if (all->turn_id != by_.turn_id || all->size > kMost) *all = {.turn_id = by_.turn_id};
+  ToldInTurn::File& known = all->files[place];
+  const auto is_there = [&](const auto& id) { return find_operation(review, id) != nullptr; };
+  // The user has decided on what was told before.
+  if (!known.operations.empty() && std::ranges::none_of(known.operations, is_there)) known = {};
+  for (const ToldEdit& it : told) {
+    all->size += it.new_text.size() + it.old_text.value_or("").size();
+    known.edits.push_back(it);
+  }
 }
 
 // What the file held before the tool has changed it. Nothing when nobody can tell that from what
@@ -321,15 +397,17 @@ bool Writing::is_others(const OpenReview& review, const fs::path& place, const F
   const fs::path real = fs::weakly_canonical(place, error);
   const std::uint64_t from = std::max(present.changed_at_ms, since);
   const std::uint64_t to = present.exists ? from : now_ms();
-  const auto may_have_written = [&](const TurnStep& it) {
+  const auto may_have_written = [&](const std::string& session, const TurnStep& it) {
     if (it.file_path) return real == *it.file_path || review.is_same_file(*it.file_path, place);
-    return it.begun_at_ms <= to + kClockTick && from <= it.end() + kClockTick &&
-           (!it.directory || is_within(real, *it.directory));
+    if (it.begun_at_ms > to + kClockTick || (it.directory && !is_within(real, *it.directory))) {
+      return false;
+    }
+    return from <= it.end() + kClockTick || has_changed_during(session, it, real);
   };
   const auto has_written = [&](const TurnSteps& session) {
     return session.session_id != by_.session_id &&
            std::ranges::any_of(session.steps, [&](const TurnStep& it) {
-             return it.end() + kClockTick >= since && may_have_written(it);
+             return it.end() + kClockTick >= since && may_have_written(session.session_id, it);
            });
   };
   // The review is open, so no other session adds anything. The user may save at any moment.
@@ -341,16 +419,33 @@ bool Writing::is_others(const OpenReview& review, const fs::path& place, const F
          has_written(recording_->store.user_writes().since(since));
 }
 
+bool Writing::has_changed_during(const std::string& session_id, const TurnStep& tool,
+                                 const fs::path& file) const {
+  if (!recording_->seen_by_others || session_id.empty()) return false;
+  const auto [known, is_new] = seen_.try_emplace(session_id);
+  if (is_new) known->second = recording_->seen_by_others(session_id, earliest());
+  const auto [first, end] = known->second.equal_range(file);
+  return std::any_of(first, end, [&](const auto& it) {
+    return tool.begun_at_ms <= it.second + kClockTick && it.second <= tool.end() + kClockTick;
+  });
+}
+
 // Whether the tool has brought commits with the file that nobody has made here, as a pull does.
 bool Writing::came_with_commits(const fs::path& place) const {
-  if (head_.empty()) return false;
-  const auto brought = run_git(recording_->root, {"rev-list", "--no-merges", "--full-history",
-                                                  "^" + head_, "HEAD", "--", place});
-  if (!brought.status.success() || brought.text.empty()) return false;
-  const auto made_here = commits_made_since(recording_->root, begun_at_ms_ / 1000);
-  return std::ranges::any_of(split_lines(brought.text), [&](const std::string_view id) {
-    return !made_here.contains(std::string(id));
-  });
+  const auto git = git_directories(recording_->root);
+  if (head_.empty() || !git) return false;
+  if (!brought_) {
+    brought_.emplace();
+    const auto all = run_git(recording_->root, {"rev-list", "--no-merges", "^" + head_, "HEAD"});
+    if (!all.status.success() || all.text.empty()) return false;
+    const auto made_here = commits_made_since(recording_->root, begun_at_ms_ / 1000);
+    std::string commits;
+    for (const std::string_view id : split_lines(all.text)) {
+      if (!made_here.contains(std::string(id))) commits.append(id) += '\n';
+    }
+    brought_ = files_in_commits(recording_->root, std::move(commits));
+  }
+  return brought_->contains(place.lexically_relative(git->top).native());
 }
 
 void Writing::end_step(TurnSteps& noted, std::uint64_t ended_at_ms) const {

@@ -7,6 +7,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -29,7 +30,8 @@ bool leads_there(const RemoteHost* machine, const std::string& root, const Opera
 // of his, is not its doing.
 class Writing final : public FileMutationPort::Watch {
  public:
-  Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by);
+  Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by,
+          std::shared_ptr<Guarded<ToldInTurn>> told);
   ~Writing() override { end({}); }
 
   void name(const std::string& path) override;
@@ -53,8 +55,21 @@ class Writing final : public FileMutationPort::Watch {
   std::optional<FileState> before(const OpenReview& review, const std::filesystem::path& place,
                                   const TurnStep* last, const FileState& present,
                                   const std::optional<FileState>& undone) const;
+  const OperationRecord* find_operation(const OpenReview& review, const std::string& id) const;
+  void note_told(const OpenReview& review, const std::filesystem::path& place,
+                 const std::vector<ToldEdit>& told) const;
+  struct Before {
+    FileState state;
+    bool is_of_all = false;  // that the turn has on record of the file since somebody knew it
+  };
+  Before before_told(ToldInTurn::File& known, const OpenReview& review, const TurnStep* last,
+                     const FileState& present, const FileState& undone,
+                     const std::vector<ToldEdit>& told) const;
   bool is_others(const OpenReview& review, const std::filesystem::path& place,
                  const FileState& present, std::uint64_t since) const;
+  // Whether the file has changed while that tool of another session ran, and once more since then.
+  bool has_changed_during(const std::string& session_id, const TurnStep& tool,
+                          const std::filesystem::path& file) const;
   // When the tool may have begun to write.
   std::uint64_t earliest() const { return by_.begun_at_ms > 0 ? by_.begun_at_ms : begun_at_ms_; }
   bool came_with_commits(const std::filesystem::path& place) const;
@@ -62,15 +77,20 @@ class Writing final : public FileMutationPort::Watch {
 
   const std::shared_ptr<const ChangeRecording> recording_;
   const TurnOfTool by_;
+  const std::shared_ptr<Guarded<ToldInTurn>> told_;  // of the session
   std::uint64_t begun_at_ms_ = 0;
   std::uint64_t looked_at_ms_ = 0;  // right before it looked at the files
   std::map<std::filesystem::path, Found> found_;
   std::string head_;  // where the branch stood; empty if nobody needs to know
+  // The files of commits that have come since then, once somebody has asked.
+  mutable std::optional<std::set<std::string, std::less<>>> brought_;
   bool has_ended_ = false;
   std::optional<FileLock> running_;
   // What the sessions have done since that moment, as it was read for the first file.
   mutable std::uint64_t steps_begin_ = 0;
   mutable std::vector<TurnSteps> steps_;
+  // By sessions, what they have seen since the tool began.
+  mutable std::map<std::string, std::multimap<std::filesystem::path, std::uint64_t>> seen_;
 };
 
 }  // namespace brask

@@ -12,6 +12,7 @@
 #include "base/files/temporary_directory.h"
 #include "base/git/run_git.h"
 #include "base/git/tree_lock.h"
+#include "changes/checkpoints/checkpoint_store.h"
 #include "changes/review/review_decisions.h"
 #include "workspaces/catalog/workspace_store.h"
 
@@ -26,19 +27,27 @@ struct WritingTest : testing::Test {
 
   std::unique_ptr<FileMutationPort::Watch> begin(const std::string& tool,
                                                  const std::string& session = "s") {
-    return ChangeRecorder({.store = reviews,
-                           .scope = scope,
-                           .root = root,
-                           .events = events,
-                           .before_turn =
-                               [this](const auto&, const fs::path& file) {
-                                 const auto known = beginning.find(file.filename());
-                                 return known == beginning.end()
-                                            ? std::nullopt
-                                            : std::optional(ChangeRecording::AtBeginning{
-                                                  {.exists = true, .content = known->second}, 1});
-                               }})
-        .watch({session, "t", 1, tool});
+    const ChangeRecording recording{
+        .store = reviews,
+        .scope = scope,
+        .root = root,
+        .events = events,
+        .beside_tool =
+            [this](const TurnOfTool& tool) {
+              if (!keeps_checkpoints) return;
+              checkpoints.capture_in_turn(
+                  {.session_id = tool.session_id, .turn_id = tool.turn_id, .workspace_id = "w"},
+                  root);
+            },
+        .before_turn =
+            [this](const auto&, const fs::path& file) {
+              const auto known = beginning.find(file.filename());
+              return known == beginning.end() ? std::nullopt
+                                              : std::optional(ChangeRecording::AtBeginning{
+                                                    {.exists = true, .content = known->second}, 1});
+            },
+        .seen_by_others = std::bind_front(&CheckpointStore::changes_in_turns, &checkpoints)};
+    return recorders.try_emplace(session, recording).first->second.watch({session, "t", 1, tool});
   }
   void write(const std::string& name, const std::string& text) const {
     std::ofstream(root / name) << text;
@@ -64,9 +73,12 @@ struct WritingTest : testing::Test {
   WorkspaceStore workspaces{StorageRoots::from_user_root(files.path())};
   SessionStore sessions{workspaces};
   ReviewStore reviews{sessions};
+  CheckpointStore checkpoints{workspaces.roots()};
+  bool keeps_checkpoints = false;
   const ReviewScope scope = reviews.scope_of({.workspace_id = "w", .workspace_path = root});
   const EventBus events{64};
   std::map<std::string, std::string> beginning;  // what a checkpoint has of files
+  std::map<std::string, ChangeRecorder> recorders;
 };
 
 // They tell of an edit before it, in the middle of it or afterwards, and of several at once.
@@ -87,7 +99,16 @@ TEST_F(WritingTest, KnowsWhatAFileHeldHoweverLateItIsTold) {
            {"done already", two, {{two, {}}}, true},
            {"two at once", two, {{two, {first}}, {two, {second}}}, true},
            {"two at once, and no checkpoint", two, {{two, {first}}, {two, {second}}}, false},
-           {"one after the other", one, {{one, {first}}, {two, {second}}}, false}}) {
+           {"one after the other", one, {{one, {first}}, {two, {second}}}, false},
+           {"neighbours at once",
+            "1\nA\nB\n4\n5\n6\n",
+            {{"1\nA\nB\n4\n5\n6\n", {first}}, {"1\nA\nB\n4\n5\n6\n", {{"f", "3\n", "B\n"}}}},
+            false},
+           {"the same line twice",
+            "1\nB\n3\n4\n5\n6\n",
+            {{"1\nB\n3\n4\n5\n6\n", {first}}, {"1\nB\n3\n4\n5\n6\n", {{"f", "A\n", "B\n"}}}},
+            false},
+           {"whole texts", one, {{two, {{"f", old, one}}}, {two, {{"f", one, two}}}}, false}}) {
     for (const bool is_named : {true, false}) {
       beginning.clear();
       if (it.has_checkpoint) beginning["f"] = old;
@@ -180,6 +201,34 @@ TEST_F(WritingTest, NotesWhenTheFileWasWritten) {
   const auto noted = TurnSteps::read(reviews.open(scope).directory(), "s");
   EXPECT_EQ(noted.steps.back().begun_at_ms, written);
   EXPECT_GE(noted.steps.back().ended_at_ms, written + 20);
+}
+
+// And its own command has written there since.
+TEST_F(WritingTest, KeepsWhatAnotherCommandHasWrittenDuringALongOne) {
+  const std::string old = "1\n2\n3\n4\n5\n", edited = "A\n2\n3\n4\n5\n";
+  git_bytes(root, {"init", "-q"}, {.changes = true});
+  keeps_checkpoints = true;
+  for (const bool writes : {true, false}) {
+    write("f", old);
+    {
+      const auto watch = begin("Edit");
+      watch->name("f");
+      write("f", edited);
+    }
+    const auto pause = [] { sleep_for(std::chrono::milliseconds(20)); };
+    {
+      const auto command = begin("ExecCommand");
+      pause();
+      {
+        const auto others = begin("ExecCommand", "other");
+        pause();
+        if (writes) write("f", edited + "somebody's\n");
+      }
+      pause();
+      write("f", edited + (writes ? "somebody's\n" : "") + "the command's\n");
+    }
+    EXPECT_EQ(reject("f"), writes ? old + "somebody's\nthe command's\n" : old);
+  }
 }
 
 // It would be in the user's next commit.

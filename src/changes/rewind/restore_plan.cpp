@@ -11,6 +11,7 @@
 #include "base/text/fill_in.h"
 #include "base/text/trim.h"
 #include "base/text/utf8.h"
+#include "changes/checkpoints/capture.h"
 #include "changes/checkpoints/checkpoint_trees.h"
 #include "changes/checkpoints/on_disk.h"
 #include "changes/review/file_state.h"
@@ -82,6 +83,8 @@ class Planner {
     for (auto& [moment, paths] : by_moment) {
       take_from_checkpoint(work_.moments[moment], std::move(paths));
     }
+    // What the first edit has found there is older than the commits.
+    for (const std::string& path : changed_since_commit) files_.at(path).found = nullptr;
     if (!changed_since_commit.empty()) {
       take_from_checkpoint(as_committed(), std::move(changed_since_commit));
     }
@@ -139,24 +142,72 @@ class Planner {
     return it;
   }
 
-  // Takes the edits of the turns out of a file that others have changed as well. False when nobody
-  // can.
-  bool subtract_edits(const std::string& path) {
+  // What the edits of the turns have done to a file. Nothing when nobody has the texts any more.
+  std::optional<std::vector<FileMutation>> edits_of(const std::string& path) const {
     const auto edits = work_.edits.find(path);
+    if (edits == work_.edits.end()) return std::nullopt;
     const auto kept = work_.kept.find(path);
-    if (edits == work_.edits.end()) return false;
+    std::vector<TurnStep> steps = edits->second;
+    // Nothing is left of what the user has rejected.
+    std::erase_if(steps, [](const TurnStep& it) { return it.before == it.after; });
     std::vector<FileMutation> all;
-    for (const TurnStep& step : edits->second) {
-      if (step.before == step.after) continue;  // the user has rejected the edit
-      if (kept == work_.kept.end()) return false;
+    for (const TurnStep& step : steps) {
+      if (kept == work_.kept.end()) break;
       const auto edit = std::ranges::find_if(kept->second, [&](const KeptEdit& it) {
         return it.before.digest == step.before && it.after.digest == step.after;
       });
-      if (edit == kept->second.end()) return false;
+      if (edit == kept->second.end()) break;
       const auto before = edit->before.load(), after = edit->after.load();
-      if (!before || !after) return false;
+      if (!before || !after) break;
       all.push_back({path, *before, *after});
     }
+    return all.size() == steps.size() ? all : edits_in_checkpoints(path, steps);
+  }
+
+  // The same of edits that the user has accepted. Those that follow each other count as one, since
+  // there is no checkpoint between them.
+  std::optional<std::vector<FileMutation>> edits_in_checkpoints(
+      const std::string& path, const std::vector<TurnStep>& edits) const {
+    std::vector<std::pair<std::string, std::string>> digests;
+    for (const TurnStep& step : edits) {
+      if (!digests.empty() && digests.back().second == step.before) {
+        digests.back().second = step.after;
+      } else {
+        digests.emplace_back(step.before, step.after);
+      }
+    }
+    std::vector<FileMutation> all;
+    for (const auto& [old, made] : digests) {
+      const auto before = find_in_checkpoints(path, old), after = find_in_checkpoints(path, made);
+      if (!before || !after) return std::nullopt;
+      all.push_back({path, *before, *after});
+    }
+    return all;
+  }
+
+  std::optional<FileState> find_in_checkpoints(const std::string& path,
+                                               const std::string& digest) const {
+    if (digest.empty()) return FileState();
+    std::set<std::optional<std::string>> commits;  // that don't have it so
+    for (const CheckpointSnapshot& then : work_.moments) {
+      const auto file = std::ranges::find(then.files, path, &CheckpointFileRecord::path);
+      const bool is_committed = file == then.files.end();
+      if (is_committed ? !commits.insert(then.git_head).second : file->sha256 != digest) continue;
+      try {
+        auto state = file_in_snapshot(then, work_.workspace / path);
+        if (state && digest_of(*state) == digest) return state;
+      } catch (const Failure&) {
+        // Another one may have it.
+      }
+    }
+    return std::nullopt;
+  }
+
+  // Takes the edits of the turns out of a file that others have changed as well. False when nobody
+  // can.
+  bool subtract_edits(const std::string& path) {
+    const auto all = edits_of(path);
+    if (!all) return false;
     // Nobody sees what commands do to files that git is to ignore.
     if (!work_.unseen.empty() && !work_.moments.empty() &&
         run_git(work_.workspace, {"check-ignore", "-q", "--no-index", "--", path})
@@ -165,7 +216,7 @@ class Planner {
     }
     const fs::path place = work_.workspace / path;
     const FileState present = look(place);
-    const auto rest = without(present, all);
+    const auto rest = without(present, *all);
     if (!rest || !rest->exists || !rest->content) return false;
     if (is_same(*rest, present)) return true;
     changes_.emplace(path, FileChange{.path = place,

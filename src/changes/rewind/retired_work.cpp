@@ -326,6 +326,16 @@ class Finder {
            });
   }
 
+  // What the last checkpoint before that moment has of a file that isn't as committed.
+  std::optional<std::string> held_before(std::uint64_t then, const std::string& path) const {
+    const auto next =
+        std::ranges::upper_bound(work_.moments, then, {}, &CheckpointSnapshot::captured_at_ms);
+    if (next == work_.moments.begin()) return std::nullopt;
+    const auto& files = std::prev(next)->files;
+    const auto file = std::ranges::find(files, path, &CheckpointFileRecord::path);
+    return file == files.end() ? std::nullopt : file->sha256;
+  }
+
   RetiredFile edited(const std::string& path, const std::vector<TurnStep>& edits) {
     const TurnStep& first = edits.front();
     RetiredFile file{.found = &first,
@@ -366,7 +376,10 @@ class Finder {
     const fs::path place = work_.workspace / path;
     if (known.contains(digest_at(place))) return file;
     const std::uint64_t changed = change_time(place);
-    if (changed == 0 || !ran_unseen(changed, changed, true) ||
+    // What a pull has changed is among nobody's edits, nor is what its command has done before.
+    const bool is_pulled =
+        work_.brought.contains(path) && held_before(changed, path) == last->after;
+    if (changed == 0 || !ran_unseen(changed, changed, !is_pulled) ||
         ran_beside(path, last->begun_at_ms, changed) ||
         is_on_others_record(path, last->begun_at_ms, changed + kClockTick)) {
       file.is_others_since = true;
@@ -413,18 +426,6 @@ fs::path find_on_disk(const fs::path& workspace, const std::string& shown) {
   return {};
 }
 
-// What these commits have changed, one a line; of merges what none of the merged has.
-FilePaths files_in(const fs::path& workspace, std::string commits) {
-  if (commits.empty()) return {};
-  const std::string names = git_bytes(workspace,
-                                      {"diff-tree", "--stdin", "--root", "-r", "-c", "-z",
-                                       "--name-only", "--no-commit-id", "--no-renames"},
-                                      {.input = std::move(commits)});
-  FilePaths files;
-  for (const std::string_view path : split_records(names)) files.emplace(path);
-  return files;
-}
-
 std::set<std::string_view> lines_in(const std::string& text) {
   const auto lines = split_lines(text);
   return {lines.begin(), lines.end()};
@@ -433,7 +434,7 @@ std::set<std::string_view> lines_in(const std::string& text) {
 // Of files that have gone back: what is staged of them, if it has lines that went, or lacks some
 // that came back. No checkpoint has seen most texts that a command stages on its way.
 RefusedTexts staged_with_what_went(const RetiredWork& work, const std::vector<std::string>& files) {
-  std::vector<std::string> paths, ids;
+  std::vector<std::string> paths, ids, old_ids;
   const CheckpointSnapshot& then = work.moments.back();
   for (const CheckpointFileRecord& it : then.files) {
     if (!it.staged || !it.staged->starts_with("100") || std::ranges::count(files, it.path) == 0) {
@@ -441,12 +442,12 @@ RefusedTexts staged_with_what_went(const RetiredWork& work, const std::vector<st
     }
     paths.push_back(it.path);
     ids.push_back(it.staged->substr(it.staged->find(' ') + 1));
+    old_ids.push_back(it.blob_oid.value_or("0"));  // of one that was deleted there is none
   }
   RefusedTexts refused;
-  const Blobs staged(work.workspace, ids);
+  const Blobs staged(work.workspace, ids), old(then.store.value_or(then.workspace_path), old_ids);
   for (std::size_t at = 0; at < ids.size(); ++at) {
-    const auto old = file_in_snapshot(then, work.workspace / paths[at]);
-    const std::string was = old ? old->content.value_or("") : "";
+    const std::string was(old.texts()[at].value_or(""));
     const std::string is = read_file(work.workspace / paths[at]).value_or("");
     const std::string text(staged.texts()[at].value_or(""));
     const auto before = lines_in(was), after = lines_in(is), lines = lines_in(text);
@@ -679,8 +680,8 @@ void RetiredWork::add_now(CheckpointSnapshot now) {
       others.append(id) += '\n';
     }
   }
-  committed = files_in(workspace, std::move(ours));
-  brought = files_in(workspace, std::move(others));
+  committed = files_in_commits(workspace, std::move(ours));
+  brought = files_in_commits(workspace, std::move(others));
 }
 
 void RetiredWork::unstage(const std::vector<std::string>& files) const {

@@ -9,6 +9,7 @@
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/files/json_file.h"
+#include "base/git/linked_tree.h"
 #include "base/json/record_code.h"
 #include "base/log/log.h"
 #include "base/text/fill_in.h"
@@ -167,6 +168,12 @@ void check_branch(const CheckpointSnapshot& then, const CheckpointSnapshot& now)
   const auto name = [](const CheckpointSnapshot& snapshot) {
     return snapshot.git_branch ? "the branch '" + *snapshot.git_branch + "'" : "no branch";
   };
+  const auto git = git_directories(now.workspace_path);
+  if (git && (fs::exists(git->own / "rebase-merge") || fs::exists(git->own / "rebase-apply"))) {
+    throw Failure(
+        "The project is in the middle of a rebase. End it first, by \"git rebase --continue\" or "
+        "\"git rebase --abort\", or take back the conversation only");
+  }
   throw Failure(
       fill_in("The project was on {} then, and is on {} now. Switch back to it first, or "
               "take back the conversation only",

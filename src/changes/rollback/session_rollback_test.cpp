@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "agent/history/session_tree.h"
+#include "base/async/wait.h"
 #include "base/files/read_file.h"
 #include "base/git/test_repository.h"
 #include "changes/checkpoints/own_repository.h"
@@ -146,6 +147,57 @@ TEST_F(RollbackTest, LeavesItToTheUserWhoMayRunAFile) {
   EXPECT_EQ(roll_back("t0")["status"], "completed");
   EXPECT_EQ(read_file(work / "part/file"), "1");
   EXPECT_EQ(fs::status(work / "part/file").permissions(), fs::perms(0755));
+}
+
+// The user has accepted the edit, and added a line; a command has pulled a colleague's.
+TEST_F(RollbackTest, TakesTheLinesOfATurnOutOfFilesThatOthersHaveChangedSince) {
+  const auto git = [&](std::vector<std::string> arguments) { work.git(std::move(arguments)); };
+  const std::string base = "1\n2\n3\n4\n5\n6\n";
+  work.write("accepted", base);
+  work.write("pulled", base);
+  work.commit();
+  git({"checkout", "-qb", "theirs"});
+  work.write("pulled", "1\ntheirs\n3\n4\n5\n6\n");
+  work.commit();
+  git({"checkout", "-q", "main"});
+  git({"reflog", "expire", "--expire=now", "--all"});  // it was made elsewhere
+
+  capture(0, TurnCheckpointBoundary::before_turn);
+  const std::string edited = "1\n2\n3\n4\nagent\n6\n";
+  for (const char* name : {"accepted", "pulled"}) {
+    work.write(name, edited);
+    record(0, {name, {.exists = true, .content = base}, {.exists = true, .content = edited}});
+  }
+  {
+    OpenReview review =
+        reviews.open(reviews.scope_of({.workspace_id = "w", .workspace_path = place}));
+    accept_file(review, id, "accepted");
+  }
+  {
+    const auto command =
+        ChangeRecorder({.store = reviews,
+                        .scope = reviews.scope_of({.workspace_id = "w", .workspace_path = place}),
+                        .root = place,
+                        .events = events,
+                        .beside_tool =
+                            [&](const TurnOfTool& tool) {
+                              checkpoints.capture_in_turn({.session_id = tool.session_id,
+                                                           .turn_id = tool.turn_id,
+                                                           .workspace_id = "w"},
+                                                          place);
+                            }})
+            .watch({id, "t0", 1, "ExecCommand"});
+    work.write("pulled", edited + "command\n");
+    git({"pull", "-q", "--rebase", "--autostash", ".", "theirs"});
+    git({"add", "-A"});
+  }
+  capture(0, TurnCheckpointBoundary::after_turn);
+  save(0);
+  sleep_for(std::chrono::milliseconds(20));
+  work.write("accepted", "user\n" + edited);
+  EXPECT_EQ(roll_back("t0")["status"], "completed");
+  EXPECT_EQ(read_file(work / "accepted"), "user\n" + base);
+  EXPECT_EQ(read_file(work / "pulled"), "1\ntheirs\n3\n4\n5\n6\n");
 }
 
 TEST_F(RollbackTest, TakesBackWhatTheUserHasNotRejectedYet) {

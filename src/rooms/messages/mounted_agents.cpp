@@ -1,6 +1,7 @@
 #include "rooms/messages/mounted_agents.h"
 
 #include "base/files/is_within.h"
+#include "base/log/log.h"
 #include "base/sqlite/columns.h"
 #include "base/text/ascii.h"
 #include "base/text/trim.h"
@@ -100,6 +101,18 @@ std::string validated_project_root(const std::filesystem::path& rooms_root,
     }
     return real;
   });
+}
+
+void follow_project(Rooms& rooms, const ProjectMove& move) {
+  for (const std::string& room_id : rooms.ids()) {
+    try {
+      rooms.in(room_id,
+               [&](RoomJournal& room) { move.follow_in(room.database, "local_bindings", "root"); });
+    } catch (const RoomError& error) {
+      log_warning("brask_collab_room::runtime",
+                  "Agents in " + room_id + " don't find their project: " + error.what());
+    }
+  }
 }
 
 RoomSummaryView mount_agent(Rooms& rooms, const std::string& room_id, MountedAgentInfo agent,

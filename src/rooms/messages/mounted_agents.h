@@ -6,6 +6,7 @@
 
 #include "rooms/store/room_view.h"
 #include "rooms/store/rooms.h"
+#include "settings/project_move.h"
 
 namespace brask {
 
@@ -38,6 +39,9 @@ struct AgentBinding {
   std::optional<std::string> root;
 };
 AgentBinding agent_binding(RoomJournal& room, const std::string& room_agent_id);
+
+// The folder of a project has another name: in all rooms its agents see it there.
+void follow_project(Rooms& rooms, const ProjectMove& move);
 
 // What the agent may do now.
 inline RoomAccessTier tier_of(const MountedAgentInfo& agent, bool owner_online) {

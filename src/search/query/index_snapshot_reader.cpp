@@ -108,9 +108,12 @@ class IndexSnapshotReader::Candidates : public DocumentList {
     const Candidate& it = candidates_[at];
     if (!it.segment) return std::string_view(*it.added->content);
     const DocSourceKind kind = it.segment->documents.record(it.document).kind;
-    if (kind == DocSourceKind::inline_source)
-      return it.segment->documents.source(it.document, holder);
     const OutsideTexts& texts = reader_.texts_;
+    // A file of the commit need not be in the working tree, as when only some folders are.
+    const bool is_in_worktree = prefer_worktree_ && texts.repo_root;
+    if (kind == DocSourceKind::inline_source && !is_in_worktree) {
+      return it.segment->documents.source(it.document, holder);
+    }
     const std::string_view path = it.key().logical_path;
     if (kind == DocSourceKind::git_blob && !prefer_worktree_) {
       if (!texts.read_git_blob) {

@@ -270,6 +270,23 @@ TEST(WorkspaceSearch, FindsTheUsersOwnSettings) {
   EXPECT_EQ(repository.search("alpha"), LineCounts());
 }
 
+// As in a large repository of which the user has some folders only.
+TEST(WorkspaceSearch, FindsNothingInFilesThatAreOnlyInTheCommit) {
+  SearchedRepository repository;
+  repository.write("here/a", "alpha");
+  repository.write("there/a", "alpha");
+  repository.commit();
+  repository.base.build();
+  repository.open();
+  repository.write("there/a", "alpha beta");
+  repository.write("there/b", "alpha");
+  const std::string pulled = repository.commit();
+  repository.git({"sparse-checkout", "set", "here"});
+  repository.base.advance_to_head(pulled, 1);
+  repository.refresh();
+  EXPECT_EQ(repository.search("alpha"), (LineCounts{{"here/a", 1}}));
+}
+
 TEST(WorkspaceSearch, DoesWithoutFilesThatItMayNotRead) {
   SearchedRepository repository;
   for (const char* name : {"a", "b"}) repository.write(name, "alpha");

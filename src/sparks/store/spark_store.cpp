@@ -322,6 +322,27 @@ void SparkStore::save(const SparkRecord& spark, bool customizes) const {
   write_spark_file(directory, "meta.json", pretty(metadata_of(spark)), kRemade);
 }
 
+void SparkStore::follow(const ProjectMove& move) const {
+  const auto follow = [&](const InstalledSpark& it) {
+    const auto turn = lock(it.id);
+    SparkRecord spark = load(it.id);
+    const auto now = move.follow(spark.workspace_dir.value_or(""));
+    if (!now) return;
+    spark.workspace_dir = now;
+    spark.compiled_html = compile_spark_page(spark, it.directory);  // which names it as well
+    save(spark, false);
+  };
+  for (const InstalledSpark& it : installed()) {
+    if (!move.follow(it.metadata["workspace_dir"].text().value_or(""))) continue;
+    try {
+      follow(it);
+    } catch (const Failure& failure) {
+      log_warning("sparks",
+                  fill_in("Spark '{}' doesn't find its project: {}", it.id, failure.what()));
+    }
+  }
+}
+
 std::vector<SparkPermission> SparkStore::granted(const std::string& id) const {
   const auto manifest = read_spark_file(existing_directory(id), "manifest.json");
   if (!manifest) return permission_kinds(load(id).permissions);

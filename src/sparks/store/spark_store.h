@@ -12,6 +12,7 @@
 
 #include "base/async/fair_mutex.h"
 #include "base/files/file_lock.h"
+#include "settings/project_move.h"
 #include "sparks/records/spark.h"
 
 namespace brask {
@@ -64,6 +65,9 @@ class SparkStore {
   // of ours may replace it. Sources that somebody has edited as files, and nobody has read yet, get
   // into a snapshot before others take their place.
   void save(const SparkRecord& spark, bool customizes = true) const;
+
+  // The folder of a project has another name: Sparks that were made there find it.
+  void follow(const ProjectMove& move) const;
 
   // What the user has allowed the Spark. For a reviewed one that is what its review says.
   std::vector<SparkPermission> granted(const std::string& id) const;

@@ -51,6 +51,17 @@ TEST_F(Store, GivesBackWhatItSaved) {
   EXPECT_FALSE(store.installed()[0].metadata.find("source"));
 }
 
+TEST_F(Store, FollowsTheProjectOfASpark) {
+  SparkRecord spark = new_spark("a");
+  spark.workspace_dir = "/work/app";
+  store.save(spark);
+  store.save(new_spark("b"));
+  store.follow({"/work/app", "/work/site"});
+  EXPECT_EQ(store.load("a").workspace_dir, "/work/site");
+  EXPECT_THAT(store.load("a").compiled_html, HasSubstr("/work/site"));
+  EXPECT_EQ(store.load("b").compiled_html, "<p>");
+}
+
 TEST_F(Store, TakesOverWhatAgentsOfOlderVersionsWrote) {
   store.save(new_spark("a"));
   const std::int64_t later = store.load("a").updated_at + 1;

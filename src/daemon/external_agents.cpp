@@ -41,7 +41,7 @@ class TurnBeginnings {
     std::error_code error;
     auto state = file_in_snapshot(known->snapshot, std::filesystem::weakly_canonical(file, error));
     if (!state) return std::nullopt;
-    return ChangeRecording::AtBeginning{*std::move(state), known->snapshot.captured_at_ms};
+    return ChangeRecording::AtBeginning{*std::move(state), known->snapshot.whole_until()};
   }
 
  private:

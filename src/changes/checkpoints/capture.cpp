@@ -433,6 +433,7 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
   if (!fs::exists(workspace / ".git", error)) {
     return unavailable(workspace, why_no_tree(workspace));
   }
+  const auto looked_at = static_cast<std::uint64_t>(unix_milliseconds());
   // The next turn waits for this, so all questions are asked at once.
   auto committer = spawn([&] { return committer_in(workspace); });
   auto changes = spawn([&] {
@@ -473,6 +474,7 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
       CheckpointSnapshot same = *last;
       same.checkpoint_ref = ref;
       same.captured_at_ms = change_time_from_now();
+      same.looked_at_ms = looked_at;
       capture.tell_times(same);
       same.ignored = shown(status.ignored);
       same.repository = place.repository;
@@ -482,6 +484,7 @@ CheckpointSnapshot capture_workspace(const fs::path& path, const fs::path& repos
     CheckpointSnapshot snapshot = std::move(capture).write(
         status, committer.join(), store, ref,
         "brask checkpoint " + checkpoint_id + " for session " + session_id);
+    snapshot.looked_at_ms = looked_at;
     snapshot.head_tree = head_tree.join();
     if (snapshot.files.empty() && snapshot.head_tree) snapshot.index_digest = snapshot.head_tree;
     snapshot.repository = place.repository;

@@ -111,7 +111,13 @@ struct CheckpointSnapshot {
   std::vector<std::string> ignored;
   std::optional<std::string> unavailable_reason;
   std::uint64_t captured_at_ms = static_cast<std::uint64_t>(unix_milliseconds());
+  // When the look at the files began. Earlier versions didn't note that.
+  std::uint64_t looked_at_ms = 0;
   std::string repository = {};  // the user's; the index of the session has it
+
+  // All that was written until then is in here. What was saved while the files were looked at may
+  // not be.
+  std::uint64_t whole_until() const { return looked_at_ms > 0 ? looked_at_ms : captured_at_ms; }
 
   static void fields(auto& f, auto& it) {
     f("schemaVersion", it.schema_version, required);
@@ -131,6 +137,7 @@ struct CheckpointSnapshot {
     f("ignored", it.ignored, omit_if(it.ignored.empty()));
     f("unavailableReason", it.unavailable_reason);
     f("capturedAtMs", it.captured_at_ms, required);
+    f("lookedAtMs", it.looked_at_ms, omit_if(it.looked_at_ms == 0));
   }
 };
 

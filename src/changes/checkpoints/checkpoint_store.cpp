@@ -196,6 +196,7 @@ void CheckpointStore::capture_in_turn(const CheckpointMoment& moment, const fs::
   const auto known = files_in_turns(directory);
   const auto last = known.empty() ? std::nullopt : read_in_turn(known.back());
   const auto tree = lock_tree(workspace, FileLockMode::shared, kBeingReplaced);
+  const std::uint64_t looked_at = change_time_from_now();
   const std::string id =
       "tool-" + std::to_string(unix_milliseconds()) + "-" + new_hex_id().substr(0, 12);
   auto snapshot = capture_workspace(
@@ -204,7 +205,7 @@ void CheckpointStore::capture_in_turn(const CheckpointMoment& moment, const fs::
   if (!snapshot.checkpoint_commit) return;
   if (last && last->checkpoint_ref == snapshot.checkpoint_ref) {
     TurnCheckpointRecord same = *last;
-    same.unchanged_until_ms = change_time_from_now();
+    same.unchanged_until_ms = looked_at;
     write_json_file(known.back(), same);
     return;
   }
@@ -226,8 +227,9 @@ std::vector<TurnCheckpointRecord> CheckpointStore::list_in_turns(
     records.push_back(*record);
     if (record->unchanged_until_ms <= record->captured_at_ms) continue;
     records.push_back(*record);
-    records.back().captured_at_ms = records.back().snapshot.captured_at_ms =
-        record->unchanged_until_ms;
+    CheckpointSnapshot& snapshot = records.back().snapshot;
+    records.back().captured_at_ms = record->unchanged_until_ms;
+    snapshot.captured_at_ms = snapshot.looked_at_ms = record->unchanged_until_ms;
   }
   return records;
 }
@@ -310,7 +312,7 @@ TurnCheckpointRecord CheckpointStore::create_safety_snapshot(const TurnCheckpoin
   const std::string id =
       "rewind-" + std::to_string(unix_milliseconds()) + "-" + new_hex_id().substr(0, 12);
   // All that the target has in another way may be replaced, also what git ignores by now.
-  const CaptureLimits limits{.all_since = target.captured_at_ms};
+  const CaptureLimits limits{.all_since = target.snapshot.whole_until()};
   CheckpointSnapshot now =
       capture_workspace(workspace, repositories_, target.session_id, id, limits, also);
   TurnCheckpointRecord then = target;

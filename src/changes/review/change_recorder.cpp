@@ -103,7 +103,7 @@ Json NewEdits::add(const Edit& edit) {
   count_lines(session.operations.back(), text_of(edit.before), text_of(edit.after));
   add(TurnStep{.turn_id = edit.turn_id,
                .turn_index = edit.turn_index,
-               .begun_at_ms = now_ms,
+               .begun_at_ms = written_at(edit.after, now_ms),
                .ended_at_ms = now_ms,
                .file_path = edit.file_path,
                .found_at_ms = edit.before.changed_at_ms,

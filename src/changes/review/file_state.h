@@ -2,6 +2,8 @@
 // back, does it here.
 #pragma once
 
+#include <algorithm>
+#include <cstdint>
 #include <filesystem>
 #include <span>
 #include <string>
@@ -30,6 +32,12 @@ bool is_same(const FileState& a, const FileState& b);
 // Nothing where there is no file, and "?" where nobody knows what it holds.
 std::string digest_of(const FileState& state);
 inline std::string digest_at(const std::filesystem::path& place) { return digest_of(look(place)); }
+
+// When an edit was made at the earliest that has left this and is put on record now. Others may
+// have kept a checkpoint in between.
+inline std::uint64_t written_at(const FileState& after, std::uint64_t now_ms) {
+  return after.changed_at_ms > 0 ? std::min(after.changed_at_ms, now_ms) : now_ms;
+}
 
 // Puts a state in the place of the one that is expected there. False, and nothing done, when
 // something else is there by now. A file goes together with the folders that it leaves empty below

@@ -40,6 +40,8 @@ class TakingBack {
   explicit TakingBack(const OpenReview& review)
       : review_(review), machine_(review.machine()), root_(review.index().workspace_path) {}
 
+  std::uint64_t begun_at_ms() const { return begun_at_ms_; }
+
   // The edits of one file, in order. Throws Failure when somebody's work would go with them.
   void add(const std::vector<const OperationRecord*>& edits) {
     const std::string& path = edits.front()->file_path;
@@ -116,6 +118,7 @@ class TakingBack {
   const OpenReview& review_;
   const std::unique_ptr<const RemoteHost> machine_;
   const std::string root_;
+  const std::uint64_t begun_at_ms_ = now_ms();
   std::vector<File> files_;
   std::multimap<fs::path, FileState> refused_;  // what they held since the edits
 };
@@ -142,8 +145,8 @@ void forget(OpenReview& review, SessionEdits& session, const auto& is_decided) {
 // The steps of the session say what they would without the edits that were taken back. So who goes
 // back later knows what he finds. `digests` tells of each state of the file what became of it.
 void rewrite_steps(const OpenReview& review, const std::string& session_id,
-                   const std::string& file_path,
-                   const std::map<std::string, std::string>& digests) {
+                   const std::string& file_path, const std::map<std::string, std::string>& digests,
+                   std::uint64_t begun_at_ms) {
   auto noted = TurnSteps::read(review.directory(), session_id);
   const auto rewrite = [&](std::string& digest) {
     const auto found = digests.find(digest);
@@ -158,7 +161,8 @@ void rewrite_steps(const OpenReview& review, const std::string& session_id,
   }
   // Another chat may be at work, and has done nothing to the file just now.
   if (last) {
-    last->begun_at_ms = last->ended_at_ms = last->found_at_ms = now_ms();
+    last->begun_at_ms = begun_at_ms;
+    last->ended_at_ms = last->found_at_ms = now_ms();
     last->before = last->after;
     noted.add(*std::move(last));
   }
@@ -166,7 +170,7 @@ void rewrite_steps(const OpenReview& review, const std::string& session_id,
 }
 
 void note_taken_back(const OpenReview& review, const SessionEdits& session,
-                     const auto& is_rejected) {
+                     std::uint64_t begun_at_ms, const auto& is_rejected) {
   std::map<std::string, std::map<std::string, std::string>> digests;  // by file
   for (const OperationRecord& it : session.operations) {
     if (!is_rejected(it)) continue;
@@ -177,7 +181,7 @@ void note_taken_back(const OpenReview& review, const SessionEdits& session,
     known[digest_of(edit.after)] = earlier == known.end() ? before : earlier->second;
   }
   for (const auto& [path, states] : digests) {
-    rewrite_steps(review, session.session_id, path, states);
+    rewrite_steps(review, session.session_id, path, states, begun_at_ms);
   }
 }
 
@@ -250,7 +254,7 @@ std::vector<std::string> reject_session(OpenReview& review, const std::string& s
     }
     taking_back.apply();
     std::ranges::sort(restored);
-    note_taken_back(review, *session, [](const auto&) { return true; });
+    note_taken_back(review, *session, taking_back.begun_at_ms(), [](const auto&) { return true; });
     forget(review, *session, [](const auto&) { return true; });
   }
   if (forget_session) review.forget(session_id);
@@ -274,7 +278,7 @@ std::vector<std::string> reject_file(OpenReview& review, const std::string& sess
       TakingBack taking_back(review);
       taking_back.add(edits);
       taking_back.apply();
-      note_taken_back(review, *session, is_on_file);
+      note_taken_back(review, *session, taking_back.begun_at_ms(), is_on_file);
       restored.push_back(named);
     }
     forget(review, *session, is_on_file);
@@ -317,7 +321,7 @@ std::string reject_operation(OpenReview& review, const std::string& session_id,
     record->after = review.keep(edit.after, record->before);
     count_lines(*record, review.text(record->before), review.text(record->after));
   }
-  rewrite_steps(review, session_id, operation.file_path, digests);
+  rewrite_steps(review, session_id, operation.file_path, digests, taking_back.begun_at_ms());
   forget(review, session, [&](const auto& it) { return it.operation_id == operation_id; });
   review.save_and_clean();
   return operation.file_path;

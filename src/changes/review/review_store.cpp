@@ -171,7 +171,7 @@ void ReviewStore::forget(const std::string& session_id) {
       if (!entry->is_directory(ignored)) continue;
       // As in a look at all that is kept, nobody is held up by the records of other sessions. Most
       // say nothing of this one, and are long.
-      fs::remove(TurnSteps::path(entry->path(), session_id), ignored);
+      TurnSteps::retire(entry->path(), session_id);
       const bool has_edits = fs::exists(ReviewFiles::edits_path(entry->path(), session_id));
       if (!has_edits) {
         const auto text = read_json_text(entry->path() / "index.json");

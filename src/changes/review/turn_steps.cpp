@@ -1,5 +1,7 @@
 #include "changes/review/turn_steps.h"
 
+#include <fcntl.h>
+
 #include <system_error>
 
 #include "base/files/change_time.h"
@@ -16,9 +18,20 @@ namespace fs = std::filesystem;
 
 namespace {
 
+// Locked while tools of the session run.
+fs::path running_path(fs::path steps) { return steps.replace_extension(".running"); }
+
+bool is_running(const fs::path& steps) {
+  Descriptor file(::open(running_path(steps).c_str(), O_RDWR | O_CLOEXEC));
+  return file && !FileLock::try_acquire(std::move(file), FileLockMode::exclusive);
+}
+
 std::optional<TurnSteps> read_steps(const fs::path& file) {
   try {
-    return read_json_file<TurnSteps>(file);
+    auto read = read_json_file<TurnSteps>(file);
+    if (!read || !is_running(file)) return read;
+    for (TurnStep& it : read->steps) it.is_running = it.ended_at_ms == 0 && it.lost_at_ms == 0;
+    return read;
   } catch (const MalformedJsonFile& malformed) {
     set_aside(file, malformed.what());
     return std::nullopt;
@@ -33,8 +46,15 @@ const std::uint64_t kDaemonStart = static_cast<std::uint64_t>(unix_milliseconds(
 std::uint64_t TurnStep::end() const {
   if (ended_at_ms > 0) return ended_at_ms;
   if (lost_at_ms > 0) return lost_at_ms;
-  return begun_at_ms < kDaemonStart ? kDaemonStart
-                                    : static_cast<std::uint64_t>(unix_milliseconds());
+  return begun_at_ms < kDaemonStart && !is_running
+             ? kDaemonStart
+             : static_cast<std::uint64_t>(unix_milliseconds());
+}
+
+FileLock note_running(const fs::path& review, const std::string& session_id) {
+  const fs::path steps = TurnSteps::path(review, session_id);
+  fs::create_directories(steps.parent_path());
+  return FileLock::acquire(running_path(steps), FileLockMode::shared);
 }
 
 fs::path TurnSteps::path(const fs::path& review, const std::string& session_id) {
@@ -50,8 +70,9 @@ std::vector<TurnSteps> TurnSteps::read_since(const fs::path& review, std::uint64
   std::error_code error;
   for (fs::directory_iterator it(review / "steps", error), end; !error && it != end;
        it.increment(error)) {
+    if (it->path().extension() != ".json") continue;
     const bool is_new = change_time(it->path()) + kClockTick >= moment;
-    if (!is_new || it->path().extension() != ".json") continue;
+    if (!is_new && !is_running(it->path())) continue;
     if (auto steps = read_steps(it->path())) all.push_back(*std::move(steps));
   }
   return all;
@@ -59,6 +80,22 @@ std::vector<TurnSteps> TurnSteps::read_since(const fs::path& review, std::uint64
 
 void TurnSteps::save(const fs::path& review) const {
   write_json_file(path(review, session_id), *this, {kOwnerOnly});
+}
+
+void TurnSteps::retire(const fs::path& review, const std::string& session_id) {
+  constexpr std::uint64_t kKeptFor = 100ull * 24 * 60 * 60 * 1000;
+  constexpr std::string_view kRetired = ".retired.json";
+  const fs::path steps = path(review, session_id);
+  std::error_code error;
+  fs::remove(running_path(steps), error);
+  fs::rename(steps, fs::path(steps).replace_extension(kRetired), error);
+  const auto now = static_cast<std::uint64_t>(unix_milliseconds());
+  for (fs::directory_iterator it(steps.parent_path(), error), end; !error && it != end;
+       it.increment(error)) {
+    const bool is_old = change_time(it->path()) + kKeptFor < now;
+    std::error_code ignored;
+    if (is_old && it->path().native().ends_with(kRetired)) fs::remove(it->path(), ignored);
+  }
 }
 
 void TurnSteps::add(TurnStep step) {
@@ -71,7 +108,7 @@ void TurnSteps::add(TurnStep step) {
 
 void TurnSteps::note_lost() {
   for (TurnStep& it : steps) {
-    const bool is_open = it.ended_at_ms == 0 && it.lost_at_ms == 0;
+    const bool is_open = it.ended_at_ms == 0 && it.lost_at_ms == 0 && !it.is_running;
     if (is_open && it.begun_at_ms < kDaemonStart) it.lost_at_ms = kDaemonStart;
   }
 }

@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "base/files/file_lock.h"
 #include "base/json/record.h"
 
 namespace brask {
@@ -29,6 +30,7 @@ struct TurnStep {
   std::string before;             // as digest_of() has it, like the next
   std::string after;
   std::uint64_t lost_at_ms = 0;  // when another daemon began and hadn't heard of its end
+  bool is_running = false;       // as it was read; it may be in another daemon
 
   // When it was over at the latest.
   std::uint64_t end() const;
@@ -47,6 +49,10 @@ struct TurnStep {
   }
 };
 
+// Tells all daemons that a tool of the session runs, until it is dropped or the daemon has ended.
+[[nodiscard]] FileLock note_running(const std::filesystem::path& review,
+                                    const std::string& session_id);
+
 struct TurnSteps {
   std::string session_id;
   std::vector<TurnStep> steps;  // in order
@@ -56,10 +62,13 @@ struct TurnSteps {
   static std::filesystem::path path(const std::filesystem::path& review,
                                     const std::string& session_id);
   static TurnSteps read(const std::filesystem::path& review, const std::string& session_id);
-  // The steps of all sessions that have done anything since that moment.
+  // The steps of all sessions that have done anything since that moment, or are doing it.
   static std::vector<TurnSteps> read_since(const std::filesystem::path& review,
                                            std::uint64_t moment);
   void save(const std::filesystem::path& review) const;
+  // The session is gone. What it has done stays known for some months: another one that goes back
+  // must not take it for its own.
+  static void retire(const std::filesystem::path& review, const std::string& session_id);
 
   // Adds the step, and forgets those that are too old to go back to.
   void add(TurnStep step);

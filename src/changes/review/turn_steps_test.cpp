@@ -2,7 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
+
+#include "base/async/wait.h"
+#include "base/files/change_time.h"
+#include "base/files/temporary_directory.h"
 #include "base/time/wall_clock.h"
+#include "changes/review/user_writes.h"
 
 namespace brask {
 namespace {
@@ -23,6 +29,45 @@ TEST(TurnSteps, OfADeadDaemonHaveAnEnd) {
   all.steps[0].lost_at_ms = kLongAgo + 1;  // by a daemon between that one and this one
   all.note_lost();
   EXPECT_EQ(all.steps[0].end(), kLongAgo + 1);
+}
+
+// Whatever another chat writes meanwhile would count as its own: its command may have begun long
+// ago, in another window, and the user may have deleted the chat since.
+TEST(TurnSteps, AreKnownAsLongAsTheirToolRunsAndAfterTheirChat) {
+  const TemporaryDirectory review;
+  TurnSteps{"chat", {{.turn_id = "turn", .begun_at_ms = 1'700'000'000'000}}}.save(review.path());
+  sleep_for(std::chrono::milliseconds(4 * kClockTick));
+  const std::uint64_t later = change_time_from_now();
+  {
+    const FileLock running = note_running(review.path(), "chat");
+    auto steps = TurnSteps::read_since(review.path(), later);
+    ASSERT_EQ(steps.size(), 1);
+    EXPECT_GE(steps[0].steps[0].end(), later);
+    steps[0].note_lost();
+    EXPECT_EQ(steps[0].steps[0].lost_at_ms, 0);
+  }
+  EXPECT_TRUE(TurnSteps::read_since(review.path(), later).empty());
+  TurnSteps::retire(review.path(), "chat");
+  EXPECT_EQ(TurnSteps::read_since(review.path(), 0).size(), 1);
+}
+
+// Else the many saves of one file would take the place of those of others.
+TEST(UserWrites, CountSavesOfOneFileAsOneUnlessSomebodyElseHasWritten) {
+  const TemporaryDirectory files;
+  UserWrites writes(files / "writes.json");
+  const auto write = [&](const char* text) { std::ofstream(files / "f") << text; };
+  const auto save = [&](const char* text) {
+    const auto writing = writes.begin({files / "f"});
+    write(text);
+  };
+  for (const char* text : {"1", "2", "3"}) save(text);
+  ASSERT_EQ(writes.since(0).steps.size(), 1);
+  const TurnStep joined = writes.since(0).steps[0];
+  EXPECT_EQ(joined.before, "");
+  EXPECT_GT(joined.ended_at_ms, 0);
+  write("command");
+  save("4");
+  EXPECT_EQ(writes.since(0).steps.size(), 2);
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "changes/review/user_writes.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "base/async/cancel.h"
 #include "base/files/change_time.h"
@@ -74,7 +75,12 @@ struct UserWrites::Writing {
             return it.ended_at_ms == 0 && it.begun_at_ms == begun.begun_at_ms &&
                    it.file_path == begun.file_path && it.directory == begun.directory;
           });
-          if (known != all.steps.end() && !end(*known)) all.steps.erase(known);
+          if (known == all.steps.end()) continue;
+          if (end(*known)) {
+            join_with_last(all.steps, known);
+          } else {
+            all.steps.erase(known);
+          }
         }
       });
     } catch (const std::exception& failure) {
@@ -95,6 +101,20 @@ struct UserWrites::Writing {
     const FileState left = look(*step.file_path);
     step.after = digest_of(left);
     return step.after != step.before || left.changed_at_ms != step.found_at_ms;
+  }
+
+  // Saves of one file count as one where nobody else has written it in between. So what he saved
+  // once isn't forgotten for all that he saves later.
+  static void join_with_last(std::vector<TurnStep>& all, std::vector<TurnStep>::iterator step) {
+    if (!step->file_path) return;
+    const auto last =
+        std::find_if(std::reverse_iterator(step), all.rend(),
+                     [&](const TurnStep& it) { return it.file_path == step->file_path; });
+    if (last == all.rend() || last->ended_at_ms == 0 || last->after != step->before) return;
+    step->begun_at_ms = last->begun_at_ms;
+    step->found_at_ms = last->found_at_ms;
+    step->before = last->before;
+    all.erase(std::next(last).base());
   }
 
   SavedDocument<TurnSteps>& saved;

@@ -112,10 +112,11 @@ Writing::Writing(std::shared_ptr<const ChangeRecording> recording, TurnOfTool by
   recording_->beside_tool(by_);
   const OpenReview review = recording_->store.open(recording_->scope);
   TurnSteps noted = TurnSteps::read(review.directory(), by_.session_id);
+  running_ = note_running(review.directory(), by_.session_id);
   looked_at_ms_ = change_time_from_now();
   for (const auto& [place, last] : last_edits(review, noted)) {
     FileState state = look(place);
-    Found found{.digest = digest_of(state), .last_edit_ms = last.begun_at_ms};
+    Found found{.digest = digest_of(state), .last_edit_ms = last.ended_at_ms};
     if (found.digest == last.after) state.content.reset();
     found.state = std::move(state);
     found_[place] = std::move(found);
@@ -244,7 +245,7 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
     const std::uint64_t now = now_ms();
     edits.add(TurnStep{.turn_id = by_.turn_id,
                        .turn_index = by_.turn_number - 1,
-                       .begun_at_ms = now,
+                       .begun_at_ms = written_at(present, now),
                        .ended_at_ms = now,
                        .file_path = place,
                        .found_at_ms = found == found_.end() ? 0 : found->second.state.changed_at_ms,
@@ -364,7 +365,7 @@ std::optional<FileState> Writing::before(const OpenReview& review, const fs::pat
     if (is_others(review, place, present, looked_at_ms_) || came_with_commits(place)) {
       return std::nullopt;
     }
-    const bool has_edited = last->begun_at_ms != found.last_edit_ms;
+    const bool has_edited = last->ended_at_ms != found.last_edit_ms;
     if (!is_last && !has_edited) return found.state;
     auto state = recorded();
     // The user may have decided on it, so that nobody has the content any more.

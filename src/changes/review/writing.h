@@ -85,6 +85,7 @@ class Writing final : public FileMutationPort::Watch {
   // The files of commits that have come since then, once somebody has asked.
   mutable std::optional<std::set<std::string, std::less<>>> brought_;
   bool has_ended_ = false;
+  std::optional<FileLock> running_;
   // What the sessions have done since that moment, as it was read for the first file.
   mutable std::uint64_t steps_begin_ = 0;
   mutable std::vector<TurnSteps> steps_;

@@ -7,6 +7,7 @@
 
 #include "base/async/task.h"
 #include "base/async/wait.h"
+#include "base/files/change_time.h"
 #include "base/files/read_file.h"
 #include "base/files/temporary_directory.h"
 #include "base/git/run_git.h"
@@ -209,6 +210,19 @@ TEST_F(WritingTest, TakesNoSaveOfTheUsersForTheCommands) {
     user.join();
     EXPECT_EQ(reject("f"), old + "user's\n") << "after " << delay << " ms";
   }
+}
+
+// Another chat may have kept a checkpoint between the edit and the moment when it's put on record.
+TEST_F(WritingTest, NotesWhenTheFileWasWritten) {
+  auto watch = begin("Edit");
+  watch->name("f");
+  write("f", "1\n");
+  const std::uint64_t written = change_time(root / "f");
+  sleep_for(std::chrono::milliseconds(20));
+  watch.reset();
+  const auto noted = TurnSteps::read(reviews.open(scope).directory(), "s");
+  EXPECT_EQ(noted.steps.back().begun_at_ms, written);
+  EXPECT_GE(noted.steps.back().ended_at_ms, written + 20);
 }
 
 // And its own command has written there since.

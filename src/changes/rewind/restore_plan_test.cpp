@@ -287,6 +287,25 @@ TEST_F(Restore, NamesWhatTheUserHasSavedRightAfterACommand) {
   EXPECT_TRUE(plan.refusals.empty());
 }
 
+// The command changes the same file afterwards, so nobody has his text alone.
+TEST_F(Restore, NamesWhatTheUserHasSavedWhileACheckpointWasMade) {
+  work.write("f", "1\n2\n");
+  work.commit();
+  auto then = capture("then");
+  work.write("f", "user\n1\n2\n");
+  const std::uint64_t saved_at = change_time(work / "f") + kClockTick;
+  sleep_for(std::chrono::milliseconds(4 * kClockTick));
+  then.captured_at_ms = change_time_from_now();  // it had looked at the file before
+  sleep_for(std::chrono::milliseconds(4 * kClockTick));
+  work.write("f", "user\n1\n2\ncommand\n");
+  RetiredWork done = since(then);
+  done.others["f"] = {
+      {.begun_at_ms = saved_at, .ended_at_ms = saved_at, .before = "old", .after = "user's"}};
+  const RestorePlan plan = plan_restore(done);
+  EXPECT_TRUE(plan.changes.empty());
+  EXPECT_EQ(plan.left, FilePaths{"f"});
+}
+
 TEST_F(Restore, RefusesToWriteBehindLinks) {
   work.write("inside/file", "one");
   work.commit();

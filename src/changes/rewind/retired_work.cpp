@@ -105,6 +105,8 @@ class Finder {
 
  private:
   std::uint64_t time(std::size_t moment) const { return work_.moments[moment].captured_at_ms; }
+  // Since when others may have written what the checkpoint of that moment doesn't have.
+  std::uint64_t begin(std::size_t moment) const { return work_.moments[moment].whole_until(); }
   std::size_t last() const { return work_.moments.size() - 1; }
   // The last of them before `then`.
   std::size_t moment_before(std::uint64_t then) const {
@@ -152,7 +154,7 @@ class Finder {
     std::uint64_t last = 0;
     bool is_left_there = false;
     for (const TurnStep& it : steps) {
-      if (it.end() < time(at) || it.begun_at_ms > time(next)) continue;
+      if (it.end() < begin(at) || it.begun_at_ms > time(next)) continue;
       if (it.end() >= last) is_left_there = !it.after.empty();
       last = std::max(last, it.end());
       if (is_left_by_any(it.before)) continue;
@@ -245,11 +247,11 @@ class Finder {
     }
     for (const auto& [path, change] : differences(at, next)) {
       const auto changed = changed_at(path, next);
-      const bool has_others = is_on_others_record(path, time(at), time(next));
+      const bool has_others = is_on_others_record(path, begin(at), time(next));
       if (has_others) {
         if (!is_changed_beside(path, at, next, change)) continue;
         shared_.insert(path);
-      } else if (ran_beside(path, time(at), changed.value_or(time(next)))) {
+      } else if (ran_beside(path, begin(at), changed.value_or(time(next)))) {
         shared_.insert(path);
       }
       std::vector<std::string> old_places;
@@ -302,7 +304,7 @@ class Finder {
 
   // The same of a file that git is to ignore, so that no checkpoint tells what it held.
   bool has_hidden_doing(const std::string& path, const TurnStep& first, std::size_t own) const {
-    return own > 0 && !first.before.empty() && may_be_unseen_doing(path, first, time(0)) &&
+    return own > 0 && !first.before.empty() && may_be_unseen_doing(path, first, begin(0)) &&
            !has_file(work_.moments[own], path);
   }
 
@@ -349,12 +351,12 @@ class Finder {
         file.is_others_between |= is_others_between(path, *file.moment + 1, own);
         file.found = nullptr;
         // Somebody else may have written right before the edit.
-        file.is_others_between |= first.found_at_ms + kClockTick >= time(own) &&
+        file.is_others_between |= first.found_at_ms + kClockTick >= begin(own) &&
                                   !ran_unseen(first.found_at_ms, first.found_at_ms);
-      } else if (may_be_unseen_doing(path, first, time(own)) ||
+      } else if (may_be_unseen_doing(path, first, begin(own)) ||
                  has_hidden_doing(path, first, own)) {
         file.found = nullptr;
-        file.is_others_between |= was_found_beside(path, first, time(own));
+        file.is_others_between |= was_found_beside(path, first, begin(own));
       }
     }
     // What a command has done before the first edit isn't among the edits.
@@ -618,7 +620,7 @@ void RetiredWork::add(const OpenReview& review, const std::string& session_id, c
       // Earlier versions noted no steps.
       const bool is_noted =
           steps != noted.end() && std::ranges::any_of(steps->steps, [&](const auto& step) {
-            return step.file_path == it.file_path && step.begun_at_ms == time_of(it);
+            return step.file_path == it.file_path && step.ended_at_ms == time_of(it);
           });
       if (is_noted) continue;
       const auto digest = [&](const RecordedState& state) {
@@ -732,7 +734,7 @@ bool was_never_kept(const RetiredWork& work, const std::string& path, const Turn
   });
   if (!ran || last.after.empty()) return false;
   const auto next =
-      std::ranges::upper_bound(work.moments, last.end(), {}, &CheckpointSnapshot::captured_at_ms);
+      std::ranges::upper_bound(work.moments, last.end(), {}, &CheckpointSnapshot::whole_until);
   if (next == work.moments.end() || !next->checkpoint_commit) return false;
   return !has_file(*next, path) &&
          std::ranges::count(next->omissions, path, &CheckpointOmission::path) == 0 &&
@@ -744,7 +746,7 @@ bool was_never_kept(const RetiredWork& work, const std::string& path, const Turn
 FilePaths lost_texts(const RetiredWork& work) {
   FilePaths names;
   for (const auto& [path, steps] : work.others) {
-    const TurnStep& last = std::ranges::max(steps, {}, &TurnStep::begun_at_ms);
+    const TurnStep& last = std::ranges::max(steps, {}, &TurnStep::end);
     if (was_never_kept(work, path, last)) names.insert(path);
   }
   return names;

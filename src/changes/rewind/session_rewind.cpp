@@ -363,7 +363,7 @@ SessionRewind::Files SessionRewind::plan_files(const TurnCheckpointRecord& check
   std::ranges::stable_sort(retired, {}, &TurnCheckpointRecord::captured_at_ms);
   work.add(retired, tells_all);
   for (const auto& scope : reviews_.scopes_of(checkpoint.workspace_id, checkpoint.workspace_path)) {
-    work.add(reviews_.open(scope), checkpoint.session_id, cut, checkpoint.captured_at_ms);
+    work.add(reviews_.open(scope), checkpoint.session_id, cut, checkpoint.snapshot.whole_until());
   }
   work.add_moments_of_others(checkpoints_);
   const auto now =
@@ -388,7 +388,7 @@ void SessionRewind::forget_edits(const TurnCheckpointRecord& checkpoint, const T
   for (const auto& scope : reviews_.scopes_of(checkpoint.workspace_id, checkpoint.workspace_path)) {
     OpenReview review = reviews_.open(scope);
     forget_undone(review, checkpoint.session_id, std::bind_front(&TurnCut::takes, &cut),
-                  files_too ? std::optional(checkpoint.captured_at_ms) : std::nullopt);
+                  files_too ? std::optional(checkpoint.snapshot.whole_until()) : std::nullopt);
   }
 }
 

@@ -413,6 +413,7 @@ class BesideOthers : public SessionHold {
     for (const auto& [path, lines] : after) {
       for (const std::string& line : lines) {
         if (!retired.contains(line) || left.contains(path) || has(before, path, line)) continue;
+        if (stayed.contains(line)) continue;  // another chat has deleted the file since
         faults.push_back(path + " has again " + line);
       }
     }
@@ -435,7 +436,9 @@ class BesideOthers : public SessionHold {
     });
     for (const auto& [path, lines] : before) {
       for (const std::string& line : lines) {
-        if (is_of(line, chat, gone)) retired.insert(line);
+        if (!is_of(line, chat, gone)) continue;
+        retired.insert(line);
+        if (left.contains(path)) stayed.insert(line);
       }
     }
     chat.turns.resize(target);
@@ -456,6 +459,7 @@ class BesideOthers : public SessionHold {
   std::vector<Chat> chats;
   std::vector<Deletion> deletions;
   std::set<std::string> retired;  // lines of turns that have gone
+  std::set<std::string> stayed;   // those of them that were named
   int count = 0, turns = 0;
 };
 

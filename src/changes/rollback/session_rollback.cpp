@@ -335,7 +335,7 @@ SessionRollback::Retired SessionRollback::find_retired(const RollbackRequest& re
   retired.cut = cut_at(session, {retired.ids.begin(), retired.ids.end()}, retired.checkpoints);
   for (TurnCheckpointRecord& it : retired.checkpoints) {
     if (!retired.cut.takes(it.turn_id, it.turn_index)) continue;
-    if (retired.since == 0) retired.since = it.captured_at_ms;
+    if (retired.since == 0) retired.since = it.snapshot.whole_until();
     load_files(checkpoints_.index_path(id).parent_path(), it);
   }
   retired.in_turns = checkpoints_.list_in_turns(id);

@@ -142,6 +142,7 @@ CommandTarget SshClientDirectory::shared_target(const SshConnectionConfig& confi
                                                 const std::vector<std::string>& secrets) const {
   CommandTarget found = target_in(new_shared(), config, secrets);
   if (!found.is_this_machine()) found.shells = std::make_shared<RemoteShells>();
+  found.is_refused = std::make_shared<std::atomic<bool>>(false);
   return found;
 }
 

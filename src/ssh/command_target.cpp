@@ -137,7 +137,8 @@ bool was_turned_away(const ExitStatus& status, std::string_view errors) {
 }
 
 bool is_refusal(std::string_view said) {
-  return contains_any(said, {"Permission denied", "Too many authentication failures"});
+  // Programs there may say something like the first, but without the ways to sign in.
+  return contains_any(said, {"Permission denied (", "Too many authentication failures"});
 }
 
 void try_patiently(const std::function<bool()>& attempt) {
@@ -360,7 +361,9 @@ void CommandTarget::run_user_command(const std::string& line, const std::string&
     const std::string log =
         "/proc/" + std::to_string(::getpid()) + "/fd/" + std::to_string(file.get());
     run(user_command(line, directory, environment, log));
-    return !was_turned_away({.code = kLostConnection}, read_file(log).value_or(""));
+    const std::string said = read_file(log).value_or("");
+    hear(said);
+    return !was_turned_away({.code = kLostConnection}, said);
   });
 }
 
@@ -444,8 +447,9 @@ Output CommandTarget::run(Command started, Duration time) const {
 Output CommandTarget::reported(Duration time, const std::function<Output()>& run) const {
   try {
     Output output = run();
-    const bool is_refused = output.status.code == kLostConnection && is_refusal(output.errors);
-    if (sign_in && is_refused) sign_in->give_up();
+    // A user's command may run a client of its own, which another machine refuses.
+    const bool is_own = output.errors.find(kOwnStatus) != std::string::npos;
+    if (output.status.code == kLostConnection && !is_own) hear(output.errors);
     return output;
   } catch (const TimedOut&) {
     throw Failure("Remote command timed out after " +
@@ -455,6 +459,12 @@ Output CommandTarget::reported(Duration time, const std::function<Output()>& run
     throw Failure((ssh ? "Failed to launch ssh client: " : "Failed to execute local command: ") +
                   std::string(error.what()));
   }
+}
+
+void CommandTarget::hear(std::string_view complaint) const {
+  if (!is_refusal(complaint)) return;
+  if (sign_in) sign_in->give_up();
+  if (is_refused) *is_refused = true;
 }
 
 std::string CommandTarget::read(const std::string& what, const std::string& script) const {

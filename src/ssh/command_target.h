@@ -3,6 +3,7 @@
 // as they do in a terminal.
 #pragma once
 
+#include <atomic>
 #include <filesystem>
 #include <functional>
 #include <memory>
@@ -46,6 +47,8 @@ struct CommandTarget {
   // For machines that want a secret. A server takes only so many commands on one connection, so
   // another one may have to be made at any time.
   std::shared_ptr<SignIn> sign_in = nullptr;
+  // Set as soon as any command finds that the machine doesn't let the user in any more.
+  std::shared_ptr<std::atomic<bool>> is_refused = nullptr;
 
   // Throws Failure when the configuration names nothing that can be reached.
   static CommandTarget of(const SshConnectionConfig& config, const std::filesystem::path& shared);
@@ -80,6 +83,8 @@ struct CommandTarget {
   Output run(Command started, Duration time) const;
   // What the script prints. When it fails, this throws Failure with `what` and its complaints.
   std::string read(const std::string& what, const std::string& script) const;
+  // Takes note of what the SSH client has said when it ended.
+  void hear(std::string_view complaint) const;
 
  private:
   Command start(const std::string& script, bool terminal) const;

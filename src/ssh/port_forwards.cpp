@@ -101,7 +101,7 @@ void carry(Descriptor client, const CommandTarget& machine, const std::string& p
   std::array<char, 4096> said;
   const std::string reason(said.data(), read_some(child.errors.get(), said));
   // A page that asks again and again would have the user locked out there.
-  if (machine.sign_in && is_refusal(reason)) machine.sign_in->give_up();
+  machine.hear(reason);
   throw Failure(is_blank(reason) ? "SSH forward failed" : std::string(trim(to_utf8(reason))));
 }
 

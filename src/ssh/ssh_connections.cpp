@@ -99,7 +99,7 @@ void SshConnections::save(SshConnectionConfig config, const Secrets& secrets) {
   if (is_blank(config.id)) config.id = saved_.new_id(config);
   saved_.put(config, std::nullopt);
   saved_.keep_password(config, secrets);
-  state_.lock()->refused.erase(config.id);  // the user may have corrected why
+  state_.lock()->refused.erase(config.id);  // the password may be a new one
 }
 
 void SshConnections::forget(const std::string& id) {
@@ -256,13 +256,21 @@ void SshConnections::tell_answered(const std::string& id) const {
   if (const auto tell = *answered_.lock()) tell(id);
 }
 
+bool SshConnections::is_left_alone(const std::string& id, const Json& saved) const {
+  constexpr std::chrono::minutes kPause(3);  // many servers bear five refusals in ten minutes
+  const auto state = state_.lock();
+  const auto refused = state->refused.find(id);
+  return refused != state->refused.end() && refused->second.saved == saved &&
+         Clock::now() < refused->second.when + kPause;
+}
+
 SshConnections::Active SshConnections::connected(const std::string& id) const {
   constexpr std::chrono::seconds kTrusted(20);
-  constexpr std::chrono::minutes kLeftAlone(3);  // many servers bear five refusals in ten minutes
   drop_outdated(id);
   const auto fresh = [&] {
     auto active = find(id);
     const bool holds = active && Clock::now() - active->answered < kTrusted &&
+                       !*active->target.is_refused &&
                        SshClientDirectory::has_files_of(active->target);
     return holds ? active : std::nullopt;
   };
@@ -272,13 +280,10 @@ SshConnections::Active SshConnections::connected(const std::string& id) const {
   const auto alone = looking_.lock(id);
   if (const auto active = fresh()) return *active;
   // Each look may take half a minute. What somebody has found meanwhile holds for all who waited.
-  {
-    const auto state = state_.lock();
-    const auto refused = state->refused.find(id);
-    const bool is_left_alone =
-        refused != state->refused.end() && Clock::now() < refused->second + kLeftAlone;
-    if (is_left_alone || state->silent[id] > asked) throw failure;
-  }
+  if (state_.lock()->silent[id] > asked) throw failure;
+  const auto stored = saved_.find(id);
+  const Json saved = stored ? to_json(*stored) : Json();
+  if (is_left_alone(id, saved)) throw failure;
   const Json way = saved_way(id);
   const auto config = known(id);
   if (!config) throw failure;
@@ -299,6 +304,7 @@ SshConnections::Active SshConnections::connected(const std::string& id) const {
                    Clock::now(),
                    is_old ? lost->holder : nullptr,
                    way};
+      *target.is_refused = false;
       if (!is_old && target.sign_in) found.holder = hold(target);
       if (enter(id, lost, found)) {
         if (lost && !is_old) tell_shared(lost->target, "stop");
@@ -310,7 +316,7 @@ SshConnections::Active SshConnections::connected(const std::string& id) const {
     } catch (const Failure& reason) {
       log_warning("ssh", "Connection '" + id + "' doesn't answer: " + reason.what());
       const bool is_refused = is_refusal(reason.what());
-      if (is_refused) state_.lock()->refused[id] = Clock::now();
+      if (is_refused) state_.lock()->refused[id] = {Clock::now(), saved};
       if (target.sign_in && is_refused) saved_.drop_password(id);
       if (!is_old) tell_shared(target, "exit");
       if (is_refused) break;

@@ -58,7 +58,8 @@ class SshConnections {
   using TellAnswered = std::function<void(const std::string& id)>;
   void when_answered(TellAnswered tell) { *answered_.lock() = std::move(tell); }
   // Whether its machine has refused the user, the last time. Then somebody has to sign in: machines
-  // lock out who tries too often. connected() leaves such a one alone for some minutes.
+  // lock out who tries too often. connected() leaves such a one alone for some minutes, or until
+  // somebody has connected or corrected it, in whatever window.
   bool is_refused(const std::string& id) const { return state_.lock()->refused.contains(id); }
   // Somebody has found one broken: whoever uses it next has to look.
   void doubt(const std::string& id) const;
@@ -80,15 +81,21 @@ class SshConnections {
   // meanwhile; he may also have connected it in another way, and then gets that.
   bool enter(const std::string& id, const std::optional<Active>& lost, Active& found) const;
   void tell_answered(const std::string& id) const;
+  // Whether it has refused the user just now. `saved` is the connection as it's saved.
+  bool is_left_alone(const std::string& id, const Json& saved) const;
 
   mutable SavedConnections saved_;
   // Each connection gets a way of its own: what another one has opened says nothing about its keys.
   const SshClientDirectory client_;
+  struct Refusal {
+    Clock::time_point when;
+    Json saved;  // the connection as it was saved then
+  };
   struct State {
     std::map<std::string, Active> active;
     std::set<std::string> left;  // which the user has disconnected since we began
-    std::map<std::string, Clock::time_point> refused;  // when one refused the user, the last time
-    std::map<std::string, Clock::time_point> silent;   // when one didn't answer, the last time
+    std::map<std::string, Refusal> refused;
+    std::map<std::string, Clock::time_point> silent;  // when one didn't answer, the last time
   };
   mutable Guarded<State> state_;
   Guarded<TellAnswered> answered_;

@@ -398,6 +398,11 @@ TEST(SshSignIn, TriesNoPasswordThatWasChanged) {
   CommandTarget there = connections.target("c1");
   EXPECT_EQ(there.read("", "echo there"), "there\n");
 
+  const auto is_tried = [&] { return there.command("").environment.contains("SSH_ASKPASS"); };
+  const char* const refused_elsewhere = "echo 'x: Permission denied (publickey).' >&2; exit 255";
+  there.run(there.user_command(refused_elsewhere), std::chrono::minutes(1));
+  EXPECT_TRUE(is_tried());
+
   // As a page in a browser that asks again and again.
   const PortForward forward = connections.forwards.start({.remote_port = 1}, there);
   write_passwords(files / "shadow", "newest");
@@ -405,7 +410,6 @@ TEST(SshSignIn, TriesNoPasswordThatWasChanged) {
   std::array<char, 1> nothing;
   const Descriptor page = connect_to("127.0.0.1:" + std::to_string(forward.local_port));
   EXPECT_EQ(read_some(page.get(), nothing), 0U);
-  const auto is_tried = [&] { return there.command("").environment.contains("SSH_ASKPASS"); };
   for (const Deadline end = after(std::chrono::minutes(1)); is_tried();) {
     ASSERT_LT(Clock::now(), end);
     sleep_for(std::chrono::milliseconds(10));
@@ -452,22 +456,27 @@ TEST_F(SshTest, KnowsThatItsMachineRefusesTheUser) {
   const std::string carrier = connections.target("c1").read("", "echo $PPID");
   const std::string key = read_file(files / "user.pub").value();
   replace_file(files / "user.pub", "# nobody\n");
+  auto tried = std::filesystem::file_size(tries);
   ::kill(static_cast<pid_t>(std::stol(carrier)), SIGKILL);
-  connections.doubt("c1");
-  EXPECT_EQ(failure_of([&] { connections.target("c1"); }), "SSH connection 'c1' is not connected");
+  // As an agent that goes on all the same.
+  std::string failure;
+  for (int call = 0; call < 6; ++call) {
+    failure = failure_of([&] { connections.target("c1").read("", "echo there"); });
+  }
+  EXPECT_EQ(failure, "SSH connection 'c1' is not connected");
+  EXPECT_LE(std::filesystem::file_size(tries), tried + 2);
   EXPECT_TRUE(connections.is_refused("c1"));
   SshConnections after_restart(StorageRoots::from_user_root(files.path()));
-  const auto tried = std::filesystem::file_size(tries);
+  tried = std::filesystem::file_size(tries);
   for (int call = 0; call < 3; ++call) {
     EXPECT_THROW(after_restart.target("c1"), Failure);
     EXPECT_THROW(connections.target("c1"), Failure);
   }
   EXPECT_EQ(std::filesystem::file_size(tries), tried + 1);
   replace_file(files / "user.pub", key);
-  after_restart.save(counted);
-  EXPECT_EQ(after_restart.target("c1").read("", "echo there"), "there\n");
   EXPECT_TRUE(connections.connect(config()).success);
   EXPECT_FALSE(connections.is_refused("c1"));
+  EXPECT_EQ(after_restart.target("c1").read("", "echo there"), "there\n");
 }
 
 TEST_F(SshTest, AShortScriptWaitsForNoLongOnes) {

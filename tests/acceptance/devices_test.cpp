@@ -186,6 +186,9 @@ TEST(Devices, AreSignedOutWhenTheUserRemovesThem) {
   const Json answer = machine.daemon->answer(
       machine.daemon->call("account_delete_device", {{"device_id", machine.id}}));
   EXPECT_EQ(answer["error"], Json());
+  EXPECT_EQ(machine.daemon->result("account_online_devices"), Json(JsonArray()));
+  EXPECT_THAT(write_json(machine.daemon->answer(machine.daemon->call("account_connect_devices"))),
+              HasSubstr("not logged in"));
 }
 
 TEST(Devices, SignOutWhateverAFormerRelayDoes) {
@@ -393,8 +396,11 @@ TEST_F(TwoDevicesTest, BelieveNoNewKeyBeforeTheUserDoes) {
   home.start_again();
   tell("from who knows");
   EXPECT_EQ(home.daemon->event("account://device-key-changed")["deviceId"], TestRelay::kDevice);
-  // Whoever looked at the key first has told of it; what was said may still be on its way.
-  sleep_for(std::chrono::seconds(2));
+  // Whoever looked at the key first has told of it; what was said may still be on its way, before
+  // what the next one says.
+  laptop.daemon->call("account_execute_on_device",
+                      {{"targetDeviceId", home.id}, {"content", "from the laptop"}});
+  EXPECT_EQ(home.daemon->event("account://execute-on-device")["content"], "from the laptop");
   home.daemon->result("account_delete_device", {{"device_id", TestRelay::kDevice}});
   tell("from the new tower");
   EXPECT_EQ(home.daemon->event("account://execute-on-device")["content"], "from the new tower");

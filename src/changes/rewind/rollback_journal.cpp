@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <map>
 #include <set>
@@ -63,6 +64,9 @@ struct JsonForm<NotedPath> {
 // are written at a place of their own, where a crash leaves nothing that isn't found again. What
 // they hold is noted in ".written" first: a file that holds anything else when all is taken back is
 // the user's.
+//
+// Where the disk is full of what is about to go, an old file moves on to the directory of the
+// journals, if that is on another disk, and a link says so at its place.
 struct RollbackJournal {
   struct File {
     static constexpr bool array_only = true;
@@ -83,6 +87,7 @@ struct RollbackJournal {
   std::optional<std::string> leaf;
   std::optional<std::string> left_leaf;  // where the history was before
   NotedPath workspace;
+  fs::path directory = {};  // of the journals
 
   static void fields(auto& f, auto& it) {
     f("id", it.id, required);
@@ -99,9 +104,17 @@ struct RollbackJournal {
            (".brask-rollback-" + id + "-" + std::to_string(index));
   }
   fs::path fresh(std::size_t index) const { return aside(index) += "-new"; }
+  fs::path moved(std::size_t index) const { return directory / (id + "-" + std::to_string(index)); }
+  bool is_moved(std::size_t index) const {
+    std::error_code error;
+    return fs::read_symlink(aside(index), error) == moved(index);
+  }
+  // False when nothing can move away. Looks at the files before `end`.
+  bool make_room(std::size_t end) const;
   // `written` has the digests of what was written, by index.
   void put_back(const std::map<std::size_t, std::string>& written) const;
   void clear_aside() const;
+  void remove_moved() const;
   void remove_empty_directories(fs::path directory) const;
 };
 
@@ -165,11 +178,12 @@ Failure changed(const fs::path& path) {
   return Failure("File changed during rollback: " + path.string());
 }
 
-RollbackJournal journal_of(const RollbackPlan& plan) {
+RollbackJournal journal_of(const RollbackPlan& plan, const fs::path& directory) {
   RollbackJournal journal{.session_dir = plan.session_dir,
                           .session_id = plan.session_id,
                           .leaf = plan.leaf,
-                          .workspace = plan.workspace};
+                          .workspace = plan.workspace,
+                          .directory = directory};
   std::set<fs::path> seen;
   for (const FileChange& change : plan.files) {
     if (!seen.insert(change.path).second) {
@@ -263,12 +277,17 @@ bool make_change(const FileChange& change, const RollbackJournal& journal, std::
   }
   const auto old = journal.files[index].existed ? status_of(aside) : std::nullopt;
   note_written(notes, index, *content);
-  try {
-    const bool is_private = change.mode || (old && S_ISREG(old->st_mode));
-    FreshFile fresh(journal.fresh(index), *content, is_private ? 0600 : 0666);
-    if (const int error = fresh.replace(change.path)) throw failure("write", change.path, error);
-  } catch (const std::system_error& error) {
-    throw failure("write", change.path, error.code().value());
+  const bool is_private = change.mode || (old && S_ISREG(old->st_mode));
+  for (bool is_written = false; !is_written;) {
+    try {
+      FreshFile fresh(journal.fresh(index), *content, is_private ? 0600 : 0666);
+      if (const int error = fresh.replace(change.path)) throw failure("write", change.path, error);
+      is_written = true;
+    } catch (const std::system_error& error) {
+      const bool is_full = error.code() == std::errc::no_space_on_device;
+      if (is_full && journal.make_room(index + 1)) continue;
+      throw failure("write", change.path, error.code().value());
+    }
   }
   adopt(change.path, old, change);
   return true;
@@ -308,6 +327,45 @@ std::vector<fs::path> places_of(const RollbackPlan& plan) {
   return places;
 }
 
+namespace {
+
+// With its permissions and its owner.
+void copy_whole(const fs::path& from, const fs::path& to) {
+  const struct stat old = status_of(from).value();
+  std::error_code error;
+  fs::copy_file(from, to, fs::copy_options::overwrite_existing, error);
+  if (error) throw failure("copy", from, error.value());
+  if (::lchown(to.c_str(), old.st_uid, old.st_gid) != 0) throw failure("copy", from, errno);
+  keep(to);
+}
+
+}  // namespace
+
+bool RollbackJournal::make_room(std::size_t end) const {
+  std::optional<std::size_t> largest;
+  off_t size = 4096;
+  for (std::size_t index = 0; index < end; ++index) {
+    const auto old = status_of(aside(index));
+    if (!old || !S_ISREG(old->st_mode) || old->st_size <= size) continue;
+    if (old->st_dev == status_of(directory).value().st_dev) return false;
+    largest = index;
+    size = old->st_size;
+  }
+  if (!largest) return false;
+  try {
+    copy_whole(aside(*largest), moved(*largest));
+    keep(directory);
+  } catch (const Failure& failure) {
+    log_warning("changes", failure.what());
+    remove_file(moved(*largest));
+    return false;
+  }
+  remove_file(fresh(*largest));
+  fs::create_symlink(moved(*largest), fresh(*largest));
+  rename_file(fresh(*largest), aside(*largest), "stage", files[*largest].path);
+  return true;
+}
+
 // What a crash or a failure has cut short goes on from where it was.
 void RollbackJournal::put_back(const std::map<std::size_t, std::string>& written) const {
   // The files of the session are ours alone.
@@ -322,11 +380,20 @@ void RollbackJournal::put_back(const std::map<std::size_t, std::string>& written
     return known == written.end() || !S_ISREG(status->st_mode) ||
            sha256_hex(read_file(path).value_or("")) != known->second;
   };
-  for (std::size_t index = files.size(); index-- > 0;) {
+  // There is room for what has moved away when all the others are back.
+  std::vector<std::size_t> order;
+  for (std::size_t index = files.size(); index-- > 0;) order.push_back(index);
+  std::ranges::stable_partition(order, [&](std::size_t index) { return !is_moved(index); });
+  for (const std::size_t index : order) {
     const fs::path& path = files[index].path;
     const fs::path old = aside(index);
     if (!is_there(old)) continue;
     remove_file(fresh(index));
+    if (is_moved(index)) {
+      if (!is_users(index) && !is_folder(path)) remove_file(path);
+      copy_whole(moved(index), fresh(index));
+      rename_file(fresh(index), old, "restore", path);
+    }
     if (is_users(index)) {
       if (!files[index].existed) {
         remove_file(old);
@@ -362,6 +429,10 @@ void RollbackJournal::clear_aside() const {
   }
 }
 
+void RollbackJournal::remove_moved() const {
+  for (std::size_t index = 0; index < files.size(); ++index) remove_file(moved(index));
+}
+
 void RollbackJournal::remove_empty_directories(fs::path directory) const {
   if (workspace.empty()) return;
   while (directory != workspace && is_within(directory, workspace) &&
@@ -372,7 +443,7 @@ void RollbackJournal::remove_empty_directories(fs::path directory) const {
 
 std::vector<fs::path> RollbackJournals::apply(const RollbackPlan& plan) const {
   const CancelShield shield;
-  RollbackJournal journal = journal_of(plan);
+  RollbackJournal journal = journal_of(plan, directory_);
   const fs::path history = engine_sessions_.of(plan.session_id).history();
   if (plan.leaf) journal.left_leaf = SessionTree::open(history, {}).active_leaf();
 
@@ -396,6 +467,7 @@ std::vector<fs::path> RollbackJournals::apply(const RollbackPlan& plan) const {
   } catch (const std::exception& error) {
     try {
       journal.put_back(read_notes(written));
+      journal.remove_moved();
       remove_file(written);
       remove_file(pending);
     } catch (const std::exception& stuck) {
@@ -454,6 +526,7 @@ void RollbackJournals::settle(const RollbackJournal& journal) const {
   } else {
     journal.put_back(read_notes(directory_ / (journal.id + kWritten)));
   }
+  journal.remove_moved();
   // The journal goes last: nobody looks for anything without it.
   remove_file(directory_ / (journal.id + kWritten));
   remove_file(pending);
@@ -487,6 +560,7 @@ namespace {
 std::optional<RollbackJournal> read_journal(const fs::path& file) {
   auto journal = read_json_file<RollbackJournal>(file);
   if (!journal) return std::nullopt;
+  journal->directory = file.parent_path();
   validate_session_id(journal->session_id);
   if (file.stem() != journal->id || journal->session_dir.filename() != journal->session_id) {
     throw Failure("Invalid rollback journal '" + file.string() + "'");

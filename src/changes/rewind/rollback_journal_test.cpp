@@ -1,5 +1,6 @@
 #include "changes/rewind/rollback_journal.h"
 
+#include <sys/mount.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -115,6 +116,34 @@ TEST_F(Rollback, ChangesNothingWhenOneFileIsNotWhatItWas) {
   before["came/since"] = "by the user";
   EXPECT_EQ(files_of(work), before);
   EXPECT_NE(history().active_leaf(), leaf);
+}
+
+// An agent has filled it, and only going back makes room again.
+TEST_F(Rollback, MakesRoomOnAFullDisk) {
+  const fs::path disk = directory / "disk";
+  fs::create_directory(disk);
+  if (::mount("none", disk.c_str(), "tmpfs", 0, "size=1m") != 0) {
+    GTEST_SKIP() << "only root can make a small disk";
+  }
+  const std::shared_ptr<void> mounted(nullptr, [&](void*) { ::umount2(disk.c_str(), MNT_DETACH); });
+  write(disk / "grown", "new " + std::string(400 << 10, 'x'));
+  write(disk / "made", "new " + std::string(1 << 20, 'x'));
+  const auto full = files_of(disk);
+  RollbackPlan plan{.session_id = "s",
+                    .session_dir = session,
+                    .workspace = disk,
+                    .files = {{.path = disk / "made"},
+                              {.path = disk / "grown", .content = text("old")},
+                              {.path = disk / "deleted", .content = text(std::string(99999, 'o'))},
+                              {.path = disk / "last",
+                               .content = []() -> std::string { throw Failure("unreadable"); }}}};
+  EXPECT_THROW(journals.apply(plan), Failure);
+  EXPECT_EQ(files_of(disk), full);
+  plan.files.pop_back();
+  journals.apply(plan);
+  EXPECT_EQ(files_of(disk), (std::map<std::string, std::string>{
+                                {"grown", "old"}, {"deleted", std::string(99999, 'o')}}));
+  EXPECT_TRUE(fs::is_empty(roots.user_root / "rollback-transactions"));
 }
 
 TEST_F(Rollback, PassesOverWhatIsSavedMeanwhile) {

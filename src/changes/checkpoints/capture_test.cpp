@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 #include <stdlib.h>
+#include <sys/mount.h>
 
 #include <fstream>
+#include <memory>
 
 #include "base/git/test_repository.h"
 #include "changes/checkpoints/checkpoint_store.h"
@@ -128,6 +130,37 @@ TEST(CheckpointStore, MakesACommitOnlyForWhatHasChanged) {
   EXPECT_EQ(text_of("a", capture()), "3");
   const std::string head = work.commit();
   EXPECT_EQ(capture().git_head, head);
+}
+
+TEST(CheckpointStore, FollowsAProjectThatHasMoved) {
+  const TestRepository work;
+  const TemporaryDirectory files;
+  CheckpointStore store(StorageRoots::from_user_root(files.path()));
+  const CheckpointMoment moment{.session_id = "s", .turn_id = "t", .workspace_id = "w"};
+  store.create(moment, work.path());
+  store.capture_in_turn(moment, work.path());
+  store.follow({.before = work.path(), .now = "/elsewhere"});
+  EXPECT_EQ(store.list("s").at(0).snapshot.workspace_path, "/elsewhere");
+  EXPECT_EQ(store.list_in_turns("s").at(0).snapshot.workspace_path, "/elsewhere");
+}
+
+TEST(CheckpointStore, HasRoomForTheWayBackWhenTheDiskIsFull) {
+  const TestRepository work;
+  const TemporaryDirectory disk;
+  const char* const path = disk.path().c_str();
+  if (::mount("tmpfs", path, "tmpfs", 0, "size=64m") != 0) {
+    GTEST_SKIP() << "only root can make a small disk";
+  }
+  const std::shared_ptr<void> mounted(nullptr, [&](void*) { ::umount2(path, MNT_DETACH); });
+  CheckpointStore store(StorageRoots::from_user_root(disk.path()));
+  work.write("a", "1");
+  const TurnCheckpointRecord then =
+      store.create({.session_id = "s", .turn_id = "t", .workspace_id = "w"}, work.path());
+  work.write("a", "2");
+  std::ofstream file(disk / "all");
+  while (file << std::string(1 << 20, 'x') << std::flush) {
+  }
+  EXPECT_EQ(text_of("a", store.create_safety_snapshot(then, work.path()).snapshot), "2");
 }
 
 // Else the chat would have no more checkpoints, or one that says that all is committed.

@@ -284,6 +284,7 @@ void CheckpointStore::follow(const ProjectMove& move) {
   for (fs::directory_iterator it(directory_, error), end; !error && it != end;
        it.increment(error)) {
     move.follow_in(it->path() / kIndex);
+    for (const fs::path& file : files_in_turns(it->path() / kInTurns)) move.follow_in(file);
   }
 }
 
@@ -309,6 +310,7 @@ void CheckpointStore::forget(const std::string& session_id) {
 TurnCheckpointRecord CheckpointStore::create_safety_snapshot(const TurnCheckpointRecord& target,
                                                              const fs::path& workspace,
                                                              std::vector<std::string> also) {
+  free_reserves(repositories_);
   const std::string id =
       "rewind-" + std::to_string(unix_milliseconds()) + "-" + new_hex_id().substr(0, 12);
   // All that the target has in another way may be replaced, also what git ignores by now.

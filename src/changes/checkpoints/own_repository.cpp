@@ -1,9 +1,12 @@
 #include "changes/checkpoints/own_repository.h"
 
+#include <fcntl.h>
+
 #include <chrono>
 #include <fstream>
 #include <system_error>
 
+#include "base/async/descriptor.h"
 #include "base/files/file_lock.h"
 #include "base/files/private_directory.h"
 #include "base/log/log.h"
@@ -38,11 +41,27 @@ void tidy(const fs::path& repository) {
          {.changes = true});
 }
 
+constexpr const char* kReserve = "reserve";
+constexpr std::uint64_t kReservedBytes = 8 << 20;
+
+void keep_reserve(const fs::path& repository) {
+  const fs::path reserve = repository / kReserve;
+  std::error_code error;
+  if (fs::exists(reserve, error)) return;
+  const fs::space_info disk = fs::space(repository, error);
+  if (error || disk.available < 4 * kReservedBytes) return;
+  const Descriptor file(::open(reserve.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0600));
+  if (file) ::posix_fallocate(file.get(), 0, kReservedBytes);
+}
+
 }  // namespace
 
 fs::path own_repository(const fs::path& directory, const std::string& format) {
   const fs::path repository = directory / (format + ".git");
-  if (is_whole(repository)) return repository;
+  if (is_whole(repository)) {
+    keep_reserve(repository);
+    return repository;
+  }
   try {
     make_private_directory(directory);
   } catch (const std::system_error& error) {
@@ -55,7 +74,18 @@ fs::path own_repository(const fs::path& directory, const std::string& format) {
               {"init", "--quiet", "--bare", "--template=", "--object-format=" + format, repository},
               {.changes = true});
   }
+  keep_reserve(repository);
   return repository;
+}
+
+void free_reserves(const fs::path& directory) {
+  std::error_code error;
+  const fs::space_info disk = fs::space(directory, error);
+  if (error || disk.available >= kReservedBytes) return;
+  for (fs::directory_iterator it(directory, error), end; !error && it != end; it.increment(error)) {
+    std::error_code ignored;
+    fs::remove(it->path() / kReserve, ignored);
+  }
 }
 
 void tidy_own_repositories(const fs::path& directory) {

@@ -21,6 +21,10 @@ std::filesystem::path own_repository(const std::filesystem::path& directory,
 // who write: whatever they may just be counting on stays for another day.
 void tidy_own_repositories(const std::filesystem::path& directory);
 
+// Each of them holds some room on the disk. This gives it up if the disk is full: else nobody could
+// go back to before an agent has filled it.
+void free_reserves(const std::filesystem::path& directory);
+
 // What git says in a working tree, or in a repository without one. Throws GitError.
 std::string git_in(const std::string& place, std::vector<std::string> arguments,
                    const GitOptions& options = {});

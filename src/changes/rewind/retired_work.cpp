@@ -302,10 +302,21 @@ class Finder {
                                 : ran_unseen(since, edit.begun_at_ms, only_unwatched);
   }
 
-  // The same of a file that git is to ignore, so that no checkpoint tells what it held.
+  // The same of a file that git is to ignore, so that no checkpoint tells what it held. Others may
+  // have written around what a command has done.
   bool has_hidden_doing(const std::string& path, const TurnStep& first, std::size_t own) const {
-    return own > 0 && !first.before.empty() && may_be_unseen_doing(path, first, begin(0)) &&
-           !has_file(work_.moments[own], path);
+    if (own == 0 || first.before.empty() || has_file(work_.moments[own], path)) return false;
+    if (may_be_unseen_doing(path, first, begin(0))) return true;
+    const auto is_commands = [&](std::uint64_t found_at) {
+      return found_at > time(0) && ran_unseen(found_at, found_at) &&
+             !is_on_others_record(path, found_at, found_at);
+    };
+    const auto others = work_.others.find(path);
+    return is_commands(first.found_at_ms) ||
+           (others != work_.others.end() &&
+            std::ranges::any_of(others->second, [&](const TurnStep& it) {
+              return it.end() <= first.begun_at_ms && is_commands(it.found_at_ms);
+            }));
   }
 
   // Whether somebody else's tool ran before the file became what the edit has found.

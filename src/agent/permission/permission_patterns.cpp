@@ -336,7 +336,8 @@ const std::vector<RealPaths::Name>& RealPaths::names_of(const std::string& file)
     auto below = path_below(seen.root, seen.file);
     return Name{seen.file, below && below->empty() ? "." : std::move(below)};
   };
-  const bool is_plain = of(whole) == whole && of(root_.text) == root_.text &&
+  // By their texts: two paths are equal also where one has "//", and no pattern fits that.
+  const bool is_plain = of(whole).native() == whole && of(root_.text).native() == root_.text &&
                         whole.starts_with(root_.text + "/") && !whole.ends_with('/');
   // Nearly all are, and there may be very many.
   names_ = is_plain ? std::vector<Name>{{whole, whole.substr(root_.text.size() + 1)}}

@@ -140,13 +140,14 @@ bool is_settled(const WorkspaceStore& store, const std::string& root) {
          std::ranges::none_of(begun_moves(store), concerns);
 }
 
-// A place beside another one that no folder has, and no project.
+// A place beside another one that no folder has, and no project. Its name may be longer than any
+// folder's.
 std::string free_place_beside(const WorkspaceStore& store, const std::string& root) {
   const auto catalog = store.catalog_snapshot();
   std::error_code error;
   for (std::string place = root + ".moving";; place += "-") {
-    const bool is_free = fs::symlink_status(place, error).type() == fs::file_type::not_found;
-    if (is_free && !project_at(*catalog, place)) return place;
+    const bool is_taken = fs::exists(fs::symlink_status(place, error));
+    if (!is_taken && !project_at(*catalog, place)) return place;
   }
 }
 

@@ -161,7 +161,7 @@ bool make_room(WorkspaceStore& store, const std::string& root, const FollowProje
   const auto now = renamed_beside(store.roots(), root);
   if (!now) return false;
   asked.push_back(root);
-  if (*now == asked.front()) {
+  if (asked.size() > 1 && *now == asked.front()) {
     // Each has the name of the next. The first one waits elsewhere until the others have theirs,
     // and is found there as well if that never happens.
     follow_all(store, {{*now, free_place_beside(store, *now)}}, follow);

@@ -140,13 +140,14 @@ bool is_settled(const WorkspaceStore& store, const std::string& root) {
          std::ranges::none_of(begun_moves(store), concerns);
 }
 
-// A place beside another one that no folder has, and no project.
+// A place beside another one that no folder has, and no project. Its name may be longer than any
+// folder's.
 std::string free_place_beside(const WorkspaceStore& store, const std::string& root) {
   const auto catalog = store.catalog_snapshot();
   std::error_code error;
   for (std::string place = root + ".moving";; place += "-") {
-    const bool is_free = fs::symlink_status(place, error).type() == fs::file_type::not_found;
-    if (is_free && !project_at(*catalog, place)) return place;
+    const bool is_taken = fs::exists(fs::symlink_status(place, error));
+    if (!is_taken && !project_at(*catalog, place)) return place;
   }
 }
 
@@ -160,7 +161,7 @@ bool make_room(WorkspaceStore& store, const std::string& root, const FollowProje
   const auto now = renamed_beside(store.roots(), root);
   if (!now) return false;
   asked.push_back(root);
-  if (*now == asked.front()) {
+  if (asked.size() > 1 && *now == asked.front()) {
     // Each has the name of the next. The first one waits elsewhere until the others have theirs,
     // and is found there as well if that never happens.
     follow_all(store, {{*now, free_place_beside(store, *now)}}, follow);

@@ -134,32 +134,34 @@ TEST(RenamedProjects, AreFollowedToTheEnd) {
   EXPECT_EQ(followed, std::vector{now.native()});
 }
 
-// Each daemon is killed a little later.
+// Each daemon is killed a little later. One of the names leaves no room for a longer one.
 TEST(RenamedProjects, SwapTheirNamesInTheEnd) {
   struct Killed {};
+  const std::string longest(255, 'a');
   for (int steps = 0; steps < 3; ++steps) {
     SCOPED_TRACE(steps);
     const TemporaryDirectory files;
     const fs::path home = fs::canonical(files.path());
     WorkspaceStore store(StorageRoots::from_user_root(files / "data"));
-    const auto open = [&](const char* name) {
+    const auto open = [&](const std::string& name) {
       fs::create_directory(home / name);
       const WorkspaceInfoDto project = open_workspace_path(store, home / name);
       prepare_runtime_layout(store.roots(), project);
       return project.id;
     };
-    const std::string a = open("a"), b = open("b");
-    fs::rename(home / "a", home / "c");
-    fs::rename(home / "b", home / "a");
+    const std::string a = open(longest), b = open("b");
+    fs::rename(home / longest, home / "c");
+    fs::rename(home / "b", home / longest);
     fs::rename(home / "c", home / "b");
     const auto die = [left = steps](const ProjectMove&) mutable {
       if (left-- == 0) throw Killed();
     };
-    EXPECT_THROW(follow_renamed_projects(store, home / "a", die), Killed);
+    EXPECT_THROW(follow_renamed_projects(store, home / longest, die), Killed);
 
     follow_moved_data(store, {});
-    for (const char* name : {"b", "a"}) follow_renamed_projects(store, home / name, {});
-    EXPECT_EQ(open("a"), b);
+    for (const std::string& name : {std::string("b"), longest})
+      follow_renamed_projects(store, home / name, {});
+    EXPECT_EQ(open(longest), b);
     EXPECT_EQ(open("b"), a);
   }
 }

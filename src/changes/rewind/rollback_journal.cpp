@@ -66,7 +66,8 @@ struct JsonForm<NotedPath> {
 // the user's.
 //
 // Where the disk is full of what is about to go, an old file moves on to the directory of the
-// journals, if that is on another disk, and a link says so at its place.
+// journals, if that is on another disk, and a link at its place has the name that it has there: a
+// whole path may be too long for a full disk.
 struct RollbackJournal {
   struct File {
     static constexpr bool array_only = true;
@@ -107,7 +108,7 @@ struct RollbackJournal {
   fs::path moved(std::size_t index) const { return directory / (id + "-" + std::to_string(index)); }
   bool is_moved(std::size_t index) const {
     std::error_code error;
-    return fs::read_symlink(aside(index), error) == moved(index);
+    return fs::read_symlink(aside(index), error) == moved(index).filename();
   }
   // False when nothing can move away. Looks at the files before `end`.
   bool make_room(std::size_t end) const;
@@ -361,7 +362,7 @@ bool RollbackJournal::make_room(std::size_t end) const {
     return false;
   }
   remove_file(fresh(*largest));
-  fs::create_symlink(moved(*largest), fresh(*largest));
+  fs::create_symlink(moved(*largest).filename(), fresh(*largest));
   rename_file(fresh(*largest), aside(*largest), "stage", files[*largest].path);
   return true;
 }

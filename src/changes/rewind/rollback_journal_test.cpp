@@ -129,6 +129,9 @@ TEST_F(Rollback, MakesRoomOnAFullDisk) {
   write(disk / "grown", "new " + std::string(400 << 10, 'x'));
   write(disk / "made", "new " + std::string(1 << 20, 'x'));
   const auto full = files_of(disk);
+  // A link needs room as well if it names a long path.
+  const fs::path data = directory / std::string(200, 'd');
+  const RollbackJournals far(StorageRoots::from_user_root(data));
   RollbackPlan plan{.session_id = "s",
                     .session_dir = session,
                     .workspace = disk,
@@ -137,13 +140,13 @@ TEST_F(Rollback, MakesRoomOnAFullDisk) {
                               {.path = disk / "deleted", .content = text(std::string(99999, 'o'))},
                               {.path = disk / "last",
                                .content = []() -> std::string { throw Failure("unreadable"); }}}};
-  EXPECT_THROW(journals.apply(plan), Failure);
+  EXPECT_THROW(far.apply(plan), Failure);
   EXPECT_EQ(files_of(disk), full);
   plan.files.pop_back();
-  journals.apply(plan);
+  far.apply(plan);
   EXPECT_EQ(files_of(disk), (std::map<std::string, std::string>{
                                 {"grown", "old"}, {"deleted", std::string(99999, 'o')}}));
-  EXPECT_TRUE(fs::is_empty(roots.user_root / "rollback-transactions"));
+  EXPECT_TRUE(fs::is_empty(data / "rollback-transactions"));
 }
 
 TEST_F(Rollback, PassesOverWhatIsSavedMeanwhile) {

@@ -256,6 +256,19 @@ void SshConnections::tell_answered(const std::string& id) const {
   if (const auto tell = *answered_.lock()) tell(id);
 }
 
+bool SshConnections::is_refused(const std::string& id) const {
+  const Json now = saved(id);
+  const auto state = state_.lock();
+  const auto refused = state->refused.find(id);
+  return refused != state->refused.end() && refused->second.saved == now;
+}
+
+// Whoever connects or corrects it, in whatever window, changes that.
+Json SshConnections::saved(const std::string& id) const {
+  const auto stored = saved_.find(id);
+  return stored ? to_json(*stored) : Json();
+}
+
 bool SshConnections::is_left_alone(const std::string& id, const Json& saved) const {
   constexpr std::chrono::minutes kPause(3);  // many servers bear five refusals in ten minutes
   const auto state = state_.lock();
@@ -281,8 +294,7 @@ SshConnections::Active SshConnections::connected(const std::string& id) const {
   if (const auto active = fresh()) return *active;
   // Each look may take half a minute. What somebody has found meanwhile holds for all who waited.
   if (state_.lock()->silent[id] > asked) throw failure;
-  const auto stored = saved_.find(id);
-  const Json saved = stored ? to_json(*stored) : Json();
+  const Json saved = this->saved(id);
   if (is_left_alone(id, saved)) throw failure;
   const Json way = saved_way(id);
   const auto config = known(id);

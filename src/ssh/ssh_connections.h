@@ -60,7 +60,7 @@ class SshConnections {
   // Whether its machine has refused the user, the last time. Then somebody has to sign in: machines
   // lock out who tries too often. connected() leaves such a one alone for some minutes, or until
   // somebody has connected or corrected it, in whatever window.
-  bool is_refused(const std::string& id) const { return state_.lock()->refused.contains(id); }
+  bool is_refused(const std::string& id) const;
   // Somebody has found one broken: whoever uses it next has to look.
   void doubt(const std::string& id) const;
 
@@ -81,7 +81,8 @@ class SshConnections {
   // meanwhile; he may also have connected it in another way, and then gets that.
   bool enter(const std::string& id, const std::optional<Active>& lost, Active& found) const;
   void tell_answered(const std::string& id) const;
-  // Whether it has refused the user just now. `saved` is the connection as it's saved.
+  Json saved(const std::string& id) const;  // the connection as it's saved
+  // Whether it has refused the user just now.
   bool is_left_alone(const std::string& id, const Json& saved) const;
 
   mutable SavedConnections saved_;

@@ -51,8 +51,6 @@ acp::PermissionResponse ExternalSessions::permit(const std::string& session_id,
                                                  const acp::PermissionRequest& request) {
   const auto chat = find(session_id);
   const auto running = chat ? chat->turn.get() : nullptr;
-  // Whoever has stopped the agent wants nothing more done, though it may not have heard of that.
-  if (running && running->is_cancelled()) return {acp::PermissionCancelled()};
   // It goes on with the answer. By then the review has to have seen what it did before.
   if (running && running->was_sent()) {
     const auto has_caught_up = std::make_shared<Watched<bool>>();
@@ -60,6 +58,8 @@ acp::PermissionResponse ExternalSessions::permit(const std::string& session_id,
     wait_any(has_caught_up->until(true), running->cancelled().until(true),
              chat->turn.until([&](const auto& now) { return now != running; }));
   }
+  // Whoever has stopped the agent wants nothing more done, though it may not have heard of that.
+  if (running && running->is_cancelled()) return {acp::PermissionCancelled()};
   const AgentSession* agent = chat ? chat->agent.get() : nullptr;
   if (const auto question =
           agent && agent->is_antigravity() ? AgentQuestion::in(to_json(request)) : std::nullopt) {

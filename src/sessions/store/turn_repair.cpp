@@ -257,7 +257,7 @@ void HistoryRepair::settle(ViewTurn& view, const std::string& session_id, std::u
     for (const EngineTurn& it : *told) {
       if (it.turn_id != turn_id) continue;
       take_over(settled.turn, it);
-      receipt = it.receipt;
+      if (it.receipt) receipt = it.receipt;
     }
     // It may be about to begin. Where its end couldn't be stored, the engine knows of that.
     if (!receipt && view.persistence_writer == writer_id && turn_index >= current) return;

@@ -1,6 +1,7 @@
 #include "agent/tools/tool_arguments.h"
 
 #include <algorithm>
+#include <filesystem>
 
 #include "agent/workspace/written_path.h"
 #include "agent/workspace_port.h"
@@ -20,14 +21,17 @@ std::string required_path(const Json& arguments, std::string_view tool, const To
   const std::string_view path = path_argument(arguments).value_or("");
   if (is_blank(path)) refuse(std::string(tool) + " requires a non-empty `path`");
   if (const auto root = context.workspace.root().here()) return meant_path(*root, path);
-  const std::string plain(trim(path));
-  if (plain == path) return plain;
-  try {
-    context.workspace.stat(std::string(path));
-    return std::string(path);
-  } catch (const WorkspaceError&) {
-    return plain;
-  }
+  const std::string exact(path), plain(trim(path));
+  if (plain == exact) return plain;
+  return in_workspace(std::string(tool) + " " + plain, [&] {
+    if (!context.workspace.stat(exact).exists) return plain;
+    // The rules look at the plain name, so no link may lead to another place.
+    const auto real = context.workspace.real_paths({exact, plain});
+    const std::filesystem::path file = real[0];
+    const bool is_itself = file.filename() == std::filesystem::path(exact).filename() &&
+                           file.parent_path() == std::filesystem::path(real[1]).parent_path();
+    return is_itself ? exact : plain;
+  });
 }
 
 std::uint64_t count_argument(const Json& arguments, std::string_view name, std::uint64_t usual,

@@ -209,7 +209,10 @@ class Session:
                                  "newText": new}]}
             if word == "edit":
                 self.update("tool_call", status="in_progress", **told)
-            path.write_bytes(after)
+            # In one go: whoever looks meanwhile finds no empty file.
+            with open(path, "wb" if before is None else "r+b") as file:
+                file.write(after)
+                file.truncate()
             self.update("tool_call_update" if word == "edit" else "tool_call",
                         status="completed", **told)
         elif word == "sleep":

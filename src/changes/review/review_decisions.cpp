@@ -328,7 +328,7 @@ std::string reject_operation(OpenReview& review, const std::string& session_id,
 }
 
 void forget_undone(OpenReview& review, const std::string& session_id, const IsGone& is_gone,
-                   std::optional<std::uint64_t> files_since) {
+                   std::optional<std::uint64_t> files_since, const std::set<fs::path>& back) {
   if (files_since) {
     auto noted = TurnSteps::read(review.directory(), session_id);
     const auto is_undone = [&](const TurnStep& it) {
@@ -343,7 +343,10 @@ void forget_undone(OpenReview& review, const std::string& session_id, const IsGo
     if (is_gone(it.turn_id, it.turn_index)) gone[it.file_path].push_back(mutation_of(review, it));
   }
   std::erase_if(gone, [&](const auto& it) {
-    const FileState present = look(review.resolve(it.first));
+    const fs::path place = review.resolve(it.first);
+    std::error_code error;
+    if (back.contains(fs::weakly_canonical(place, error))) return false;
+    const FileState present = look(place);
     const auto rest = without(present, it.second);
     return !rest || !is_same(*rest, present);
   });

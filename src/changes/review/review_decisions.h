@@ -5,8 +5,10 @@
 #pragma once
 
 #include <cstdint>
+#include <filesystem>
 #include <functional>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -29,12 +31,13 @@ std::vector<std::string> reject_file(OpenReview& review, const std::string& sess
 std::string reject_operation(OpenReview& review, const std::string& session_id,
                              const std::string& operation_id);
 
-// Some turns of the session are gone. Forgets their edits, as far as the files have got back what
-// they held, and also what was noted of them since the moment `files_since`, when the files have
-// gone back to it.
+// Some turns of the session are gone. Forgets their edits of the files that are `back`, or have
+// otherwise got back what they held, and also what was noted of them since the moment
+// `files_since`, when the files have gone back to it.
 using IsGone =
     std::function<bool(const std::optional<std::string>& turn_id, std::uint64_t turn_index)>;
 void forget_undone(OpenReview& review, const std::string& session_id, const IsGone& is_gone,
-                   std::optional<std::uint64_t> files_since);
+                   std::optional<std::uint64_t> files_since,
+                   const std::set<std::filesystem::path>& back = {});
 
 }  // namespace brask

@@ -290,7 +290,9 @@ Json SessionRewind::rewind(const RewindSessionToTurnRequest& request, const Even
   // The next turn may have the same index as the first that went.
   tidy_up([&] { checkpoints_.release(forgotten); });
   tidy_up([&] { checkpoints_.forget_in_turns(in_turns); });
-  if (checkpoint) tidy_up([&] { forget_edits(*checkpoint, cut, takes_files(request)); });
+  std::set<fs::path> back;
+  for (const std::string& path : gone_back) back.insert(files.work.workspace / path);
+  if (checkpoint) tidy_up([&] { forget_edits(*checkpoint, cut, takes_files(request), back); });
   held.reset();
 
   events.emit("agentic://session-history-changed", {{"sessionId", id}, {"settledTurnId", nullptr}});
@@ -384,11 +386,12 @@ SessionRewind::Files SessionRewind::plan_files(const TurnCheckpointRecord& check
 
 // There is nothing left of them that the user could look at.
 void SessionRewind::forget_edits(const TurnCheckpointRecord& checkpoint, const TurnCut& cut,
-                                 bool files_too) {
+                                 bool files_too, const std::set<fs::path>& back) {
   for (const auto& scope : reviews_.scopes_of(checkpoint.workspace_id, checkpoint.workspace_path)) {
     OpenReview review = reviews_.open(scope);
     forget_undone(review, checkpoint.session_id, std::bind_front(&TurnCut::takes, &cut),
-                  files_too ? std::optional(checkpoint.snapshot.whole_until()) : std::nullopt);
+                  files_too ? std::optional(checkpoint.snapshot.whole_until()) : std::nullopt,
+                  back);
   }
 }
 

@@ -2,6 +2,9 @@
 // workspace as well, if the user likes.
 #pragma once
 
+#include <filesystem>
+#include <set>
+
 #include "base/async/fair_mutex.h"
 #include "base/rpc/router.h"
 #include "changes/checkpoints/checkpoint_store.h"
@@ -67,7 +70,8 @@ class SessionRewind {
                    const std::vector<TurnCheckpointRecord>& all,
                    const std::vector<TurnCheckpointRecord>& in_turns, const TurnCut& cut,
                    bool tells_all);
-  void forget_edits(const TurnCheckpointRecord& checkpoint, const TurnCut& cut, bool files_too);
+  void forget_edits(const TurnCheckpointRecord& checkpoint, const TurnCut& cut, bool files_too,
+                    const std::set<std::filesystem::path>& back);
   void delete_helpers(const std::filesystem::path& directory, const std::string& session_id,
                       const TurnIds& retired, const EventBus& events);
 

@@ -114,10 +114,12 @@ Json NewEdits::add(const Edit& edit) {
 }
 
 std::string NewEdits::add_instead(const std::vector<std::string>& others, const Edit& edit) {
+  // First: it may fail.
+  std::string id(add(edit)["operationId"].text().value());
   std::erase_if(review_.edit(edit.session_id).operations, [&](const OperationRecord& it) {
     return std::ranges::count(others, it.operation_id) > 0;
   });
-  return std::string(add(edit)["operationId"].text().value());
+  return id;
 }
 
 void NewEdits::add(TurnStep step) { noted_.add(std::move(step)); }

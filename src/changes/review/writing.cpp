@@ -5,6 +5,7 @@
 #include "base/async/cancel.h"
 #include "base/files/change_time.h"
 #include "base/files/is_within.h"
+#include "base/files/replace_file.h"
 #include "base/git/commits_made.h"
 #include "base/git/linked_tree.h"
 #include "base/git/run_git.h"
@@ -222,9 +223,13 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
   // Where nobody else knows what the file held, the agent's word counts for each edit alone:
   // several may have been made by now.
   const bool is_deletion = by_.tool == "Delete" && !present.exists;
-  // Who deletes a file tells all its text. That is undone in an empty one.
-  std::optional<FileState> undone =
-      undo(told, is_deletion ? FileState{.exists = true, .content = ""} : present);
+  // Who deletes a file tells all its text. That is undone in an empty one, which others may read
+  // only if somebody has seen that they might.
+  const FileState deleted{
+      .exists = true,
+      .mode = found == found_.end() ? kOwnerOnly : found->second.state.mode.value_or(kOwnerOnly),
+      .content = ""};
+  std::optional<FileState> undone = undo(told, is_deletion ? deleted : present);
   if (undone) undone->changed_at_ms = before_moment(earliest());
   std::optional<FileState> before = undone;
   const bool is_agents_word = undone && only_agent_knows;

@@ -92,9 +92,9 @@ void TurnSteps::retire(const fs::path& review, const std::string& session_id) {
   const auto now = static_cast<std::uint64_t>(unix_milliseconds());
   for (fs::directory_iterator it(steps.parent_path(), error), end; !error && it != end;
        it.increment(error)) {
-    const bool is_old = change_time(it->path()) + kKeptFor < now;
+    if (!it->path().native().ends_with(kRetired)) continue;
     std::error_code ignored;
-    if (is_old && it->path().native().ends_with(kRetired)) fs::remove(it->path(), ignored);
+    if (change_time(it->path()) + kKeptFor < now) fs::remove(it->path(), ignored);
   }
 }
 

@@ -220,8 +220,6 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
   const std::string digest = digest_of(present);
   const bool has_other_mode =
       found != found_.end() && found->second.state.mode != present.mode && present.exists;
-  // Where nobody else knows what the file held, the agent's word counts for each edit alone:
-  // several may have been made by now.
   const bool is_deletion = by_.tool == "Delete" && !present.exists;
   // Who deletes a file tells all its text. That is undone in an empty one, which others may read
   // only if somebody has seen that they might.
@@ -232,6 +230,8 @@ bool Writing::record(OpenReview& review, NewEdits& edits, const RemoteHost* mach
   std::optional<FileState> undone = undo(told, is_deletion ? deleted : present);
   if (undone) undone->changed_at_ms = before_moment(earliest());
   std::optional<FileState> before = undone;
+  // Where nobody else knows what the file held, the agent's word counts for each edit alone:
+  // several may have been made by now.
   const bool is_agents_word = undone && only_agent_knows;
   if (!is_agents_word) {
     if (last && digest == last->after && !has_other_mode) return false;

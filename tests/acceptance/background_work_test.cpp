@@ -50,8 +50,7 @@ TEST_F(BackgroundWorkTest, WakesNoAgentThatTheUserHasStopped) {
     EXPECT_EQ(window.event("agentic://dialog-turn-completed")["finalText"], "It runs");
   };
   start_one(*daemon, "first");
-  RunningDaemon other(std::map<std::string, std::string>{{"BRASK_DATA_DIR", files / "data"},
-                                                         {"BRASK_HOME_DIR", files / "home"}});
+  RunningDaemon other(places());
   start_one(other, "second");
   const auto count_waiting = [&] {
     std::size_t waiting = 0;
@@ -178,15 +177,13 @@ TEST_F(BackgroundWorkTest, RunsEachPromptOnceWhoeverDies) {
                     {"payload", {{"text", "Look around"}}},
                     {"target", {{"kind", "workspace"}, {"workspace", workspace_target}}}});
   }
-  const std::map<std::string, std::string> same_files = {{"BRASK_DATA_DIR", files / "data"},
-                                                         {"BRASK_HOME_DIR", files / "home"}};
   std::list<RunningDaemon> daemons;
-  daemons.emplace_back(same_files);
+  daemons.emplace_back(places());
   for (int run = 0; run < 3; ++run) daemons.front().event("cron://job-executed");
   ::kill(daemon->id(), SIGKILL);
   for (int life = 0; life < 2; ++life) {
     for (int run = 0; run < 3; ++run) daemons.front().event("cron://job-executed");
-    daemons.emplace_back(same_files);
+    daemons.emplace_back(places());
     ::kill(daemons.front().id(), SIGKILL);
     daemons.pop_front();
   }

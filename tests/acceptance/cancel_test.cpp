@@ -57,7 +57,7 @@ TEST_F(CancelTest, OfAPermissionThatNobodyGives) {
   // A window that opens now can ask as well, also with a daemon of its own.
   const Json snapshot = {{"sessionId", session}};
   const Json waiting = daemon->result("get_session_interaction_snapshot", snapshot);
-  RunningDaemon other({{"BRASK_DATA_DIR", files / "data"}, {"BRASK_HOME_DIR", files / "home"}});
+  RunningDaemon other(places());
   EXPECT_EQ(other.result("get_session_interaction_snapshot", snapshot)["permissions"],
             waiting["permissions"]);
   ASSERT_EQ(waiting["permissions"]["requests"].array()->size(), 1u);

@@ -268,9 +268,7 @@ TEST_F(ChatTest, RemembersFromOneSessionToTheNext) {
 }
 
 TEST_F(ChatTest, TwoDaemonsHoldOneConversation) {
-  const std::map<std::string, std::string> places = {{"BRASK_DATA_DIR", files / "data"},
-                                                     {"BRASK_HOME_DIR", files / "home"}};
-  RunningDaemon other(places);
+  RunningDaemon other(places());
   std::vector<std::string> expected;
   for (int turn = 0; turn < 5; ++turn) {
     const std::string said = "message " + std::to_string(turn);

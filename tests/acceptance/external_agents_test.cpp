@@ -129,7 +129,7 @@ TEST_F(StubAgentTest, FindsAProjectAgainThatNobodyHasOpenedSinceItWasRenamed) {
 }
 
 TEST_F(StubAgentTest, LetsPromptsWaitForTheTurnOfAnotherDaemon) {
-  RunningDaemon other({{"BRASK_DATA_DIR", files / "data"}, {"BRASK_HOME_DIR", files / "home"}});
+  RunningDaemon other(places());
   begin("sleep 600");
   const Json prompt = request({{"content", "say second"}});
   EXPECT_EQ(other.result("brask_turn_enqueue_or_steer", prompt)["status"], "pending");
@@ -138,7 +138,7 @@ TEST_F(StubAgentTest, LetsPromptsWaitForTheTurnOfAnotherDaemon) {
 }
 
 TEST_F(StubAgentTest, ObeysAnotherWindow) {
-  RunningDaemon other({{"BRASK_DATA_DIR", files / "data"}, {"BRASK_HOME_DIR", files / "home"}});
+  RunningDaemon other(places());
   const std::string turn = begin("sleep 600\nwrite late.txt x");
   const Json second = request({{"turnId", "second"}, {"userInput", "say Me too"}});
   EXPECT_THAT(write_json(other.answer(other.call("start_acp_dialog_turn", second))["error"]),
@@ -153,7 +153,7 @@ TEST_F(StubAgentTest, ObeysAnotherWindow) {
 }
 
 TEST_F(StubAgentTest, KeepsTheModelThatAnotherWindowHasChosenMeanwhile) {
-  RunningDaemon other({{"BRASK_DATA_DIR", files / "data"}, {"BRASK_HOME_DIR", files / "home"}});
+  RunningDaemon other(places());
   begin("say Hello\nsleep 2\nsay Done");
   daemon->event("agentic://text-chunk");
   other.result("set_acp_session_model", request({{"modelId", "vendor/big"}}));

@@ -16,7 +16,7 @@ namespace {
 using testing::HasSubstr;
 
 TEST_F(ChatTest, WhatOneDaemonForbidsNoOtherAllows) {
-  RunningDaemon other({{"BRASK_DATA_DIR", files / "data"}, {"BRASK_HOME_DIR", files / "home"}});
+  RunningDaemon other(places());
   for (const char* mode : {"full_access", "read_only"}) {
     const Json place = {
         {"sessionId", session}, {"workspacePath", workspace.string()}, {"mode", mode}};
@@ -33,7 +33,7 @@ TEST_F(ChatTest, WhatOneDaemonForbidsNoOtherAllows) {
 }
 
 TEST_F(ChatTest, WhatOneWindowForbidsHoldsForTheTurnOfAnother) {
-  RunningDaemon other({{"BRASK_DATA_DIR", files / "data"}, {"BRASK_HOME_DIR", files / "home"}});
+  RunningDaemon other(places());
   Json place = {{"sessionId", session}, {"workspacePath", workspace.string()}};
   place.set("mode", "full_access");
   daemon->result("set_session_permission_mode", place);

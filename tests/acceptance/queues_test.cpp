@@ -77,7 +77,7 @@ TEST_F(QueuesTest, PromptsRunOneByOneAlsoAfterACrash) {
 TEST_F(QueuesTest, AnotherDaemonGoesOnWithWhatADeadOneHasAccepted) {
   keep_busy("call_1");
   enqueue("one");
-  RunningDaemon other({{"BRASK_DATA_DIR", files / "data"}, {"BRASK_HOME_DIR", files / "home"}});
+  RunningDaemon other(places());
   other.result("get_app_version");
   model.reply(text({"Yes."}));
   ::kill(daemon->id(), SIGKILL);
@@ -86,7 +86,7 @@ TEST_F(QueuesTest, AnotherDaemonGoesOnWithWhatADeadOneHasAccepted) {
 
 // It had been accepted, and waited for the turn of another daemon.
 TEST_F(QueuesTest, AnotherDaemonBeginsATurnThatADeadOneHasStarted) {
-  RunningDaemon other({{"BRASK_DATA_DIR", files / "data"}, {"BRASK_HOME_DIR", files / "home"}});
+  RunningDaemon other(places());
   model.reply(stall());
   other.result("start_dialog_turn", {{"sessionId", session},
                                      {"turnId", "t1"},
@@ -115,7 +115,7 @@ TEST_F(QueuesTest, AFollowUpIsATurnThatTheApplicationCanShow) {
 
 // Its turn holds up the next one, but nothing else.
 TEST_F(QueuesTest, AnotherDaemonAtWorkKeepsNobodyWaiting) {
-  RunningDaemon other({{"BRASK_DATA_DIR", files / "data"}, {"BRASK_HOME_DIR", files / "home"}});
+  RunningDaemon other(places());
   model.reply(stall());
   const std::string turn = ask("Think");
   model.request();

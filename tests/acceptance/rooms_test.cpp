@@ -70,6 +70,16 @@ struct Person {
   Json say(const std::string& room, const std::string& text) {
     return daemon->result("collab_send_message", {{"roomId", room}, {"bodyMarkdown", text}});
   }
+  // Says it to an agent that somebody with that device has brought along.
+  void ask(const std::string& room, const std::string& device, const std::string& agent,
+           const std::string& text) {
+    daemon->result("collab_send_message",
+                   {{"roomId", room},
+                    {"bodyMarkdown", text},
+                    {"mentions", JsonArray{{{"roomAgentId", device.substr(0, 8) + ":" + agent},
+                                            {"targetPrincipalId", device},
+                                            {"displayName", agent}}}}});
+  }
   static std::vector<std::string> messages(const Json& room) {
     std::vector<std::string> all;
     for (const Json& item : *room["timeline"].array()) {
@@ -365,12 +375,7 @@ TEST(Rooms, LetAgentsReadWhatIsSharedAndNothingElse) {
   const std::string device = ann.device(room);
   const auto ask = [&](const std::string& question) {
     const std::size_t before = Person::messages(bob.get(room)).size();
-    bob.daemon->result("collab_send_message",
-                       {{"roomId", room},
-                        {"bodyMarkdown", question},
-                        {"mentions", JsonArray{{{"roomAgentId", device.substr(0, 8) + ":gardener"},
-                                                {"targetPrincipalId", device},
-                                                {"displayName", "Gardener"}}}}});
+    bob.ask(room, device, "gardener", question);
     return Person::messages(
                bob.wait(room,
                         [&](const Json& it) { return Person::messages(it).size() == before + 2; }))
@@ -438,17 +443,9 @@ TEST(Rooms, LetCloudAssistantsHandOverUntilAHumanIsNeeded) {
   EXPECT_EQ(old["answer"]["result"]["refreshBefore"], Json("9999-12-31T23:59:59Z"));
 
   const std::string device = ann.device(room);
-  const auto ask = [&](const std::string& text) {
-    ann.daemon->result("collab_send_message",
-                       {{"roomId", room},
-                        {"bodyMarkdown", text},
-                        {"mentions", JsonArray{{{"roomAgentId", device.substr(0, 8) + ":rose"},
-                                                {"targetPrincipalId", device},
-                                                {"displayName", "rose"}}}}});
-  };
   // Three times they hand over to each other; then they are stopped, which they say.
   for (std::size_t messages : {6U, 12U}) {
-    ask("Water the garden");
+    ann.ask(room, device, "rose", "Water the garden");
     const Json now =
         ann.wait(room, [&](const Json& it) { return Person::messages(it).size() == messages; });
     const std::vector<std::string> said = Person::messages(now);

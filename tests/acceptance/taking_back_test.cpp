@@ -260,8 +260,7 @@ class TakingBack : public ChatTest, public Others, public testing::WithParamInte
     }
     if (!GetParam().is_ours) add_stub_agent();
     start();
-    window.emplace(std::map<std::string, std::string>{{"BRASK_DATA_DIR", files / "data"},
-                                                      {"BRASK_HOME_DIR", files / "home"}});
+    window.emplace(places());
     for (RunningDaemon* one : {&*daemon, &*window}) {
       while (machine && one->result("ssh_connect", connection())["success"] != true) {
         sleep_for(std::chrono::milliseconds(50));

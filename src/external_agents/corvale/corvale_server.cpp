@@ -5,6 +5,7 @@
 #include <functional>
 #include <map>
 
+#include "agent/engine_session.h"
 #include "base/crypto/random.h"
 #include "base/text/fill_in.h"
 #include "base/text/without_slashes.h"
@@ -158,7 +159,8 @@ class CorvaleServer {
          chat_.empty() ? stored_sessions(host_.sessions) : std::vector<StoredSession>()) {
       if (it.chat != "" || it.title.empty() || !is_wanted(it.workdir)) continue;
       std::error_code error;
-      const auto changed = std::filesystem::last_write_time(it.directory / "session.jsonl", error);
+      const auto changed =
+          std::filesystem::last_write_time(EngineSession(it.directory).history(), error);
       if (error) continue;
       const auto when = std::chrono::time_point_cast<std::chrono::milliseconds>(
           std::chrono::file_clock::to_sys(changed));

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "agent/engine_session.h"
 #include "agent/modes/agent_modes.h"
 #include "agent/modes/editable_transcript.h"
 #include "agent/turn/compaction.h"
@@ -36,7 +37,7 @@ namespace {
 constexpr std::string_view kMode = "corvale";
 
 std::filesystem::path make_directory(const std::filesystem::path& session) {
-  std::filesystem::create_directories(session / ".state");
+  std::filesystem::create_directories(EngineSession(session).notes());
   // What users say is nobody else's concern.
   std::filesystem::permissions(session, std::filesystem::perms::owner_all);
   return session;
@@ -155,7 +156,7 @@ EngineSettings CorvaleTalk::first_config(const std::optional<EngineSettings>& st
 }
 
 FileLock CorvaleTalk::lock_alone() const {
-  auto lock = FileLock::try_acquire(directory_ / ".state" / "session.lock");
+  auto lock = FileLock::try_acquire(EngineSession(directory_).notes() / "session.lock");
   if (lock) return *std::move(lock);
   throw internal_error(fill_in("session {} is already running in another Brask-Corvale process",
                                client_.session_id));

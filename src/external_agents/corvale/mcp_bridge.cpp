@@ -1,5 +1,6 @@
 #include "external_agents/corvale/mcp_bridge.h"
 
+#include "agent/engine_session.h"
 #include "base/crypto/mac.h"
 #include "base/crypto/random.h"
 #include "base/files/replace_file.h"
@@ -70,7 +71,7 @@ std::string replaced(std::string text, std::string_view mark, const std::string&
 McpBridge::McpBridge(McpServers servers, const std::filesystem::path& session)
     : servers_(std::move(servers)),
       programs_(session / ".bin"),
-      list_(session / ".state" / "mcp_servers.json"),
+      list_(EngineSession(session).notes() / "mcp_servers.json"),
       outputs_(session / "log" / "outputs"),
       secret_(new_hex_id() + new_hex_id()),
       server_([this](const HttpCall& call) { return answer(call); },

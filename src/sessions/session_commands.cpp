@@ -217,7 +217,7 @@ Json list_persisted_sessions(Call& call, SessionStore& store, SessionTurns& turn
   const bool any_runs = std::ranges::any_of(sessions, [](const SessionMetadata& it) {
     return it.last_turn && it.last_turn->status == TurnStatus::inprogress;
   });
-  if (any_runs && turns.end_left_turns(store.catalog(scope).sessions, scope)) {
+  if (any_runs && turns.end_left_turns(store.catalog(scope))) {
     sessions = store.list_sessions(scope);
   }
   return to_json(sessions);

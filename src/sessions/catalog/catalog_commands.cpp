@@ -62,7 +62,7 @@ bool wishes_refresh(const Call& call) {
 SessionCatalog catalog_now(const Call& call, SessionStore& store, SessionTurns& turns) {
   const SessionScope scope = SessionScope::of(call);
   SessionCatalog catalog = store.catalog(scope);
-  if (turns.end_left_turns(catalog.sessions, scope)) catalog = store.catalog(scope);
+  if (turns.end_left_turns(catalog)) catalog = store.catalog(scope);
   return catalog;
 }
 

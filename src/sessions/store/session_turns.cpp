@@ -180,14 +180,11 @@ std::vector<DialogTurnData> SessionTurns::load_whole(const std::string& session_
   return directory ? keeper_->read_whole(*directory, session_id) : std::vector<DialogTurnData>();
 }
 
-bool SessionTurns::end_left_turns(std::span<const SessionRecord> listed,
-                                  const SessionScope& scope) {
+bool SessionTurns::end_left_turns(const SessionCatalog& listed) {
   bool any = false;
-  for (const SessionRecord& it : listed) {
-    if (!it->last_turn || it->last_turn->status != TurnStatus::inprogress) continue;
+  for (const SessionRecord& it : listed.sessions) {
     try {
-      const auto directory = sessions_.find_directory(it->session_id, scope);
-      any |= directory && keeper_->end_left_turn(*directory, *it);
+      any |= keeper_->end_left_turn(listed.directory_of(it->session_id), *it);
     } catch (const Failure& failure) {
       log_warning("sessions", failure.what());
     }

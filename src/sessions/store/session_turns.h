@@ -6,12 +6,10 @@
 #include <functional>
 #include <memory>
 #include <optional>
-#include <span>
 #include <string>
 #include <vector>
 
 #include "sessions/records/dialog_turn.h"
-#include "sessions/records/session_metadata.h"
 #include "sessions/store/session_scope.h"
 #include "sessions/store/session_view.h"
 
@@ -20,6 +18,7 @@ namespace brask {
 class SessionStore;
 class SessionTree;
 class TurnKeeper;
+struct SessionCatalog;
 struct TurnReceipt;
 
 // Scopes are those of the SessionStore. Changes are on disk when the call returns, and the
@@ -44,7 +43,7 @@ class SessionTurns {
 
   // For lists, which go by what sessions say of themselves: those that a dead process has left at
   // work say so no more. Whether there were any. A damaged session keeps none from being shown.
-  bool end_left_turns(std::span<const SessionRecord> listed, const SessionScope& scope);
+  bool end_left_turns(const SessionCatalog& listed);
 
   // Stores a turn as the application has shown it. Makes the session if there is none, but brings
   // back none that was deleted since the turn began. A turn that has ended stays so, however late

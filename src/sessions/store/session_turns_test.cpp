@@ -49,7 +49,7 @@ class SessionTurnsTest : public testing::Test {
     turns.end(end, SessionTree::open(engine.history(), {}), {}, events);
   }
 
-  bool end_left_turns() { return turns.end_left_turns(store.catalog({}).sessions, {}); }
+  bool end_left_turns() { return turns.end_left_turns(store.catalog({})); }
   SessionMetadata session() { return store.find_metadata("s1").value(); }
   DialogTurnData stored(std::uint64_t index) {
     return read_turn_file(session_turn_path(directory, "s1", index)).value().turn;

@@ -20,14 +20,9 @@ constexpr std::size_t kMostResolved = 64;
 
 }  // namespace
 
-MobileEventHub::MobileEventHub() : events_(kMostUnread) { begin_epoch(); }
+MobileEventHub::MobileEventHub() : events_(kMostUnread) {}
 
-void MobileEventHub::begin_epoch() {
-  const auto state = state_.lock();
-  epoch_ = unix_seconds();
-  state->events.clear();
-  state->size = 0;
-}
+void MobileEventHub::begin_epoch() { state_.lock()->epoch = unix_seconds(); }
 
 void MobileEventHub::publish(MobileEventKind kind, Json payload, MobileEventTopic topic) {
   const auto state = state_.lock();
@@ -37,8 +32,10 @@ void MobileEventHub::publish(MobileEventKind kind, Json payload, MobileEventTopi
 // Phones get the events in the order of their numbers, so both are given out under one lock.
 void MobileEventHub::publish(State& state, MobileEventKind kind, Json payload,
                              MobileEventTopic topic) {
+  if (state.epoch == 0) return;
   const std::uint64_t seq = ++state.latest_seq;
-  std::string envelope = write_record(MobileEventEnvelope{seq, epoch_, kind, std::move(payload)});
+  std::string envelope =
+      write_record(MobileEventEnvelope{seq, state.epoch, kind, std::move(payload)});
   if (events_.has_receivers()) {
     events_.send({std::move(topic), kind,
                   R"({"jsonrpc":"2.0","method":"mobile.event","params":)" + envelope + "}"});
@@ -56,7 +53,7 @@ void MobileEventHub::publish_heartbeat(const std::string& host_id) {
   const auto state = state_.lock();
   publish(*state, MobileEventKind::heartbeat,
           {{"hostId", host_id},
-           {"epoch", epoch()},
+           {"epoch", state->epoch},
            {"latestSeq", state->latest_seq + 1},
            {"ts", unix_seconds()}},
           {});
@@ -64,15 +61,15 @@ void MobileEventHub::publish_heartbeat(const std::string& host_id) {
 
 MobileEventsSyncResult MobileEventHub::sync(const MobileEventsSyncParams& from) const {
   const std::size_t limit = std::clamp(from.limit.value_or(200), 1U, 1000U);
-  const bool is_other_epoch = from.epoch != 0 && from.epoch != epoch_;
-  const std::uint64_t after = is_other_epoch ? 0 : from.after_seq;
   const auto state = state_.lock();
+  const bool is_other_epoch = from.epoch != 0 && from.epoch != state->epoch;
+  const std::uint64_t after = is_other_epoch ? 0 : from.after_seq;
   const auto& events = state->events;
   const auto first = std::ranges::upper_bound(events, after, {}, &KeptEvent::seq);
   const bool is_gap = after != 0 && !events.empty() && events.front().seq - 1 > after;
   const auto count = std::min<std::size_t>(limit, static_cast<std::size_t>(events.end() - first));
   const auto last = first + static_cast<std::ptrdiff_t>(count);
-  MobileEventsSyncResult result = {.epoch = epoch_,
+  MobileEventsSyncResult result = {.epoch = state->epoch,
                                    .latest_seq = state->latest_seq,
                                    .truncated = is_other_epoch || is_gap || last != events.end()};
   for (const KeptEvent& event : std::ranges::subrange(first, last)) {

@@ -3,7 +3,6 @@
 #pragma once
 
 #include <array>
-#include <atomic>
 #include <cstdint>
 #include <deque>
 #include <map>
@@ -86,9 +85,9 @@ class MobileEventHub {
   MobileEventHub();
 
   // Tells these numbers from earlier ones, and from those of another daemon: it is the moment when
-  // this one got the phones. What was told before they have heard from the other one; the questions
-  // that wait stay.
-  std::int64_t epoch() const { return epoch_; }
+  // this one got the phones. Before that they hear from the other one, so no event is numbered
+  // here; the questions that wait are kept.
+  std::int64_t epoch() const { return state_.lock()->epoch; }
   void begin_epoch();
   std::uint64_t latest_seq() const { return state_.lock()->latest_seq; }
 
@@ -119,6 +118,7 @@ class MobileEventHub {
     std::string envelope;
   };
   struct State {
+    std::int64_t epoch = 0;  // none yet
     std::uint64_t latest_seq = 0;
     std::deque<KeptEvent> events;
     std::size_t size = 0;  // of their texts
@@ -128,7 +128,6 @@ class MobileEventHub {
   void publish(State& state, MobileEventKind kind, Json payload, MobileEventTopic topic);
   void publish_change(State& state, std::string_view action, const MobileApprovalItem& approval);
 
-  std::atomic<std::int64_t> epoch_;
   const Broadcast<SequencedMobileEvent> events_;
   RunningChats chats_;
   Guarded<State> state_;

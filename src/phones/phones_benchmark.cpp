@@ -45,6 +45,7 @@ void BM_TellPhones(benchmark::State& state) {
   const TemporaryDirectory files;
   const Router router;
   PhoneHost host(files.path(), "1.0", router, EventBus(32));
+  host.hub.begin_epoch();
   std::vector<std::unique_ptr<Phone>> phones;
   for (int i = 0; i < state.range(0); ++i) {
     phones.push_back(std::make_unique<Phone>(host, std::to_string(i)));

@@ -445,6 +445,7 @@ TEST(PhoneRelay, IsNamedAsTheUserHasWritten) {
 
 TEST(MobileEventHub, TellsWhatAPhoneHasMissed) {
   MobileEventHub hub;
+  hub.begin_epoch();
   const std::int64_t epoch = hub.epoch();
   for (int i = 0; i < 3000; ++i) hub.publish(MobileEventKind::cockpit_updated, {{"i", i}});
   const struct {
@@ -522,6 +523,7 @@ TEST(MobileEventHub, HearsWhatMattersToPhones) {
        R"("status":"rejected")"},
   };
   MobileEventHub hub;
+  hub.begin_epoch();
   const auto know = [](const std::string& session) {
     return session == "ada's" ? SessionForPhones{"ada", "In the chat “Build” of shop"}
                               : SessionForPhones();

@@ -256,13 +256,17 @@ DaemonBackgroundJobView BackgroundJobs::stop(const LiveJob& job, bool by_user) c
 void BackgroundJobs::follow(const ProjectMove& move) const {
   const auto live = *live_.lock();
   for (const auto& [id, job] : live) {
+    bool has_moved = false;
     {
       const auto state = job->state.lock();
       for (std::string* const path : {&state->view.workspace_path, &state->view.cwd}) {
-        if (auto now = move.follow(*path)) *path = *std::move(now);
+        auto now = move.follow(*path);
+        if (!now) continue;
+        *path = *std::move(now);
+        has_moved = true;
       }
     }
-    save(*job, true);
+    if (has_moved) save(*job, true);
   }
   store_.follow(move);  // also those that have just ended
 }

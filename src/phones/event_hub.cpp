@@ -22,7 +22,12 @@ constexpr std::size_t kMostResolved = 64;
 
 MobileEventHub::MobileEventHub() : events_(kMostUnread) {}
 
-void MobileEventHub::begin_epoch() { state_.lock()->epoch = unix_seconds(); }
+void MobileEventHub::begin_epoch() {
+  const auto state = state_.lock();
+  state->epoch = unix_seconds();
+  state->events.clear();
+  state->size = 0;
+}
 
 void MobileEventHub::publish(MobileEventKind kind, Json payload, MobileEventTopic topic) {
   const auto state = state_.lock();

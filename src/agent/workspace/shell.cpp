@@ -236,22 +236,37 @@ Environment without_keys(Environment environment) {
   // An address with a login, what a database is opened with, or a key itself.
   static const RE2 kValue(
       "(?i)://[^/?#\\s]+@|^[^/@\\s]+:[^/@\\s]+@|(?:password|passwd|pwd|key|secret|token)=[^\\s]|"
-      "-----begin [a-z ]*private key");
-  std::erase_if(environment, [](const auto& variable) {
-    const auto& [name, value] = variable;
-    return is_sensitive_config_key(name) || RE2::PartialMatch(name, kName) ||
-           RE2::PartialMatch(value, kValue);
-  });
+      "^authorization: |-----begin [a-z ]*private key");
+  // Git counts its settings, and ends when one is missing. So a secret one is only emptied.
+  static const RE2 kGitSetting("GIT_CONFIG_(?:KEY|VALUE)_[0-9]+");
+  for (auto it = environment.begin(); it != environment.end();) {
+    auto& [name, value] = *it;
+    const bool is_setting = RE2::FullMatch(name, kGitSetting);
+    const bool is_secret =
+        RE2::PartialMatch(value, kValue) ||
+        (!is_setting && (is_sensitive_config_key(name) || RE2::PartialMatch(name, kName)));
+    if (is_secret && is_setting) value = name.starts_with("GIT_CONFIG_KEY") ? "kept.back" : "";
+    it = is_secret && !is_setting ? environment.erase(it) : std::next(it);
+  }
   return environment;
 }
 
 // Each variable stands in one line while they are looked through, unless "env" is too old for that.
 std::string_view forget_keys() {
-  return R"sh(unset $({ env -0 || env | tr '\n' '\0'; } | tr '\n\0' ' \n' | grep -iE \
+  return R"sh(unset $({ env -0 || env | tr '\n' '\0'; } | tr '\n\0' ' \n' |
+  sed 's/^GIT_CONFIG_KEY_/GIT_CONFIG_NAME_/' | grep -iE \
   -e '^[a-z0-9_]*(secret|token|pass|credential|authorization|bearer|cookie|webhook|key|_pwd)[a-z0-9_]*=' \
   -e '^([a-z0-9_]*_)?(auth|pat|pw|creds?|jwt)(_[a-z0-9_]*)?=' \
-  -e '^[a-z0-9_]+=(.*://[^/?# ]+@|[^/@ ]+:[^/@ ]+@|.*(password|passwd|pwd|key|secret|token)=[^ ])' \
-  -e '^[a-z0-9_]+=.*-----begin [a-z ]*private key' | sed 's/=.*//') 2>/dev/null
+  -e '^[a-z0-9_]+=(.*://[^/?# ]+@|[^/@ ]+:[^/@ ]+@|.*(password|passwd|pwd|key|secret|token)=[^ ]|authorization: )' \
+  -e '^[a-z0-9_]+=.*-----begin [a-z ]*private key' |
+  sed 's/=.*//; s/^GIT_CONFIG_NAME_/GIT_CONFIG_KEY_/') 2>/dev/null
+setting=0
+while [ "$setting" -lt "${GIT_CONFIG_COUNT:-0}" ] 2>/dev/null; do
+  eval "export GIT_CONFIG_KEY_$setting=\"\${GIT_CONFIG_KEY_$setting-kept.back}\" \
+    GIT_CONFIG_VALUE_$setting=\"\${GIT_CONFIG_VALUE_$setting-}\""
+  setting=$((setting + 1))
+done
+unset setting
 )sh";
 }
 

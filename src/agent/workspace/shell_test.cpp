@@ -97,16 +97,32 @@ TEST(WithoutKeys, LeavesOutWhateverSomebodyCouldLogInWith) {
       {"http_proxy", "http://proxy:8080"}};
   EXPECT_EQ(without_keys(plain), plain);
 
+  // Git ends when one of its settings is missing.
+  const Environment settings = {{"GIT_CONFIG_COUNT", "3"},
+                                {"GIT_CONFIG_KEY_0", "core.quotepath"},
+                                {"GIT_CONFIG_KEY_1", "http.extraheader"},
+                                {"GIT_CONFIG_KEY_2", "url.https://me:word@host/.insteadof"},
+                                {"GIT_CONFIG_VALUE_0", "false"},
+                                {"GIT_CONFIG_VALUE_1", "Authorization: basic word"},
+                                {"GIT_CONFIG_VALUE_2", "https://host/"}};
+  Environment settings_left = settings;
+  settings_left["GIT_CONFIG_VALUE_1"] = "";
+  settings_left["GIT_CONFIG_KEY_2"] = "kept.back";
+  EXPECT_EQ(without_keys(settings), settings_left);
+
   // Another machine's shell forgets the same.
   Command command{.program = "/bin/sh",
                   .arguments = {"-c", std::string(forget_keys()) + "env -u _ -u PWD | sort"},
                   .environment = all,
                   .inherit_environment = false};
   command.environment.insert(plain.begin(), plain.end());
+  command.environment.insert(settings.begin(), settings.end());
   command.environment["http_proxy"] = "http://proxy:8080";
   command.environment["TWO_LINES"] = "a\nurl=postgres://me:word@db";
+  Environment all_left = plain;
+  all_left.insert(settings_left.begin(), settings_left.end());
   std::string left;
-  for (const auto& [name, value] : plain) left += name == "PWD" ? "" : name + "=" + value + "\n";
+  for (const auto& [name, value] : all_left) left += name == "PWD" ? "" : name + "=" + value + "\n";
   EXPECT_EQ(run(command).text, left);
   // Also where "env" is an older one.
   command.environment.erase("TWO_LINES");

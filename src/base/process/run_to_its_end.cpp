@@ -47,7 +47,7 @@ class Record {
 // Nobody looks how much is written when we are gone. So this throws it away from then on, as long
 // as somebody of the program's group is there.
 constexpr const char* kHeir = R"(
-read -r group
+read -r group || exit
 read -r end
 while kill -0 "-$group" 2>/dev/null; do
   : >/proc/self/fd/1
@@ -56,9 +56,10 @@ while kill -0 "-$group" 2>/dev/null; do
 done
 )";
 
-// Its outputs are the locked files. Nobody may be there to notice the end of the program.
+// Its outputs are the locked files. Nobody may be there to notice the end of the program, or to say
+// which one it is.
 constexpr const char* kKeeperOfLocks = R"(
-read -r program
+read -r program || exit
 read -r end
 while read -r state <"/proc/$program/stat"; do
   case $state in *") "[XZ]*) exit ;; esac

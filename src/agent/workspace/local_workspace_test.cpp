@@ -331,7 +331,7 @@ TEST_F(LocalWorkspace, KeepsKeysToItself) {
     EXPECT_THAT(failure_of([&] { port.grep("find-me", path, 9); }),
                 testing::HasSubstr("keys or passwords"));
   }
-  const auto found = port.grep("find-me", directory.path(), 9).matches;
+  const auto found = port.grep("find-me", data, 9).matches;
   ASSERT_EQ(found.size(), 1u);
   EXPECT_EQ(found[0].path, data / "logs");
   EXPECT_EQ(port.read_file("link/logs"), "find-me");
